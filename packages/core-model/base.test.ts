@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import { HostAddress } from './base.ts'
+import { VelmarchError } from './errors.ts'
+import { isId, newId } from './ids.ts'
+
+test.each([
+  [' host.example ', 'host.example'],
+  [' [2001:db8::1] ', '2001:db8::1'],
+  ['fe80::1%eth0', 'fe80::1%eth0'],
+  ['münchen.example', 'münchen.example'],
+  ['a_b.example.', 'a_b.example.'],
+  ['255.255.255.255', '255.255.255.255'],
+  ['[host.example]', null],
+  ['[10.0.0.1]', null],
+  ['host:22', null],
+  ['me@host', null],
+  ['a b', null],
+  ['-a.example', null],
+  ['a..b', null],
+  ['01.2.3.4', null],
+  ['10.0.0.256', null],
+  ['123', null],
+  ['', null],
+  ['   ', null],
+  // Reads as another name in every question about it.
+  ['evil\u202emoc.example', null],
+  ['host\u200b.example', null],
+])('address %j is read as %j', (text, address) => {
+  const parsed = HostAddress.safeParse(text)
+  expect(parsed.success ? parsed.data : null).toBe(address)
+})
+
+test('names outside ASCII keep to the length of their encoded form', () => {
+  expect(HostAddress.safeParse(`${'ü'.repeat(60)}.example`).success).toBe(false)
+})
+
+test('ids sort in the order they were made, also when the clock steps back', () => {
+  const clock = Date.now
+  const first = newId()
+  Date.now = () => clock() - 5000
+  try {
+    const ids = [first, ...Array.from({ length: 1000 }, newId)]
+    expect(ids.every(isId)).toBe(true)
+    expect(ids.toSorted()).toEqual(ids)
+    expect(new Set(ids).size).toBe(ids.length)
+  } finally {
+    Date.now = clock
+  }
+})
+
+test('an error keeps null details and leaves absent ones out', () => {
+  expect(JSON.stringify(new VelmarchError('NOT_FOUND'))).toBe('{"code":"NOT_FOUND","message":"NOT_FOUND"}')
+  expect(new VelmarchError('NOT_FOUND', 'Gone', null).toJSON()).toEqual({
+    code: 'NOT_FOUND',
+    message: 'Gone',
+    details: null,
+  })
+})

@@ -1,0 +1,24 @@
+/** The one error type of the system: it keeps its code across processes and into the windows. */
+export class VelmarchError extends Error {
+  readonly code: string
+  declare readonly details?: unknown
+
+  constructor(code: string, message?: string | null, details?: unknown) {
+    super(message ?? code)
+    this.name = 'VelmarchError'
+    this.code = code
+    // A caller that gives null means it; only an absent value leaves the member out.
+    if (details !== undefined) this.details = details
+  }
+
+  toJSON(): { code: string; message: string; details?: unknown } {
+    const { code, message } = this
+    return 'details' in this ? { code, message, details: this.details } : { code, message }
+  }
+}
+
+export const CoreModelErrorCode = { VALIDATION: 'VALIDATION' } as const
+
+export function isVelmarchError(error: unknown, code?: string): error is VelmarchError {
+  return error instanceof VelmarchError && (code === undefined || error.code === code)
+}

@@ -1,0 +1,34 @@
+const UUID =
+  /^(?:[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}|0{8}(?:-0{4}){3}-0{12}|f{8}(?:-f{4}){3}-f{12})$/i
+
+export function isId(value: unknown): value is string {
+  return typeof value === 'string' && UUID.test(value)
+}
+
+let lastMillisecond = 0
+let counter = 0
+
+/**
+ * A UUID of version 7. Ids made by one process sort in the order they were made, also within one
+ * millisecond and when the clock steps back: a 32-bit counter follows the time.
+ */
+export function newId(): string {
+  const random = crypto.getRandomValues(new Uint32Array(3))
+  const now = Date.now()
+  if (now > lastMillisecond) {
+    lastMillisecond = now
+    // 31 random bits, so that at least as many ids fit before the counter wraps.
+    counter = random[0]! >>> 1
+  } else {
+    counter = (counter + 1) >>> 0
+    if (counter === 0) lastMillisecond++
+  }
+  // The counter fills the 12 bits after the version digit, the 14 after the variant and the next 6.
+  const time = hex(lastMillisecond, 12)
+  const high = hex(0x7000 | (counter >>> 20), 4)
+  const middle = hex(0x8000 | ((counter >>> 6) & 0x3fff), 4)
+  const low = hex(((counter & 0x3f) << 10) | (random[1]! >>> 22), 4) + hex(random[2]!, 8)
+  return `${time.slice(0, 8)}-${time.slice(8)}-${high}-${middle}-${low}`
+}
+
+const hex = (value: number, digits: number): string => value.toString(16).padStart(digits, '0')

@@ -1,0 +1,26 @@
+import { playwright } from '@vitest/browser-playwright'
+import { defineConfig } from 'vitest/config'
+
+export default defineConfig({
+  root: 'app/renderer',
+  build: { outDir: '../../dist/renderer', emptyOutDir: true },
+  test: {
+    root: '.',
+    projects: [
+      { test: { name: 'node', include: ['**/*.test.ts'], isolate: false } },
+      {
+        extends: true,
+        test: {
+          name: 'window',
+          include: ['**/*.test.tsx'],
+          browser: {
+            enabled: true,
+            headless: true,
+            provider: playwright({ launchOptions: { executablePath: '/usr/bin/chromium' } }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+    ],
+  },
+})
