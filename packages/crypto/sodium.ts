@@ -1,0 +1,133 @@
+import sodium from 'sodium-native'
+import { CryptoError, type CryptoProvider, type KeyPair } from './provider.ts'
+
+export async function createSodiumProvider(): Promise<CryptoProvider> {
+  const provider: CryptoProvider = {
+    // The native library initialises itself when it is loaded.
+    ready: async () => {},
+
+    randomBytes(count) {
+      const bytes = new Uint8Array(count)
+      sodium.randombytes_buf(view(bytes))
+      return bytes
+    },
+
+    async argon2id(password, salt, opslimit, memlimit) {
+      const key = new Uint8Array(32)
+      const text = Buffer.from(password)
+      try {
+        await new Promise<void>((resolve, reject) => {
+          const done = (error: Error | null) => (error ? reject(error) : resolve())
+          const algorithm = sodium.crypto_pwhash_ALG_ARGON2ID13
+          sodium.crypto_pwhash_async(view(key), text, view(salt), opslimit, memlimit, algorithm, done)
+        })
+      } finally {
+        text.fill(0)
+      }
+      // Seen when memory ran short: success reported, nothing written. Such a key would open for everybody.
+      if (key.every((byte) => byte === 0)) throw new Error('Argon2id gave no key')
+      return key
+    },
+
+    aeadEncrypt(message, associatedData, nonce, key) {
+      const ciphertext = new Uint8Array(message.length + sodium.crypto_aead_xchacha20poly1305_ietf_ABYTES)
+      sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(
+        view(ciphertext),
+        view(message),
+        view(associatedData),
+        null,
+        view(nonce),
+        view(key),
+      )
+      return ciphertext
+    },
+
+    aeadDecrypt(ciphertext, associatedData, nonce, key) {
+      try {
+        const message = new Uint8Array(ciphertext.length - sodium.crypto_aead_xchacha20poly1305_ietf_ABYTES)
+        sodium.crypto_aead_xchacha20poly1305_ietf_decrypt(
+          view(message),
+          null,
+          view(ciphertext),
+          view(associatedData),
+          view(nonce),
+          view(key),
+        )
+        return message
+      } catch {
+        throw new CryptoError('CRYPTO_DECRYPT_FAILED', 'AEAD decryption failed')
+      }
+    },
+
+    boxKeypair: () =>
+      keyPair(sodium.crypto_box_PUBLICKEYBYTES, sodium.crypto_box_SECRETKEYBYTES, sodium.crypto_box_keypair),
+
+    boxSeal(message, recipientPublicKey) {
+      const sealed = new Uint8Array(message.length + sodium.crypto_box_SEALBYTES)
+      sodium.crypto_box_seal(view(sealed), view(message), view(recipientPublicKey))
+      return sealed
+    },
+
+    boxSealOpen(sealed, publicKey, secretKey) {
+      try {
+        const message = new Uint8Array(sealed.length - sodium.crypto_box_SEALBYTES)
+        if (sodium.crypto_box_seal_open(view(message), view(sealed), view(publicKey), view(secretKey))) return message
+      } catch {
+        // A wrong length: reported like every other box that does not open.
+      }
+      throw new CryptoError('CRYPTO_DECRYPT_FAILED', 'Sealed box open failed')
+    },
+
+    signKeypair: () =>
+      keyPair(sodium.crypto_sign_PUBLICKEYBYTES, sodium.crypto_sign_SECRETKEYBYTES, sodium.crypto_sign_keypair),
+
+    signDetached(message, secretKey) {
+      const signature = new Uint8Array(sodium.crypto_sign_BYTES)
+      sodium.crypto_sign_detached(view(signature), view(message), view(secretKey))
+      return signature
+    },
+
+    signVerifyDetached(signature, message, publicKey) {
+      // The binding would accept a valid signature with any bytes after it.
+      if (signature.length !== sodium.crypto_sign_BYTES) return false
+      try {
+        return sodium.crypto_sign_verify_detached(view(signature), view(message), view(publicKey))
+      } catch {
+        return false
+      }
+    },
+
+    pwhashStr(password, opslimit, memlimit) {
+      const hash = Buffer.alloc(sodium.crypto_pwhash_STRBYTES)
+      sodium.crypto_pwhash_str(hash, Buffer.from(password), opslimit, memlimit)
+      return hash.toString('latin1', 0, hash.indexOf(0))
+    },
+
+    pwhashStrVerify(hash, password) {
+      const padded = Buffer.alloc(sodium.crypto_pwhash_STRBYTES)
+      // The last byte must stay zero: the library reads up to it.
+      if (hash.length >= padded.length) return false
+      padded.write(hash, 'latin1')
+      try {
+        return sodium.crypto_pwhash_str_verify(padded, Buffer.from(password))
+      } catch {
+        return false
+      }
+    },
+  }
+  await provider.ready()
+  return provider
+}
+
+function keyPair(
+  publicBytes: number,
+  secretBytes: number,
+  generate: (publicKey: Buffer, secretKey: Buffer) => void,
+): KeyPair {
+  const pair = { publicKey: new Uint8Array(publicBytes), secretKey: new Uint8Array(secretBytes) }
+  generate(view(pair.publicKey), view(pair.secretKey))
+  return pair
+}
+
+/** The same bytes under the type that the binding declares. Callers get plain arrays, whose `slice` copies. */
+const view = (bytes: Uint8Array): Buffer => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
