@@ -1,0 +1,70 @@
+import { z } from 'zod'
+import { Base, HostAddress, Id, Port, Ts } from './base.ts'
+import { ConfigOverrides } from './host-config.ts'
+
+const AWS_REGION_RE = /^[a-z]{2}(-[a-z]+)+-\d{1,2}$/
+const PROVIDER_REGION_RE = /^[a-z0-9]+(-[a-z0-9]+)*$/
+
+/** Keeps a group filled with the instances of a cloud provider. */
+export const CloudSyncConfig = z
+  .object({
+    provider: z.enum(['aws-ec2', 'aws-lightsail', 'digitalocean', 'azure']),
+    enabled: z.boolean(),
+    regions: z.array(z.string().max(64)).optional(),
+    filter: z.string().optional(),
+    refreshMinutes: z.int().min(1).max(1440).optional(),
+    lastRefreshAt: Ts.optional(),
+  })
+  .superRefine(({ provider, regions = [] }, context) => {
+    const pattern = provider.startsWith('aws-') ? AWS_REGION_RE : PROVIDER_REGION_RE
+    regions.forEach((region, index) => {
+      if (!pattern.test(region))
+        context.addIssue({ code: 'custom', message: 'Invalid region name', path: ['regions', index] })
+    })
+  })
+export type CloudSyncConfig = z.infer<typeof CloudSyncConfig>
+
+export const Group = Base.extend({
+  type: z.literal('group'),
+  name: z.string().min(1).max(256),
+  parentGroupId: Id.nullable(),
+  config: ConfigOverrides,
+  cloudSync: CloudSyncConfig.optional(),
+})
+export type Group = z.infer<typeof Group>
+
+export const Host = Base.extend({
+  type: z.literal('host'),
+  label: z.string().min(1).max(256),
+  address: HostAddress,
+  parentGroupId: Id.nullable(),
+  tagIds: z.array(Id).max(64),
+  notes: z.string().max(10_000),
+  config: ConfigOverrides,
+  osId: z.string().optional(),
+  osVersion: z.string().max(64).optional(),
+  /** For a system that the catalogue does not list: the one it is like, and its own name. */
+  osLike: z.string().max(64).optional(),
+  osName: z.string().max(64).optional(),
+  osArch: z.string().max(32).optional(),
+  /** Chosen by the person; wins over the detected system. */
+  osOverride: z.string().max(64).optional(),
+  cloudRef: z.object({ provider: z.literal('aws'), instanceId: z.string(), region: z.string() }).optional(),
+})
+export type Host = z.infer<typeof Host>
+
+export const KnownHostMarker = z.enum(['none', 'cert-authority', 'revoked'])
+export type KnownHostMarker = z.infer<typeof KnownHostMarker>
+
+export const KnownHost = Base.extend({
+  type: z.literal('known_host'),
+  /** As in an OpenSSH known_hosts file: names, [name]:port, addresses, a hashed name, or a list of these. */
+  hostPattern: z.string(),
+  port: Port,
+  keyType: z.string(),
+  publicKey: z.string(),
+  fingerprintSha256: z.string(),
+  marker: KnownHostMarker,
+  comment: z.string().optional(),
+})
+export type KnownHost = z.infer<typeof KnownHost>
