@@ -1,0 +1,48 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { createLogger, formatLogLine, setLogSink, type LogRecord } from './logger.ts'
+
+const consoleSink = setLogSink(() => {})
+setLogSink(consoleSink)
+afterEach(() => {
+  setLogSink(consoleSink)
+  vi.restoreAllMocks()
+})
+
+test('the console shows no secret that a message or an attribute text holds', () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  createLogger('main').child('ui').warn('login with password=hunter2', { url: 'https://me:hunter2@host.example/' })
+  expect(warn.mock.calls).toEqual([
+    [expect.stringMatching(/Z WARN \[main:ui\] login with password=\[REDACTED\] \{"url":"https:\/\/me:\[REDACTED\]@/)],
+  ])
+})
+
+test('a record reaches the current sink as the caller gave it, and a failing sink nobody', () => {
+  const records: LogRecord[] = []
+  setLogSink((record) => {
+    records.push(record)
+    throw new Error('disk full')
+  })
+  const log = createLogger('main')
+  log.debug('never made')
+  log.info('pin=1234')
+  log.error('failed', { password: { a: 1 }, note: 'pin=1234' })
+  expect(records).toEqual([
+    { ts: expect.any(Number), level: 'info', name: 'main', msg: 'pin=1234' },
+    {
+      ts: expect.any(Number),
+      level: 'error',
+      name: 'main',
+      msg: 'failed',
+      attrs: { password: '[REDACTED]', note: 'pin=1234' },
+    },
+  ])
+})
+
+test.each([
+  [{ msg: 'one\r\n\ntwo' }, '[main_ui] one two'],
+  [{ msg: 'a', attrs: { size: 1n } }, '[main_ui] a "[unserializable]"'],
+  [{ msg: 'a', attrs: () => {} }, '[main_ui] a'],
+])('%o is one line of the log file', (part, line) => {
+  const record: LogRecord = { ts: 0, level: 'info', name: 'main/ui', ...part }
+  expect(formatLogLine(record)).toBe(`1970-01-01T00:00:00.000Z INFO ${line}`)
+})

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { redact, redactSecretsInText, sanitizeLogAttrs, sanitizeLogText } from './redaction.ts'
+
+const HEX = '0123456789abcdef'.repeat(3)
+
+test.each([
+  ['-----BEGIN OPENSSH PRIVATE KEY-----\nabc\n-----END OPENSSH PRIVATE KEY-----\nrest', '[REDACTED private key]\nrest'],
+  ['cut: -----BEGIN PRIVATE KEY-----\nabc', 'cut: [REDACTED private key]'],
+  ['sent basic dXNlcjpwYXNz', 'sent basic [REDACTED]'],
+  ['Authorization: Bearer abc.def-123', 'Authorization: [REDACTED] [REDACTED]'],
+  ['id-eyJhbGciOiJI.eyJzdWIiOiIx.c2ln, next', 'id-[REDACTED], next'],
+  ['eyJhbGciOiJI.short.c2ln', 'eyJhbGciOiJI.short.c2ln'],
+  ['with ghp_0123456789abcdef and risk-0123456789abcdef', 'with [REDACTED] and risk-0123456789abcdef'],
+  ['1https://me:hunter2@host.example/a:b@c', '1https://me:[REDACTED]@host.example/a:b@c'],
+  ['{"password": "two \\"words\\" more", "pinned": 1}', '{"password": [REDACTED], "pinned": 1}'],
+  ["PIN='1 2', api key = x;compass: north", 'PIN=[REDACTED], api key = [REDACTED];compass: north'],
+  ['DB_PASSWORD=a[b MYSQL_PWD=x my_api-keys: y', 'DB_PASSWORD=[REDACTED] MYSQL_PWD=x my_api-keys: [REDACTED]'],
+  ['DB_PASSWORD=[REDACTED]', 'DB_PASSWORD=[REDACTED]'],
+  [`+${HEX}== ${'a'.repeat(48)}`, `+[REDACTED] ${'a'.repeat(48)}`],
+])('%j is logged as %j', (text, masked) => expect(redactSecretsInText(text)).toBe(masked))
+
+test('a text is masked before it is cut, and not cut inside a character', () => {
+  expect(sanitizeLogText(`${'-'.repeat(390)} token=${'x'.repeat(900)}`)).toBe(
+    `${'-'.repeat(390)} token=[RE… [7 more characters]`,
+  )
+  expect(sanitizeLogText(`${'-'.repeat(399)}😀!`)).toBe(`${'-'.repeat(399)}… [3 more characters]`)
+})
+
+test('redact masks what stands under secret keys and keeps the shape of the rest', () => {
+  const host = { vault_kek: 1, bypass: [1], PIN: 2, 'Set-Cookie': 'a', port: 22 }
+  const attrs: Record<string, unknown> = { host, bytes: new Uint8Array(32) }
+  attrs['self'] = attrs
+  attrs['map'] = new Map<unknown, unknown>([[1, 'one']])
+  attrs['error'] = Object.assign(new Error('gone'), { code: 'NOT_FOUND', token: 'x' })
+  const mark = '[REDACTED]'
+  const copy = redact(attrs)
+  expect(copy).toMatchObject({
+    host: { vault_kek: mark, bypass: mark, PIN: mark, 'Set-Cookie': mark, port: 22 },
+    bytes: '[32 bytes]',
+    map: { 1: 'one' },
+    error: { name: 'Error', message: 'gone', code: 'NOT_FOUND', token: mark },
+  })
+  expect(copy).toHaveProperty('self', copy)
+})
+
+test('sanitized attributes are bounded and without content', () => {
+  const deep = { a: { a: { a: { a: { a: { a: 1 } } } } } }
+  const list = Array.from({ length: 60 }, (_, index) => index)
+  const run = () => {}
+  expect(sanitizeLogAttrs({ deep, list, run, runs: [run], command: 'reboot', Lines: ['a'], note: 'pin=1234' })).toEqual(
+    {
+      deep: { a: { a: { a: { a: { a: '[…]' } } } } },
+      list: [...list.slice(0, 50), '[10 more]'],
+      runs: [null],
+      command: '[6 characters]',
+      Lines: '[omitted]',
+      note: 'pin=[REDACTED]',
+    },
+  )
+})
