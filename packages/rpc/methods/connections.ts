@@ -1,0 +1,154 @@
+import { z } from 'zod'
+import {
+  B64,
+  Capability,
+  ConnectSpec,
+  Empty,
+  Endpoint,
+  EnvMap,
+  Id,
+  LogLevel,
+  NonEmptyText,
+  PROTOCOL_VERSION,
+  ProxySpec,
+  TermSize,
+  Text,
+} from '../types.ts'
+
+const Stream = z.strictObject({ sid: Id })
+
+/** The greeting, SSH connections, and the streams of terminals. */
+export const connectionMethods = {
+  'core.hello': {
+    params: z.strictObject({ protocolVersion: z.literal(PROTOCOL_VERSION), client: Text }),
+    result: z.strictObject({
+      version: Text,
+      protocolVersion: z.literal(PROTOCOL_VERSION),
+      capabilities: z.array(Capability),
+    }),
+  },
+  'core.shutdown': { params: Empty, result: Empty },
+  'core.setLogLevel': { params: z.strictObject({ level: LogLevel }), result: Empty },
+
+  'conn.open': {
+    params: ConnectSpec,
+    result: z.strictObject({
+      connId: Id,
+      serverVersion: Text,
+      hops: z.array(
+        z.strictObject({
+          label: Text,
+          hostKeyFingerprint: Text,
+          auth: Text.optional(),
+          /** The login succeeded with the password that the request carried. */
+          savedPassword: z.boolean().optional(),
+        }),
+      ),
+      negotiated: z.strictObject({ kex: Text, cipher: Text, mac: Text, hostKey: Text }),
+    }),
+  },
+  'conn.close': { params: z.strictObject({ connId: Id, force: z.boolean().optional() }), result: Empty },
+  'conn.probe': { params: z.strictObject({ connId: Id }), result: z.strictObject({ secondChannel: z.boolean() }) },
+  'exec.run': {
+    params: z.strictObject({
+      connId: Id,
+      command: Text,
+      stdin: B64.optional(),
+      timeoutMs: z.int().min(1).optional(),
+      maxOutputBytes: z.int().min(1).optional(),
+    }),
+    result: z.strictObject({
+      stdout: B64,
+      stderr: B64,
+      exitCode: z.int().nullable(),
+      signal: Text.optional(),
+      truncated: z.boolean(),
+    }),
+  },
+
+  'shell.open': {
+    params: z.strictObject({
+      connId: Id,
+      termType: Text,
+      ...TermSize,
+      env: EnvMap.optional(),
+      charsetHint: Text.optional(),
+    }),
+    result: Stream,
+  },
+  'pty.open': {
+    params: z.strictObject({
+      shell: Text.optional(),
+      args: z.array(Text).optional(),
+      cwd: Text.optional(),
+      env: EnvMap.optional(),
+      ...TermSize,
+      termType: Text,
+      /** Start the shell only if "pty.shells" lists it. */
+      detectedOnly: z.boolean().optional(),
+    }),
+    result: Stream,
+  },
+  'telnet.open': {
+    params: z.strictObject({
+      endpoint: Endpoint,
+      proxy: ProxySpec.optional(),
+      termType: Text,
+      ...TermSize,
+      connectTimeoutMs: z.int().min(1).optional(),
+    }),
+    result: Stream,
+  },
+  'serial.open': {
+    params: z.strictObject({
+      path: NonEmptyText,
+      baud: z.int().min(50).max(4_000_000),
+      dataBits: z.literal([5, 6, 7, 8]),
+      stopBits: z.enum(['1', '1.5', '2']),
+      parity: z.enum(['none', 'even', 'odd', 'mark', 'space']),
+      flow: z.enum(['none', 'rtscts', 'xonxoff']),
+    }),
+    result: Stream,
+  },
+  'mosh.open': {
+    params: z.strictObject({
+      connId: Id,
+      serverCommand: Text.optional(),
+      /** A port, or two joined by a colon. */
+      portRange: Text.optional(),
+      lang: Text.optional(),
+      ...TermSize,
+      clientPath: Text.optional(),
+      predict: z.enum(['adaptive', 'always', 'never']).optional(),
+    }),
+    result: Stream,
+  },
+  'stream.resize': { params: z.strictObject({ sid: Id, ...TermSize }), result: Empty },
+  'stream.close': { params: Stream, result: Empty },
+  'pty.shells': {
+    params: Empty,
+    result: z.strictObject({
+      shells: z.array(
+        z.strictObject({ id: Text, name: Text, path: Text, args: z.array(Text), isDefault: z.boolean() }),
+      ),
+    }),
+  },
+  'serial.list': {
+    params: Empty,
+    result: z.strictObject({
+      ports: z.array(
+        z.strictObject({
+          path: Text,
+          name: Text.optional(),
+          vid: Text.optional(),
+          pid: Text.optional(),
+          serialNumber: Text.optional(),
+        }),
+      ),
+    }),
+  },
+  'mosh.detect': {
+    params: z.strictObject({ clientPath: Text.optional() }),
+    result: z.strictObject({ available: z.boolean(), path: Text.optional(), version: Text.optional() }),
+  },
+}

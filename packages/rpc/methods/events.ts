@@ -1,0 +1,149 @@
+import { z } from 'zod'
+import { isBase64 } from '../base64.ts'
+import {
+  B64,
+  CancelResponse,
+  CertInfo,
+  DiscoveryDevice,
+  ExitInfo,
+  FsEntry,
+  Id,
+  LogLevel,
+  OpenMap,
+  Port,
+  RpcErrorData,
+  Text,
+  UInt,
+} from '../types.ts'
+
+interface StreamData {
+  sid: string
+  seq: number
+  data: string
+}
+
+/** Every byte of a terminal comes through here, so the check is written out. */
+function isStreamData(value: unknown): value is StreamData {
+  if (typeof value !== 'object' || value === null || Object.keys(value).length !== 3) return false
+  const { sid, seq, data } = value as Partial<StreamData>
+  return typeof sid === 'string' && sid !== '' && Number.isSafeInteger(seq) && seq! >= 1 && isBase64(data)
+}
+
+export const clientNotifications = {
+  'stream.write': { params: z.strictObject({ sid: Id, data: B64 }) },
+  'stream.ack': { params: z.strictObject({ sid: Id, bytes: UInt }) },
+  '$/cancel': { params: z.strictObject({ id: z.int() }) },
+}
+
+export const coreNotifications = {
+  'stream.data': { params: z.custom<StreamData>(isStreamData) },
+  'stream.exit': { params: z.strictObject({ sid: Id, info: ExitInfo }) },
+  'telnet.echo': { params: z.strictObject({ sid: Id, remoteEcho: z.boolean() }) },
+  'conn.state': {
+    params: z.strictObject({
+      connId: Id,
+      state: z.enum(['connecting', 'hop', 'authenticating', 'ready', 'closed']),
+      hop: UInt.optional(),
+      label: Text.optional(),
+      error: RpcErrorData.optional(),
+    }),
+  },
+  'conn.log': { params: z.strictObject({ connId: Id, ts: UInt, level: LogLevel, msg: Text }) },
+  'conn.progress': {
+    params: z.strictObject({
+      connId: Id,
+      ts: UInt,
+      hop: UInt,
+      label: Text.optional(),
+      step: z.enum(['resolve', 'dial', 'transport', 'hostkey', 'hostkey-ok', 'auth', 'auth-failed', 'authenticated']),
+      via: z.enum(['direct', 'proxy', 'tunnel']).optional(),
+      method: Text.optional(),
+      /** The key that is tried, or "system-agent". */
+      keyRef: Text.optional(),
+    }),
+  },
+  'fwd.state': {
+    params: z.strictObject({
+      fwdId: Id,
+      state: z.enum(['active', 'stopped', 'error']),
+      error: RpcErrorData.optional(),
+      activeConnections: UInt,
+    }),
+  },
+  'xfer.progress': {
+    params: z.strictObject({
+      xferId: Id,
+      bytesDone: UInt,
+      totalBytes: UInt,
+      filesDone: UInt,
+      totalFiles: UInt,
+      currentPath: Text,
+      rateBps: UInt,
+      etaMs: UInt.nullable(),
+      paused: z.boolean().optional(),
+      /** The part file that would remain if the transfer ended now. */
+      partPath: Text.optional(),
+    }),
+  },
+  'xfer.done': {
+    params: z.strictObject({
+      xferId: Id,
+      status: z.enum(['ok', 'cancelled', 'failed']),
+      error: RpcErrorData.optional(),
+      skipped: UInt,
+      verified: z.enum(['sha256', 'size']).optional(),
+      partPath: Text.optional(),
+    }),
+  },
+  'discovery.found': { params: z.strictObject({ scanId: Id, device: DiscoveryDevice }) },
+  'discovery.done': {
+    params: z.strictObject({
+      scanId: Id,
+      reason: z.enum(['timeout', 'stopped', 'error']),
+      error: RpcErrorData.optional(),
+    }),
+  },
+  'core.log': { params: z.strictObject({ level: LogLevel, msg: Text, attrs: OpenMap.optional() }) },
+  'auth.touch': { params: z.strictObject({ connId: Id, hop: UInt, keyRef: Text }) },
+}
+
+/** What the core asks the application. */
+export const reverseRequests = {
+  'hostkey.verify': {
+    params: z.strictObject({
+      connId: Id,
+      hop: UInt,
+      label: Text,
+      host: Text,
+      port: Port,
+      alias: Text,
+      keyType: Text,
+      publicKey: B64,
+      fingerprintSha256: Text,
+      fingerprintMd5: Text,
+      cert: CertInfo.optional(),
+    }),
+    result: z.strictObject({ accept: z.boolean() }),
+  },
+  'auth.prompt': {
+    params: z.strictObject({
+      connId: Id,
+      hop: UInt,
+      label: Text,
+      kind: z.enum(['password', 'keyboard-interactive', 'security-key-pin']),
+      username: Text,
+      name: Text,
+      instruction: Text,
+      prompts: z.array(z.strictObject({ prompt: Text, echo: z.boolean() })),
+    }),
+    result: z.union([z.strictObject({ answers: z.array(Text) }), CancelResponse]),
+  },
+  'auth.passphrase': {
+    params: z.strictObject({ connId: Id.optional(), keyRef: Text, hop: UInt.optional(), attempt: z.int().min(1) }),
+    result: z.union([z.strictObject({ passphrase: Text }), CancelResponse]),
+  },
+  'xfer.conflict': {
+    params: z.strictObject({ xferId: Id, path: Text, existing: FsEntry, incoming: FsEntry }),
+    result: z.strictObject({ action: z.enum(['replace', 'skip', 'keepBoth', 'cancel']), applyToAll: z.boolean() }),
+  },
+}

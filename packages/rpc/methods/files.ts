@@ -1,0 +1,97 @@
+import { z } from 'zod'
+import { B64, ConflictPolicy, Empty, FsEntry, FsTarget, Id, Mode, Text, UInt } from '../types.ts'
+
+const Place = { target: FsTarget, path: Text }
+const Path = z.strictObject({ path: Text })
+const Changed = z.strictObject({ changed: UInt })
+const Transfer = z.strictObject({ xferId: Id })
+
+/** SFTP channels, files here and there, and transfers between two places. */
+export const fileMethods = {
+  'sftp.open': {
+    params: z.strictObject({ connId: Id, sudo: z.strictObject({ password: Text.optional() }).optional() }),
+    result: z.strictObject({
+      sftpId: Id,
+      home: Text,
+      transport: z.enum(['sftp', 'scp']).optional(),
+      asRoot: z.boolean().optional(),
+    }),
+  },
+  'sftp.close': { params: z.strictObject({ sftpId: Id }), result: Empty },
+
+  'fs.list': {
+    params: z.strictObject({ ...Place, showHidden: z.boolean().optional() }),
+    result: z.strictObject({ path: Text, entries: z.array(FsEntry) }),
+  },
+  'fs.stat': {
+    params: z.strictObject({ ...Place, follow: z.boolean().optional() }),
+    result: z.strictObject({ entry: FsEntry }),
+  },
+  'fs.realpath': { params: z.strictObject(Place), result: Path },
+  'fs.home': { params: z.strictObject({ target: FsTarget }), result: Path },
+  'fs.roots': { params: Empty, result: z.strictObject({ roots: z.array(Text) }) },
+  'fs.mkdir': { params: z.strictObject({ ...Place, mode: Mode.optional() }), result: Empty },
+  'fs.writeFile': {
+    params: z.strictObject({
+      ...Place,
+      data: B64,
+      mode: Mode.optional(),
+      overwrite: z.boolean(),
+      append: z.boolean().optional(),
+    }),
+    result: Empty,
+  },
+  'fs.readFile': {
+    params: z.strictObject({ ...Place, maxBytes: z.int().min(1).optional(), offset: UInt.optional() }),
+    result: z.strictObject({ data: B64, truncated: z.boolean() }),
+  },
+  'fs.rename': {
+    params: z.strictObject({ target: FsTarget, from: Text, to: Text, overwrite: z.boolean().optional() }),
+    result: Empty,
+  },
+  'fs.remove': {
+    params: z.strictObject({ ...Place, recursive: z.boolean() }),
+    result: z.strictObject({ removed: UInt }),
+  },
+  'fs.symlink': { params: z.strictObject({ target: FsTarget, linkPath: Text, targetPath: Text }), result: Empty },
+  'fs.chmod': {
+    params: z.strictObject({
+      ...Place,
+      mode: Mode,
+      recursive: z.boolean().optional(),
+      /** The bits to change; absent: all. */
+      mask: z.int().min(1).max(0o7777).optional(),
+      only: z.enum(['files', 'dirs']).optional(),
+    }),
+    result: Changed,
+  },
+  'fs.chown': {
+    params: z.strictObject({
+      ...Place,
+      uid: UInt.optional(),
+      gid: UInt.optional(),
+      recursive: z.boolean().optional(),
+    }),
+    result: Changed,
+  },
+  'fs.duplicate': { params: z.strictObject(Place), result: Path },
+
+  'xfer.start': {
+    params: z.strictObject({
+      src: z.strictObject({ target: FsTarget, paths: z.array(Text).min(1) }),
+      dst: z.strictObject({ target: FsTarget, dir: Text }),
+      conflict: ConflictPolicy,
+      preserveMode: z.boolean().optional(),
+      resume: z.boolean().optional(),
+      checksum: z.boolean().optional(),
+      verify: z.boolean().optional(),
+    }),
+    result: z.strictObject({ xferId: Id, totalBytes: UInt, totalFiles: UInt }),
+  },
+  'xfer.cancel': { params: Transfer, result: Empty },
+  'xfer.pause': { params: Transfer, result: Empty },
+  'xfer.resume': {
+    params: z.strictObject({ xferId: Id, src: FsTarget.optional(), dst: FsTarget.optional() }),
+    result: Empty,
+  },
+}

@@ -1,0 +1,240 @@
+import { z } from 'zod'
+import { isBase64 } from './base64.ts'
+
+export const PROTOCOL_VERSION = 1
+
+export const Text = z.string()
+export const NonEmptyText = z.string().min(1)
+export const B64 = z.custom<string>(isBase64, 'Invalid base64')
+export const Port = z.int().min(1).max(65535)
+export const UInt = z.int().min(0)
+export const Id = NonEmptyText
+export const Mode = UInt
+export const LogLevel = z.enum(['debug', 'info', 'warn', 'error'])
+export const Capability = z.enum([
+  'pty',
+  'serial',
+  'discovery',
+  'telnet',
+  'mosh',
+  'sftp',
+  'forward',
+  'pqc',
+  'agent',
+  'fido2',
+  'hwkey',
+])
+export const AuthMethod = z.enum(['publickey', 'keyboard-interactive', 'password'])
+export const AgentForwardMode = z.enum(['off', 'auth-key', 'all-keys'])
+export const ExitReason = z.enum(['exited', 'closed', 'connection-lost', 'error'])
+export const FsEntryType = z.enum(['file', 'dir', 'symlink', 'other'])
+export const KeyType = z.enum([
+  'ed25519',
+  'ecdsa-p256',
+  'ecdsa-p384',
+  'ecdsa-p521',
+  'rsa',
+  'sk-ed25519',
+  'sk-ecdsa-p256',
+])
+export const KeyFormat = z.enum(['openssh', 'pkcs1', 'pkcs8', 'sec1', 'ppk2', 'ppk3'])
+export const ConflictPolicy = z.enum(['ask', 'replace', 'skip', 'keepBoth'])
+export const EnvMap = z.record(z.string(), z.string())
+/** From text to any JSON value. */
+export const OpenMap = z.record(z.string(), z.unknown())
+export const Empty = z.strictObject({})
+export const CancelResponse = z.strictObject({ cancel: z.literal(true) })
+/** Written into every record that carries a terminal size. */
+export const TermSize = { cols: z.int().min(1), rows: z.int().min(1) }
+
+export const RpcErrorData = z.strictObject({
+  code: z.int(),
+  kind: NonEmptyText,
+  message: Text,
+  details: OpenMap.optional(),
+})
+
+export const Endpoint = z.strictObject({ host: NonEmptyText, port: Port })
+
+export const ProxySpec = z.strictObject({
+  type: z.enum(['socks5', 'http', 'socks4']),
+  host: NonEmptyText,
+  port: Port,
+  username: Text.optional(),
+  password: Text.optional(),
+})
+
+export const KeyMaterial = z.strictObject({
+  keyRef: Text,
+  /** The content of the key file; empty for a key that the hardware key provider holds. */
+  privateKey: Text,
+  passphrase: Text.optional(),
+  certificate: Text.optional(),
+  hardwareKeyId: NonEmptyText.optional(),
+  /** Serves the login, but a forwarded agent never offers it. */
+  noForward: z.boolean().optional(),
+})
+
+export const AgentPath = z.string().min(1).max(4096)
+
+export const AuthSpec = z.strictObject({
+  username: Text,
+  password: Text.optional(),
+  keys: z.array(KeyMaterial).optional(),
+  useSystemAgent: z.boolean().optional(),
+  agentPath: AgentPath.optional(),
+  allowPrompt: z.boolean(),
+  methods: z.array(AuthMethod).optional(),
+})
+
+export const AlgorithmPrefs = z.strictObject({
+  legacy: z.boolean().optional(),
+  pqc: z.boolean().optional(),
+  kex: z.array(Text).optional(),
+  ciphers: z.array(Text).optional(),
+  macs: z.array(Text).optional(),
+  hostKeys: z.array(Text).optional(),
+})
+
+export const KnockPort = z.strictObject({ port: Port, proto: z.enum(['tcp', 'udp']) })
+export const Knock = z.strictObject({
+  ports: z.array(KnockPort).min(1).max(16),
+  delayMs: z.int().min(0).max(10_000).optional(),
+})
+
+export const HopSpec = z.strictObject({
+  label: Text,
+  endpoint: Endpoint,
+  auth: AuthSpec,
+  algorithms: AlgorithmPrefs.optional(),
+  hostKeyAlias: Text.optional(),
+  knock: Knock.optional(),
+})
+
+export const ConnectSpec = z.strictObject({
+  /** Each hop is reached through the one before it; the last is the destination. */
+  hops: z.array(HopSpec).min(1),
+  proxy: ProxySpec.optional(),
+  proxyCommand: z.string().min(1).max(4096).optional(),
+  connectTimeoutMs: z.int().min(1).optional(),
+  keepalive: z.strictObject({ intervalSec: UInt, countMax: UInt }).optional(),
+  agentForward: z.strictObject({ mode: AgentForwardMode, extraKeys: z.array(KeyMaterial).optional() }).optional(),
+  verbose: z.boolean().optional(),
+  clientVersion: Text.optional(),
+})
+
+export const ExitInfo = z.strictObject({
+  exitCode: z.int().optional(),
+  signal: Text.optional(),
+  reason: ExitReason,
+  error: RpcErrorData.optional(),
+})
+
+export const FsTarget = z.discriminatedUnion('kind', [
+  z.strictObject({ kind: z.literal('local') }),
+  z.strictObject({ kind: z.literal('sftp'), sftpId: Id }),
+])
+
+export const FsEntry = z.strictObject({
+  name: Text,
+  /** The raw bytes of a name that is not UTF-8. */
+  nameB64: B64.optional(),
+  path: Text,
+  type: FsEntryType,
+  size: UInt,
+  /** Permission bits and file type bits together. */
+  mode: UInt,
+  mtime: UInt,
+  uid: UInt.optional(),
+  gid: UInt.optional(),
+  linkTarget: Text.optional(),
+  linkTargetType: z.enum(['file', 'dir', 'broken', 'loop']).optional(),
+  hidden: z.boolean(),
+})
+
+export const KeyInfo = z.strictObject({
+  keyType: KeyType,
+  bits: UInt,
+  comment: Text,
+  publicKey: Text,
+  fingerprintSha256: Text,
+  encrypted: z.boolean(),
+})
+
+export const AgentKeyInfo = z.strictObject({ keyType: Text, fingerprint: Text, comment: Text })
+
+export const HwKeyInfo = z.strictObject({
+  id: Id,
+  label: Text,
+  provider: Text,
+  publicKey: Text,
+  fingerprintSha256: Text,
+  userPresence: z.boolean(),
+})
+
+/** An unsigned 64-bit number, which a JSON number cannot hold. */
+export const Serial = z.string().regex(/^[0-9]+$/)
+export const CertType = z.enum(['user', 'host'])
+
+export const CertInfo = z.strictObject({
+  certType: CertType,
+  keyId: Text,
+  serial: Serial,
+  principals: z.array(Text),
+  validAfter: UInt,
+  /** 0 means for ever. */
+  validBefore: UInt,
+  caFingerprintSha256: Text,
+  publicKeyFingerprintSha256: Text,
+  criticalOptions: z.record(z.string(), z.string()),
+  extensions: z.array(Text),
+  expired: z.boolean(),
+})
+
+export const ForwardRule = z.strictObject({
+  type: z.enum(['local', 'remote', 'dynamic']),
+  bindAddress: Text,
+  bindPort: Port,
+  destHost: Text.optional(),
+  destPort: Port.optional(),
+})
+
+export const DiscoveryDevice = z.strictObject({
+  name: z.string().max(80),
+  host: z.string().min(1).max(255),
+  addresses: z.array(Text).max(8),
+  port: Port,
+  ssh: z.boolean(),
+  sftp: z.boolean(),
+  workstation: z.boolean(),
+  model: z.string().max(80).optional(),
+})
+
+export type LogLevel = z.infer<typeof LogLevel>
+export type Capability = z.infer<typeof Capability>
+export type AuthMethod = z.infer<typeof AuthMethod>
+export type AgentForwardMode = z.infer<typeof AgentForwardMode>
+export type ExitReason = z.infer<typeof ExitReason>
+export type FsEntryType = z.infer<typeof FsEntryType>
+export type KeyType = z.infer<typeof KeyType>
+export type KeyFormat = z.infer<typeof KeyFormat>
+export type ConflictPolicy = z.infer<typeof ConflictPolicy>
+export type RpcErrorData = z.infer<typeof RpcErrorData>
+export type Endpoint = z.infer<typeof Endpoint>
+export type ProxySpec = z.infer<typeof ProxySpec>
+export type KeyMaterial = z.infer<typeof KeyMaterial>
+export type AuthSpec = z.infer<typeof AuthSpec>
+export type AlgorithmPrefs = z.infer<typeof AlgorithmPrefs>
+export type KnockPort = z.infer<typeof KnockPort>
+export type Knock = z.infer<typeof Knock>
+export type HopSpec = z.infer<typeof HopSpec>
+export type ConnectSpec = z.infer<typeof ConnectSpec>
+export type ExitInfo = z.infer<typeof ExitInfo>
+export type FsTarget = z.infer<typeof FsTarget>
+export type FsEntry = z.infer<typeof FsEntry>
+export type KeyInfo = z.infer<typeof KeyInfo>
+export type AgentKeyInfo = z.infer<typeof AgentKeyInfo>
+export type HwKeyInfo = z.infer<typeof HwKeyInfo>
+export type CertInfo = z.infer<typeof CertInfo>
+export type ForwardRule = z.infer<typeof ForwardRule>
+export type DiscoveryDevice = z.infer<typeof DiscoveryDevice>
