@@ -1,0 +1,109 @@
+import { z } from 'zod'
+
+export const CONNECT_PROTOCOLS = ['ssh', 'mosh', 'sftp', 'telnet', 'serial', 'local'] as const
+export const STAGE_KINDS = ['reach', 'identity', 'auth', 'open'] as const
+export const STAGE_STATUSES = ['pending', 'active', 'waiting', 'done', 'failed'] as const
+export const CONNECT_VIAS = ['direct', 'proxy', 'tunnel'] as const
+export const CONNECT_WAITS = [
+  'hostkey',
+  'hostkey-changed',
+  'password',
+  'passphrase',
+  'code',
+  'username',
+  'pin',
+] as const
+export const WAYPOINT_KINDS = ['device', 'proxy', 'jump', 'destination'] as const
+export const WAYPOINT_STATUSES = ['pending', 'active', 'waiting', 'reached', 'failed'] as const
+export const CONNECT_PHASES = ['connecting', 'retrying', 'failed', 'ready', 'ended'] as const
+
+export type ConnectProtocol = (typeof CONNECT_PROTOCOLS)[number]
+export type StageKind = (typeof STAGE_KINDS)[number]
+export type StageStatus = (typeof STAGE_STATUSES)[number]
+export type ConnectVia = (typeof CONNECT_VIAS)[number]
+export type ConnectWait = (typeof CONNECT_WAITS)[number]
+export type ConnectPhase = (typeof CONNECT_PHASES)[number]
+
+/** The number of a leg, 0 for the first machine dialled. */
+const leg = z.int().min(0)
+
+export const ConnectStage = z.strictObject({
+  /** The kind and the leg, such as "reach:0"; "open" alone for the one stage of that kind. */
+  id: z.string(),
+  kind: z.enum(STAGE_KINDS),
+  hop: leg,
+  status: z.enum(STAGE_STATUSES),
+  startedAt: z.number().optional(),
+  endedAt: z.number().optional(),
+  resolving: z.boolean().optional(),
+  waking: z.boolean().optional(),
+  via: z.enum(CONNECT_VIAS).optional(),
+  checking: z.boolean().optional(),
+  method: z.string().optional(),
+  keyLabel: z.string().optional(),
+  /** The signing key is the system agent's. */
+  agent: z.boolean().optional(),
+  refused: z.array(z.string()).optional(),
+  wait: z.enum(CONNECT_WAITS).optional(),
+})
+export type ConnectStage = z.infer<typeof ConnectStage>
+
+export const ConnectWaypoint = z.strictObject({
+  kind: z.enum(WAYPOINT_KINDS),
+  label: z.string(),
+  hop: leg.optional(),
+  hostId: z.string().optional(),
+  username: z.string().optional(),
+  address: z.string().optional(),
+  port: z.int().optional(),
+  status: z.enum(WAYPOINT_STATUSES),
+  /** How much of the line that ends at this waypoint is covered. */
+  course: z.number().min(0).max(1),
+})
+export type ConnectWaypoint = z.infer<typeof ConnectWaypoint>
+
+export const ConnectFailure = z.strictObject({
+  stageId: z.string().optional(),
+  hop: leg.optional(),
+  kind: z.string(),
+  message: z.string(),
+  code: z.int().optional(),
+})
+export type ConnectFailure = z.infer<typeof ConnectFailure>
+
+export const ConnectProgress = z.strictObject({
+  id: z.string(),
+  protocol: z.enum(CONNECT_PROTOCOLS),
+  label: z.string(),
+  phase: z.enum(CONNECT_PHASES),
+  /** The session had been up before, so the terminal keeps its text. */
+  reconnect: z.boolean(),
+  attempt: z.int().min(1).optional(),
+  maxAttempts: z.int().min(1).optional(),
+  retryAt: z.number().optional(),
+  startedAt: z.number(),
+  endedAt: z.number().optional(),
+  /** Time spent on questions to the person, which is not the connection's. */
+  waitedMs: z.number(),
+  waypoints: z.array(ConnectWaypoint),
+  stages: z.array(ConnectStage),
+  wait: z.strictObject({ kind: z.enum(CONNECT_WAITS), hop: leg, since: z.number() }).optional(),
+  failure: ConnectFailure.optional(),
+  /** Set by the connect screen alone: the jump host at which its drawing rests before it moves on. */
+  handOff: leg.optional(),
+  seq: z.int().min(0),
+})
+export type ConnectProgress = z.infer<typeof ConnectProgress>
+
+export interface ConnectPlan {
+  /** One entry a leg, in the order they are dialled. */
+  hops: { label: string; address: string; port: number; username: string; hostId?: string | null }[]
+  proxy?: { label: string; address: string; port: number }
+}
+
+export interface ConnectError {
+  kind: string
+  message: string
+  code?: number
+  hop?: number
+}
