@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { HostAddress, Id, Port } from './base.ts'
+import { TMUX_SESSION_NAME_RE } from './tmux.ts'
 
 export const SerialParams = z.object({
   path: z.string().min(1),
@@ -37,10 +38,7 @@ export const SessionOpenRequest = z
     cols: z.int().min(1).max(10_000),
     rows: z.int().min(1).max(10_000),
     paneId: z.string().min(1),
-    tmuxSession: z
-      .string()
-      .regex(/^[A-Za-z0-9_-]{1,64}$/)
-      .optional(),
+    tmuxSession: z.string().regex(TMUX_SESSION_NAME_RE).optional(),
   })
   .refine(({ target, protocol }) => protocolsOf(target).includes(protocol), {
     message: 'Protocol does not match target',
