@@ -51,3 +51,12 @@ export class CryptoError extends VelmarchError {
 export function isCryptoError(error: unknown, code?: CryptoErrorCode): error is CryptoError {
   return error instanceof CryptoError && (code === undefined || error.code === code)
 }
+
+/** Whatever outside data makes the step throw becomes the one error that fits. */
+export function attempt<T>(step: () => T, failure: (error: unknown) => unknown): T {
+  try {
+    return step()
+  } catch (error) {
+    throw failure(error)
+  }
+}

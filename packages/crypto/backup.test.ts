@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { createBackup, openBackup } from './backup.ts'
+import { createSodiumProvider } from './sodium.ts'
+
+const sodium = await createSodiumProvider()
+const CHEAP = { opslimit: 1, memlimit: 8192 }
+const payload = { vaults: [{ label: 'wéb' }] }
+const text = await createBackup(sodium, 'password', payload, CHEAP)
+
+test('a backup opens with its password alone', async () => {
+  expect(text).toMatch(/^{"format":"velmarchbackup","v":1,"kdf":{"salt":"[\w-]{22}","opslimit":1,"memlimit":8192},"pay/)
+  expect(await openBackup(sodium, 'password', text, CHEAP)).toEqual(payload)
+  await expect(openBackup(sodium, 'Password', text, CHEAP)).rejects.toMatchObject({
+    code: 'CRYPTO_DECRYPT_FAILED',
+    message: 'AEAD decryption failed',
+  })
+  await expect(openBackup(sodium, 'password', text)).rejects.toMatchObject({ code: 'KDF_DOWNGRADE' })
+})
+
+const changed = (change: object) => JSON.stringify({ ...JSON.parse(text), ...change })
+const kdf = (change: object) => changed({ kdf: { ...JSON.parse(text).kdf, ...change } })
+
+test.each([
+  ['{', 'invalid JSON'],
+  ['null', 'not an object'],
+  ['[]', 'wrong format'],
+  [changed({ v: 2 }), 'unsupported version 2'],
+  [changed({ v: '1' }), 'unsupported version 1'],
+  [changed({ kdf: null }), 'bad kdf'],
+  [kdf({ memlimit: '8192' }), 'bad kdf'],
+  [kdf({ opslimit: 17 }), 'kdf cost too high'],
+  [kdf({ memlimit: 1073741825 }), 'kdf cost too high'],
+  [changed({ payload: 1 }), 'bad payload'],
+  [changed({ payload: 'a=' }), 'payload is not base64url'],
+  [kdf({ opslimit: 2.5 }), 'KDF opslimit must be a positive integer'],
+  [kdf({ salt: 'AAAA' }), 'KDF salt must be 16 bytes'],
+])('%s is refused: %s', async (file, reason) => {
+  await expect(openBackup(sodium, 'password', file, CHEAP)).rejects.toMatchObject({
+    code: 'CRYPTO_BAD_VERSION',
+    message: `Not a valid velmarchbackup file: ${reason}`,
+  })
+})
