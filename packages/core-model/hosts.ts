@@ -68,3 +68,17 @@ export const KnownHost = Base.extend({
   comment: z.string().optional(),
 })
 export type KnownHost = z.infer<typeof KnownHost>
+
+export const Tag = Base.extend({
+  type: z.literal('tag'),
+  name: z.string().trim().min(1).max(64),
+  color: z
+    .string()
+    .regex(/^#[0-9a-fA-F]{6}$/)
+    .optional(),
+})
+export type Tag = z.infer<typeof Tag>
+
+/** The hosts that carry any, or all, of these tags when the rule is used. */
+export const TagRule = z.object({ tagIds: z.array(Id).min(1).max(64), match: z.enum(['any', 'all']) })
+export type TagRule = z.infer<typeof TagRule>

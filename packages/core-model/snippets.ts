@@ -1,0 +1,26 @@
+import { z } from 'zod'
+import { Base, Id } from './base.ts'
+import { TagRule } from './hosts.ts'
+
+/**
+ * A command is typed and run, a note is only pasted, a macro is a list of steps. The list is closed, so that a kind
+ * that only a newer version knows is never typed as a command.
+ */
+export const SnippetKind = z.enum(['command', 'note', 'macro'])
+export type SnippetKind = z.infer<typeof SnippetKind>
+
+export const Snippet = Base.extend({
+  type: z.literal('snippet'),
+  name: z.string().min(1).max(256),
+  description: z.string().max(2000),
+  script: z.string().max(65_536),
+  packageId: Id.nullable(),
+  targetHostIds: z.array(Id).max(200),
+  targetTagRule: TagRule.optional(),
+  /** Absent means a command. */
+  kind: SnippetKind.optional(),
+})
+export type Snippet = z.infer<typeof Snippet>
+
+export const SnippetPackage = Base.extend({ type: z.literal('snippet_package'), name: z.string().min(1).max(256) })
+export type SnippetPackage = z.infer<typeof SnippetPackage>
