@@ -1,0 +1,19 @@
+import { join } from 'node:path'
+
+export interface CoreLocation {
+  env: Readonly<Record<string, string | undefined>>
+  isPackaged: boolean
+  resourcesPath: string
+  /** Two levels above the folder of the main script. */
+  appRoot: string
+  platform: string
+  arch: string
+}
+
+export function resolveCoreBinary(location: CoreLocation): string {
+  const { env, isPackaged, resourcesPath, appRoot, platform, arch } = location
+  // An installed application starts no program that its environment names.
+  if (!isPackaged && env['VELMARCH_CORE_BIN']) return env['VELMARCH_CORE_BIN']
+  const file = platform === 'win32' ? 'velmarch-core.exe' : 'velmarch-core'
+  return join(isPackaged ? resourcesPath : join(appRoot, 'resources'), 'bin', `${platform}-${arch}`, file)
+}

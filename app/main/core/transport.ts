@@ -1,0 +1,98 @@
+import { spawn } from 'node:child_process'
+import { RpcError } from '#rpc/errors'
+import { checkMessage, lineSplitter, MAX_LINE_BYTES } from '#rpc/lines'
+import type { LineTransport } from '#rpc/peer'
+
+/** Between the end of the core's input and the end of the core. */
+const KILL_GRACE_MS = 3000
+
+export interface SpawnOptions {
+  env?: NodeJS.ProcessEnv
+  cwd?: string
+  onStderr?: (line: string) => void
+}
+
+export function spawnStdioTransport(
+  binPath: string,
+  args: readonly string[] = [],
+  { env = coreEnvironment(), cwd, onStderr }: SpawnOptions = {},
+): LineTransport {
+  const child = spawn(binPath, args, { env, cwd, stdio: 'pipe', windowsHide: true })
+  const messageListeners = new Set<(text: string) => void>()
+  const closeListeners = new Set<(error?: Error) => void>()
+  let state: 'open' | 'closing' | 'closed' = 'open'
+  let startError: Error | undefined
+  let closeError: Error | undefined
+  let lastErrorLine = ''
+
+  const finish = (error?: Error): void => {
+    if (state === 'closed') return
+    state = 'closed'
+    closeError = error
+    const listeners = [...closeListeners]
+    closeListeners.clear()
+    messageListeners.clear()
+    for (const listener of listeners) listener(error)
+  }
+
+  const readMessages = lineSplitter(
+    MAX_LINE_BYTES,
+    (line) => {
+      for (const listener of messageListeners) listener(line)
+    },
+    (bytes) => onStderr?.(`velmarch-core transport: dropped oversized message (${bytes}+ bytes)`),
+  )
+  const readDiagnostics = lineSplitter(MAX_LINE_BYTES, (line) => {
+    lastErrorLine = line
+    onStderr?.(line)
+  })
+  child.stdout.on('data', readMessages)
+  child.stderr.on('data', readDiagnostics)
+  // The core may be gone already; its exit says so.
+  child.stdin.on('error', () => {})
+  child.on('error', (error) => {
+    startError = error
+    if (child.pid === undefined) finish(error)
+  })
+  child.on('close', (code, signal) => {
+    if (startError || state === 'closing' || code === 0) return finish(startError)
+    const how = signal ? `signal ${signal}` : `exit code ${code}`
+    finish(new Error(`velmarch-core exited with ${how}${lastErrorLine && `: ${lastErrorLine}`}`))
+  })
+
+  return {
+    send(text) {
+      if (state !== 'open' || !child.stdin.writable) {
+        throw new RpcError('CANCELLED', 'velmarch-core transport is closed')
+      }
+      checkMessage(text)
+      child.stdin.write(`${text}\n`)
+    },
+    onMessage(callback) {
+      messageListeners.add(callback)
+      return () => messageListeners.delete(callback)
+    },
+    onClose(callback) {
+      if (state === 'closed') {
+        callback(closeError)
+        return () => {}
+      }
+      closeListeners.add(callback)
+      return () => closeListeners.delete(callback)
+    },
+    close() {
+      if (state !== 'open') return
+      state = 'closing'
+      child.stdin.end()
+      const kill = (): void => {
+        if (child.exitCode === null && child.signalCode === null) child.kill('SIGKILL')
+      }
+      setTimeout(kill, KILL_GRACE_MS).unref()
+    },
+  }
+}
+
+/** In development the core runs on the Node.js that runs the application, whatever the machine has. */
+function coreEnvironment(): NodeJS.ProcessEnv {
+  return { ...process.env, VELMARCH_NODE: process.execPath }
+}

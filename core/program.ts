@@ -1,0 +1,56 @@
+import { RpcError } from '#rpc/errors'
+import { REQUEST_METHODS, type RequestMethod } from '#rpc/methods'
+import { JsonRpcPeer, type RequestHandler } from '#rpc/peer'
+import { PROTOCOL_VERSION } from '#rpc/types'
+import type { Area } from './area.ts'
+import { log, setLogLevel } from './log.ts'
+import { stdioTransport } from './stdio.ts'
+import { localTerminals } from './terminals/local.ts'
+import { Streams } from './terminals/streams.ts'
+
+const VERSION = '1.0.0'
+
+export function run(): void {
+  const app = new JsonRpcPeer(stdioTransport(), {
+    validation: 'full',
+    onProtocolError: (error) => log('warn', error.message),
+  })
+  const streams = new Streams(app)
+  const areas: Area[] = [{ methods: streams.methods }, localTerminals(streams)]
+
+  let isEnding = false
+  const end = async (): Promise<void> => {
+    if (isEnding) return
+    isEnding = true
+    await Promise.allSettled(areas.map(async (area) => area.dispose?.()))
+    // An exit would drop what is still to be written.
+    process.stdout.end(() => process.exit())
+  }
+  app.onClose(() => void end())
+  process.on('SIGTERM', () => void end())
+  // Ctrl-C in the terminal that started the application reaches the core too; the application decides.
+  process.on('SIGINT', () => {})
+
+  const general: Area = {
+    methods: {
+      'core.hello': () => ({
+        version: VERSION,
+        protocolVersion: PROTOCOL_VERSION,
+        capabilities: areas.flatMap(({ capabilities = [] }) => capabilities),
+      }),
+      'core.shutdown': () => void setImmediate(() => void end()),
+      'core.setLogLevel': ({ level }) => setLogLevel(level),
+    },
+  }
+  for (const method of REQUEST_METHODS) app.setRequestHandler(method, handlerOf(method, [general, ...areas]))
+}
+
+function handlerOf<Method extends RequestMethod>(method: Method, areas: readonly Area[]): RequestHandler<Method> {
+  for (const { methods } of areas) {
+    const handler = methods[method]
+    if (handler) return handler
+  }
+  return () => {
+    throw new RpcError('NOT_IMPLEMENTED', `${method} is not available`)
+  }
+}

@@ -1,0 +1,60 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { CoreClient } from '#rpc/client'
+import { readStream, startCore } from '../../test/core.ts'
+
+let core: CoreClient
+beforeAll(async () => void (core = await startCore()))
+afterAll(() => core.close())
+
+const SIZE = { cols: 80, rows: 24, termType: 'xterm-256color' }
+
+test('a local shell', async () => {
+  const { sid } = await core.methods['pty.open']({ ...SIZE, shell: 'sh', cwd: '/tmp', env: { GREETING: 'hi' } })
+  const stream = core.stream(sid)
+  const { until } = readStream(stream)
+  stream.write('echo "<$TERM $GREETING $PWD $(stty size)>"\n')
+  await until('<xterm-256color hi /tmp 24 80>')
+  await stream.resize(100, 30)
+  stream.write('echo "<$(stty size)>"; exit 3\n')
+  await until('<30 100>')
+  await expect(stream.exited).resolves.toEqual({ reason: 'exited', exitCode: 3 })
+  await expect(core.methods['stream.close']({ sid })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})
+
+test('closing a terminal ends its program', async () => {
+  const { sid } = await core.methods['pty.open']({ ...SIZE, shell: '/bin/sh', args: ['-c', 'echo here; sleep 60'] })
+  const stream = core.stream(sid)
+  await readStream(stream).until('here')
+  await stream.close()
+  await expect(stream.exited).resolves.toEqual({ reason: 'exited', signal: 'SIGHUP' })
+})
+
+test('a slow reader holds the program back and loses nothing after its end', async () => {
+  const lines = 'head -c 3000000 /dev/zero | tr "\\0" x; echo end'
+  const { sid } = await core.methods['pty.open']({ ...SIZE, shell: '/bin/sh', args: ['-c', lines] })
+  const stream = core.stream(sid)
+  let [bytes, text] = [0, '']
+  const resume = Promise.withResolvers<void>()
+  stream.onData((chunk) => {
+    bytes += chunk.length
+    text = (text + String(chunk)).slice(-10)
+    return resume.promise
+  })
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(bytes).toBeLessThan(1_200_000)
+  resume.resolve()
+  await expect(stream.exited).resolves.toEqual({ reason: 'exited', exitCode: 0 })
+  expect([bytes, text]).toEqual([3_000_005, 'xxxxxend\r\n'])
+})
+
+test('what cannot be started is refused by name', async () => {
+  const open = core.methods['pty.open']
+  await expect(open({ ...SIZE, cwd: '/nowhere' })).rejects.toMatchObject({ details: { field: 'cwd' } })
+  await expect(open({ ...SIZE, shell: '/bin/true', detectedOnly: true })).rejects.toMatchObject({
+    code: 'INVALID_PARAMS',
+    details: { field: 'shell' },
+  })
+  const { sid } = await open({ ...SIZE, shell: '/bin/true' })
+  await expect(core.stream(sid).exited).resolves.toEqual({ reason: 'exited', exitCode: 0 })
+  await expect(core.methods['hwkey.generate']({})).rejects.toMatchObject({ code: 'NOT_IMPLEMENTED' })
+})

@@ -1,0 +1,57 @@
+import { resolveCoreBinary } from '../app/main/core/binary.ts'
+import { spawnStdioTransport } from '../app/main/core/transport.ts'
+import { CoreClient } from '#rpc/client'
+import type { StreamState } from '#rpc/stream'
+
+export const CORE_BINARY = resolveCoreBinary({
+  env: {},
+  isPackaged: false,
+  resourcesPath: '',
+  appRoot: `${import.meta.dirname}/..`,
+  platform: process.platform,
+  arch: process.arch,
+})
+
+/** A core of the test's own. Close it when done. */
+export async function startCore(env: Record<string, string> = {}): Promise<CoreClient> {
+  const onStderr = (line: string): void => console.error(line)
+  const transport = spawnStdioTransport(CORE_BINARY, [], {
+    env: { ...process.env, VELMARCH_NODE: process.execPath, ...env },
+    onStderr,
+  })
+  const client = new CoreClient(transport)
+  await client.hello()
+  return client
+}
+
+/** Reads a terminal: `until` waits for a text to come and gives all that came so far. */
+export function readStream(stream: StreamState): {
+  text: string
+  until: (pattern: RegExp | string) => Promise<string>
+} {
+  const waiting = new Set<() => void>()
+  const reader = {
+    text: '',
+    until(pattern: RegExp | string): Promise<string> {
+      const isThere = (): boolean =>
+        typeof pattern === 'string' ? reader.text.includes(pattern) : pattern.test(reader.text)
+      return new Promise((resolve, reject) => {
+        const check = (): void => {
+          if (!isThere()) return
+          waiting.delete(check)
+          resolve(reader.text)
+        }
+        waiting.add(check)
+        check()
+        void stream.exited.then((info) => {
+          if (waiting.delete(check)) reject(new Error(`${JSON.stringify(info)} before ${pattern}: ${reader.text}`))
+        })
+      })
+    },
+  }
+  stream.onData((bytes) => {
+    reader.text += Buffer.from(bytes).toString()
+    for (const check of waiting) check()
+  })
+  return reader
+}
