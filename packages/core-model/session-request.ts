@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { HostAddress, Id, Port } from './base.ts'
 import { TMUX_SESSION_NAME_RE } from './tmux.ts'
+import { isSafeCwd } from './workspace.ts'
 
 export const SerialParams = z.object({
   path: z.string().min(1),
@@ -24,7 +25,10 @@ export const SessionTarget = z.union([
   z.strictObject({
     local: z.object({
       shell: z.string().optional(),
-      cwd: z.string().refine(isUsableFolder, 'Not a usable folder').optional(),
+      cwd: z
+        .string()
+        .refine((folder) => isSafeCwd(folder, false), 'Not a usable folder')
+        .optional(),
     }),
   }),
   z.strictObject({ serial: SerialParams }),
@@ -50,8 +54,4 @@ function protocolsOf(target: SessionTarget): SessionProtocol[] {
   if ('local' in target) return ['local']
   if ('serial' in target) return ['serial']
   return ['ssh', 'telnet', 'mosh']
-}
-
-function isUsableFolder(folder: string): boolean {
-  return /^[^\u0000-\u001f\u007f-\u009f]{1,4096}$/.test(folder)
 }
