@@ -1,0 +1,28 @@
+// Reads and resolves a library of 20,000 hosts: what opening a profile and drawing the host list wait for.
+import { Entity } from '#core-model/entities'
+import { hostResolver, resolveHostConfig } from '#core-model/resolve-host'
+import { defaultSettings } from '#core-model/settings'
+import { makeLibrary } from '../test/library.ts'
+
+const { groups, hosts, identities, keys } = makeLibrary()
+const byId = <Item extends { id: string }>(items: Item[]) => new Map(items.map((item) => [item.id, item]))
+const context = {
+  groupsById: byId(groups),
+  identitiesById: byId(identities),
+  keysById: byId(keys),
+  hostsById: byId(hosts),
+  defaults: defaultSettings(),
+}
+
+function time(what: string, run: () => unknown): void {
+  const start = performance.now()
+  run()
+  console.log(`${what}: ${(performance.now() - start).toFixed(0)} ms`)
+}
+
+const stored = hosts.map((host) => JSON.stringify(host))
+// The first run is the one a person waits for, so nothing is warmed up.
+time('parsed as JSON alone', () => stored.map((text): unknown => JSON.parse(text)))
+time('parsed and checked (500 ms at most)', () => stored.map((text) => Entity.parse(JSON.parse(text))))
+time('resolved as a list (300 ms at most)', () => hosts.map(hostResolver(context)))
+time('resolved one by one', () => hosts.map((host) => resolveHostConfig(host, context)))
