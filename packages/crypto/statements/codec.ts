@@ -1,0 +1,99 @@
+import { bytesEqual, concatBytes, fromB64U, toB64U, utf8 } from '#core-model/bytes'
+import { canonicalJson } from '#core-model/canonical-json'
+import { hash } from 'node:crypto'
+import { STATEMENT_DOMAIN } from '../labels.ts'
+import { CryptoError, type CryptoProvider } from '../provider.ts'
+import { integer, isObject, must, parseJson, record } from './fields.ts'
+import { decodeTeamStatement, encodeTeamStatement, type TeamStatementV2 } from './statement-v2.ts'
+import { decodeV3, normalizeTeamStatementV3, type TeamStatementV3 } from './statement-v3.ts'
+
+export type TeamStatement = TeamStatementV2 | TeamStatementV3
+
+/** A signed statement as the account server takes and gives it; `body` and `signature` are Base64url. */
+export interface TeamStatementWire {
+  epoch: number
+  signerId: string
+  body: string
+  signature: string
+}
+
+export interface OpenedStatement {
+  statement: TeamStatement
+  /** What was signed: hashes are made over these bytes, never over the statement written again. */
+  bytes: Uint8Array
+}
+
+export const TEAM_STATEMENT_DECODER_CAP = 512 * 1024
+
+/** What the next statement names as its `prev`. */
+export function teamStatementHash(bytes: Uint8Array): string {
+  return hash('sha256', bytes)
+}
+
+/** Checks nothing but the size: a draft is validated by decoding what was encoded. */
+export function encodeAnyTeamStatement(statement: TeamStatement): Uint8Array {
+  if (statement.v !== 3) return encodeTeamStatement(statement)
+  const bytes = utf8(canonicalJson(normalizeTeamStatementV3(statement)))
+  if (bytes.length > TEAM_STATEMENT_DECODER_CAP) {
+    throw new CryptoError('CRYPTO_BAD_VERSION', 'Team statement is above the decoder cap', { bytes: bytes.length })
+  }
+  return bytes
+}
+
+export function decodeAnyTeamStatement(bytes: Uint8Array): TeamStatement {
+  mustFit(bytes)
+  const raw = parseJson(bytes)
+  must(raw !== undefined, 'not JSON')
+  if (isNewer(raw)) {
+    const { v } = raw
+    throw new CryptoError('CRYPTO_BAD_VERSION', `Team statement version ${v} is unknown to this build`, { v })
+  }
+  if (!isObject(raw) || raw.v !== 3) return decodeTeamStatement(raw, bytes)
+  const statement = decodeV3(raw)
+  must(bytesEqual(encodeAnyTeamStatement(statement), bytes), 'not canonical')
+  return statement
+}
+
+export function signAnyTeamStatement(
+  provider: CryptoProvider,
+  statement: TeamStatement,
+  signerId: string,
+  signSk: Uint8Array,
+): TeamStatementWire {
+  const bytes = encodeAnyTeamStatement(statement)
+  const signature = provider.signDetached(signedMessage(bytes), signSk)
+  return { epoch: statement.epoch, signerId, body: toB64U(bytes), signature: toB64U(signature) }
+}
+
+export function openAnyTeamStatement(
+  provider: CryptoProvider,
+  signed: TeamStatementWire,
+  signerSignPk: Uint8Array,
+): OpenedStatement {
+  return openTeamStatementBytes(provider, signed, fromB64U(signed.body), signerSignPk)
+}
+
+/** For a body that was rebuilt from a patch; the one in `signed` is not looked at. */
+export function openTeamStatementBytes(
+  provider: CryptoProvider,
+  signed: Omit<TeamStatementWire, 'body'>,
+  bytes: Uint8Array,
+  signerSignPk: Uint8Array,
+): OpenedStatement {
+  mustFit(bytes)
+  const { signerId, signature, epoch } = signed
+  if (!provider.signVerifyDetached(fromB64U(signature), signedMessage(bytes), signerSignPk)) {
+    throw new CryptoError('CRYPTO_BAD_SIGNATURE', 'Team statement signature invalid', { signerId })
+  }
+  const statement = decodeAnyTeamStatement(bytes)
+  must(statement.epoch === epoch, 'epoch differs from the wire')
+  return { statement, bytes }
+}
+
+const isNewer = record({ v: integer(4) })
+
+function mustFit(bytes: Uint8Array): void {
+  must(bytes.length <= TEAM_STATEMENT_DECODER_CAP, 'above the decoder cap')
+}
+
+const signedMessage = (bytes: Uint8Array): Uint8Array => concatBytes(utf8(STATEMENT_DOMAIN), bytes)

@@ -1,0 +1,129 @@
+import { fromUtf8 } from '#core-model/bytes'
+import { CryptoError } from '../provider.ts'
+
+/**
+ * Signed documents are read with tests that change nothing and fill nothing in, since a document counts only when
+ * what was read from it gives the very same bytes again. A test answers false, or fails with a reason of its own.
+ */
+export type Test<T> = (value: unknown) => value is T
+
+const LIST_MAX = 100_000
+
+/** Nothing when the bytes are no JSON text in UTF-8. */
+export function parseJson(bytes: Uint8Array): unknown {
+  try {
+    return JSON.parse(fromUtf8(bytes))
+  } catch {
+    return undefined
+  }
+}
+
+export function malformed(reason: string): CryptoError {
+  return new CryptoError('CRYPTO_BAD_SIGNATURE', `Team statement is malformed: ${reason}`)
+}
+
+export function must(holds: boolean, reason: string): asserts holds {
+  if (!holds) throw malformed(reason)
+}
+
+export function read<T>(test: Test<T>, value: unknown, reason: string): T {
+  must(test(value), reason)
+  return value
+}
+
+/** Gives a test a reason of its own. */
+export function named<T>(reason: string, test: Test<T>): Test<T> {
+  return (value): value is T => {
+    must(test(value), reason)
+    return true
+  }
+}
+
+/** A rule over several members of a value that passed its test. */
+export function where<T>(test: Test<T>, reason: string, holds: (value: T) => boolean): Test<T> {
+  return (value): value is T => {
+    if (!test(value)) return false
+    must(holds(value), reason)
+    return true
+  }
+}
+
+/** Rows that name each key once. */
+export function once<T>(what: string, key: (row: T) => unknown, test: Test<T[]>): Test<T[]> {
+  return (value): value is T[] => {
+    if (!test(value)) return false
+    mustListOnce(what, value, key)
+    return true
+  }
+}
+
+export function mustListOnce<T>(what: string, rows: T[], key: (row: T) => unknown): void {
+  must(new Set(rows.map(key)).size === rows.length, `${what} listed twice`)
+}
+
+/** An object whose named members pass their tests, tried in this order; it may have others. */
+export function record<T>(members: { [K in keyof T]: Test<T[K]> }): Test<T> {
+  const tests = Object.entries<Test<unknown>>(members)
+  return (value): value is T => isObject(value) && tests.every(([name, test]) => test(value[name]))
+}
+
+export function list<T>(test: Test<T>, max = LIST_MAX): Test<T[]> {
+  return (value): value is T[] => Array.isArray(value) && value.length <= max && value.every(test)
+}
+
+/** A list of such objects; what breaks a test of theirs without a reason of its own fails with this one. */
+export function rows<T>(reason: string, members: { [K in keyof T]: Test<T[K]> }, max?: number): Test<T[]> {
+  return list(named(reason, record(members)), max)
+}
+
+export function both<A, B>(first: Test<A>, second: Test<B>): Test<A & B> {
+  return (value): value is A & B => first(value) && second(value)
+}
+
+export function either<A, B>(first: Test<A>, second: Test<B>): Test<A | B> {
+  return (value): value is A | B => first(value) || second(value)
+}
+
+export function optional<T>(test: Test<T>): Test<T | undefined> {
+  return either(isAbsent, test)
+}
+
+export function nullable<T>(test: Test<T>): Test<T | null> {
+  return either(oneOf(null), test)
+}
+
+/** Texts are measured in UTF-16 code units. */
+export function text(min = 0, max = Infinity): Test<string> {
+  return (value): value is string => typeof value === 'string' && value.length >= min && value.length <= max
+}
+
+export function pattern(form: RegExp): Test<string> {
+  return (value): value is string => typeof value === 'string' && form.test(value)
+}
+
+export function integer(min: number, max = Infinity): Test<number> {
+  return (value): value is number => Number.isSafeInteger(value) && Number(value) >= min && Number(value) <= max
+}
+
+export function oneOf<const T extends string | number | boolean | null>(...values: T[]): Test<T> {
+  return (value): value is T => values.some((allowed) => allowed === value)
+}
+
+export const isObject: Test<Record<string, unknown>> = (value): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+export const isBoolean: Test<boolean> = (value) => typeof value === 'boolean'
+export const isAbsent: Test<undefined> = (value) => value === undefined
+export const isList: Test<unknown[]> = (value): value is unknown[] => Array.isArray(value) && value.length <= LIST_MAX
+export const isTextId = text(1, 256)
+export const isUuid = pattern(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/)
+/** SHA-256 in lower-case hexadecimal: of a member's keys, or of a statement. */
+export const isFingerprint = pattern(/^[0-9a-f]{64}$/)
+
+/** Ascending, by the first key that differs; texts by UTF-16 code units. */
+export function sortedBy<T>(rows: T[], ...keys: ((row: T) => string | number)[]): T[] {
+  return rows.toSorted((a, b) => {
+    const key = keys.find((differs) => differs(a) !== differs(b))
+    if (!key) return 0
+    return key(a) < key(b) ? -1 : 1
+  })
+}

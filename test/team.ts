@@ -1,0 +1,80 @@
+import { publicKeyFingerprint } from '#crypto/member-keys'
+import { createSodiumProvider } from '#crypto/sodium'
+import type { TeamStatementV3, Vault } from '#crypto/statements/statement-v3'
+
+export const provider = await createSodiumProvider()
+
+/** Ids that sort by their number. */
+export const uuid = (number: number): string => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`
+
+export const DAY = 24 * 60 * 60 * 1000
+
+export type Person = ReturnType<typeof newPerson>
+
+export function newPerson(number: number) {
+  const box = provider.boxKeypair()
+  const { publicKey: signPk, secretKey: signSk } = provider.signKeypair()
+  const fp = publicKeyFingerprint(box.publicKey, signPk)
+  return { userId: uuid(number), fp, boxPk: box.publicKey, boxSk: box.secretKey, signPk, signSk }
+}
+
+export const owner = newPerson(1)
+export const admin = newPerson(2)
+export const member = newPerson(3)
+export const guest = newPerson(4)
+
+export const VAULT = uuid(100)
+export const commitment = (letter: string): string => letter.repeat(43)
+
+export const newVault = (vaultId: string, changes: Partial<Vault> = {}): Vault => ({
+  vaultId,
+  keyVersion: 1,
+  legacyThrough: 0,
+  keyCommits: [{ k: 1, c: commitment('a') }],
+  access: [],
+  logging: false,
+  ...changes,
+})
+
+/** An upgraded team with an admin, two plain members and a vault that the admin edits and a member reads. */
+export const team: TeamStatementV3 = {
+  v: 3,
+  authz: 2,
+  catalogue: 1,
+  teamId: uuid(9),
+  epoch: 7,
+  name: 'Operations',
+  ownerId: owner.userId,
+  issuedAt: Date.UTC(2026, 0, 1),
+  signedBy: owner.userId,
+  signerRev: 1,
+  prev: 'a'.repeat(64),
+  members: [
+    { userId: owner.userId, fp: owner.fp, role: 'owner', confirmedBy: owner.userId },
+    { userId: admin.userId, fp: admin.fp, role: 'admin', confirmedBy: owner.userId },
+    { userId: member.userId, fp: member.fp, role: 'member', confirmedBy: owner.userId },
+    { userId: guest.userId, fp: guest.fp, role: 'member', confirmedBy: owner.userId },
+  ],
+  removed: [],
+  roles: [],
+  governance: {
+    adminsMayDeleteVaults: true,
+    deleteApproval: false,
+    relaxApproval: false,
+    relaxDelayMinutes: 0,
+  },
+  vaults: [
+    newVault(VAULT, {
+      access: [
+        { userId: admin.userId, permission: 'edit' },
+        { userId: member.userId, permission: 'view' },
+      ],
+    }),
+  ],
+  deletedVaults: [],
+  closedVersions: [],
+  transferTo: null,
+  formerOwners: [],
+  recordSessions: false,
+  policy: { items: [] },
+}
