@@ -2,6 +2,8 @@
  * What an application needs of a desktop: windows that show its pages, messages between them and the main process,
  * and everything that only the system can do. The application knows nothing else of the layer below.
  */
+export type { PagePort } from './page/port.ts'
+
 export type Off = () => void
 export interface Rect {
   x: number
@@ -21,7 +23,6 @@ export interface DesktopShell {
   readonly can: ReadonlySet<Ability>
   claimInstance(argv: string[]): Promise<boolean> // false: handed to the running copy
   start(o: {
-    userData: string
     pageRoot: string
     entry: string
     devServer?: string
@@ -151,13 +152,4 @@ export interface MenuEntry {
   checked?: boolean
   click?(): void
   items?: MenuEntry[]
-}
-
-/** The page's end of the message channel. The bridge script of an application is called with it before the page runs. */
-export interface PagePort {
-  readonly platform: string
-  invoke(channel: string, ...args: unknown[]): Promise<unknown>
-  send(channel: string, ...args: unknown[]): void
-  on(channel: string, listener: (...args: unknown[]) => void): void
-  pathForFile(file: unknown): string
 }

@@ -1,0 +1,124 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { accessSync, constants, mkdirSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import type { Duplex } from 'node:stream'
+import { setTimeout as delay } from 'node:timers/promises'
+import { DevTools } from './devtools.ts'
+
+export interface Browser {
+  devTools: DevTools
+  version: string
+  /** Shows an address in a window of its own, without tabs or address bar. */
+  open(url: string): void
+  /** Ends it without asking anyone. */
+  kill(): void
+}
+
+const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome-stable', 'microsoft-edge-stable', 'brave-browser']
+/** The first that reads and writes base64 by itself, which the message channel lives on. */
+const OLDEST_VERSION = 140
+
+const FLAGS = [
+  '--remote-debugging-pipe=cbor',
+  '--no-startup-window',
+  '--no-first-run',
+  '--no-default-browser-check',
+  // The quiet flags below still let requests for updates, time and accounts out. Nobody answers behind this proxy.
+  '--proxy-server=http://127.0.0.1:9',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-domain-reliability',
+  '--disable-breakpad',
+  '--no-pings',
+  '--disable-extensions',
+  '--disable-default-apps',
+  '--disable-hang-monitor',
+  '--hide-crash-restore-bubble',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  '--overscroll-history-navigation=0',
+  '--disable-pinch',
+  // A minimised window would otherwise run its timers once a second.
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,NetworkTimeServiceQuerying',
+]
+
+const PREFERENCES = {
+  signin: { allowed: false },
+  credentials_enable_service: false,
+  translate: { enabled: false },
+  browser: { custom_chrome_frame: false, enable_spellchecking: false },
+}
+
+export function findBrowser(path = process.env['PATH'] ?? ''): string {
+  for (const program of PROGRAMS)
+    for (const folder of path.split(delimiter)) {
+      const file = join(folder, program)
+      try {
+        accessSync(file, constants.X_OK)
+        return file
+      } catch {
+        // Not here.
+      }
+    }
+  throw new Error(`No browser found. Install one of: ${PROGRAMS.join(', ')}`)
+}
+
+/** Starts the browser without a window, in a profile of its own. */
+export async function startBrowser(program: string, profile: string, windowClass: string): Promise<Browser> {
+  prepareProfile(profile)
+  const flags = [`--user-data-dir=${profile}`, `--class=${windowClass}`]
+  if (process.platform === 'linux' && process.env['DISPLAY']) flags.push('--ozone-platform=x11')
+  // It refuses to sandbox as root; the second flag keeps it from saying so in every window.
+  if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type')
+
+  // A browser that is just ending still holds the profile: the new one hands over to it and answers nothing.
+  for (let attempt = 0; ; attempt++) {
+    const child = spawn(program, [...flags, ...FLAGS], { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
+    const complaints = lastLines(child)
+    const ended = new Promise<number | null>((resolve, reject) => child.once('error', reject).once('exit', resolve))
+    const devTools = new DevTools(child.stdio[4] as Duplex, child.stdio[3] as Duplex)
+    const version = await devTools.version().catch(() => null)
+    if (version === null) {
+      const status = await ended
+      if (status === 0 && attempt < 25) {
+        await delay(200)
+        continue
+      }
+      throw new Error(`The browser ${program} did not start: ${complaints() || `status ${status}`}`)
+    }
+    const major = Number(/\/(\d+)/.exec(version.product)?.[1])
+    if (!(major >= OLDEST_VERSION)) {
+      child.kill()
+      throw new Error(`${version.product} is too old. At least version ${OLDEST_VERSION} is needed`)
+    }
+    return {
+      devTools,
+      version: version.product,
+      open: (url) => {
+        const second = spawn(program, [...flags, `--app=${url}`], { stdio: 'ignore' })
+        // Whoever waits for the window notices that none comes.
+        second.on('error', () => {})
+      },
+      kill: () => child.kill('SIGKILL'),
+    }
+  }
+}
+
+function prepareProfile(profile: string): void {
+  mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
+  try {
+    writeFileSync(join(profile, 'Default', 'Preferences'), JSON.stringify(PREFERENCES), { flag: 'wx' })
+  } catch {
+    // The browser has kept its own since the first start.
+  }
+}
+
+function lastLines(child: ChildProcess): () => string {
+  let text = ''
+  child.stderr?.on('data', (data: Buffer) => (text = (text + data.toString()).slice(-2000)))
+  return () => text.trim().split('\n').slice(-2).join('\n')
+}

@@ -1,0 +1,71 @@
+import type { MessageCodec, Packed } from './message.ts'
+
+/** The page's end of the message channel. The bridge script of an application is called with it before the page runs. */
+export interface PagePort {
+  readonly platform: string
+  invoke(channel: string, ...args: unknown[]): Promise<unknown>
+  send(channel: string, ...args: unknown[]): void
+  on(channel: string, listener: (...args: unknown[]) => void): void
+  pathForFile(file: unknown): string
+}
+
+/** Takes message number `number`. Messages come by two roads; the numbers keep them in one order. */
+export type Take = (number: number, text: string, bytes?: Uint8Array[]) => void
+
+export function openPort(
+  { pack, unpack }: MessageCodec,
+  call: (text: string) => void,
+  platform: string,
+): { port: PagePort; take: Take } {
+  const listeners = new Map<string, ((...args: unknown[]) => void)[]>()
+  const asked = new Map<number, PromiseWithResolvers<unknown>>()
+  const early = new Map<number, Packed>()
+  let lastAsked = 0
+  let next = 0
+
+  function post(...message: unknown[]): void {
+    const { text, bytes } = pack(message)
+    call([text, ...bytes.map((part) => part.toBase64())].join('\n'))
+  }
+
+  function deliver([kind, subject, ...args]: unknown[]): void {
+    if (kind === 'check') return post('checked', subject)
+    if (kind === 'send') {
+      for (const listener of listeners.get(String(subject)) ?? [])
+        try {
+          listener(...args)
+        } catch (error) {
+          // It must neither stop the others nor hold up the messages behind this one.
+          reportError(error)
+        }
+      return
+    }
+    const question = asked.get(Number(subject))
+    asked.delete(Number(subject))
+    if (kind === 'answer') question?.resolve(args[0])
+    else question?.reject(new Error(String(args[0])))
+  }
+
+  const port: PagePort = {
+    platform,
+    invoke: (channel, ...args) => {
+      const question = Promise.withResolvers<unknown>()
+      asked.set(++lastAsked, question)
+      post('invoke', lastAsked, channel, ...args)
+      return question.promise
+    },
+    send: (channel, ...args) => post('send', channel, ...args),
+    on: (channel, listener) => {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
+    },
+    pathForFile: () => '',
+  }
+  const take: Take = (number, text, bytes = []) => {
+    early.set(number, { text, bytes })
+    for (let message = early.get(next); message; message = early.get(next)) {
+      early.delete(next++)
+      deliver(unpack(message))
+    }
+  }
+  return { port, take }
+}

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { canonicalOsId, resolveOs } from './os-catalogue.ts'
+
+test.each([
+  [null, null],
+  [{ osId: ' ' }, null],
+  [
+    { osId: 'Ubuntu', osVersion: '24.04' },
+    { id: 'ubuntu', label: 'Ubuntu 24.04', known: true, overridden: false },
+  ],
+  [
+    { osId: 'ubuntu', osVersion: '24.04', osOverride: ' MacOS ' },
+    { id: 'darwin', label: 'macOS', version: null, overridden: true },
+  ],
+  [
+    { osId: 'Ubuntu', osVersion: '24.04', osOverride: 'ubuntu' },
+    { label: 'Ubuntu 24.04', overridden: true },
+  ],
+  [
+    { osId: 'pve', osOverride: 'nothing known' },
+    { id: 'proxmox', overridden: false },
+  ],
+  [
+    { osId: 'MyOS', osLike: 'debian', osName: 'My OS', osVersion: ' ' },
+    { id: 'MyOS', known: false, name: 'My OS', label: 'My OS', family: 'linux', icon: 'debian' },
+  ],
+  [{ osId: 'GhostBSD' }, { id: 'GhostBSD', name: 'GhostBSD', family: 'bsd', icon: 'terminal' }],
+  [{ osId: 'constructor' }, { id: 'constructor', known: false, family: 'linux', icon: 'linux' }],
+])('%j is shown as %j', (host, shown) => {
+  const os = resolveOs(host)
+  if (shown) expect(os).toMatchObject(shown)
+  else expect(os).toBeNull()
+})
+
+test('inherited names are no ids', () => expect(canonicalOsId('toString')).toBeNull())

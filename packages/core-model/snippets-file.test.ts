@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { readSnippetsFile, writeSnippetsFile, type ExchangeSnippet } from './snippets-file.ts'
+
+const snippet = (name: string, more: Partial<ExchangeSnippet> = {}): ExchangeSnippet => ({
+  name,
+  description: '',
+  script: 'uptime',
+  ...more,
+})
+
+test('snippets come back as they were written, in order of their names', () => {
+  const packages = [{ name: 'web' }, { name: 'db' }, { name: 'web' }]
+  const text = writeSnippetsFile(packages, [snippet('b', { kind: 'note', package: 'web' }), snippet('a')])
+  expect(text).toMatch(/^\{\n {2}"format": "velmarch-snippets",\n[^]*\n\}\n$/)
+  expect(readSnippetsFile(text)).toEqual({
+    format: 'velmarch-snippets',
+    version: 1,
+    packages: [{ name: 'db' }, { name: 'web' }],
+    snippets: [snippet('a'), snippet('b', { kind: 'note', package: 'web' })],
+  })
+})
+
+test('what a file leaves out is filled in, what nobody knows is dropped', () => {
+  const file = { format: 'velmarch-snippets', version: 1, snippets: [{ name: 'a', script: 'uptime', icon: 1 }] }
+  expect(readSnippetsFile(JSON.stringify(file))).toEqual({ ...file, packages: [], snippets: [snippet('a')] })
+})
+
+test.each([
+  [' '.repeat(8_388_609), /^The file is too large for a snippets file$/],
+  ['{', /^The file is not JSON$/],
+  ['[]', /^The file is not a Velmarch snippets file$/],
+  ['null', /^The file is not a Velmarch snippets file$/],
+  ['{"format":"other"}', /^The file is not a Velmarch snippets file$/],
+  ['{"format":"velmarch-snippets","version":2,"snippets":[]}', /^The snippets file is not valid: ./],
+  [
+    '{"format":"velmarch-snippets","version":1,"snippets":[{"name":"","script":""}]}',
+    /^The snippets file is not valid: ./,
+  ],
+])('%.60j is refused', (text, message) => {
+  expect(() => readSnippetsFile(text)).toThrow(
+    expect.objectContaining({ code: 'VALIDATION', message: expect.stringMatching(message) }),
+  )
+})
+
+test('an export that could never be read back is refused', () => {
+  const refused = expect.objectContaining({ code: 'VALIDATION' })
+  const many = Array.from({ length: 5001 }, (_, index) => snippet(`s${index}`))
+  expect(() => writeSnippetsFile([], many)).toThrow(refused)
+  // Fits by its characters, not by its bytes.
+  const large = Array.from({ length: 100 }, (_, index) => snippet(`s${index}`, { script: 'é'.repeat(65_536) }))
+  expect(() => writeSnippetsFile([], large)).toThrow(refused)
+  expect(readSnippetsFile(writeSnippetsFile([], many.slice(1))).snippets).toHaveLength(5000)
+})

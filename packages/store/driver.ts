@@ -1,0 +1,167 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { DatabaseSync, type StatementSync } from 'node:sqlite'
+import { VelmarchError } from '#core-model/errors'
+import type { SqlDriver, SqlHandle, SqlRow, SqlValue } from './types.ts'
+
+/** The top level, or one transaction. */
+interface Scope {
+  outer?: Scope
+  open: boolean
+}
+
+export function openNodeSqlite(path: string): SqlDriver {
+  const database = translated(() => new DatabaseSync(path))
+  try {
+    // NORMAL does not wait for the disk at each commit: on a busy one that takes long, and every terminal would stand
+    // still. A power cut may undo the last seconds but never damages the file.
+    translated(() => database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON'))
+  } catch (error) {
+    database.close()
+    throw error
+  }
+  return makeNodeSqliteDriver(database)
+}
+
+export function makeNodeSqliteDriver(database: DatabaseSync): SqlDriver {
+  const root: Scope = { open: true }
+  const innermost = new AsyncLocalStorage<Scope>()
+  const statements = new Map<string, StatementSync>()
+  let savepoints = 0
+
+  const driver = handleOf(root)
+  return {
+    ...driver,
+    close() {
+      if (!root.open) return Promise.resolve()
+      root.open = false
+      return driver.finished().then(() => database.close())
+    },
+  }
+
+  function handleOf(scope: Scope): SqlHandle & { finished(): Promise<void> } {
+    let last = Promise.resolve()
+
+    // Whoever awaits a call goes on before the next one starts, so a cache that is updated there never lags behind.
+    function queue<T>(work: () => T | Promise<T>): Promise<T> {
+      const refusal = refusalFor(scope)
+      if (refusal) return Promise.reject(refusal)
+      const result = last.then(() => overdueTurn()?.then(work) ?? work())
+      last = result.then(
+        () => {},
+        () => {},
+      )
+      return result
+    }
+
+    const prepared = <T>(sql: string, use: (statement: StatementSync) => T) =>
+      queue(() =>
+        translated(() => {
+          const statement = statements.get(sql) ?? database.prepare(sql)
+          statements.set(sql, statement)
+          return use(statement)
+        }),
+      )
+
+    return {
+      exec: (sql) => queue(() => translated(() => database.exec(sql))),
+      run: (sql, parameters = []) =>
+        prepared(sql, (statement) => {
+          const { changes, lastInsertRowid } = statement.run(...parameters)
+          return { changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) }
+        }),
+      all: <Row extends SqlRow>(sql: string, parameters: readonly SqlValue[] = []) =>
+        prepared(sql, (statement) => statement.all(...parameters) as Row[]),
+      get: <Row extends SqlRow>(sql: string, parameters: readonly SqlValue[] = []) =>
+        prepared(sql, (statement) => statement.get(...parameters) as Row | undefined),
+      transaction: (body) => queue(() => runTransaction(scope, body)),
+      finished: () => last,
+    }
+  }
+
+  async function runTransaction<T>(outer: Scope, body: (tx: SqlHandle) => Promise<T>): Promise<T> {
+    const name = `velmarch_sp_${savepoints++}`
+    const [begin, commit, rollback] =
+      outer === root
+        ? ['BEGIN', 'COMMIT', 'ROLLBACK']
+        : [`SAVEPOINT ${name}`, `RELEASE ${name}`, `ROLLBACK TO ${name}; RELEASE ${name}`]
+    const scope: Scope = { outer, open: true }
+    const tx = handleOf(scope)
+    translated(() => database.exec(begin))
+    try {
+      const result = await innermost.run(scope, () => body(tx))
+      await tx.finished()
+      translated(() => database.exec(commit))
+      return result
+    } catch (error) {
+      await tx.finished()
+      try {
+        database.exec(rollback)
+      } catch {
+        // SQLite has undone the whole transaction by itself, as it does when the disk is full.
+      }
+      throw error
+    } finally {
+      scope.open = false
+    }
+  }
+
+  function refusalFor(scope: Scope): VelmarchError | undefined {
+    if (!root.open && scope === root) return new VelmarchError('STORE_DRIVER_CLOSED', 'SqlDriver used after close()')
+    if (scope !== root && !(scope.open && database.isTransaction))
+      return new VelmarchError('STORE_TX_ENDED', 'The transaction has ended')
+    for (let at = innermost.getStore(); at && at !== scope; at = at.outer)
+      if (at.open)
+        return new VelmarchError('STORE_TX_OUTER', 'Inside a transaction, use the handle that its body was given')
+    return undefined
+  }
+}
+
+/** Short enough that the echo of a key press does not suffer while thousands of records are written. */
+const SLICE_MS = 10
+let sliceStart = 0
+let turn: Promise<void> | undefined
+
+/** The event loop's next turn, once statements have followed each other for a whole slice. */
+function overdueTurn(): Promise<void> | undefined {
+  const now = performance.now()
+  if (!turn) {
+    sliceStart = now
+    turn = new Promise((resolve) => {
+      setImmediate(() => {
+        turn = undefined
+        resolve()
+      })
+    })
+  }
+  return now - sliceStart > SLICE_MS ? turn : undefined
+}
+
+/** SQLite's primary result codes, by which a failed opening is explained. */
+const RESULT_CODES: Record<number, string> = {
+  2: 'INTERNAL',
+  3: 'PERM',
+  4: 'ABORT',
+  5: 'BUSY',
+  6: 'LOCKED',
+  7: 'NOMEM',
+  8: 'READONLY',
+  9: 'INTERRUPT',
+  10: 'IOERR',
+  11: 'CORRUPT',
+  13: 'FULL',
+  14: 'CANTOPEN',
+  18: 'TOOBIG',
+  19: 'CONSTRAINT',
+  20: 'MISMATCH',
+  21: 'MISUSE',
+  26: 'NOTADB',
+}
+
+function translated<T>(call: () => T): T {
+  try {
+    return call()
+  } catch (error) {
+    if (!(error instanceof Error && 'errcode' in error && typeof error.errcode === 'number')) throw error
+    throw new VelmarchError(`SQLITE_${RESULT_CODES[error.errcode & 0xff] ?? 'ERROR'}`, error.message)
+  }
+}
