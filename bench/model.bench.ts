@@ -1,18 +1,11 @@
 // Reads and resolves a library of 20,000 hosts: what opening a profile and drawing the host list wait for.
 import { Entity } from '#core-model/entities'
 import { hostResolver, resolveHostConfig } from '#core-model/resolve-host'
-import { defaultSettings } from '#core-model/settings'
-import { makeLibrary } from '../test/library.ts'
+import { contextOf, makeLibrary } from '../test/library.ts'
 
-const { groups, hosts, identities, keys } = makeLibrary()
-const byId = <Item extends { id: string }>(items: Item[]) => new Map(items.map((item) => [item.id, item]))
-const context = {
-  groupsById: byId(groups),
-  identitiesById: byId(identities),
-  keysById: byId(keys),
-  hostsById: byId(hosts),
-  defaults: defaultSettings(),
-}
+const library = makeLibrary()
+const { hosts } = library
+const context = contextOf(library)
 
 function time(what: string, run: () => unknown): void {
   const start = performance.now()

@@ -1,5 +1,7 @@
 import type { Identity, SshKey } from '#core-model/credentials'
 import type { Group, Host, Tag } from '#core-model/hosts'
+import type { ResolveContext } from '#core-model/resolve-host'
+import { defaultSettings } from '#core-model/settings'
 
 export interface Library {
   vaultId: string
@@ -87,6 +89,21 @@ export function makeLibrary(hostCount = 20_000, groupCount = Math.ceil(hostCount
     }
   })
   return { vaultId, groups, hosts, tags, identities, keys }
+}
+
+/** What the hosts of a library are resolved with. */
+export function contextOf({ groups, hosts, identities, keys }: Library): ResolveContext {
+  return {
+    groupsById: byId(groups),
+    identitiesById: byId(identities),
+    keysById: byId(keys),
+    hostsById: byId(hosts),
+    defaults: defaultSettings(),
+  }
+}
+
+export function byId<Item extends { id: string }>(items: readonly Item[]): Map<string, Item> {
+  return new Map(items.map((item) => [item.id, item]))
 }
 
 const ID_SPACE = { vault: 0, group: 1, host: 2, identity: 3, key: 4, tag: 5 } as const

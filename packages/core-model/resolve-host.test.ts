@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { makeLibrary } from '../../test/library.ts'
+import { byId, contextOf, makeLibrary } from '../../test/library.ts'
 import type { PersonalCredential } from './credentials.ts'
 import { Entity } from './entities.ts'
 import { INHERITABLE_FIELDS, type ConfigOverrides } from './host-config.ts'
@@ -7,7 +7,6 @@ import { hostResolver, ResolvedHostConfig, resolveHostConfig, type ResolveContex
 import { defaultSettings } from './settings.ts'
 
 const library = makeLibrary(200, 10)
-const byId = <Item extends { id: string }>(items: Item[]) => new Map(items.map((item) => [item.id, item]))
 const identity = { ...library.identities[0]!, username: 'admin', password: 'secret', keyId: 'no-key' }
 const fromIdentity = { kind: 'identity', id: identity.id, name: identity.label }
 const plain = { kind: 'default' }
@@ -132,13 +131,7 @@ test('a whole library resolves host by host as each does alone', () => {
   const { groups, hosts, tags, identities, keys } = library
   for (const record of [...groups, ...hosts, ...tags, ...identities, ...keys])
     expect(Entity.parse(record)).toEqual(record)
-  const context = {
-    groupsById: byId(groups),
-    identitiesById: byId(identities),
-    keysById: byId(keys),
-    hostsById: byId(hosts),
-    defaults: defaultSettings(),
-  }
+  const context = contextOf(library)
   const resolveOne = hostResolver(context)
   for (const host of hosts) {
     const resolved = resolveOne(host)

@@ -206,13 +206,10 @@ function layOver(
 ): ResolvedHostConfig {
   const level = { ...above }
   for (const field of INHERITABLE_FIELDS) setField(level, field, config[field], source)
-  if (config.identityId) {
-    const identity = identitiesById.get(config.identityId)
-    const { identityId: id } = config
-    Object.assign(
-      level,
-      loginOf(identity, identity ? { kind: 'identity', id, name: identity.label } : { kind: 'identity', id }),
-    )
+  const { identityId: id } = config
+  if (id) {
+    const identity = identitiesById.get(id)
+    Object.assign(level, loginOf(identity, { kind: 'identity', id, ...(identity && { name: identity.label }) }))
   }
   return level
 }
