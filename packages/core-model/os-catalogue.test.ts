@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { canonicalOsId, resolveOs } from './os-catalogue.ts'
+import { canonicalOsId, normalizeArch, resolveOs } from './os-catalogue.ts'
 
 test.each([
   [null, null],
@@ -33,3 +33,14 @@ test.each([
 })
 
 test('inherited names are no ids', () => expect(canonicalOsId('toString')).toBeNull())
+
+test.each([
+  [' AMD64 ', 'x86_64'],
+  ['x86', 'i686'],
+  ['armv7l', 'armv7'],
+  ['aarch64', 'arm64'],
+  ['mips64', 'mips64'],
+  ['x86 64', null],
+  ['a'.repeat(33), null],
+  [null, null],
+])('architecture %j is %s', (raw, arch) => expect(normalizeArch(raw)).toBe(arch))

@@ -173,6 +173,16 @@ export function resolveOs(
   return withLabel({ id, known: false, ...like, name: host?.osName?.trim() || id, version, overridden: false })
 }
 
+/** One name for each machine architecture; null for a text that is none. */
+export function normalizeArch(raw: string | null | undefined): string | null {
+  const arch = raw?.trim().toLowerCase() ?? ''
+  if (!/^[a-z0-9_.-]{1,32}$/.test(arch)) return null
+  if (/^(?:amd64|x64)$/.test(arch)) return 'x86_64'
+  if (/^aarch64(?:_be)?$/.test(arch)) return 'arm64'
+  if (/^(?:i[345]86|x86)$/.test(arch)) return 'i686'
+  return /^armv[67]/.exec(arch)?.[0] ?? arch
+}
+
 function withLabel(os: Omit<ResolvedOs, 'label'>): ResolvedOs {
   return { ...os, label: os.version ? `${os.name} ${os.version}` : os.name }
 }

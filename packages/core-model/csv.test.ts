@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { csvCell, csvCellValue } from './csv.ts'
+
+test.each([
+  [null, ''],
+  ['a,b', '"a,b"'],
+  ['a "b"', '"a ""b"""'],
+  ['-5', "'-5"],
+  ["'-5", "''-5"],
+  ["'x", "'x"],
+  ["x'=y", "x'=y"],
+  ['\t=1', "'\t=1"],
+  ['=1,"2"', '"\'=1,""2"""'],
+])('%j is written %s and read back', (value, cell) => {
+  expect(csvCell(value)).toBe(cell)
+  const unquoted = cell.startsWith('"') ? cell.slice(1, -1).replaceAll('""', '"') : cell
+  expect(csvCellValue(unquoted)).toBe(value ?? '')
+})

@@ -1,0 +1,23 @@
+import { cutText } from './cut-text.ts'
+
+/** Another device's name without what could change how the text around it reads. */
+export function cleanDeviceName(name: string | null | undefined): string {
+  const visible = (name ?? '').replace(
+    /[\u0000-\u001f\u007f-\u009f\u061c\u200b-\u200f\u202a-\u202e\u2060-\u2069\ufeff]/g,
+    '',
+  )
+  return cutText(visible.trim(), 100)
+}
+
+/** A host's folder in an archive that every system can unpack. `taken` holds the names given so far, in lower case. */
+export function zipFolderName(label: string, taken: ReadonlySet<string>): string {
+  const plain = label
+    .trim()
+    .replace(/[\\/:*?"<>|\u0000-\u001f\u007f]/g, '_')
+    .replace(/^\.+/, '_')
+  const base = cutText(plain, 80).replace(/[. ]+$/, '') || 'host'
+  const safe = /^(?:con|prn|aux|nul|(?:com|lpt)\d)(?:\..*)?$/i.test(base) ? `_${base}` : base
+  let name = safe
+  for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${safe} (${number})`
+  return name
+}
