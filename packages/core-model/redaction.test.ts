@@ -11,7 +11,7 @@ test.each([
   ['id-eyJhbGciOiJI.eyJzdWIiOiIx.c2ln, next', 'id-[REDACTED], next'],
   ['eyJhbGciOiJI.short.c2ln', 'eyJhbGciOiJI.short.c2ln'],
   ['with ghp_0123456789abcdef and risk-0123456789abcdef', 'with [REDACTED] and risk-0123456789abcdef'],
-  ['1https://me:hunter2@host.example/a:b@c', '1https://me:[REDACTED]@host.example/a:b@c'],
+  ['1https://me:hunt@r2@host.example/a:b@c', '1https://me:[REDACTED]@host.example/a:b@c'],
   ['{"password": "two \\"words\\" more", "pinned": 1}', '{"password": [REDACTED], "pinned": 1}'],
   ["PIN='1 2', api key = x;compass: north", 'PIN=[REDACTED], api key = [REDACTED];compass: north'],
   ['DB_PASSWORD=a[b MYSQL_PWD=x my_api-keys: y', 'DB_PASSWORD=[REDACTED] MYSQL_PWD=x my_api-keys: [REDACTED]'],

@@ -66,8 +66,8 @@ const IN_STRING: readonly (readonly [pattern: RegExp, replacement: string])[] = 
   // A JSON Web Token. The dots are looked for from the start of the run, before the token's own start.
   [/(?<![\w-])(?=[\w-]+\.[\w-]{8,}\.[\w-]{4})([\w-]*?)\beyJ[\w-]{8,}\.[\w-]+\.[\w-]+/g, `$1${REDACTED}`],
   [/\b(?:[spr]k|gh[pos]|glpat|xox[abprs])[-_][\w-]{16,}/g, REDACTED],
-  // The password of a URL.
-  [/(:\/\/(?<=[a-z][a-z\d+.-]*:\/\/)[^\s/:@]*:)[^\s/@]+(?=@)/gi, `$1${REDACTED}`],
+  // The password of a URL. People type one that holds an at sign as it is, so the last one ends it.
+  [/(:\/\/(?<=[a-z][a-z\d+.-]*:\/\/)[^\s/:@]*:)[^\s/]+(?=@)/gi, `$1${REDACTED}`],
   [
     new RegExp(
       String.raw`\b((?:password|passphrase|pass|passwd|pwd|secret|token|api[-_ ]?key|authorization|pin)${SEPARATOR})(?:${QUOTED}|[^\s,;&}]+)`,
