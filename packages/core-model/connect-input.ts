@@ -111,7 +111,7 @@ export function splitCommandWords(line: string): string[] | null {
 }
 
 /** The ssh options that take an argument. */
-export const WITH_ARG: ReadonlySet<string> = new Set('BbcDEeFIiJLlmOoPpQRSWw')
+const WITH_ARG: ReadonlySet<string> = new Set('BbcDEeFIiJLlmOoPpQRSWw')
 
 /** Reads a split ssh command; its first word, the command's name, is not looked at. */
 export function parseSshCommand(words: string[]): ConnectInputResult {
@@ -152,17 +152,17 @@ export function parseSshCommand(words: string[]): ConnectInputResult {
   })
 }
 
-export function parseJumps(spec: string): QuickAddress[] | null {
+function parseJumps(spec: string): QuickAddress[] | null {
   const hops = spec.split(',').map(quickConnectParse)
   return hops.every((hop) => hop !== null) ? hops : null
 }
 
-export function validPort(text: string): number | null {
+function validPort(text: string): number | null {
   const port = /^\d{1,5}$/.test(text) ? Number(text) : 0
   return port >= 1 && port <= 65535 ? port : null
 }
 
-export function validAddress(raw: string): string | null {
+function validAddress(raw: string): string | null {
   const text = raw.trim()
   return isValidHostAddress(text) ? normalizeHostAddress(text) : null
 }
