@@ -1,8 +1,10 @@
+import tailwindcss from '@tailwindcss/vite'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 
 export default defineConfig({
   root: 'app/renderer',
+  plugins: [tailwindcss()],
   build: { outDir: '../../dist/renderer', emptyOutDir: true },
   test: {
     root: '.',

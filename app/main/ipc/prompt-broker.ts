@@ -1,0 +1,93 @@
+import type { z } from 'zod'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import {
+  type PromptKind,
+  type PromptPayload,
+  PromptResponseSchemas,
+  type PromptRequestMessage,
+  type PromptRespondMessage,
+  type PromptResponse,
+} from '#core-model/prompts'
+
+export const PROMPT_TIMEOUT_MS = 300_000
+
+interface Pending {
+  message: PromptRequestMessage
+  resolve: (response: unknown) => void
+  reject: (error: VelmarchError) => void
+  timer: NodeJS.Timeout
+}
+
+/** Lets code of the main process ask a person a question in a window, and wait for the answer. */
+export class PromptBroker {
+  readonly #log = createLogger('prompt-broker')
+  readonly #emit: (message: PromptRequestMessage) => void
+  readonly #timeoutMs: number
+  readonly #pending = new Map<string, Pending>()
+
+  constructor(emit: (message: PromptRequestMessage) => void, timeoutMs = PROMPT_TIMEOUT_MS) {
+    this.#emit = emit
+    this.#timeoutMs = timeoutMs
+  }
+
+  request<K extends PromptKind>(kind: K, payload: PromptPayload<K>): Promise<PromptResponse<K>> {
+    const message = { promptId: newId(), kind, payload } as PromptRequestMessage
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(
+        () => this.#withdraw(message.promptId, 'PROMPT_TIMEOUT', `No answer to the ${kind} prompt`, { kind }),
+        this.#timeoutMs,
+      )
+      const pending = { message, resolve: resolve as Pending['resolve'], reject, timer }
+      this.#pending.set(message.promptId, pending)
+      this.#emit(message)
+    })
+  }
+
+  /** The first valid answer settles the question, from whichever window it comes. */
+  respond({ promptId, kind, response }: PromptRespondMessage): boolean {
+    const pending = this.#pending.get(promptId)
+    if (!pending) return false
+    if (pending.message.kind !== kind) {
+      this.#log.warn('prompt answered with the wrong kind', { expected: pending.message.kind, got: kind })
+      return false
+    }
+    const answer = (PromptResponseSchemas[kind] as z.ZodType).safeParse(response)
+    if (!answer.success) return false
+    this.#forget(pending)
+    pending.resolve(answer.data)
+    return true
+  }
+
+  openPrompts(): PromptRequestMessage[] {
+    return [...this.#pending.values()].map(({ message }) => message)
+  }
+
+  /** After an unlock, or when windows come and go: the choice of the window is made anew. */
+  resendPending(): void {
+    for (const message of this.openPrompts()) this.#emit(message)
+  }
+
+  cancelFor(progressId: string): void {
+    for (const { promptId, payload } of this.openPrompts())
+      if ('progressId' in payload && payload.progressId === progressId)
+        this.#withdraw(promptId, 'PROMPT_CANCELLED', 'the connection was cancelled')
+  }
+
+  cancelAll(reason = 'cancelled'): void {
+    for (const { promptId } of this.openPrompts()) this.#withdraw(promptId, 'PROMPT_CANCELLED', reason)
+  }
+
+  #withdraw(promptId: string, code: string, message: string, details?: unknown): void {
+    const pending = this.#pending.get(promptId)
+    if (!pending) return
+    this.#forget(pending)
+    pending.reject(new VelmarchError(code, message, details))
+  }
+
+  #forget({ message, timer }: Pending): void {
+    clearTimeout(timer)
+    this.#pending.delete(message.promptId)
+  }
+}

@@ -1,0 +1,129 @@
+import type { z } from 'zod'
+import { type InvokeChannel, type SendChannel, isInvokeChannel, isSendChannel } from '#contract/ipc/channels'
+import type { IpcResult } from '#contract/ipc/envelope'
+import { type InvokeInput, type InvokeResult, type ServedChannel, invokeContract } from '#contract/ipc/invoke'
+import { type SendPayload, sendContract } from '#contract/ipc/messages'
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { toIpcError } from './errors.ts'
+
+export const IPC_INVOKE = 'velmarch:invoke'
+export const IPC_SEND = 'velmarch:send'
+export const IPC_EVENT = 'velmarch:event'
+
+export interface HandlerContext {
+  /** The page of the window that asks; it stays the same when the page reloads. */
+  senderId: number
+}
+/** Answers an error to refuse. */
+export type Gate = (request: { kind: 'invoke' | 'send'; channel: string }) => Error | undefined
+
+/** The message channel of the desktop below, as far as the router needs it. */
+export interface MessageChannel<Sender extends { pageId: number }> {
+  handle(channel: string, listener: (from: Sender, ...args: unknown[]) => unknown): () => void
+  receive(channel: string, listener: (from: Sender, ...args: unknown[]) => void): () => void
+}
+
+type Handler = (input: unknown, context: HandlerContext) => unknown
+type Schemas = Partial<Record<string, { in: z.ZodType; out: z.ZodType }>>
+
+/** The main process's one entry for everything a window asks. */
+export class Router {
+  readonly #log = createLogger('ipc')
+  readonly #invokes = new Map<string, Handler>()
+  readonly #sends = new Map<string, Handler>()
+  #gate: Gate | undefined
+
+  handle<C extends ServedChannel>(
+    channel: C,
+    handler: (input: InvokeInput<C>, context: HandlerContext) => InvokeResult<C> | Promise<InvokeResult<C>>,
+  ): void {
+    if (!isInvokeChannel(channel)) throw new VelmarchError('UNKNOWN_CHANNEL', String(channel))
+    this.#invokes.set(channel, handler as Handler)
+  }
+
+  onSend<C extends keyof typeof sendContract>(
+    channel: C,
+    handler: (payload: SendPayload<C>, context: HandlerContext) => unknown,
+  ): void {
+    if (!isSendChannel(channel)) throw new VelmarchError('UNKNOWN_CHANNEL', String(channel))
+    this.#sends.set(channel, handler as Handler)
+  }
+
+  hasHandler(channel: InvokeChannel | SendChannel): boolean {
+    return this.#invokes.has(channel) || this.#sends.has(channel)
+  }
+
+  setGate(gate: Gate | undefined): void {
+    this.#gate = gate
+  }
+
+  async dispatchInvoke(channel: unknown, payload: unknown, context: HandlerContext): Promise<IpcResult> {
+    try {
+      if (!isInvokeChannel(channel))
+        throw new VelmarchError('UNKNOWN_CHANNEL', `Unknown IPC channel: ${String(channel)}`)
+      const refusal = this.#gate?.({ kind: 'invoke', channel })
+      if (refusal) throw refusal
+      const handler = this.#invokes.get(channel)
+      const schemas = (invokeContract as Schemas)[channel]
+      if (!handler || !schemas) throw new VelmarchError('NOT_IMPLEMENTED', `${channel} has no handler`)
+
+      const input = schemas.in.safeParse(payload)
+      if (!input.success)
+        throw new VelmarchError('VALIDATION', `Invalid payload for ${channel}`, { issues: issuesOf(input.error) })
+
+      const result = schemas.out.safeParse(await handler(input.data, context))
+      if (!result.success) {
+        this.#log.error('handler returned an invalid result', { channel, issues: issuesOf(result.error) })
+        throw new VelmarchError('INTERNAL', `Invalid result from ${channel}`)
+      }
+      return result.data === undefined ? { ok: true } : { ok: true, value: result.data }
+    } catch (error) {
+      return { ok: false, error: toIpcError(error) }
+    }
+  }
+
+  async dispatchSend(channel: unknown, payload: unknown, context: HandlerContext): Promise<boolean> {
+    if (!isSendChannel(channel)) {
+      this.#log.warn('rejected send on unknown channel', { channel: String(channel) })
+      return false
+    }
+    const handler = this.#sends.get(channel)
+    const schema = (sendContract as Partial<Record<string, z.ZodType>>)[channel]
+    if (this.#gate?.({ kind: 'send', channel }) || !handler || !schema) return false
+
+    const input = schema.safeParse(payload)
+    if (!input.success) {
+      this.#log.warn('rejected invalid send payload', { channel, issues: input.error.issues.length })
+      return false
+    }
+    try {
+      await handler(input.data, context)
+      return true
+    } catch (error) {
+      this.#log.error('send handler failed', { channel, error: toIpcError(error) })
+      return false
+    }
+  }
+
+  attach<Sender extends { pageId: number }>(
+    messages: MessageChannel<Sender>,
+    isTrusted: (from: Sender) => boolean,
+  ): () => void {
+    const stopInvokes = messages.handle(IPC_INVOKE, (from, channel, payload): Promise<IpcResult> | IpcResult =>
+      isTrusted(from)
+        ? this.dispatchInvoke(channel, payload, { senderId: from.pageId })
+        : { ok: false, error: { code: 'FORBIDDEN', message: 'Untrusted sender' } },
+    )
+    const stopSends = messages.receive(IPC_SEND, (from, channel, payload) => {
+      if (isTrusted(from)) void this.dispatchSend(channel, payload, { senderId: from.pageId })
+    })
+    return () => {
+      stopInvokes()
+      stopSends()
+    }
+  }
+}
+
+const issuesOf = (error: z.ZodError): { path: string[]; message: string }[] =>
+  error.issues.map(({ path, message }) => ({ path: path.map(String), message }))

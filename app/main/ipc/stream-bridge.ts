@@ -1,0 +1,154 @@
+/** How long a window may stay silent before its output counts as acknowledged. */
+export const ACK_TIMEOUT_MS = 15_000
+
+/** What the bridge needs of the session manager: each call gives the way to end it. */
+export interface SessionOutput {
+  onData(sessionId: string, listener: (data: Uint8Array) => Promise<void>): () => void
+  onClosed(sessionId: string, listener: () => void): () => void
+}
+/** Sends output to the owner, or to every window when there is none; answers how many it reached. */
+export type OutputEmitter = (sessionId: string, data: Uint8Array, owner: number | undefined) => number
+
+interface InFlight {
+  /** The total of delivered bytes just after this chunk. */
+  threshold: number
+  release: () => void
+}
+interface Stream {
+  emitted: number
+  acked: number
+  inFlight: InFlight[]
+  held: { data: Uint8Array; release: () => void }[]
+  timer: NodeJS.Timeout | undefined
+  lastActivity: number
+  unsubscribe: () => void
+}
+
+/**
+ * Carries each session's output to the window that shows it. A chunk counts as consumed, and the core may send more,
+ * once that window has acknowledged it. While the application is locked output is held, and delivered in order after.
+ */
+export class StreamBridge {
+  readonly #emit: OutputEmitter
+  readonly #isLocked: () => boolean
+  readonly #silenceMs: number
+  readonly #owners = new Map<string, number>()
+  readonly #streams = new Map<string, Stream>()
+
+  constructor(emit: OutputEmitter, isLocked: () => boolean, silenceMs = ACK_TIMEOUT_MS) {
+    this.#emit = emit
+    this.#isLocked = isLocked
+    this.#silenceMs = silenceMs
+  }
+
+  attach(source: SessionOutput, sessionId: string): void {
+    if (this.#streams.has(sessionId)) return
+    const stream: Stream = {
+      emitted: 0,
+      acked: 0,
+      inFlight: [],
+      held: [],
+      timer: undefined,
+      lastActivity: 0,
+      unsubscribe: () => {},
+    }
+    this.#streams.set(sessionId, stream)
+    const stopData = source.onData(
+      sessionId,
+      (data) =>
+        new Promise((release) => {
+          if (this.#isLocked() || stream.held.length > 0) stream.held.push({ data, release })
+          else this.#deliver(sessionId, stream, data, release)
+        }),
+    )
+    const stopClosed = source.onClosed(sessionId, () => {
+      // Nothing waits on the core's side any more; what was held is still shown after the unlock.
+      for (const chunk of stream.held) chunk.release()
+      this.#settleAll(stream)
+    })
+    stream.unsubscribe = () => {
+      stopData()
+      stopClosed()
+    }
+  }
+
+  setOwner(sessionId: string, pageId: number): void {
+    this.#owners.set(sessionId, pageId)
+  }
+
+  ownerOf(sessionId: string): number | undefined {
+    return this.#owners.get(sessionId)
+  }
+
+  sessionsOwnedBy(pageId: number): string[] {
+    return [...this.#owners].filter(([, owner]) => owner === pageId).map(([sessionId]) => sessionId)
+  }
+
+  ack(sessionId: string, bytes: number, pageId: number): void {
+    const stream = this.#streams.get(sessionId)
+    const owner = this.#owners.get(sessionId)
+    if (!stream || (owner !== undefined && owner !== pageId)) return
+    stream.acked = Math.min(stream.emitted, stream.acked + bytes)
+    stream.lastActivity = Date.now()
+    this.#settle(stream)
+  }
+
+  /** After an unlock. Acknowledgements were dropped under the lock, so what was in flight then counts as shown. */
+  flush(): void {
+    if (this.#isLocked()) return
+    for (const [sessionId, stream] of this.#streams) {
+      this.#settleAll(stream)
+      for (const { data, release } of stream.held.splice(0)) this.#deliver(sessionId, stream, data, release)
+    }
+  }
+
+  detach(sessionId: string): void {
+    this.#owners.delete(sessionId)
+    const stream = this.#streams.get(sessionId)
+    if (!stream) return
+    this.#streams.delete(sessionId)
+    stream.unsubscribe()
+    for (const chunk of stream.held.splice(0)) chunk.release()
+    this.#settleAll(stream)
+  }
+
+  detachAll(): void {
+    for (const sessionId of [...this.#streams.keys()]) this.detach(sessionId)
+  }
+
+  heldBytes(sessionId: string): number {
+    return this.#streams.get(sessionId)?.held.reduce((total, { data }) => total + data.length, 0) ?? 0
+  }
+
+  #deliver(sessionId: string, stream: Stream, data: Uint8Array, release: () => void): void {
+    if (this.#emit(sessionId, data, this.#owners.get(sessionId)) === 0) return release()
+    stream.emitted += data.length
+    stream.inFlight.push({ threshold: stream.emitted, release })
+    stream.lastActivity = Date.now()
+    stream.timer ??= this.#watchSilence(stream, this.#silenceMs)
+  }
+
+  /** One timer a stream: activity only moves a time stamp, and the timer waits on for the rest. */
+  #watchSilence(stream: Stream, delay: number): NodeJS.Timeout {
+    return setTimeout(() => {
+      stream.timer = undefined
+      if (stream.inFlight.length === 0) return
+      const silence = Date.now() - stream.lastActivity
+      if (silence < this.#silenceMs) stream.timer = this.#watchSilence(stream, this.#silenceMs - silence)
+      else this.#settleAll(stream)
+    }, delay)
+  }
+
+  #settle(stream: Stream): void {
+    while (stream.inFlight[0] && stream.inFlight[0].threshold <= stream.acked) stream.inFlight.shift()!.release()
+    if (stream.inFlight.length === 0) {
+      clearTimeout(stream.timer)
+      stream.timer = undefined
+    }
+  }
+
+  #settleAll(stream: Stream): void {
+    stream.acked = stream.emitted
+    this.#settle(stream)
+  }
+}

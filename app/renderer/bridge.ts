@@ -1,0 +1,45 @@
+import type { EventChannel, SendChannel } from '#contract/ipc/channels'
+import type { IpcResult } from '#contract/ipc/envelope'
+import type { InvokeAnswer, InvokePayload, ServedChannel } from '#contract/ipc/invoke'
+import type { EventPayload, SendPayload, eventContract, sendContract } from '#contract/ipc/messages'
+import { VelmarchError } from '#core-model/errors'
+
+interface Bridge {
+  invoke(channel: string, input?: unknown): Promise<IpcResult>
+  send(channel: string, payload: unknown): void
+  on(event: string, listener: (payload: never) => void): () => void
+  readonly platform: string
+  pathForFile(file: File): string
+}
+type Sends = SendChannel & keyof typeof sendContract
+type Events = EventChannel & keyof typeof eventContract
+
+export function bridge(): Bridge {
+  const { velmarch } = globalThis as { velmarch?: Bridge }
+  if (!velmarch) throw new VelmarchError('NO_BRIDGE', 'window.velmarch is not available')
+  return velmarch
+}
+
+/** A failure rejects with the code, message and details that the main process gave. */
+export async function invoke<C extends ServedChannel>(
+  channel: C,
+  ...input: undefined extends InvokePayload<C> ? [] : [InvokePayload<C>]
+): Promise<InvokeAnswer<C>> {
+  const answer = await bridge().invoke(channel, ...input)
+  if (!answer.ok) throw new VelmarchError(answer.error.code, answer.error.message, answer.error.details)
+  return answer.value as InvokeAnswer<C>
+}
+
+/** What the main process drops, while locked for instance, is simply lost. */
+export function send<C extends Sends>(channel: C, payload: SendPayload<C>): void {
+  bridge().send(channel, payload)
+}
+
+export function on<E extends Events>(event: E, listener: (payload: EventPayload<E>) => void): () => void {
+  return bridge().on(event, listener)
+}
+
+export const platform = (): string => bridge().platform
+export const pathForFile = (file: File): string => bridge().pathForFile(file)
+
+export const errorMessage = (error: unknown): string => (error instanceof Error ? error.message : String(error))

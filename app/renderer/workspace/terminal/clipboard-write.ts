@@ -1,0 +1,23 @@
+/** The largest text, in UTF-8 bytes, that a program in a terminal may put on the clipboard. */
+export const OSC52_MAX_BYTES = 65_536
+const MAX_PAYLOAD = Math.ceil(OSC52_MAX_BYTES / 3) * 4
+
+export type ClipboardWrite = { text: string } | { problem: string; length?: number } | undefined
+
+/** Reads the rest of an OSC 52 sequence. A program never gets to read the clipboard. */
+export function parseClipboardWrite(sequence: string): ClipboardWrite {
+  const at = sequence.indexOf(';')
+  const selection = sequence.slice(0, at)
+  const payload = sequence.slice(at + 1)
+  if (at < 0 || (selection !== 'c' && selection !== 'p') || payload === '?') return undefined
+  const tooLong = { problem: 'Discarding an OSC 52 payload over the size limit', length: payload.length }
+  if (payload.length > MAX_PAYLOAD) return tooLong
+  let bytes: string
+  try {
+    bytes = atob(payload)
+  } catch {
+    return { problem: 'Discarding malformed OSC 52 payload' }
+  }
+  const text = new TextDecoder().decode(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0)))
+  return new TextEncoder().encode(text).length > OSC52_MAX_BYTES ? tooLong : { text }
+}

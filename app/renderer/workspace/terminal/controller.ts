@@ -1,0 +1,238 @@
+import { FitAddon } from '@xterm/addon-fit'
+import type { LigaturesAddon } from '@xterm/addon-ligatures'
+import { type ISearchOptions, SearchAddon } from '@xterm/addon-search'
+import { SerializeAddon } from '@xterm/addon-serialize'
+import { Unicode11Addon } from '@xterm/addon-unicode11'
+import { WebLinksAddon } from '@xterm/addon-web-links'
+import { type ITheme, Terminal } from '@xterm/xterm'
+import '@xterm/xterm/css/xterm.css'
+import { createLogger } from '#core-model/logger'
+import { parseClipboardWrite } from './clipboard-write.ts'
+
+const log = createLogger('terminal-ui')
+
+export interface TerminalOptions {
+  theme: ITheme & { background: string }
+  /** Below 1 a picture behind the terminal shows through. */
+  backgroundAlpha?: number | undefined
+  fontFamily: string
+  fontSize: number
+  lineHeight: number
+  scrollback: number
+  cursorStyle: 'block' | 'underline' | 'bar'
+  cursorBlink: boolean
+  wordSeparator?: string | undefined
+  macOptionIsMeta?: boolean | undefined
+  boldText?: boolean | undefined
+  boldIsBright?: boolean | undefined
+  minimumContrastRatio?: number | undefined
+  backspace: 'del' | 'ctrl-h'
+  ligatures: boolean
+}
+
+export interface TerminalHooks {
+  onLink?(url: string): void
+  /** A program asks to set the clipboard. */
+  onOsc52?(text: string): void
+  onTitle?(title: string): void
+  onCwd?(text: string): void
+  onBell?(): void
+  /** A shell integration mark: its kind, "A" to "E", and what follows. */
+  onPromptMark?(kind: string, rest: string): void
+  /** Without it bytes are shown as UTF-8. */
+  decode?(bytes: Uint8Array): string
+}
+
+export interface SearchOptions {
+  caseSensitive?: boolean
+  regex?: boolean
+  wholeWord?: boolean
+  incremental?: boolean
+  highlight?: boolean
+  direction?: 'next' | 'prev'
+}
+
+export interface TerminalController {
+  /** The widget itself, for what is not wrapped here. */
+  readonly raw: Terminal
+  /** `done` runs once the widget has parsed this output: only then may it be acknowledged. */
+  write(data: string | Uint8Array, done?: () => void): void
+  paste(text: string): void
+  onInput(listener: (text: string) => void): () => void
+  /** Each character stands for one byte. */
+  onBinary(listener: (text: string) => void): () => void
+  onResize(listener: (size: { cols: number; rows: number }) => void): () => void
+  fit(): void
+  setOptions(patch: Partial<TerminalOptions>): void
+  search(query: string, options?: SearchOptions): boolean
+  onSearchResults(listener: (results: { index: number; count: number }) => void): () => void
+  clearSearch(): void
+  clear(): void
+  reset(): void
+  getSelection(): string
+  serialize(): string
+  focus(): void
+  blur(): void
+  modes(): { appCursor: boolean; bracketedPaste: boolean }
+  dispose(): void
+}
+
+const CLEAR_SEQUENCE = '\x1b[H\x1b[2J\x1b[3J'
+const SEARCH_DECORATIONS = {
+  matchBackground: '#6b5a00',
+  matchBorder: '#b39b00',
+  matchOverviewRuler: '#b39b00',
+  activeMatchBackground: '#c25e00',
+  activeMatchBorder: '#ffb74d',
+  activeMatchColorOverviewRuler: '#ffb74d',
+}
+
+export function createTerminal(
+  element: HTMLElement,
+  options: TerminalOptions,
+  hooks: TerminalHooks = {},
+): TerminalController {
+  let { theme, backgroundAlpha, backspace } = options
+  let ligatures: Promise<LigaturesAddon | undefined> | undefined
+
+  const openLink = (url: string) => hooks.onLink?.(url)
+  const terminal = new Terminal({
+    allowProposedApi: true,
+    linkHandler: { activate: (_event, url) => openLink(url) },
+    theme: translucent(theme, backgroundAlpha),
+    ...widgetOptions(options),
+    minimumContrastRatio: options.minimumContrastRatio ?? 1,
+  })
+  const fit = new FitAddon()
+  const search = new SearchAddon()
+  const serialize = new SerializeAddon()
+  for (const addon of [fit, search, serialize, new WebLinksAddon((_event, url) => openLink(url)), new Unicode11Addon()])
+    terminal.loadAddon(addon)
+  terminal.unicode.activeVersion = '11'
+
+  terminal.parser.registerOscHandler(52, (sequence) => {
+    const write = parseClipboardWrite(sequence)
+    if (write && 'text' in write) hooks.onOsc52?.(write.text)
+    else if (write) log.warn(write.problem, { length: write.length })
+    return true
+  })
+  terminal.parser.registerOscHandler(133, (sequence) => {
+    const [kind = '', ...rest] = sequence.split(';')
+    if (/^[A-E]$/.test(kind)) hooks.onPromptMark?.(kind, rest.join(';'))
+    return true
+  })
+  terminal.parser.registerOscHandler(7, (sequence) => {
+    hooks.onCwd?.(sequence)
+    return true
+  })
+  terminal.onTitleChange((title) => hooks.onTitle?.(title))
+  terminal.onBell(() => hooks.onBell?.())
+  terminal.attachCustomKeyEventHandler((event) => {
+    if (event.type !== 'keydown' || event.key !== 'Backspace') return true
+    event.preventDefault()
+    const isDelete = (backspace === 'del') !== event.ctrlKey
+    terminal.input((event.altKey ? '\x1b' : '') + (isDelete ? '\x7f' : '\b'))
+    return false
+  })
+  terminal.open(element)
+  setLigatures(options.ligatures)
+
+  function setLigatures(isOn: boolean): void {
+    if (isOn) {
+      ligatures ??= loadLigatures(terminal)
+      return
+    }
+    void ligatures?.then((addon) => addon?.dispose())
+    ligatures = undefined
+  }
+
+  return {
+    raw: terminal,
+    write: (data, done) => terminal.write(typeof data === 'string' ? data : (hooks.decode?.(data) ?? data), done),
+    paste: (text) => terminal.paste(text),
+    onInput: (listener) => stopOf(terminal.onData(listener)),
+    onBinary: (listener) => stopOf(terminal.onBinary(listener)),
+    onResize: (listener) => stopOf(terminal.onResize(listener)),
+    fit: () => fit.fit(),
+    setOptions(patch) {
+      if (patch.theme || patch.backgroundAlpha !== undefined) {
+        theme = patch.theme ?? theme
+        backgroundAlpha = patch.backgroundAlpha ?? backgroundAlpha
+        terminal.options.theme = translucent(theme, backgroundAlpha)
+      }
+      Object.assign(terminal.options, widgetOptions(patch))
+      backspace = patch.backspace ?? backspace
+      if (patch.ligatures !== undefined) setLigatures(patch.ligatures)
+      if (patch.fontFamily ?? patch.fontSize ?? patch.lineHeight) fit.fit()
+    },
+    search(query, { direction, highlight, ...flags } = {}) {
+      const settings: ISearchOptions = { ...flags, ...(highlight && { decorations: SEARCH_DECORATIONS }) }
+      return direction === 'prev' ? search.findPrevious(query, settings) : search.findNext(query, settings)
+    },
+    onSearchResults: (listener) =>
+      stopOf(
+        search.onDidChangeResults(({ resultIndex, resultCount }) =>
+          listener({ index: resultIndex, count: resultCount }),
+        ),
+      ),
+    clearSearch() {
+      search.clearDecorations()
+      terminal.clearSelection()
+    },
+    clear: () => terminal.write(CLEAR_SEQUENCE),
+    reset: () => terminal.reset(),
+    getSelection: () => terminal.getSelection(),
+    serialize: () => serialize.serialize(),
+    focus: () => terminal.focus(),
+    blur: () => terminal.blur(),
+    modes: () => ({
+      appCursor: terminal.modes.applicationCursorKeysMode,
+      bracketedPaste: terminal.modes.bracketedPasteMode,
+    }),
+    dispose() {
+      setLigatures(false)
+      terminal.dispose()
+    },
+  }
+}
+
+/** The widget's names for the options given; absent ones stay absent, so that a patch changes nothing else. */
+function widgetOptions(options: Partial<TerminalOptions>) {
+  const { boldText, boldIsBright, wordSeparator } = options
+  const plain = ['fontFamily', 'fontSize', 'lineHeight', 'scrollback', 'cursorStyle', 'cursorBlink'] as const
+  const optional = ['macOptionIsMeta', 'minimumContrastRatio'] as const
+  return {
+    ...Object.fromEntries(
+      [...plain, ...optional].filter((key) => options[key] !== undefined).map((key) => [key, options[key]]),
+    ),
+    ...(wordSeparator !== undefined && { wordSeparator }),
+    ...(boldText !== undefined && { fontWeightBold: boldText ? ('bold' as const) : ('normal' as const) }),
+    // Bold is a weight: it keeps its colour unless the person chose the old look.
+    ...(boldIsBright !== undefined && { drawBoldTextInBrightColors: boldIsBright }),
+  }
+}
+
+export function translucent<Theme extends { background: string }>(theme: Theme, alpha = 1): Theme {
+  if (alpha >= 1 || !/^#[0-9a-f]{6}$/i.test(theme.background)) return theme
+  const opacity = Math.round(Math.max(0, alpha) * 255)
+    .toString(16)
+    .padStart(2, '0')
+  return { ...theme, background: theme.background.toLowerCase() + opacity }
+}
+
+async function loadLigatures(terminal: Terminal): Promise<LigaturesAddon | undefined> {
+  try {
+    const { LigaturesAddon } = await import('@xterm/addon-ligatures')
+    const addon = new LigaturesAddon()
+    terminal.loadAddon(addon)
+    return addon
+  } catch {
+    log.warn('Failed to load the ligatures addon; falling back to disabled')
+    return undefined
+  }
+}
+
+const stopOf =
+  (subscription: { dispose(): void }): (() => void) =>
+  () =>
+    subscription.dispose()

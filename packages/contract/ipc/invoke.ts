@@ -1,0 +1,15 @@
+import type { z } from 'zod'
+import type { InvokeChannel } from './channels.ts'
+import { sessionInvokes } from './invoke/session.ts'
+
+export type InvokeContract = typeof sessionInvokes
+
+/** The schemas of every request: what a handler is given, and what may leave it. */
+export const invokeContract: InvokeContract = { ...sessionInvokes }
+
+export type ServedChannel = keyof InvokeContract & InvokeChannel
+/** What a window sends, what the handler gets, what the handler gives, what the window gets. */
+export type InvokePayload<C extends ServedChannel> = z.input<InvokeContract[C]['in']>
+export type InvokeInput<C extends ServedChannel> = z.output<InvokeContract[C]['in']>
+export type InvokeResult<C extends ServedChannel> = z.input<InvokeContract[C]['out']>
+export type InvokeAnswer<C extends ServedChannel> = z.output<InvokeContract[C]['out']>
