@@ -1,5 +1,4 @@
 import type { CoreClient } from '#rpc/client'
-import { RpcError } from '#rpc/errors'
 import { Connector } from '#sessions/connect/connector'
 import { SessionManager } from '#sessions/session/manager'
 import type { EventBus } from './ipc/event-bus.ts'
@@ -8,7 +7,7 @@ import { StreamBridge } from './ipc/stream-bridge.ts'
 
 export interface CorePort {
   client(): Promise<CoreClient>
-  onCrash(listener: (error: Error | undefined) => void): () => void
+  onCrash(listener: () => void): () => void
 }
 
 /** Owns what lives as long as the open profile, and is the one way by which handlers reach it. */
@@ -37,7 +36,7 @@ export class AppContainer {
       if (owner === undefined || events.emitTo(owner, 'prompt.request', message) === 0)
         events.emitFocused('prompt.request', message)
     })
-    this.#stopListening = core.onCrash((error) => this.#onCrash(error))
+    this.#stopListening = core.onCrash(() => this.#onCrash())
   }
 
   /** The session manager; the first call starts the core. */
@@ -80,14 +79,11 @@ export class AppContainer {
     return sessions
   }
 
-  #onCrash(error: Error | undefined): void {
-    const sessions = this.#liveSessions
+  #onCrash(): void {
+    // The sessions have ended with their streams and say so themselves; the next one starts a new core.
     this.#sessions = undefined
     this.#liveSessions = undefined
     this.prompts.cancelAll('velmarch-core stopped')
     this.bridge.detachAll()
-    const failure = new RpcError('CORE_CRASHED', error?.message ?? 'velmarch-core stopped').toData()
-    for (const sessionId of sessions?.openSessions() ?? [])
-      this.#events.emit('session.state', { sessionId, state: 'error', error: failure, endedAt: Date.now() })
   }
 }

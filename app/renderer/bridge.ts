@@ -23,7 +23,7 @@ export function bridge(): Bridge {
 /** A failure rejects with the code, message and details that the main process gave. */
 export async function invoke<C extends ServedChannel>(
   channel: C,
-  ...input: undefined extends InvokePayload<C> ? [] : [InvokePayload<C>]
+  ...input: InvokePayload<C> extends void ? [] : [InvokePayload<C>]
 ): Promise<InvokeAnswer<C>> {
   const answer = await bridge().invoke(channel, ...input)
   if (!answer.ok) throw new VelmarchError(answer.error.code, answer.error.message, answer.error.details)

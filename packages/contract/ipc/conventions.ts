@@ -5,9 +5,9 @@ export const SessionId = z.string().min(1)
 /** The id under which one connection attempt is followed: a session's, or the one a file pane connects under. */
 export const ProgressId = z.string().min(1).max(200)
 /** Bytes cross as they are, not as text. */
-export const Bytes = z.instanceof(Uint8Array)
+export const Bytes = z.custom<Uint8Array>((value) => value instanceof Uint8Array)
 
 /** A channel without input takes no payload; one without result answers none. */
-export const Nothing = z.undefined()
+export const Nothing = z.void()
 
 export type InvokeTable = Record<string, { in: z.ZodType; out: z.ZodType }>
