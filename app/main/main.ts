@@ -1,5 +1,13 @@
 import { enableCompileCache } from 'node:module'
+import { dirname } from 'node:path'
 
-// Before the rest loads: 600 modules come up in half the time from the cache.
+// Turned on before the rest loads: from the cache the modules come up in half the time.
 enableCompileCache()
-await import('./shell/start.ts')
+const { start } = await import('./shell/start.ts')
+
+try {
+  await start(dirname(dirname(import.meta.dirname)), process.argv.slice(2))
+} catch (error) {
+  console.error('fatal:', error)
+  process.exit(1)
+}

@@ -25,7 +25,11 @@ interface SmokeDeps {
 export async function runSmokeTest({ run, coreHello, log }: SmokeDeps): Promise<0 | 1> {
   const step = (text: string) => log(`smoke: ${text}`)
   const steps = async () => {
-    await waitFor(run, `document.querySelector('[data-testid=terminal]') !== null`, 'renderer did not render the app frame')
+    await waitFor(
+      run,
+      `document.querySelector('[data-testid=terminal]') !== null`,
+      'renderer did not render the app frame',
+    )
     const expected = VELMARCH_BRIDGE_KEYS.toSorted().join(',')
     const found = String(await run(`Object.keys(globalThis.velmarch ?? {}).sort().join(',')`))
     if (found !== expected) throw new Error(`window.velmarch exposes [${found}], expected [${expected}]`)

@@ -1,8 +1,8 @@
-import { type ConnectError, parseConnectInput } from '#core-model/connect-input'
+import { type ConnectInputError, parseConnectInput } from '#core-model/connect-input'
 import type { Target } from '../workspace/runtime/runtime.ts'
 
 /** Nothing typed is a terminal on this computer. */
-export function readAddress(text: string): Target | { problem: ConnectError } {
+export function readAddress(text: string): Target | { problem: ConnectInputError } {
   if (text.trim() === '') return { protocol: 'local', target: { local: {} } }
   const read = parseConnectInput(text)
   if (!read.ok) return { problem: read.error }

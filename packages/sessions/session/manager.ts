@@ -35,7 +35,7 @@ export class SessionManager {
   readonly #core: CoreClient
   readonly #connector: Connector
   readonly #sessions = new Map<string, Session>()
-  readonly #data = new Listeners<[Uint8Array], unknown>()
+  readonly #data = new Listeners<[Uint8Array], void | Promise<unknown>>()
   readonly #closed = new Listeners<[RpcErrorData | undefined]>()
   readonly #stateListeners = new Set<(event: SessionEvent) => void>()
   readonly #sessionListeners = new Set<(sessionId: string) => void>()
@@ -96,7 +96,7 @@ export class SessionManager {
   }
 
   /** A returned promise holds back the acknowledgement of the chunk to the core until it settles. */
-  onData(id: string, listener: (data: Uint8Array) => unknown): () => void {
+  onData(id: string, listener: (data: Uint8Array) => void | Promise<unknown>): () => void {
     return this.#data.add(id, listener)
   }
 
@@ -147,7 +147,7 @@ export class SessionManager {
     return (await this.#core.request('shell.open', { ...size, connId: session.connId }, { signal })).sid
   }
 
-  #deliver(id: string, data: Uint8Array): unknown {
+  #deliver(id: string, data: Uint8Array): void | Promise<unknown> {
     const results = this.#data.call(id, data)
     return results.length === 1 ? results[0] : Promise.allSettled(results)
   }
