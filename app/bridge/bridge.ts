@@ -4,7 +4,7 @@ interface Port {
   invoke(channel: string, ...args: unknown[]): Promise<unknown>
   send(channel: string, ...args: unknown[]): void
   on(channel: string, listener: (...args: unknown[]) => void): void
-  pathForFile(file: unknown): string
+  readonly pathForFile: (file: unknown) => string
 }
 interface Channels {
   invoke: readonly string[]
@@ -18,7 +18,7 @@ export const VELMARCH_BRIDGE_KEYS = ['invoke', 'send', 'on', 'platform', 'pathFo
 
 /** Source of the script that runs before a window's page. */
 export function bridgeScript(channels: Channels): string {
-  return `(port) => (${installBridge})(port, ${JSON.stringify(channels)})`
+  return `(port) => (${String(installBridge)})(port, ${JSON.stringify(channels)})`
 }
 
 /** Runs in the page, as text: it uses nothing from outside itself. */

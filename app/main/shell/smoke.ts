@@ -16,9 +16,9 @@ export function parseSmokeMode(args: string[]): SmokeMode {
 
 interface SmokeDeps {
   /** Runs a script in the page of the first window. */
-  run(script: string): Promise<unknown>
-  coreHello(): Promise<string>
-  log(line: string): void
+  run: (script: string) => Promise<unknown>
+  coreHello: () => Promise<string>
+  log: (line: string) => void
 }
 
 /** Proves that window, bridge, core and a shell work together; answers the status to exit with. */
@@ -61,10 +61,10 @@ async function waitFor(run: SmokeDeps['run'], condition: string, failure: string
   throw new Error(failure)
 }
 
-function sqliteVersion(): unknown {
+function sqliteVersion(): string {
   const database = new DatabaseSync(':memory:')
   try {
-    return database.prepare('select sqlite_version() as version').get()?.['version']
+    return String(database.prepare('select sqlite_version() as version').get()?.['version'])
   } finally {
     database.close()
   }

@@ -60,7 +60,6 @@ export async function start(appRoot: string, args: string[]): Promise<void> {
   })
 
   await shell.start({
-    userData: shell.folder('userData'),
     pageRoot: join(appRoot, PAGE_ROOT),
     entry: 'index.html',
     bridgeScript: bridgeScript({ invoke: INVOKE_CHANNELS, send: SEND_CHANNELS, event: EVENT_CHANNELS }),

@@ -149,7 +149,7 @@ export class SessionManager {
 
   #deliver(id: string, data: Uint8Array): void | Promise<unknown> {
     const results = this.#data.call(id, data)
-    return results.length === 1 ? results[0] : Promise.allSettled(results)
+    return results.length === 1 ? results[0] : Promise.allSettled(results.map((result) => Promise.resolve(result)))
   }
 
   async #onExit(session: Session, { reason, error, exitCode }: ExitInfo): Promise<void> {
