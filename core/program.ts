@@ -5,7 +5,10 @@ import { PROTOCOL_VERSION } from '#rpc/types'
 import type { Area } from './area.ts'
 import { log, setLogLevel } from './log.ts'
 import { stdioTransport } from './stdio.ts'
+import { Connections } from './ssh/connections.ts'
+import { commands } from './ssh/exec.ts'
 import { localTerminals } from './terminals/local.ts'
+import { shells } from './terminals/shell.ts'
 import { Streams } from './terminals/streams.ts'
 
 const VERSION = '1.0.0'
@@ -16,7 +19,14 @@ export function run(): void {
     onProtocolError: (error) => log('warn', error.message),
   })
   const streams = new Streams(app)
-  const areas: Area[] = [{ methods: streams.methods }, localTerminals(streams)]
+  const connections = new Connections(app)
+  const areas: Area[] = [
+    streams,
+    connections,
+    commands(connections),
+    localTerminals(streams),
+    shells(connections, streams),
+  ]
 
   let isEnding = false
   const end = async (): Promise<void> => {

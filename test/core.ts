@@ -2,6 +2,8 @@ import { resolveCoreBinary } from '../app/main/core/binary.ts'
 import { spawnStdioTransport } from '../app/main/core/transport.ts'
 import { CoreClient } from '#rpc/client'
 import type { StreamState } from '#rpc/stream'
+import type { HopSpec } from '#rpc/types'
+import type { SshServer } from './sshd.ts'
 
 export const CORE_BINARY = resolveCoreBinary({
   env: {},
@@ -54,4 +56,10 @@ export function readStream(stream: StreamState): {
     for (const check of waiting) check()
   })
   return reader
+}
+
+/** A hop for "conn.open" that logs in with the server's key. */
+export function hopTo({ host, port, username, privateKey }: SshServer): HopSpec {
+  const keys = [{ keyRef: 'test key', privateKey }]
+  return { label: 'test', endpoint: { host, port }, auth: { username, allowPrompt: false, keys } }
 }

@@ -1,0 +1,65 @@
+import { lookup } from 'node:dns/promises'
+import { connect, isIP, type Socket } from 'node:net'
+import { RpcError, type RpcErrorKind } from '#rpc/errors'
+import type { Endpoint } from '#rpc/types'
+
+/**
+ * How long one of several addresses may take before the next is tried. Node.js gives the attempt up then, so its own
+ * quarter of a second would cut off hosts that are merely far away.
+ */
+const ADDRESS_MS = 2500
+
+const KINDS: Record<string, RpcErrorKind> = {
+  ENOTFOUND: 'DNS_FAILED',
+  EAI_AGAIN: 'DNS_FAILED',
+  EAI_FAIL: 'DNS_FAILED',
+  ENODATA: 'DNS_FAILED',
+  ECONNREFUSED: 'CONNECTION_REFUSED',
+  EHOSTUNREACH: 'NETWORK_UNREACHABLE',
+  ENETUNREACH: 'NETWORK_UNREACHABLE',
+  ENETDOWN: 'NETWORK_UNREACHABLE',
+  EHOSTDOWN: 'NETWORK_UNREACHABLE',
+  EADDRNOTAVAIL: 'NETWORK_UNREACHABLE',
+  ETIMEDOUT: 'CONNECT_TIMEOUT',
+}
+
+/** Opens a TCP connection. `onDial` is called between the look-up of the name and the connection. */
+export async function dial({ host, port }: Endpoint, signal: AbortSignal, onDial?: () => void): Promise<Socket> {
+  try {
+    const addresses = isIP(host) ? [{ address: host, family: isIP(host) }] : await lookup(host, { all: true })
+    signal.throwIfAborted()
+    onDial?.()
+    return await open(addresses, port, signal)
+  } catch (error) {
+    signal.throwIfAborted()
+    throw networkError(error, `${host}:${port}`)
+  }
+}
+
+function open(addresses: { address: string; family: number }[], port: number, signal: AbortSignal): Promise<Socket> {
+  return new Promise((resolve, reject) => {
+    const socket = connect({
+      host: 'resolved',
+      port,
+      autoSelectFamilyAttemptTimeout: ADDRESS_MS,
+      lookup: (_host, _options, done) => done(null, addresses),
+    })
+    const abort = (): void => void socket.destroy(signal.reason)
+    signal.addEventListener('abort', abort, { once: true })
+    socket.once('close', () => signal.removeEventListener('abort', abort))
+    socket.once('error', reject)
+    socket.once('connect', () => {
+      signal.removeEventListener('abort', abort)
+      // Without it a key press waits 40 ms while much else is sent.
+      socket.setNoDelay(true)
+      resolve(socket)
+    })
+  })
+}
+
+export function networkError(error: unknown, where: string): RpcError {
+  if (error instanceof RpcError) return error
+  const { code, message } = error as NodeJS.ErrnoException
+  const kind = KINDS[code ?? ''] ?? 'NETWORK_UNREACHABLE'
+  return new RpcError(kind, `${where}: ${message || code}`)
+}

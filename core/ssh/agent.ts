@@ -1,0 +1,106 @@
+import { connect } from 'node:net'
+import { Duplex } from 'node:stream'
+import { RpcError } from '#rpc/errors'
+import type { Identity } from './ssh2.ts'
+import { SshReader, sshString, uint32 } from './wire.ts'
+
+const FAILURE = 5
+const LIST_KEYS = 11
+const KEYS = 12
+const SIGN = 13
+const SIGNATURE = 14
+/** What the flags of a signature request mean for RSA keys. */
+const RSA_FLAGS: Record<string, number> = { 'rsa-sha2-256': 2, 'rsa-sha2-512': 4 }
+const LARGEST_MESSAGE = 256 * 1024
+
+/** The keys of the agent at this socket or named pipe. */
+export async function agentIdentities(path: string, keyRef: string): Promise<Identity[]> {
+  const reader = new SshReader(await askAgent(path, Buffer.of(LIST_KEYS), KEYS))
+  return Array.from({ length: reader.uint32() }, () => {
+    const blob = reader.string()
+    return {
+      blob,
+      comment: reader.text(),
+      keyRef,
+      async sign(data, algorithm) {
+        const flags = uint32(RSA_FLAGS[algorithm] ?? 0)
+        const question = Buffer.concat([Buffer.of(SIGN), sshString(blob), sshString(data), flags])
+        return new SshReader(await askAgent(path, question, SIGNATURE)).string()
+      },
+    }
+  })
+}
+
+/** Gives what follows the type of the answer. */
+function askAgent(path: string, question: Buffer, answerType: number): Promise<Buffer> {
+  return new Promise((resolve, reject) => {
+    const socket = connect(path)
+    const fail = (message: string): void => {
+      socket.destroy()
+      reject(new RpcError('NOT_FOUND', message))
+    }
+    const read = messageReader((message) => {
+      socket.destroy()
+      if (message[0] === answerType) resolve(message.subarray(1))
+      else reject(new Error('The SSH agent refused'))
+    })
+    socket.on('error', () => fail('No SSH agent answers'))
+    socket.on('close', () => fail('The SSH agent gave no answer'))
+    socket.on('data', (chunk: Buffer) => read(chunk) || fail('The SSH agent answers in another language'))
+    socket.write(sshString(question))
+  })
+}
+
+/** An agent with exactly these keys, for a server that asks through a forwarded connection. */
+export function forwardedAgent(load: () => Promise<readonly Identity[]>): Duplex {
+  let queue = Promise.resolve()
+  const stream = new Duplex({
+    read() {},
+    write(chunk: Buffer, _encoding, done) {
+      done(read(chunk) ? null : new Error('The message is too long'))
+    },
+    final(done) {
+      queue = queue.then(() => void stream.push(null))
+      done()
+    },
+  })
+  const answer = async (message: Buffer): Promise<Buffer> => {
+    const identities = await load()
+    if (message[0] === LIST_KEYS) {
+      const keys = identities.flatMap(({ blob, comment }) => [sshString(blob), sshString(comment)])
+      return Buffer.concat([Buffer.of(KEYS), uint32(identities.length), ...keys])
+    }
+    if (message[0] !== SIGN) return Buffer.of(FAILURE)
+    const reader = new SshReader(message.subarray(1))
+    const [blob, data, flags] = [reader.string(), reader.string(), reader.uint32()]
+    const identity = identities.find((candidate) => candidate.blob.equals(blob))
+    if (!identity) return Buffer.of(FAILURE)
+    const algorithm = Object.keys(RSA_FLAGS).find((name) => flags & RSA_FLAGS[name]!) ?? 'ssh-rsa'
+    return Buffer.concat([Buffer.of(SIGNATURE), sshString(await identity.sign(data, algorithm))])
+  }
+  const read = messageReader((message) => {
+    queue = queue.then(async () => {
+      const bytes = await answer(message).catch(() => Buffer.of(FAILURE))
+      stream.push(sshString(bytes))
+    })
+  })
+  stream.on('error', () => {})
+  return stream
+}
+
+/** Gives a function that takes chunks and answers false when a message is longer than any should be. */
+function messageReader(onMessage: (message: Buffer) => void): (chunk: Buffer) => boolean {
+  let bytes = Buffer.alloc(0)
+  return (chunk) => {
+    bytes = Buffer.concat([bytes, chunk])
+    while (bytes.length >= 4) {
+      const end = 4 + bytes.readUInt32BE()
+      if (end > LARGEST_MESSAGE) return false
+      if (bytes.length < end) break
+      const message = bytes.subarray(4, end)
+      bytes = bytes.subarray(end)
+      onMessage(message)
+    }
+    return true
+  }
+}

@@ -1,0 +1,30 @@
+import { RpcError } from '#rpc/errors'
+import type { AlgorithmPrefs } from '#rpc/types'
+import { ALGORITHMS } from './ssh2.ts'
+
+type Kind = keyof typeof ALGORITHMS
+
+/** Offered by the library as a matter of course, but no longer safe. */
+const OUTDATED = /^(?:ssh-rsa|hmac-sha1.*)$/
+const POST_QUANTUM = /^mlkem/
+
+/** What to offer, best first. Names that this core does not know are left out of a given list. */
+export function algorithmsOf(prefs: AlgorithmPrefs = {}): Record<Kind, string[]> {
+  const { legacy = false, pqc = true } = prefs
+  const choose = (kind: Kind, field: string, wanted: string[] | undefined): string[] => {
+    const { normal, all } = ALGORITHMS[kind]
+    if (wanted) {
+      const known = wanted.filter((name) => all.includes(name))
+      if (known.length > 0) return known
+      throw new RpcError('INVALID_PARAMS', `None of these algorithms is known: ${wanted.join(', ')}`, { field })
+    }
+    const offered = legacy ? all : normal.filter((name) => !OUTDATED.test(name))
+    return pqc ? offered : offered.filter((name) => !POST_QUANTUM.test(name))
+  }
+  return {
+    kex: choose('kex', 'kex', prefs.kex),
+    cipher: choose('cipher', 'ciphers', prefs.ciphers),
+    hmac: choose('hmac', 'macs', prefs.macs),
+    serverHostKey: choose('serverHostKey', 'hostKeys', prefs.hostKeys),
+  }
+}

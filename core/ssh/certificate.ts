@@ -1,0 +1,87 @@
+import type { CertInfo } from '#rpc/types'
+import { sha256Fingerprint, verifySignature } from './public-key.ts'
+import { SshReader, sshString } from './wire.ts'
+
+const SUFFIX = '-cert-v01@openssh.com'
+/** How many strings or numbers the plain key holds after its type. */
+const KEY_FIELDS: Record<string, number> = {
+  'ssh-ed25519': 1,
+  'sk-ssh-ed25519@openssh.com': 2,
+  'sk-ecdsa-sha2-nistp256@openssh.com': 3,
+}
+/** "For ever", as OpenSSH writes it. */
+const FOR_EVER = 2n ** 64n - 1n
+const LATEST_MS = BigInt(Number.MAX_SAFE_INTEGER)
+
+export interface Certificate {
+  /** The key that is certified, as it stands without the certificate. */
+  publicKey: Buffer
+  keyType: string
+  info: CertInfo
+  /** Its signature is that of the authority it names. Without it the certificate says nothing. */
+  isSigned: boolean
+}
+
+export function isCertificateType(type: string): boolean {
+  return type.endsWith(SUFFIX)
+}
+
+export function readCertificate(blob: Buffer, now = Date.now()): Certificate {
+  const reader = new SshReader(blob)
+  const certType = reader.text()
+  // Certificates of security keys carry the "@openssh.com" of their key type once, at the end.
+  const plain = certType.slice(0, -SUFFIX.length)
+  const keyType = plain.startsWith('sk-') ? `${plain}@openssh.com` : plain
+  reader.string() // The nonce.
+  const start = reader.position
+  for (let count = KEY_FIELDS[keyType] ?? 2; count > 0; count--) reader.string()
+  const publicKey = Buffer.concat([sshString(keyType), blob.subarray(start, reader.position)])
+
+  const serial = reader.uint64().toString()
+  const kind = reader.uint32()
+  const keyId = reader.text()
+  const principals = readAll(reader.string(), (list) => list.text())
+  const [validAfter, validBefore] = [reader.uint64(), reader.uint64()]
+  const criticalOptions = Object.fromEntries(readAll(reader.string(), readOption))
+  const extensions = readAll(reader.string(), readOption).map(([name]) => name)
+  reader.string() // Reserved.
+  const authority = reader.string()
+  const signed = blob.subarray(0, reader.position)
+
+  return {
+    publicKey,
+    keyType,
+    isSigned: verifySignature(authority, signed, reader.string()),
+    info: {
+      certType: kind === 2 ? 'host' : 'user',
+      keyId,
+      serial,
+      principals,
+      validAfter: milliseconds(validAfter),
+      validBefore: validBefore === FOR_EVER ? 0 : milliseconds(validBefore),
+      caFingerprintSha256: sha256Fingerprint(authority),
+      publicKeyFingerprintSha256: sha256Fingerprint(publicKey),
+      criticalOptions,
+      extensions,
+      expired: validBefore !== FOR_EVER && BigInt(now) >= validBefore * 1000n,
+    },
+  }
+}
+
+function readAll<Item>(bytes: Buffer, readItem: (reader: SshReader) => Item): Item[] {
+  const reader = new SshReader(bytes)
+  const items: Item[] = []
+  while (!reader.isAtEnd) items.push(readItem(reader))
+  return items
+}
+
+function readOption(reader: SshReader): [name: string, value: string] {
+  const name = reader.text()
+  const value = reader.string()
+  return [name, value.length > 0 ? new SshReader(value).text() : '']
+}
+
+function milliseconds(seconds: bigint): number {
+  const value = seconds * 1000n
+  return Number(value < LATEST_MS ? value : LATEST_MS)
+}

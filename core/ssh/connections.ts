@@ -1,0 +1,116 @@
+import { newId } from '#core-model/ids'
+import { RpcError } from '#rpc/errors'
+import type { Result } from '#rpc/methods'
+import type { JsonRpcPeer } from '#rpc/peer'
+import type { RpcErrorData } from '#rpc/types'
+import type { Area } from '../area.ts'
+import { connect } from './connect.ts'
+import type { Hop } from './hop.ts'
+import { type Client, openSession } from './ssh2.ts'
+
+/** A server that went away does not answer the goodbye. */
+const CLOSE_MS = 2000
+
+export interface Connection {
+  readonly connId: string
+  readonly hops: readonly Hop[]
+  /** Of the last hop, the destination. */
+  readonly client: Client
+  /** Set when it broke, before its channels end. */
+  lost?: RpcErrorData
+}
+
+export class Connections {
+  readonly #app: JsonRpcPeer
+  readonly #open = new Map<string, Connection>()
+
+  constructor(app: JsonRpcPeer) {
+    this.#app = app
+  }
+
+  get(connId: string): Connection {
+    const connection = this.#open.get(connId)
+    if (!connection) throw new RpcError('NOT_FOUND', 'The connection is closed')
+    return connection
+  }
+
+  readonly methods: Area['methods'] = {
+    'conn.open': async (spec, { signal }) => {
+      const connId = newId()
+      try {
+        const hops = await connect(this.#app, connId, spec, signal)
+        const connection = { connId, hops, client: hops.at(-1)!.client }
+        this.#keep(connection)
+        return describe(connection)
+      } catch (error) {
+        this.#app.notify('conn.state', { connId, state: 'closed' })
+        throw error
+      }
+    },
+    'conn.close': ({ connId, force = false }) => {
+      const connection = this.get(connId)
+      if (!force && connection.client._chanMgr._count > 0) {
+        throw new RpcError('IN_USE', 'Channels are open on the connection')
+      }
+      this.#close(connection, force)
+    },
+    'conn.probe': async ({ connId }) => {
+      const { client } = this.get(connId)
+      try {
+        const channel = await openSession(client)
+        channel.close()
+        return { secondChannel: true }
+      } catch {
+        // The server's limit of sessions, most likely: that is the answer.
+        return { secondChannel: false }
+      }
+    },
+  }
+
+  dispose(): void {
+    for (const connection of this.#open.values()) this.#close(connection, true)
+  }
+
+  #keep(connection: Connection): void {
+    const { connId, hops, client } = connection
+    this.#open.set(connId, connection)
+    let cause = 'The connection was lost'
+    for (const hop of hops) hop.client.on('error', ({ message }: Error) => (cause = message))
+    client.on('close', () => {
+      for (const hop of hops) hop.client._sock.destroy()
+      if (this.#open.delete(connId)) connection.lost = new RpcError('CONNECTION_LOST', cause).toData()
+      this.#app.notify('conn.state', { connId, state: 'closed', ...(connection.lost && { error: connection.lost }) })
+    })
+    this.#app.notify('conn.state', { connId, state: 'ready' })
+  }
+
+  #close({ connId, hops, client }: Connection, isForced: boolean): void {
+    this.#open.delete(connId)
+    client.end()
+    const destroy = (): void => hops.forEach((hop) => hop.client._sock.destroy())
+    if (isForced) return destroy()
+    const timer = setTimeout(destroy, CLOSE_MS)
+    client.once('close', () => clearTimeout(timer))
+  }
+}
+
+function describe({ connId, hops, client }: Connection): Result<'conn.open'> {
+  const { negotiated } = client._protocol._kex
+  return {
+    connId,
+    serverVersion: String(client._protocol._remoteIdentRaw),
+    hops: hops.map(({ label, hostKeyFingerprint, login }) => ({
+      label,
+      hostKeyFingerprint,
+      ...(login.current && { auth: login.current.method }),
+      ...(login.savedPassword && { savedPassword: true }),
+    })),
+    negotiated: {
+      kex: negotiated.kex,
+      cipher: negotiated.cs.cipher,
+      // Some ciphers bring their own.
+      mac: negotiated.cs.mac || negotiated.cs.cipher,
+      hostKey: negotiated.serverHostKey,
+    },
+  }
+}

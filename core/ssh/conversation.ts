@@ -1,0 +1,92 @@
+import { RpcError } from '#rpc/errors'
+import type { Params } from '#rpc/methods'
+import type { JsonRpcPeer } from '#rpc/peer'
+import type { HopSpec, LogLevel } from '#rpc/types'
+import type { TimeLimit } from '../time-limit.ts'
+import type { HostKey } from './hop.ts'
+import type { Question } from './login.ts'
+import { md5Fingerprint, sha256Fingerprint } from './public-key.ts'
+
+type Progress = Params<'conn.progress'>
+
+interface Subject {
+  connId: string
+  hop: number
+  spec: HopSpec
+  via: Progress['via']
+  isVerbose: boolean | undefined
+}
+
+/** What is said with the application while one hop is opened. */
+export class Conversation {
+  readonly #app: JsonRpcPeer
+  readonly #subject: Subject
+  /** Stands still while a person is asked. */
+  readonly #limit: TimeLimit
+  readonly #signal: AbortSignal
+
+  constructor(app: JsonRpcPeer, subject: Subject, limit: TimeLimit, signal: AbortSignal) {
+    this.#app = app
+    this.#subject = subject
+    this.#limit = limit
+    this.#signal = signal
+  }
+
+  progress(step: Progress['step'], details?: Pick<Progress, 'method' | 'keyRef'>): void {
+    const { connId, hop, via, spec } = this.#subject
+    this.#app.notify('conn.progress', { connId, ts: Date.now(), hop, label: spec.label, step, via, ...details })
+  }
+
+  log(level: LogLevel, msg: string): void {
+    const { connId, isVerbose } = this.#subject
+    if (isVerbose) this.#app.notify('conn.log', { connId, ts: Date.now(), level, msg })
+  }
+
+  async verifyHostKey({ keyType, publicKey, cert }: HostKey): Promise<boolean> {
+    const { connId, hop, spec } = this.#subject
+    const { label, endpoint, hostKeyAlias } = spec
+    const fingerprintSha256 = sha256Fingerprint(publicKey)
+    this.progress('hostkey')
+    this.log('info', `Host key of ${label}: ${keyType} ${fingerprintSha256}`)
+    const question: Params<'hostkey.verify'> = {
+      connId,
+      hop,
+      label,
+      ...endpoint,
+      // As in known_hosts.
+      alias: hostKeyAlias ?? (endpoint.port === 22 ? endpoint.host : `[${endpoint.host}]:${endpoint.port}`),
+      keyType,
+      publicKey: publicKey.toString('base64'),
+      fingerprintSha256,
+      fingerprintMd5: md5Fingerprint(publicKey),
+      ...(cert && { cert }),
+    }
+    const { accept } = await this.#ask('hostkey.verify', question)
+    if (!accept) return false
+    this.progress('hostkey-ok')
+    this.#app.notify('conn.state', { connId, state: 'authenticating', hop, label })
+    return true
+  }
+
+  async ask({ kind, name = '', instruction = '', prompts }: Question): Promise<string[]> {
+    const { connId, hop, spec } = this.#subject
+    const question = { connId, hop, label: spec.label, kind, username: spec.auth.username, name, instruction, prompts }
+    const answer = await this.#ask('auth.prompt', question).catch(cancelled)
+    return 'cancel' in answer ? cancelled() : answer.answers
+  }
+
+  readonly askPassphrase = async (keyRef: string, attempt: number): Promise<string> => {
+    const { connId, hop } = this.#subject
+    const answer = await this.#ask('auth.passphrase', { connId, hop, keyRef, attempt }).catch(cancelled)
+    return 'cancel' in answer ? cancelled() : answer.passphrase
+  }
+
+  #ask<Method extends 'hostkey.verify' | 'auth.prompt' | 'auth.passphrase'>(method: Method, question: Params<Method>) {
+    return this.#limit.whileAsking(this.#app.request(method, question, { signal: this.#signal }))
+  }
+}
+
+/** Also when the application could not put the question: nobody will answer it. */
+function cancelled(failure?: unknown): never {
+  throw new RpcError('AUTH_CANCELLED', failure instanceof Error ? failure.message : 'The login was cancelled')
+}

@@ -1,0 +1,135 @@
+import type { Duplex } from 'node:stream'
+import { RpcError } from '#rpc/errors'
+import type { CertInfo, ConnectSpec, HopSpec } from '#rpc/types'
+import { algorithmsOf } from './algorithms.ts'
+import { isCertificateType, readCertificate } from './certificate.ts'
+import { endsLogin, Login, type LoginTalk } from './login.ts'
+import { sha256Fingerprint } from './public-key.ts'
+import { agentOf, type Client, type Identity, newClient } from './ssh2.ts'
+import { SshReader } from './wire.ts'
+
+export interface HostKey {
+  keyType: string
+  publicKey: Buffer
+  /** Only a host certificate that its authority really signed. */
+  cert?: CertInfo
+}
+
+export interface HopTalk extends LoginTalk {
+  verifyHostKey(key: HostKey): Promise<boolean>
+}
+
+export interface HopRequest {
+  spec: HopSpec
+  /** Connected to the hop's SSH server. */
+  sock: Duplex
+  identities: readonly (() => Promise<Identity[]>)[]
+  keepalive?: ConnectSpec['keepalive']
+  clientVersion?: string
+  /** Serves the agent that the server may ask, once logged in with this key. */
+  forwardAgent?: (loginKey: Identity | undefined) => Duplex
+  talk: HopTalk
+  signal: AbortSignal
+}
+
+export interface Hop {
+  label: string
+  client: Client
+  login: Login
+  hostKeyFingerprint: string
+}
+
+/** Greets the server, has its key judged and logs in. */
+export function openHop(request: HopRequest): Promise<Hop> {
+  const { spec, sock, identities, keepalive, clientVersion, forwardAgent, talk, signal } = request
+  const { username } = spec.auth
+  const client = newClient()
+  const login = new Login(spec.auth, identities, talk)
+
+  return new Promise((resolve, reject) => {
+    let hostKey: HostKey | undefined
+    const fail = (error: unknown): void => {
+      signal.removeEventListener('abort', abort)
+      reject(error)
+      sock.destroy()
+    }
+    const abort = (): void => fail(signal.reason)
+    signal.addEventListener('abort', abort, { once: true })
+
+    client.on('ready', () => {
+      signal.removeEventListener('abort', abort)
+      login.succeeded()
+      client._agentFwdEnabled = forwardAgent !== undefined
+      resolve({ label: spec.label, client, login, hostKeyFingerprint: sha256Fingerprint(hostKey!.publicKey) })
+    })
+    // The listener stays: after a failed greeting the library reports a second error.
+    client.on('error', (error: Error & { level?: string }) => {
+      // A key that could not sign: the next one follows.
+      if (error.level === 'agent' && !endsLogin(error)) talk.log('warn', `A key cannot sign: ${error.message}`)
+      else fail(error instanceof RpcError ? error : connectError(error, login))
+    })
+    client.on('close', () => fail(new RpcError('CONNECTION_LOST', 'The server closed the connection')))
+    client.on('banner', (text) => talk.log('info', text.trimEnd()))
+
+    client.connect({
+      sock,
+      username,
+      ident: clientVersion,
+      // The time limit is the caller's: it stands still while a person is asked.
+      readyTimeout: 0,
+      agent: agentOf(undefined, forwardAgent && (() => forwardAgent(login.current?.identity))),
+      keepaliveInterval: (keepalive?.intervalSec ?? 0) * 1000,
+      // With 0 the library gives up before it has asked once.
+      keepaliveCountMax: Math.max(1, keepalive?.countMax ?? 3),
+      algorithms: algorithmsOf(spec.algorithms),
+      authHandler: (_methods, _partial, done) => void login.next().then(done, fail),
+      hostVerifier(blob: Buffer, done: (isAccepted: boolean) => void) {
+        const presented = readHostKey(blob)
+        const { negotiated } = client._protocol._kex
+        // The signature is that of the plain key, and is checked after this.
+        if (isCertificateType(negotiated.serverHostKey)) negotiated.serverHostKey = presented.keyType
+        // Asked again whenever the keys are renewed.
+        if (hostKey) return hostKey.publicKey.equals(presented.publicKey)
+        hostKey = presented
+        talk.verifyHostKey(presented).then((isAccepted) => {
+          if (isAccepted) done(true)
+          else fail(new RpcError('HOSTKEY_REJECTED', 'The host key was not accepted'))
+        }, fail)
+        return undefined
+      },
+    })
+
+    const handlers = client._protocol._handlers
+    const { USERAUTH_FAILURE } = handlers
+    handlers.USERAUTH_FAILURE = (protocol, methods, isPartial) => {
+      login.refused(methods, isPartial)
+      USERAUTH_FAILURE(protocol, methods, isPartial)
+    }
+    handlers.USERAUTH_INFO_REQUEST = (protocol, name, instruction, prompts = []) => {
+      login.answerRound(name, instruction, prompts).then((answers) => protocol.authInfoRes(answers), fail)
+    }
+    handlers.USERAUTH_PASSWD_CHANGEREQ = (protocol, prompt) => {
+      login.changePassword(prompt).then(([old, next]) => protocol.authPassword(username, old, next), fail)
+    }
+  })
+}
+
+function readHostKey(blob: Buffer): HostKey {
+  const keyType = new SshReader(blob).text()
+  if (!isCertificateType(keyType)) return { keyType, publicKey: blob }
+  const { info, isSigned, ...key } = readCertificate(blob)
+  // No critical option is known for hosts, and whoever meets an unknown one must refuse the certificate.
+  const counts = isSigned && info.certType === 'host' && Object.keys(info.criticalOptions).length === 0
+  return { ...key, ...(counts && { cert: info }) }
+}
+
+function connectError(error: Error & { level?: string; code?: string | number }, login: Login): RpcError {
+  const { message, level, code } = error
+  if (/no matching/i.test(message)) return new RpcError('ALGORITHM_NEGOTIATION_FAILED', message)
+  const methodsTried = [...login.methodsTried]
+  // A server that has seen enough tries says so by a numbered goodbye.
+  if (level === 'client-authentication' || (typeof code === 'number' && methodsTried.length > 0)) {
+    return new RpcError('AUTH_FAILED', message, { methodsTried, serverMethods: login.serverMethods ?? [] })
+  }
+  return new RpcError('CONNECTION_LOST', message)
+}

@@ -1,0 +1,16 @@
+/** One prompt of a keyboard-interactive round that asks for nothing but the account's password. */
+export function isAccountPasswordPrompt(prompt: string, echo: boolean): boolean {
+  if (echo) return false
+  const match = /^(?:(\S+) )?password ?(?:for \S+)? ?:?$/.exec(normalizePrompt(prompt))
+  if (!match) return false
+  const leading = match[1]
+  return leading === undefined || leading.endsWith("'s") || !OTHER_SECRET_RE.test(leading)
+}
+
+export function normalizePrompt(text: string): string {
+  const collapsed = text.replace(/[ \t\n\v\f\r]+/g, ' ').replace(/^ | $/g, '')
+  return collapsed.replace(/[A-Z]/g, (letter) => letter.toLowerCase())
+}
+
+const OTHER_SECRET_RE =
+  /\b(?:one-time|otp|passcode|code|token|verification|verify|new|retype|re-enter|current|old|pin|duo|authenticator)\b/
