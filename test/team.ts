@@ -1,3 +1,6 @@
+import type { CheckContext } from '#crypto/checker/change'
+import { authorizeChange } from '#crypto/checker/check'
+import { nextDraft } from '#crypto/checker/drafts'
 import { publicKeyFingerprint } from '#crypto/member-keys'
 import { createSodiumProvider } from '#crypto/sodium'
 import type { TeamStatementV3, Vault } from '#crypto/statements/statement-v3'
@@ -77,4 +80,24 @@ export const team: TeamStatementV3 = {
   formerOwners: [],
   recordSessions: false,
   policy: { items: [] },
+}
+
+export type Edit = (statement: TeamStatementV3) => unknown
+
+/** The next statement of a chain, dated a minute later. */
+export function signedBy(signer: Person, edit: Edit, prev = team): TeamStatementV3 {
+  const draft = nextDraft(prev, 'b'.repeat(64), prev.issuedAt + 60_000, signer.userId)
+  edit(draft)
+  return draft
+}
+
+/** What the checker says to an edit of the team, after another state of it if need be; ids shrink to their number. */
+export function verdict(signer: Person, edit: Edit, before?: Edit, context?: CheckContext): string {
+  const prev = structuredClone(team)
+  before?.(prev)
+  const next = signedBy(signer, edit, prev)
+  const refusal = authorizeChange(prev, next, signer.userId, { side: 'device', signerFp: signer.fp, ...context })
+  if (!refusal) return 'allowed'
+  const path = refusal.path.replaceAll(/0{8}-0000-4000-8000-0*(?=\d)/g, '')
+  return `${refusal.rule} ${path}: ${refusal.message}`
 }

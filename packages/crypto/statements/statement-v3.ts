@@ -140,9 +140,11 @@ export interface PolicyItem {
   effectiveAt?: number
 }
 
-export function isPurged(entry: DeletedVault): entry is Tombstone {
+export function isPurged(entry: KeyHistory | Tombstone): entry is Tombstone {
   return 'purgedAt' in entry
 }
+
+export const byClosedVersion = ({ vaultId, k }: { vaultId: string; k: number }): string => `${vaultId}:${k}`
 
 /** The value as it is signed: known members only, each list in its one order. */
 export function normalizeTeamStatementV3(s: TeamStatementV3): TeamStatementV3 {
@@ -207,7 +209,7 @@ export function decodeV3(raw: object): TeamStatementV3 {
   mustListOnce('tombstone', statement.removed, byUser)
   mustListOnce('role', statement.roles, byRole)
   mustListOnce('vault', [...statement.vaults, ...statement.deletedVaults], byVault)
-  mustListOnce('closed version', statement.closedVersions, ({ vaultId, k }) => `${vaultId}:${k}`)
+  mustListOnce('closed version', statement.closedVersions, byClosedVersion)
   mustListOnce('former owner', statement.formerOwners, byUser)
   mustListOnce('policy item', statement.policy.items, byKey)
   return statement

@@ -1,0 +1,187 @@
+import { fromB64U, toB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { publicKeyFingerprint } from '../member-keys.ts'
+import { isCryptoError, type CryptoProvider } from '../provider.ts'
+import {
+  openTeamStatementBytes,
+  teamStatementHash,
+  type TeamStatement,
+  type TeamStatementWire,
+} from '../statements/codec.ts'
+import type { TeamStatementV2 } from '../statements/statement-v2.ts'
+import type { TeamStatementV3 } from '../statements/statement-v3.ts'
+import type { CheckContext } from './change.ts'
+import { authorizeChange, FUTURE_MAX_MS, KNOWN_AUTHZ, ownerSigned } from './check.ts'
+import { catalogue } from './classify.ts'
+import { isSigner } from './permissions.ts'
+import type { Refusal } from './refusal.ts'
+import { checkShape } from './shape.ts'
+
+/** A statement that this device verified; the next one is judged by it. */
+export interface TrustedStatement {
+  /** With the whole body, also when it came as a patch. */
+  signed: TeamStatementWire
+  statement: TeamStatement
+  hash: string
+  bytes: Uint8Array
+}
+
+export interface PublicKeys {
+  boxPk: Uint8Array
+  signPk: Uint8Array
+}
+
+export interface AcceptContext extends Pick<CheckContext, 'now' | 'ownerSignerRev' | 'seenDeleted'> {
+  /** The body, when it was rebuilt from a patch. */
+  bytes?: Uint8Array
+}
+
+interface Signer {
+  userId: string
+  /** The fingerprint of the keys that the signature was verified with. */
+  fp: string
+  /** This account signed it, with its own keys. */
+  isSelf: boolean
+}
+
+/** The device's door for statements: only what comes out of it is trusted. */
+export async function checkStatement(
+  provider: CryptoProvider,
+  teamId: string,
+  prev: TrustedStatement | null,
+  wire: TeamStatementWire,
+  keysOf: (userId: string) => Promise<PublicKeys>,
+  self: { userId: string; keys: PublicKeys } | null,
+  context: AcceptContext = {},
+): Promise<TrustedStatement> {
+  const { signerId, epoch } = wire
+  const isSelf = self?.userId === signerId
+  const keys = isSelf ? self.keys : await keysOf(signerId)
+  const signer = { userId: signerId, fp: publicKeyFingerprint(keys.boxPk, keys.signPk), isSelf }
+  const bytes = context.bytes ?? fromB64U(wire.body)
+  let statement: TeamStatement
+  try {
+    statement = openTeamStatementBytes(provider, wire, bytes, keys.signPk).statement
+  } catch (error) {
+    if (!isCryptoError(error, 'CRYPTO_BAD_VERSION')) throw error
+    if (signsHere(prev, signer)) throw updateNeeded({ epoch })
+    reject('a statement of an unknown version, not signed by a signer', { epoch })
+  }
+  if (statement.teamId !== teamId) reject('it is for another team')
+  const next = { signed: { ...wire, body: toB64U(bytes) }, statement, hash: teamStatementHash(bytes), bytes }
+  if (statement.v === 3) checkV3(prev, statement, bytes.length, signer, context)
+  else checkV2(prev, statement, signer)
+  return next
+}
+
+function checkV2(prev: TrustedStatement | null, s: TeamStatementV2, signer: Signer): void {
+  const { epoch, ownerId } = s
+  if (prev?.statement.v === 3) reject('it is a version 2 statement after version 3', { epoch })
+  if (ownerId !== signer.userId) reject('it is not signed by the owner it names')
+  const owners = s.members.filter(({ role }) => role === 'owner')
+  if (!owners.some(({ userId, fp }) => userId === ownerId && fp === signer.fp)) {
+    reject(NOT_LISTED)
+  }
+  if (owners.length > 1) reject('it names two owners')
+  if (!prev) return
+  mustFollow(prev, s)
+  const { userId } = signer
+  if (userId === prev.statement.ownerId) mustKeepOwnerKey(prev.statement, signer)
+  else if (userId !== prev.statement.transferTo?.userId) {
+    reject('it is signed by someone who is not the owner', { userId })
+  } else mustHaveOfferedKey(prev.statement, signer)
+}
+
+function checkV3(
+  prev: TrustedStatement | null,
+  s: TeamStatementV3,
+  size: number,
+  signer: Signer,
+  context: AcceptContext,
+): void {
+  const { epoch, authz, catalogue: number, issuedAt } = s
+  const { now = Infinity, ownerSignerRev, seenDeleted } = context
+  if (s.signedBy !== signer.userId) reject('signedBy is not the signer', { epoch })
+  if (!KNOWN_AUTHZ.includes(authz) || !catalogue(number)) {
+    if (signsHere(prev, signer)) throw updateNeeded({ epoch, authz, catalogue: number })
+    reject('an unknown authz or catalogue, not signed by a signer', { epoch })
+  }
+  rejectRefused(checkShape(s), epoch)
+  if (issuedAt > now + FUTURE_MAX_MS) reject('it is dated more than 24 h ahead', { epoch })
+  const isOwnerSigned = ownerSigned(s)
+  const listsSigner = keyOf(s, s.ownerId) === signer.fp
+  if (!prev) {
+    if (isOwnerSigned && listsSigner) return
+    reject('the first statement this device takes is not signed by the owner with its listed key')
+  }
+  mustFollow(prev, s)
+
+  const { statement } = prev
+  const isOwner = signer.userId === statement.ownerId
+  if (statement.v !== 3) {
+    if (!isOwner || s.ownerId !== statement.ownerId) reject('the upgrade is not signed by the owner', { epoch })
+    mustKeepOwnerKey(statement, signer)
+    if (!listsSigner) reject(NOT_LISTED, { epoch })
+    return
+  }
+  if (isOwnerSigned && !listsSigner) reject(NOT_LISTED, { epoch })
+  if (isOwner) mustKeepOwnerKey(statement, signer)
+  else if (s.ownerId === signer.userId) mustHaveOfferedKey(statement, signer)
+  const refusal = authorizeChange(statement, s, signer.userId, {
+    side: 'device',
+    now,
+    ownerSignerRev,
+    seenDeleted,
+    signerFp: isOwner ? undefined : signer.fp,
+    bytes: { prev: prev.bytes.length, next: size },
+  })
+  rejectRefused(refusal, epoch)
+}
+
+/** Whether the signer is one who may sign after the predecessor, whatever it is that was signed. */
+function signsHere(prev: TrustedStatement | null, { userId, fp, isSelf }: Signer): boolean {
+  if (isSelf) return true
+  if (!prev) return false
+  const { statement } = prev
+  if (statement.transferTo?.userId === userId) return statement.transferTo.fp === fp
+  if (keyOf(statement, userId) !== fp) return false
+  return userId === statement.ownerId || (statement.v === 3 && isSigner(statement, userId))
+}
+
+function mustFollow(prev: TrustedStatement, next: TeamStatement): void {
+  const { epoch } = next
+  if (epoch !== prev.statement.epoch + 1) reject('it skips or repeats an epoch', { epoch })
+  if (next.prev !== prev.hash) reject('it does not follow the statement before it', { epoch })
+  if (next.issuedAt < prev.statement.issuedAt) reject('it is dated before the statement before it', { epoch })
+}
+
+/** A changed key of the owner is for a person to accept, after comparing safety numbers. */
+function mustKeepOwnerKey(prev: TeamStatement, { userId, fp: presented, isSelf }: Signer): void {
+  const pinned = keyOf(prev, userId)
+  if (isSelf || pinned === presented) return
+  throw new VelmarchError('MEMBER_KEY_CHANGED', "The team owner's safety number changed", { userId, pinned, presented })
+}
+
+function mustHaveOfferedKey({ transferTo }: TeamStatement, { userId, fp }: Signer): void {
+  if (transferTo?.userId !== userId || transferTo.fp === fp) return
+  reject('the new owner signed with another key than the one ownership was offered to', { userId })
+}
+
+function keyOf({ members }: TeamStatement, userId: string): string | undefined {
+  return members.find((row) => row.userId === userId)?.fp
+}
+
+function rejectRefused(refusal: Refusal | null, epoch: number): void {
+  if (refusal) reject(refusal.message, { epoch, rule: refusal.rule, path: refusal.path })
+}
+
+function reject(reason: string, details: Record<string, unknown> = {}): never {
+  const message = `The team's member list could not be verified: ${reason}`
+  throw new VelmarchError('TEAM_STATEMENT_INVALID', message, { reason, ...details })
+}
+
+function updateNeeded(details: Record<string, unknown>): VelmarchError {
+  return new VelmarchError('TEAM_VERSION_UNKNOWN', 'Update Velmarch to read this team’s member list', details)
+}
+
+const NOT_LISTED = "it does not list its signer's key as the owner"

@@ -1,0 +1,30 @@
+/** Why a change is not allowed: the rule that it breaks, and where in the statement. */
+export interface Refusal {
+  rule: string
+  path: string
+  message: string
+}
+
+class Refused extends Error {
+  readonly refusal: Refusal
+
+  constructor(refusal: Refusal) {
+    super(refusal.message)
+    this.refusal = refusal
+  }
+}
+
+export function refuse(rule: string, path: string, message: string): never {
+  throw new Refused({ rule, path, message })
+}
+
+/** The first refusal ends the run. Other failures are no answer and pass through. */
+export function refusalOf(rules: () => void): Refusal | null {
+  try {
+    rules()
+    return null
+  } catch (error) {
+    if (error instanceof Refused) return error.refusal
+    throw error
+  }
+}
