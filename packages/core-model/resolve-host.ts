@@ -36,11 +36,12 @@ export type ResolvedHostConfig = ResolvedFields & {
   missingRefs: MissingRef[]
 }
 
-const resolvedOf = <Value>(value: z.ZodType<Value>) => z.object({ value: value.nullable(), source: ValueSource })
+const resolvedOf = <Value>(value: z.ZodType<Value, Value>) => z.object({ value: value.nullable(), source: ValueSource })
 const fields = INHERITABLE_FIELDS.map((field) => [field, resolvedOf<unknown>(ConfigOverrides.shape[field].unwrap())])
-const resolvedFields: { [Field in InheritableField]: z.ZodType<Resolved<FieldValue<Field>>> } =
-  Object.fromEntries(fields)
-export const ResolvedHostConfig: z.ZodType<ResolvedHostConfig> = z.object({
+const resolvedFields: {
+  [Field in InheritableField]: z.ZodType<Resolved<FieldValue<Field>>, Resolved<FieldValue<Field>>>
+} = Object.fromEntries(fields)
+export const ResolvedHostConfig: z.ZodType<ResolvedHostConfig, ResolvedHostConfig> = z.object({
   ...resolvedFields,
   effectiveUsername: resolvedOf(z.string()),
   effectivePassword: resolvedOf(z.string()),

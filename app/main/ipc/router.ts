@@ -25,7 +25,6 @@ export interface MessageChannel<Sender extends { pageId: number }> {
 }
 
 type Handler = (input: unknown, context: HandlerContext) => unknown
-type Schemas = Partial<Record<string, { in: z.ZodType; out: z.ZodType }>>
 
 /** The main process's one entry for everything a window asks. */
 export class Router {
@@ -65,7 +64,7 @@ export class Router {
       const refusal = this.#gate?.({ kind: 'invoke', channel })
       if (refusal) throw refusal
       const handler = this.#invokes.get(channel)
-      const schemas = (invokeContract as Schemas)[channel]
+      const schemas = invokeContract[channel]
       if (!handler || !schemas) throw new VelmarchError('NOT_IMPLEMENTED', `${channel} has no handler`)
 
       const input = schemas.in.safeParse(payload)

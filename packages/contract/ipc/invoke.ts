@@ -1,11 +1,18 @@
 import type { z } from 'zod'
 import type { InvokeChannel } from './channels.ts'
+import type { InvokeTable } from './conventions.ts'
+import { appStateInvokes } from './invoke/app-state.ts'
+import { entityInvokes } from './invoke/entities.ts'
 import { sessionInvokes } from './invoke/session.ts'
 
-export type InvokeContract = typeof sessionInvokes
-
 /** The schemas of every request: what a handler is given, and what may leave it. */
-export const invokeContract: InvokeContract = { ...sessionInvokes }
+export const invokeContract: InvokeTable = {
+  ...appStateInvokes,
+  ...entityInvokes,
+  ...sessionInvokes,
+}
+
+type InvokeContract = typeof appStateInvokes & typeof entityInvokes & typeof sessionInvokes
 
 export type ServedChannel = keyof InvokeContract & InvokeChannel
 /** What a window sends, what the handler gets, what the handler gives, what the window gets. */

@@ -2,7 +2,8 @@ import { z } from 'zod'
 import { PromptRequestMessage, PromptRespondMessage } from '#core-model/prompts'
 import type { EventChannel, SendChannel } from './channels.ts'
 import { Bytes, SessionId, UInt } from './conventions.ts'
-import { SessionState, WireError } from './views.ts'
+import { RpcErrorData } from '#rpc/types'
+import { SessionState } from './views/sessions.ts'
 
 /** What windows send without an answer. */
 export const sendContract = {
@@ -18,7 +19,7 @@ export const eventContract = {
   'session.state': z.object({
     sessionId: SessionId,
     state: SessionState,
-    error: WireError.optional(),
+    error: RpcErrorData.optional(),
     attempt: z.int().optional(),
     steady: z.boolean().optional(),
     endedAt: z.number().optional(),

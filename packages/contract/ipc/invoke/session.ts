@@ -1,11 +1,68 @@
 import { z } from 'zod'
+import { Id } from '#core-model/base'
+import { ConnectProgress } from '#core-model/connect-progress'
 import { SessionOpenRequest } from '#core-model/session-request'
-import { type InvokeTable, Nothing, SessionId } from '../conventions.ts'
+import { PaneSpec } from '#core-model/workspace'
+import { Bytes, type InvokeTable, Nothing, ProgressId, SessionId, mirror } from '../conventions.ts'
+import { CompletionResultView, ConnLogEntry } from '../views/sessions.ts'
 
+const OneSession = z.object({ sessionId: SessionId })
+const OneHost = z.object({ hostId: Id })
+const OneAttempt = z.object({ id: ProgressId })
 const TerminalSide = z.int().min(1).max(10_000)
+const TypedText = z.string().max(4096)
 
+/** Terminal sessions, and what a terminal pane asks for beside them. */
 export const sessionInvokes = {
-  'session.open': { in: SessionOpenRequest, out: z.object({ sessionId: SessionId }) },
-  'session.resize': { in: z.object({ sessionId: SessionId, cols: TerminalSide, rows: TerminalSide }), out: Nothing },
-  'session.close': { in: z.object({ sessionId: SessionId }), out: Nothing },
+  'session.open': { in: SessionOpenRequest, out: OneSession },
+  'session.resize': { in: OneSession.extend({ cols: TerminalSide, rows: TerminalSide }), out: Nothing },
+  'session.close': { in: OneSession, out: Nothing },
+  'session.reconnect': { in: OneSession, out: Nothing },
+  'session.connectionLog': { in: OneSession, out: z.object({ entries: z.array(ConnLogEntry) }) },
+  'session.connectProgress': {
+    in: OneAttempt,
+    out: z.object({ progress: ConnectProgress.nullable(), log: z.array(ConnLogEntry) }),
+  },
+  'session.cancelConnect': { in: OneAttempt, out: Nothing },
+
+  'session.probeAutocomplete': {
+    in: OneSession,
+    out: z.object({ enabled: z.boolean(), reason: z.string().optional() }),
+  },
+  'autocomplete.suggest': {
+    in: OneSession.extend({
+      line: TypedText,
+      /** The folder that the terminal last reported. */
+      cwd: TypedText.nullable(),
+      ai: z.boolean(),
+      /** For what the host is asked, instead of what is known already. */
+      wait: z.boolean(),
+      /** The lines run since the last request; null for one that could not be followed. */
+      ran: z.array(TypedText.nullable()).max(64),
+    }),
+    out: CompletionResultView,
+  },
+  'workspace.restorePane': { in: OneSession.extend({ pane: PaneSpec }), out: z.object({ scheduled: z.boolean() }) },
+
+  'terminal.shells': { in: Nothing, out: mirror('pty.shells').out },
+  'terminal.upload': {
+    in: OneSession.extend({
+      uploadId: Id,
+      files: z
+        .array(
+          z.union([
+            z.strictObject({ path: z.string().min(1).max(4096) }),
+            z.strictObject({ name: z.string().min(1).max(255), data: Bytes }),
+          ]),
+        )
+        .min(1)
+        .max(1000),
+    }),
+    out: z.object({ uploadId: Id }),
+  },
+  'terminal.uploadCancel': { in: z.object({ uploadId: z.string().min(1) }), out: Nothing },
+
+  'serial.list': { in: Nothing, out: mirror('serial.list').out },
+  'telnet.warned': { in: OneHost, out: z.boolean() },
+  'telnet.setWarned': { in: OneHost, out: Nothing },
 } satisfies InvokeTable

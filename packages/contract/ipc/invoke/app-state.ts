@@ -1,0 +1,30 @@
+import { z } from 'zod'
+import { settingsSchema } from '#core-model/settings'
+import { LastSession } from '#core-model/settings-records'
+import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
+import { SettingsPatch } from '../views/settings.ts'
+
+/** What the application remembers of itself: its settings, the last session, and the picture behind terminals. */
+export const appStateInvokes = {
+  'settings.get': { in: Nothing, out: settingsSchema },
+  'settings.set': { in: z.object({ patch: SettingsPatch }), out: settingsSchema },
+  'workspace.saveLastSession': { in: z.object({ layout: LastSession }), out: Nothing },
+  'workspace.loadLastSession': { in: Nothing, out: LastSession.nullable() },
+  'clipboard.writeSecret': { in: z.object({ text: z.string() }), out: Nothing },
+  'terminalBackground.choose': {
+    in: Nothing,
+    out: z.discriminatedUnion('status', [
+      z.object({ status: z.literal('canceled') }),
+      z.object({ status: z.literal('set'), width: UInt, height: UInt }),
+      z.object({
+        status: z.literal('refused'),
+        reason: z.enum(['unreadable', 'tooLarge', 'notImage', 'tooManyPixels']),
+      }),
+    ]),
+  },
+  'terminalBackground.get': {
+    in: Nothing,
+    out: z.object({ dataUrl: z.string(), width: UInt, height: UInt }).nullable(),
+  },
+  'terminalBackground.clear': { in: Nothing, out: Nothing },
+} satisfies InvokeTable

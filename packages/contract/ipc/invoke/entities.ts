@@ -1,0 +1,25 @@
+import { z } from 'zod'
+import { EntityType, Id } from '#core-model/base'
+import { Vault } from '#core-model/entities'
+import { ResolvedHostConfig } from '#core-model/resolve-host'
+import { type InvokeTable, Nothing } from '../conventions.ts'
+import { BulkHostEdit, EntityInput, EntityView, InverseOp, MoveCopyInput } from '../views/entities.ts'
+
+const ids = z.array(Id).min(1)
+
+export const entityInvokes = {
+  'vaults.list': { in: Nothing, out: z.array(Vault) },
+  'entities.list': { in: z.object({ type: EntityType, vaultId: Id.optional() }), out: z.array(EntityView) },
+  'entities.get': { in: z.object({ id: Id }), out: EntityView.nullable() },
+  /** `approve`: the person saved the record in its editor, and so vouches for this version of a shared one. */
+  'entities.save': { in: z.object({ entity: EntityInput, approve: z.boolean().optional() }), out: EntityView },
+  'entities.delete': { in: z.object({ ids }), out: Nothing },
+  'entities.move': { in: MoveCopyInput, out: Nothing },
+  'entities.moveToGroup': { in: z.object({ ids, parentGroupId: Id.nullable() }), out: InverseOp },
+  'entities.undo': { in: z.object({ op: InverseOp }), out: InverseOp },
+  'entities.bulkEditHosts': { in: z.object({ ids, edit: BulkHostEdit }), out: InverseOp },
+  'entities.copy': { in: MoveCopyInput, out: z.array(Id) },
+  'entities.duplicate': { in: z.object({ id: Id }), out: EntityView },
+  'hosts.resolve': { in: z.object({ hostId: Id }), out: ResolvedHostConfig },
+  'tags.deleteGlobal': { in: z.object({ tagId: Id }), out: Nothing },
+} satisfies InvokeTable
