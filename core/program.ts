@@ -16,7 +16,7 @@ const VERSION = '1.0.0'
 export function run(): void {
   const app = new JsonRpcPeer(stdioTransport(), {
     validation: 'full',
-    onProtocolError: (error) => log('warn', error.message),
+    onProtocolError: (error) => log('debug', error.message),
   })
   const streams = new Streams(app)
   const connections = new Connections(app)

@@ -2,13 +2,13 @@ import type { Duplex } from 'node:stream'
 import { RpcError, toRpcError } from '#rpc/errors'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { ConnectSpec, HopSpec } from '#rpc/types'
-import { orAbort } from '../abort.ts'
-import { dial } from '../sockets/dial.ts'
+import { knockAt } from '../sockets/knock.ts'
 import { TimeLimit } from '../time-limit.ts'
 import { agentIdentities, forwardedAgent } from './agent.ts'
 import { Conversation } from './conversation.ts'
 import { type Hop, openHop } from './hop.ts'
 import { type AskPassphrase, identitiesOf } from './identities.ts'
+import { routeTo } from './route.ts'
 import type { Identity } from './ssh2.ts'
 
 const DEFAULT_TIMEOUT_MS = 30_000
@@ -28,9 +28,12 @@ export async function connect(
   try {
     for (const [index, hop] of spec.hops.entries()) {
       app.notify('conn.state', { connId, state: 'hop', hop: index, label: hop.label })
-      const via = index > 0 ? 'tunnel' : spec.proxy || spec.proxyCommand ? 'proxy' : 'direct'
+      const { via, reach } = routeTo(spec, hop, hops.at(-1)?.client)
       const talk = new Conversation(app, { connId, hop: index, spec: hop, via, isVerbose }, limit, stop)
-      const sock = await reach(hop, hops.at(-1), talk, stop)
+      const { endpoint, knock } = hop
+      if (knock) await knockAt(endpoint.host, knock, { reach, isDirect: via === 'direct' }, stop)
+      talk.progress(via === 'direct' ? 'resolve' : 'dial')
+      const sock = await reach(endpoint, stop, () => talk.progress('dial'))
       talk.progress('transport')
       const identities = identitySources(hop, talk.askPassphrase)
       const isLast = index === spec.hops.length - 1
@@ -52,39 +55,6 @@ export async function connect(
 function atHop(error: RpcError, hop: number, label: string): RpcError {
   if (hop === 0) return new RpcError(error.kind, error.message, { ...error.details, hop }, error.rpcCode)
   return new RpcError('HOP_FAILED', `${label}: ${error.message}`, { hop, cause: error.toData() })
-}
-
-async function reach(
-  { endpoint }: HopSpec,
-  previous: Hop | undefined,
-  talk: Conversation,
-  signal: AbortSignal,
-): Promise<Duplex> {
-  if (previous) {
-    talk.progress('dial')
-    return openTunnel(previous, endpoint, signal)
-  }
-  talk.progress('resolve')
-  return dial(endpoint, signal, () => talk.progress('dial'))
-}
-
-/** How servers put it when they cannot reach the next hop. */
-const TUNNEL_FAILURES = [
-  [/refused/i, 'CONNECTION_REFUSED'],
-  [/resolve|not known|no address|temporary failure/i, 'DNS_FAILED'],
-  [/timed out/i, 'CONNECT_TIMEOUT'],
-  [/unreachable|no route/i, 'NETWORK_UNREACHABLE'],
-] as const
-
-function openTunnel({ client }: Hop, { host, port }: HopSpec['endpoint'], signal: AbortSignal): Promise<Duplex> {
-  const opening = new Promise<Duplex>((resolve, reject) => {
-    client.forwardOut('127.0.0.1', 0, host, port, (error, channel) => {
-      if (!error) return resolve(channel)
-      const [, kind = 'CHANNEL_OPEN_FAILED'] = TUNNEL_FAILURES.find(([text]) => text.test(error.message)) ?? []
-      reject(new RpcError(kind, `${host}:${port}: ${error.message}`))
-    })
-  })
-  return orAbort(opening, signal, (channel) => channel.destroy())
 }
 
 function identitySources({ auth }: HopSpec, ask: AskPassphrase): (() => Promise<Identity[]>)[] {

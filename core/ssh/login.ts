@@ -17,7 +17,7 @@ export interface Question {
 export interface LoginTalk {
   /** One answer a prompt; fails when the person cancels. */
   ask(question: Question): Promise<string[]>
-  progress(step: 'auth' | 'auth-failed', details: { method: AuthMethod; keyRef?: string }): void
+  progress(step: 'auth' | 'auth-failed' | 'authenticated', details?: { method: AuthMethod; keyRef?: string }): void
   log(level: LogLevel, message: string): void
 }
 
@@ -123,13 +123,18 @@ export class Login {
     this.serverMethods = methods
     const { current } = this
     if (!current) return
-    if (isPartial) return this.succeeded()
+    if (isPartial) return this.#noteSuccess()
     this.#talk.progress('auth-failed', detailsOf(current))
     // Whoever refuses without a question would do so for ever.
     if (current.method === 'keyboard-interactive' && !current.usedSaved && !current.hasAsked) this.#canInteract = false
   }
 
   succeeded(): void {
+    this.#noteSuccess()
+    this.#talk.progress('authenticated', this.current && detailsOf(this.current))
+  }
+
+  #noteSuccess(): void {
     if (this.current?.usedSaved) this.savedPassword = true
   }
 

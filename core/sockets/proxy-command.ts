@@ -1,0 +1,58 @@
+import { spawn } from 'node:child_process'
+import { Duplex } from 'node:stream'
+import { RpcError } from '#rpc/errors'
+import type { Endpoint } from '#rpc/types'
+
+/** What a shell reads as more than a letter, and a dash that a program would read as an option. */
+const SHELL_CHARACTERS = /^-|[\s\u0000-\u001f\u007f'"`$\\;&<>|(){}[\]*?#!~]/
+
+/** Puts host, port and user name into a command line in OpenSSH's form. */
+export function expandProxyCommand(command: string, { host, port }: Endpoint, username: string): string {
+  const values: Record<string, string> = { h: host, n: host, p: String(port), r: username, '%': '%' }
+  return command.replace(/%(.?)/gs, (token, name: string) => {
+    const value = values[name]
+    if (value === undefined) throw new RpcError('INVALID_PARAMS', `Unknown token ${token}`, { field: 'proxyCommand' })
+    if (SHELL_CHARACTERS.test(value)) {
+      throw new RpcError('INVALID_PARAMS', `"${value}" cannot stand in a ProxyCommand`, { field: 'proxyCommand' })
+    }
+    return value
+  })
+}
+
+/** Runs the command and gives its standard streams as the connection. It ends with it. */
+export function runProxyCommand(command: string, signal: AbortSignal): Duplex {
+  signal.throwIfAborted()
+  const shell = process.env['SHELL'] || '/bin/sh'
+  // A group of its own, so that whatever the command starts ends too.
+  const child = spawn(shell, ['-c', `exec ${command}`], { detached: true })
+  let complaint = ''
+  const stream = new Duplex({
+    read: () => void child.stdout.resume(),
+    write: (chunk, _encoding, done) => void child.stdin.write(chunk, () => done()),
+    final: (done) => void child.stdin.end(done),
+    destroy(error, done) {
+      end(child.pid)
+      done(error)
+    },
+  })
+  child.stdout.on('data', (chunk: Buffer) => {
+    if (!stream.push(chunk)) child.stdout.pause()
+  })
+  child.stderr.on('data', (chunk: Buffer) => (complaint = chunk.toString().trim()))
+  // Its end says more than a broken pipe.
+  child.stdin.on('error', () => {})
+  child.on('error', (error) => stream.destroy(new RpcError('PROXY_FAILED', error.message)))
+  child.on('close', (code) => {
+    if (code) stream.destroy(new RpcError('PROXY_FAILED', complaint || `The ProxyCommand ended with code ${code}`))
+    else stream.push(null)
+  })
+  return stream
+}
+
+function end(group: number | undefined): void {
+  try {
+    if (group) process.kill(-group, 'SIGHUP')
+  } catch {
+    // It has ended already.
+  }
+}

@@ -1,0 +1,50 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { connect, createServer } from 'node:net'
+import { setTimeout as delay } from 'node:timers/promises'
+
+export interface ServerProgram {
+  port: number
+  process: ChildProcess
+  stop: () => Promise<void>
+}
+
+/** Starts a program that serves a port of 127.0.0.1, and waits until it does. */
+export async function startServer(program: string, args: (port: number) => readonly string[]): Promise<ServerProgram> {
+  const port = await freePort()
+  const child = spawn(program, args(port), { stdio: ['ignore', 'ignore', 'pipe'] })
+  const closed = new Promise<void>((resolve) => child.once('close', () => resolve()))
+  let complaint = ''
+  child.stderr.on('data', (chunk) => (complaint += String(chunk)))
+  child.once('error', (error) => (complaint = error.message))
+  while (!(await accepts(port))) {
+    if (child.exitCode !== null || child.pid === undefined) throw new Error(`${program} did not start: ${complaint}`)
+    await delay(20)
+  }
+  return {
+    port,
+    process: child,
+    async stop() {
+      child.kill()
+      await closed
+    },
+  }
+}
+
+export function freePort(): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const server = createServer()
+    server.once('error', reject)
+    server.listen(0, '127.0.0.1', () => {
+      const address = server.address()
+      server.close(() => (address && typeof address === 'object' ? resolve(address.port) : reject()))
+    })
+  })
+}
+
+function accepts(port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(port, '127.0.0.1')
+    socket.once('connect', () => resolve(true)).once('error', () => resolve(false))
+    socket.once('connect', () => socket.destroy())
+  })
+}
