@@ -1,6 +1,32 @@
 import sodium from 'sodium-native'
 import { CryptoError, type CryptoProvider, type KeyPair } from './provider.ts'
 
+type Bytes = Uint8Array
+
+/**
+ * The binding takes any byte array, though its types ask for a `Buffer`. These two run for each of the tens of
+ * thousands of records that a profile opens with, so they go without the views that the others are called with.
+ */
+interface Aead {
+  crypto_aead_xchacha20poly1305_ietf_encrypt(
+    ciphertext: Bytes,
+    message: Bytes,
+    associatedData: Bytes | null,
+    unused: null,
+    nonce: Bytes,
+    key: Bytes,
+  ): void
+  crypto_aead_xchacha20poly1305_ietf_decrypt(
+    message: Bytes,
+    unused: null,
+    ciphertext: Bytes,
+    associatedData: Bytes | null,
+    nonce: Bytes,
+    key: Bytes,
+  ): void
+}
+const aead: Aead = sodium
+
 export async function createSodiumProvider(): Promise<CryptoProvider> {
   const provider: CryptoProvider = {
     // The native library initialises itself when it is loaded.
@@ -31,28 +57,14 @@ export async function createSodiumProvider(): Promise<CryptoProvider> {
 
     aeadEncrypt(message, associatedData, nonce, key) {
       const ciphertext = new Uint8Array(message.length + sodium.crypto_aead_xchacha20poly1305_ietf_ABYTES)
-      sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(
-        view(ciphertext),
-        view(message),
-        view(associatedData),
-        null,
-        view(nonce),
-        view(key),
-      )
+      aead.crypto_aead_xchacha20poly1305_ietf_encrypt(ciphertext, message, associatedData, null, nonce, key)
       return ciphertext
     },
 
     aeadDecrypt(ciphertext, associatedData, nonce, key) {
       try {
         const message = new Uint8Array(ciphertext.length - sodium.crypto_aead_xchacha20poly1305_ietf_ABYTES)
-        sodium.crypto_aead_xchacha20poly1305_ietf_decrypt(
-          view(message),
-          null,
-          view(ciphertext),
-          view(associatedData),
-          view(nonce),
-          view(key),
-        )
+        aead.crypto_aead_xchacha20poly1305_ietf_decrypt(message, null, ciphertext, associatedData, nonce, key)
         return message
       } catch {
         throw new CryptoError('CRYPTO_DECRYPT_FAILED', 'AEAD decryption failed')

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { VelmarchError } from '#core-model/errors'
+import { startCheckpoints } from './checkpoints.ts'
 import type { SqlDriver, SqlHandle, SqlRow, SqlValue } from './types.ts'
 
 /** The top level, or one transaction. */
@@ -9,7 +10,7 @@ interface Scope {
   open: boolean
 }
 
-export function openNodeSqlite(path: string): SqlDriver {
+export function openNodeSqlite(path: string, checkpointEveryMs = 30_000): SqlDriver {
   const database = translated(() => new DatabaseSync(path))
   try {
     // NORMAL does not wait for the disk at each commit: on a busy one that takes long, and every terminal would stand
@@ -19,7 +20,14 @@ export function openNodeSqlite(path: string): SqlDriver {
     database.close()
     throw error
   }
-  return makeNodeSqliteDriver(database)
+  const stopCheckpoints = startCheckpoints(database, path, checkpointEveryMs)
+  const driver = makeNodeSqliteDriver(database)
+  return {
+    ...driver,
+    async close() {
+      await Promise.all([driver.close(), stopCheckpoints()])
+    },
+  }
 }
 
 export function makeNodeSqliteDriver(database: DatabaseSync): SqlDriver {

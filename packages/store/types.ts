@@ -42,3 +42,15 @@ export interface ChangeEvent {
 
 /** Frozen, since every reader gets the same object: copy it to change it. */
 export type StoredRecord = Readonly<EntityWithMeta>
+export type RecordOf<Type extends EntityType> = Extract<StoredRecord, { type: Type }>
+
+/** What is left of a deleted record. */
+export interface Tombstone {
+  id: string
+  vaultId: string
+  type: EntityType
+  deletedAt: number
+  revision: number
+  dirty: boolean
+  localOnly: boolean
+}

@@ -1,0 +1,37 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { coalesceChanges } from './coalesce.ts'
+import type { ChangeEvent } from './types.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function collected() {
+  const sent: ChangeEvent[] = []
+  return { sent, changes: coalesceChanges((event) => sent.push(event)) }
+}
+
+test('a burst is sent once, 50 ms after it began', () => {
+  const { sent, changes } = collected()
+  changes.push({ types: ['host'], ids: ['a'] })
+  vi.advanceTimersByTime(30)
+  changes.push({ types: ['group', 'host'], ids: ['b', 'a'] })
+  vi.advanceTimersByTime(19)
+  expect(sent).toEqual([])
+  vi.advanceTimersByTime(1)
+  expect(sent).toEqual([{ types: ['host', 'group'], ids: ['a', 'b'] }])
+
+  changes.push({ types: ['tag'], ids: ['c'] })
+  vi.advanceTimersByTime(50)
+  expect(sent).toHaveLength(2)
+})
+
+test('flushing sends at once, disposing never', () => {
+  const { sent, changes } = collected()
+  changes.push({ types: ['host'], ids: [] })
+  changes.flush()
+  changes.flush()
+  changes.push({ types: ['tag'], ids: ['c'] })
+  changes.dispose()
+  vi.advanceTimersByTime(100)
+  expect(sent).toEqual([{ types: ['host'], ids: [] }])
+})

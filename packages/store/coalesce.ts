@@ -1,0 +1,40 @@
+import type { ChangeEvent } from './types.ts'
+
+export interface Coalescer {
+  push(event: ChangeEvent): void
+  /** Sends what is pending now. */
+  flush(): void
+  /** Drops what is pending. */
+  dispose(): void
+}
+
+/** Joins the changes of a burst of writes. The delay counts from the first of them, so that a long burst is heard of. */
+export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50): Coalescer {
+  const types = new Set<ChangeEvent['types'][number]>()
+  const ids = new Set<string>()
+  let timer: NodeJS.Timeout | undefined
+
+  function take(): ChangeEvent {
+    clearTimeout(timer)
+    timer = undefined
+    const event = { types: [...types], ids: [...ids] }
+    types.clear()
+    ids.clear()
+    return event
+  }
+
+  function flush(): void {
+    const event = take()
+    if (event.types.length + event.ids.length > 0) send(event)
+  }
+
+  return {
+    push(event) {
+      for (const type of event.types) types.add(type)
+      for (const id of event.ids) ids.add(id)
+      timer ??= setTimeout(flush, delayMs)
+    },
+    flush,
+    dispose: () => void take(),
+  }
+}

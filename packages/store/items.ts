@@ -1,0 +1,140 @@
+import type { EntityType } from '#core-model/base'
+import { Entity } from '#core-model/entities'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import { isRecord } from '#crypto/envelope'
+import type { RowSeal } from './row-seal.ts'
+import type { DeleteOptions, SqlHandle, StoredRecord, WriteOptions } from './types.ts'
+import { withUnknownFieldsOf } from './unknown-fields.ts'
+
+const logger = createLogger('core-store')
+
+export type ItemRow = {
+  id: string
+  vault_id: string
+  type: EntityType
+  enc: Uint8Array | null
+  revision: number
+  local_only: number
+  dirty: number
+}
+export const ITEM_COLUMNS = 'id, vault_id, type, enc, revision, local_only, dirty'
+
+type Meta = Pick<ItemRow, 'revision' | 'local_only' | 'dirty'>
+
+export function openItem(rows: RowSeal, { id, type, enc }: ItemRow): unknown {
+  if (!enc) throw new VelmarchError('STORE_ITEM_DELETED', `Item ${id} has been deleted`)
+  return rows.openJson(type, id, enc)
+}
+
+export function recordOf(stored: unknown, meta: Meta): StoredRecord {
+  return withMeta(Entity.parse(stored), meta)
+}
+
+/** Stores a record and its place in the outbox. Runs within a transaction. */
+export async function writeItem(
+  sql: SqlHandle,
+  rows: RowSeal,
+  input: Entity,
+  { fromSync, localOnly }: WriteOptions,
+): Promise<StoredRecord> {
+  // Copied as it will be read again, so that what stays in memory shares nothing with the caller.
+  const entity: Entity = JSON.parse(JSON.stringify(Entity.parse(input)))
+  const { id, type, vaultId, updatedAt } = entity
+  const row = await sql.get<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE id = ?`, [id])
+  const stored = fromSync || !row?.enc ? undefined : storedFields(rows, type, id, row.enc)
+  if (typeof stored?.seq === 'number' && stored.seq > (entity.seq ?? 0)) entity.seq = stored.seq
+
+  const isLocal = localOnly ?? row?.local_only === 1
+  const meta: Meta = {
+    revision: fromSync?.revision ?? row?.revision ?? 0,
+    local_only: Number(isLocal),
+    dirty: Number(!fromSync && !isLocal),
+  }
+  await sql.run(
+    `INSERT INTO items (id, vault_id, type, enc, revision, deleted, local_only, dirty, updated_at)
+     VALUES (?, ?, ?, ?, ?, 0, ?, ?, ?)
+     ON CONFLICT (id) DO UPDATE SET vault_id = excluded.vault_id, type = excluded.type, enc = excluded.enc,
+       revision = excluded.revision, deleted = 0, local_only = excluded.local_only, dirty = excluded.dirty,
+       updated_at = excluded.updated_at`,
+    [
+      id,
+      vaultId,
+      type,
+      rows.sealJson(type, id, withUnknownFieldsOf(entity, [stored, input])),
+      meta.revision,
+      meta.local_only,
+      meta.dirty,
+      updatedAt,
+    ],
+  )
+  if (!fromSync) await queueChange(sql, { id, type, vaultId, isLocal, baseRevision: row?.revision ?? 0 }, 'upsert')
+  return withMeta(entity, meta)
+}
+
+/** Leaves a tombstone, which sync needs. Gives the record's type, or nothing when the server deletes what is not here. */
+export async function deleteItem(
+  sql: SqlHandle,
+  id: string,
+  { fromSync }: DeleteOptions,
+): Promise<EntityType | undefined> {
+  const row = await sql.get<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE id = ? AND deleted = 0`, [id])
+  if (!row) {
+    if (fromSync) return undefined
+    throw new VelmarchError('STORE_ITEM_NOT_FOUND', `No item with id ${id}`)
+  }
+  const { type, vault_id: vaultId, revision: baseRevision } = row
+  const isLocal = row.local_only === 1
+  await sql.run('UPDATE items SET enc = NULL, deleted = 1, revision = ?, dirty = ?, updated_at = ? WHERE id = ?', [
+    fromSync?.revision ?? baseRevision,
+    Number(!fromSync && !isLocal),
+    Date.now(),
+    id,
+  ])
+  if (!fromSync) await queueChange(sql, { id, type, vaultId, isLocal, baseRevision }, 'delete')
+  return type
+}
+
+interface QueuedItem {
+  id: string
+  type: EntityType
+  vaultId: string
+  isLocal: boolean
+  baseRevision: number
+}
+
+/**
+ * A record has at most one waiting change. A later one takes its place in the queue, under a new key by which a push
+ * that is under way notices it.
+ */
+async function queueChange(sql: SqlHandle, item: QueuedItem, op: 'upsert' | 'delete'): Promise<void> {
+  // A change from before the record became local would still be pushed, with what it holds now.
+  if (item.isLocal) await sql.run('DELETE FROM outbox WHERE item_id = ?', [item.id])
+  else
+    await sql.run(
+      `INSERT INTO outbox (item_id, vault_id, type, op, base_revision, idem_key, created_at) VALUES (?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (item_id) DO UPDATE SET type = excluded.type, op = excluded.op, base_revision = excluded.base_revision,
+         idem_key = excluded.idem_key, created_at = excluded.created_at, attempts = 0, last_error = NULL`,
+      [item.id, item.vaultId, item.type, op, item.baseRevision, newId(), Date.now()],
+    )
+}
+
+function storedFields(rows: RowSeal, type: EntityType, id: string, enc: Uint8Array) {
+  try {
+    const stored = rows.openJson(type, id, enc)
+    return isRecord(stored) ? stored : undefined
+  } catch (error) {
+    logger.warn('The stored row could not be read; saving without its unknown fields', { type, id, error })
+    return undefined
+  }
+}
+
+function withMeta(entity: Entity, { revision, local_only, dirty }: Meta): StoredRecord {
+  return deepFreeze(Object.assign(entity, { revision, dirty: dirty === 1, localOnly: local_only === 1 }))
+}
+
+function deepFreeze<T extends object>(value: T): T {
+  for (const member of Object.values(value)) if (typeof member === 'object' && member !== null) deepFreeze(member)
+  return Object.freeze(value)
+}

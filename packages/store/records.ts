@@ -1,0 +1,54 @@
+import type { EntityType } from '#core-model/base'
+import type { ChangeEvent, StoredRecord } from './types.ts'
+
+/** The records in memory: those of the store, or on top of them those that an open transaction has changed. */
+export class Records {
+  readonly #below: Records | undefined
+  /** A deleted record leaves its id behind, so that an earlier reading cannot bring it back. */
+  readonly #byType = new Map<EntityType, Map<string, StoredRecord | undefined>>()
+  readonly #changed = new Map<string, EntityType>()
+
+  constructor(below?: Records) {
+    this.#below = below
+  }
+
+  get(id: string): StoredRecord | undefined {
+    for (const records of this.#byType.values()) if (records.has(id)) return records.get(id)
+    return this.#below?.get(id)
+  }
+
+  list(type: EntityType): StoredRecord[] {
+    const below = this.#below?.list(type) ?? []
+    const own = this.#byType.get(type)
+    if (!own) return below
+    return [...below.filter(({ id }) => !own.has(id)), ...own.values().filter((record) => record !== undefined)]
+  }
+
+  /** Keeps what was read from the database, unless a later state is already here. */
+  add(record: StoredRecord): void {
+    const records = this.#ofType(record.type)
+    if (!records.has(record.id)) records.set(record.id, record)
+  }
+
+  /** Without a record, the id was deleted. */
+  change(type: EntityType, id: string, record?: StoredRecord): void {
+    this.#changed.set(id, type)
+    this.#ofType(type).set(id, record)
+  }
+
+  commitTo(target: Records): void {
+    for (const [id, type] of this.#changed) target.change(type, id, this.#ofType(type).get(id))
+  }
+
+  takeChanges(): ChangeEvent {
+    const event = { types: [...new Set(this.#changed.values())], ids: [...this.#changed.keys()] }
+    this.#changed.clear()
+    return event
+  }
+
+  #ofType(type: EntityType): Map<string, StoredRecord | undefined> {
+    const records = this.#byType.get(type) ?? new Map<string, StoredRecord | undefined>()
+    this.#byType.set(type, records)
+    return records
+  }
+}

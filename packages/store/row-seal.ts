@@ -1,0 +1,45 @@
+import { utf8 } from '#core-model/bytes'
+import { createLogger } from '#core-model/logger'
+import { decodeJson, openLocal, sealLocal } from '#crypto/envelope'
+import type { CryptoProvider } from '#crypto/provider'
+
+const logger = createLogger('core-store')
+
+/** Seals what stands in the database with the device data key. A sealed value opens only for its own row. */
+export class RowSeal {
+  readonly #crypto: CryptoProvider
+  readonly #key: Uint8Array
+
+  constructor(crypto: CryptoProvider, key: Uint8Array) {
+    this.#crypto = crypto
+    this.#key = key
+  }
+
+  seal(type: string, rowId: string, data: Uint8Array): Uint8Array {
+    return sealLocal(this.#crypto, this.#key, { rowId, type }, data)
+  }
+
+  open(type: string, rowId: string, sealed: Uint8Array): Uint8Array {
+    return openLocal(this.#crypto, this.#key, { rowId, type }, sealed)
+  }
+
+  sealJson(type: string, rowId: string, value: unknown): Uint8Array {
+    return this.seal(type, rowId, utf8(JSON.stringify(value ?? null)))
+  }
+
+  openJson(type: string, rowId: string, sealed: Uint8Array): unknown {
+    return decodeJson(this.open(type, rowId, sealed))
+  }
+}
+
+/** A damaged row is reported and left out, so that its neighbours stay readable. */
+export function readable<Row, Value>(rows: readonly Row[], read: (row: Row) => Value, name: (row: Row) => object) {
+  return rows.flatMap((row) => {
+    try {
+      return [read(row)]
+    } catch (error) {
+      logger.error('A stored row cannot be read and is left out', { ...name(row), error })
+      return []
+    }
+  })
+}

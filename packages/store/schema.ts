@@ -1,0 +1,120 @@
+import { fromUtf8, utf8 } from '#core-model/bytes'
+import type { SqlHandle } from './types.ts'
+
+export const SCHEMA_VERSION_META_KEY = '__schema_version__'
+
+export interface Migration {
+  version: number
+  sql: string
+}
+
+/** Called before the schema of an existing database changes. */
+export type BeforeMigrate = (versions: { from: number; to: number }) => Promise<void>
+
+const META_TABLE = 'CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value BLOB NOT NULL);'
+
+/** Every `enc`, and `meta.value` but for the schema version, is sealed with the device data key. */
+const SCHEMA_MIGRATION_1 = `
+${META_TABLE}
+CREATE TABLE IF NOT EXISTS vaults (
+  id TEXT PRIMARY KEY,
+  kind TEXT NOT NULL,
+  team_id TEXT,
+  key_version INTEGER NOT NULL DEFAULT 0,
+  permission TEXT NOT NULL,
+  enc BLOB NOT NULL
+);
+CREATE TABLE IF NOT EXISTS vault_keys (
+  vault_id TEXT NOT NULL,
+  key_version INTEGER NOT NULL,
+  enc BLOB NOT NULL,
+  PRIMARY KEY (vault_id, key_version)
+);
+CREATE TABLE IF NOT EXISTS items (
+  id TEXT PRIMARY KEY,
+  vault_id TEXT NOT NULL,
+  type TEXT NOT NULL,
+  enc BLOB,
+  revision INTEGER NOT NULL DEFAULT 0,
+  deleted INTEGER NOT NULL DEFAULT 0,
+  local_only INTEGER NOT NULL DEFAULT 0,
+  dirty INTEGER NOT NULL DEFAULT 0,
+  updated_at INTEGER NOT NULL
+);
+CREATE INDEX IF NOT EXISTS items_vault_type ON items (vault_id, type, deleted);
+CREATE TABLE IF NOT EXISTS outbox (
+  seq INTEGER PRIMARY KEY AUTOINCREMENT,
+  item_id TEXT NOT NULL,
+  vault_id TEXT NOT NULL,
+  type TEXT NOT NULL,
+  op TEXT NOT NULL CHECK (op IN ('upsert', 'delete')),
+  base_revision INTEGER NOT NULL,
+  idem_key TEXT NOT NULL,
+  created_at INTEGER NOT NULL,
+  attempts INTEGER NOT NULL DEFAULT 0,
+  last_error TEXT
+);
+CREATE UNIQUE INDEX IF NOT EXISTS outbox_item ON outbox (item_id);
+CREATE TABLE IF NOT EXISTS sync_cursors (vault_id TEXT PRIMARY KEY, cursor TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS log_chunks (
+  log_id TEXT NOT NULL,
+  idx INTEGER NOT NULL,
+  enc BLOB NOT NULL,
+  uploaded INTEGER NOT NULL DEFAULT 0,
+  PRIMARY KEY (log_id, idx)
+);
+CREATE TABLE IF NOT EXISTS pinned_keys (
+  user_id TEXT PRIMARY KEY,
+  fingerprint TEXT NOT NULL,
+  box_pk TEXT NOT NULL,
+  sign_pk TEXT NOT NULL
+);
+CREATE TABLE IF NOT EXISTS local_secrets (name TEXT PRIMARY KEY, enc BLOB NOT NULL);
+`
+
+const SCHEMA_MIGRATION_2 = `
+CREATE TABLE IF NOT EXISTS recordings (id TEXT PRIMARY KEY, started_at INTEGER NOT NULL, enc BLOB NOT NULL);
+CREATE TABLE IF NOT EXISTS recording_chunks (
+  rec_id TEXT NOT NULL,
+  idx INTEGER NOT NULL,
+  enc BLOB NOT NULL,
+  PRIMARY KEY (rec_id, idx)
+);
+`
+
+export const MIGRATIONS: readonly Migration[] = [
+  { version: 1, sql: SCHEMA_MIGRATION_1 },
+  { version: 2, sql: SCHEMA_MIGRATION_2 },
+]
+
+/** 0 for a database without a version. The row is plain, since it is read before the key is there. */
+export async function readVersion(sql: SqlHandle): Promise<number> {
+  await sql.exec(META_TABLE)
+  const row = await sql.get<{ value: Uint8Array }>('SELECT value FROM meta WHERE key = ?', [SCHEMA_VERSION_META_KEY])
+  const version = row ? Number(fromUtf8(row.value)) : 0
+  return Number.isFinite(version) ? version : 0
+}
+
+export async function writeVersion(sql: SqlHandle, version: number): Promise<void> {
+  await sql.run('INSERT INTO meta (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value', [
+    SCHEMA_VERSION_META_KEY,
+    utf8(String(version)),
+  ])
+}
+
+/** Each migration commits with its version, so that a failed one is tried again at the next opening. */
+export async function runMigrations(
+  sql: SqlHandle,
+  beforeMigrate?: BeforeMigrate,
+  migrations: readonly Migration[] = MIGRATIONS,
+): Promise<void> {
+  const from = await readVersion(sql)
+  const pending = migrations.filter(({ version }) => version > from).toSorted((a, b) => a.version - b.version)
+  const to = pending.at(-1)?.version
+  if (from > 0 && to !== undefined) await beforeMigrate?.({ from, to })
+  for (const migration of pending)
+    await sql.transaction(async (tx) => {
+      await tx.exec(migration.sql)
+      await writeVersion(tx, migration.version)
+    })
+}

@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import { utf8 } from '#core-model/bytes'
+import { newId } from '#core-model/ids'
+import type { SessionRecording } from '#core-model/session-recording'
+import { createSodiumProvider } from '#crypto/sodium'
+import { openNodeSqlite } from './driver.ts'
+import { Store } from './store.ts'
+
+const crypto = await createSodiumProvider()
+const kept = new Map<string, Uint8Array>()
+const secrets = {
+  get: async (name: string) => kept.get(name),
+  set: async (name: string, bytes: Uint8Array) => void kept.set(name, bytes),
+}
+const store = await Store.open({ driver: openNodeSqlite(':memory:'), secrets, crypto, profileId: 'default' })
+
+test('a new profile gets a key of its own', () => {
+  expect([...kept].map(([name, { length }]) => [name, length])).toEqual([['velmarch.ddk.default', 32]])
+})
+
+test('values and secrets are replaced, cleared and kept apart by name', async () => {
+  expect([await store.meta.get('a'), await store.secrets.get('a')]).toEqual([undefined, null])
+  await store.meta.set('a', { n: 1 })
+  await store.meta.set('a', { n: 2 })
+  await store.meta.set('b', null)
+  await store.secrets.set('a', 'sécret')
+  expect([await store.meta.get('a'), await store.meta.get('b'), await store.secrets.get('a')]).toEqual([
+    { n: 2 },
+    null,
+    'sécret',
+  ])
+  await store.secrets.delete('a')
+  expect(await store.secrets.get('a')).toBeNull()
+  await expect(store.meta.set('__schema_version__', 9)).rejects.toMatchObject({ code: 'STORE_RESERVED_META_KEY' })
+})
+
+test('log chunks are replaced in place and cut off from the end', async () => {
+  for (const index of [2, 0, 1, 3]) await store.logChunks.put('log', index, utf8(`chunk ${index}`))
+  await store.logChunks.put('log', 1, utf8('again'))
+  await store.logChunks.deleteFrom('log', 2)
+  expect(await store.logChunks.list('log')).toEqual([0, 1])
+  expect(await store.logChunks.get('log', 1)).toEqual(utf8('again'))
+  await expect(store.logChunks.get('log', 2)).rejects.toMatchObject({
+    code: 'STORE_LOG_CHUNK_NOT_FOUND',
+    message: 'No chunk 2 for log log',
+  })
+})
+
+test('recordings are listed newest first and take their chunks along', async () => {
+  const recording = (id: string, startedAt: number): SessionRecording => ({
+    id,
+    hostId: null,
+    hostLabel: 'web',
+    protocol: 'ssh',
+    startedAt,
+    endedAt: null,
+    durationMs: 0,
+    byteLength: 0,
+    chunkCount: 1,
+    cols: 80,
+    rows: 24,
+    input: false,
+    reason: 'session',
+    part: 1,
+    live: true,
+  })
+  for (const each of [recording('c', 1), recording('b', 2), recording('a', 1)]) await store.recordings.put(each)
+  expect((await store.recordings.list()).map(({ id }) => id)).toEqual(['b', 'a', 'c'])
+
+  for (const id of ['a', 'b', 'orphan']) await store.recordings.putChunk(id, 0, utf8(id))
+  await store.recordings.deleteOrphanChunks()
+  await store.recordings.delete('a')
+  expect([await store.recordings.chunks('a'), await store.recordings.chunks('b')]).toEqual([[], [0]])
+  await expect(store.recordings.getChunk('orphan', 0)).rejects.toMatchObject({
+    code: 'STORE_RECORDING_CHUNK_NOT_FOUND',
+  })
+  expect(await store.recordings.get('a')).toBeUndefined()
+})
+
+test('cursors and pinned keys are kept by vault and by user', async () => {
+  const vaultId = newId()
+  await store.cursors.set(vaultId, 'one')
+  await store.cursors.set(vaultId, 'two')
+  expect(await store.cursors.get(vaultId)).toBe('two')
+  await store.clearCursors()
+  expect(await store.cursors.get(vaultId)).toBeNull()
+
+  const entry = { userId: 'bob', fingerprint: 'f', boxPk: 'b', signPk: 's' }
+  await store.pinnedKeys.put(entry)
+  await store.pinnedKeys.put({ ...entry, fingerprint: 'g' })
+  expect(await store.pinnedKeys.get('bob')).toEqual({ ...entry, fingerprint: 'g' })
+  expect(await store.pinnedKeys.get('eve')).toBeUndefined()
+})
+
+test('a snapshot opens for its own vault alone', () => {
+  const sealed = store.sealSnapshot('snapshot:vault', utf8('{}'))
+  expect(store.openSnapshot('snapshot:vault', sealed)).toEqual(utf8('{}'))
+  expect(() => store.openSnapshot('snapshot:other', sealed)).toThrow('AEAD decryption failed')
+})

@@ -1,0 +1,210 @@
+import type { EntityType } from '#core-model/base'
+import { fromUtf8, utf8 } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { SessionRecording } from '#core-model/session-recording'
+import { ROW_TYPES } from '#crypto/labels'
+import type { PinnedMemberKey, PinStore } from '#crypto/member-keys'
+import { readable, type RowSeal } from './row-seal.ts'
+import { SCHEMA_VERSION_META_KEY } from './schema.ts'
+import type { SqlHandle } from './types.ts'
+
+export type OutboxEntry = {
+  seq: number
+  itemId: string
+  vaultId: string
+  type: EntityType
+  op: 'upsert' | 'delete'
+  baseRevision: number
+  idemKey: string
+  createdAt: number
+  attempts: number
+  lastError: string | null
+}
+
+/** The changes that wait for the next push. Writing or deleting a record puts it here. */
+export const outboxTable = (sql: SqlHandle) => ({
+  peek: (limit: number) =>
+    sql.all<OutboxEntry>(
+      `SELECT seq, item_id AS itemId, vault_id AS vaultId, type, op, base_revision AS baseRevision, idem_key AS idemKey,
+         created_at AS createdAt, attempts, last_error AS lastError
+       FROM outbox ORDER BY seq LIMIT ?`,
+      [limit],
+    ),
+
+  async ack(seqs: readonly number[]): Promise<void> {
+    if (seqs.length === 0) return
+    // One parameter for the whole list: a push can hold more entries than a statement takes parameters.
+    await sql.run('DELETE FROM outbox WHERE seq IN (SELECT value FROM json_each(?))', [JSON.stringify(seqs)])
+  },
+
+  async fail(seq: number, error: string): Promise<void> {
+    await sql.run('UPDATE outbox SET attempts = attempts + 1, last_error = ? WHERE seq = ?', [error, seq])
+  },
+})
+
+/** How far each vault has been read from the account server. */
+export const cursorTable = (sql: SqlHandle) => ({
+  async get(vaultId: string): Promise<string | null> {
+    const row = await sql.get<{ cursor: string }>('SELECT cursor FROM sync_cursors WHERE vault_id = ?', [vaultId])
+    return row?.cursor ?? null
+  },
+
+  async set(vaultId: string, cursor: string): Promise<void> {
+    await sql.run(
+      `INSERT INTO sync_cursors (vault_id, cursor) VALUES (?, ?)
+       ON CONFLICT (vault_id) DO UPDATE SET cursor = excluded.cursor`,
+      [vaultId, cursor],
+    )
+  },
+})
+
+export function logChunkTable(sql: SqlHandle, rows: RowSeal) {
+  const chunks = chunkTable(sql, rows, {
+    table: 'log_chunks',
+    owner: 'log_id',
+    rowType: ROW_TYPES.logChunk,
+    missing: (index, id) => new VelmarchError('STORE_LOG_CHUNK_NOT_FOUND', `No chunk ${index} for log ${id}`),
+  })
+  const deleteFrom = async (logId: string, from: number) => {
+    await sql.run('DELETE FROM log_chunks WHERE log_id = ? AND idx >= ?', [logId, from])
+  }
+  return { ...chunks, deleteFrom, deleteLog: (logId: string) => deleteFrom(logId, 0) }
+}
+
+export function recordingTable(sql: SqlHandle, rows: RowSeal) {
+  type Row = { id: string; enc: Uint8Array }
+  const read = ({ id, enc }: Row) => SessionRecording.parse(rows.openJson(ROW_TYPES.recording, id, enc))
+  const chunks = chunkTable(sql, rows, {
+    table: 'recording_chunks',
+    owner: 'rec_id',
+    rowType: ROW_TYPES.recordingChunk,
+    missing: (index, id) =>
+      new VelmarchError('STORE_RECORDING_CHUNK_NOT_FOUND', `No chunk ${index} for recording ${id}`),
+  })
+  return {
+    putChunk: chunks.put,
+    getChunk: chunks.get,
+    chunks: chunks.list,
+
+    async put(recording: SessionRecording): Promise<void> {
+      const record = SessionRecording.parse(recording)
+      await sql.run(
+        `INSERT INTO recordings (id, started_at, enc) VALUES (?, ?, ?)
+         ON CONFLICT (id) DO UPDATE SET started_at = excluded.started_at, enc = excluded.enc`,
+        [record.id, record.startedAt, rows.sealJson(ROW_TYPES.recording, record.id, record)],
+      )
+    },
+
+    async get(id: string): Promise<SessionRecording | undefined> {
+      const row = await sql.get<Row>('SELECT id, enc FROM recordings WHERE id = ?', [id])
+      return row && read(row)
+    },
+
+    /** Newest first. */
+    async list(): Promise<SessionRecording[]> {
+      const all = await sql.all<Row>('SELECT id, enc FROM recordings ORDER BY started_at DESC, id')
+      return readable(all, read, ({ id }) => ({ type: ROW_TYPES.recording, id }))
+    },
+
+    delete: (id: string) =>
+      sql.transaction(async (tx) => {
+        await tx.run('DELETE FROM recording_chunks WHERE rec_id = ?', [id])
+        await tx.run('DELETE FROM recordings WHERE id = ?', [id])
+      }),
+
+    async deleteOrphanChunks(): Promise<void> {
+      await sql.run('DELETE FROM recording_chunks WHERE rec_id NOT IN (SELECT id FROM recordings)')
+    },
+  }
+}
+
+/** The small lasting state of every part of the application, a JSON value under each key. */
+export const metaTable = (sql: SqlHandle, rows: RowSeal) => ({
+  async get(key: string): Promise<unknown> {
+    assertNotReserved(key)
+    const row = await sql.get<{ value: Uint8Array }>('SELECT value FROM meta WHERE key = ?', [key])
+    return row && rows.openJson(ROW_TYPES.meta, key, row.value)
+  },
+
+  /** There is no deletion: null clears a value. */
+  async set(key: string, value: unknown): Promise<void> {
+    assertNotReserved(key)
+    await sql.run(
+      'INSERT INTO meta (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
+      [key, rows.sealJson(ROW_TYPES.meta, key, value)],
+    )
+  },
+})
+
+/** Named secrets that stay on this device. */
+export const secretTable = (sql: SqlHandle, rows: RowSeal) => ({
+  async get(name: string): Promise<string | null> {
+    const row = await sql.get<{ enc: Uint8Array }>('SELECT enc FROM local_secrets WHERE name = ?', [name])
+    return row ? fromUtf8(rows.open(ROW_TYPES.localSecret, name, row.enc)) : null
+  },
+
+  async set(name: string, text: string): Promise<void> {
+    await sql.run(
+      'INSERT INTO local_secrets (name, enc) VALUES (?, ?) ON CONFLICT (name) DO UPDATE SET enc = excluded.enc',
+      [name, rows.seal(ROW_TYPES.localSecret, name, utf8(text))],
+    )
+  },
+
+  async delete(name: string): Promise<void> {
+    await sql.run('DELETE FROM local_secrets WHERE name = ?', [name])
+  },
+})
+
+/** The public keys of team members, as this device first saw them. */
+export const pinnedKeyTable = (sql: SqlHandle): PinStore => ({
+  get: (userId) =>
+    sql.get<{ [Column in keyof PinnedMemberKey]: string }>(
+      'SELECT user_id AS userId, fingerprint, box_pk AS boxPk, sign_pk AS signPk FROM pinned_keys WHERE user_id = ?',
+      [userId],
+    ),
+
+  async put({ userId, fingerprint, boxPk, signPk }) {
+    await sql.run(
+      `INSERT INTO pinned_keys (user_id, fingerprint, box_pk, sign_pk) VALUES (?, ?, ?, ?)
+       ON CONFLICT (user_id) DO UPDATE
+         SET fingerprint = excluded.fingerprint, box_pk = excluded.box_pk, sign_pk = excluded.sign_pk`,
+      [userId, fingerprint, boxPk, signPk],
+    )
+  },
+})
+
+interface ChunkTable {
+  table: string
+  owner: string
+  rowType: string
+  missing: (index: number, id: string) => Error
+}
+
+function chunkTable(sql: SqlHandle, rows: RowSeal, { table, owner, rowType, missing }: ChunkTable) {
+  return {
+    put: async (id: string, index: number, bytes: Uint8Array): Promise<void> => {
+      await sql.run(
+        `INSERT INTO ${table} (${owner}, idx, enc) VALUES (?, ?, ?)
+         ON CONFLICT (${owner}, idx) DO UPDATE SET enc = excluded.enc`,
+        [id, index, rows.seal(rowType, `${id}:${index}`, bytes)],
+      )
+    },
+
+    get: async (id: string, index: number): Promise<Uint8Array> => {
+      const text = `SELECT enc FROM ${table} WHERE ${owner} = ? AND idx = ?`
+      const row = await sql.get<{ enc: Uint8Array }>(text, [id, index])
+      if (!row) throw missing(index, id)
+      return rows.open(rowType, `${id}:${index}`, row.enc)
+    },
+
+    list: async (id: string): Promise<number[]> => {
+      const found = await sql.all<{ idx: number }>(`SELECT idx FROM ${table} WHERE ${owner} = ? ORDER BY idx`, [id])
+      return found.map(({ idx }) => idx)
+    },
+  }
+}
+
+function assertNotReserved(key: string): void {
+  if (key === SCHEMA_VERSION_META_KEY)
+    throw new VelmarchError('STORE_RESERVED_META_KEY', `"${key}" is reserved by the migration runner`)
+}

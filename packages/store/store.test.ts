@@ -1,0 +1,290 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import { utf8 } from '#core-model/bytes'
+import type { Vault } from '#core-model/entities'
+import type { Host } from '#core-model/hosts'
+import { newId } from '#core-model/ids'
+import { type LogRecord, setLogSink } from '#core-model/logger'
+import { decodeJson, openLocal, sealLocal } from '#crypto/envelope'
+import { createSodiumProvider } from '#crypto/sodium'
+import { openNodeSqlite } from './driver.ts'
+import { Store } from './store.ts'
+import type { ChangeEvent } from './types.ts'
+
+const crypto = await createSodiumProvider()
+const folder = mkdtempSync(join(tmpdir(), 'velmarch-store-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+const key = crypto.randomBytes(32)
+const secrets = { get: async () => key, set: () => Promise.reject(new Error('the key is there')) }
+const vaultId = newId()
+
+async function openStore(name = newId()) {
+  const driver = openNodeSqlite(join(folder, name))
+  onTestFinished(() => driver.close())
+  const store = await Store.open({ driver, secrets, crypto, profileId: 'default' })
+  const events: ChangeEvent[] = []
+  store.onChange((event) => events.push(event))
+  const reopen = async () => {
+    await driver.close()
+    return openStore(name)
+  }
+  /** Puts content into a row that this version would not write. */
+  const overwrite = (id: string, content: unknown) =>
+    driver.run('UPDATE items SET enc = ? WHERE id = ?', [
+      sealLocal(crypto, key, { rowId: id, type: 'host' }, utf8(JSON.stringify(content))),
+      id,
+    ])
+  const contentOf = async (id: string) => {
+    const row = await driver.get<{ enc: Uint8Array }>('SELECT enc FROM items WHERE id = ?', [id])
+    return row && decodeJson(openLocal(crypto, key, { rowId: id, type: 'host' }, row.enc))
+  }
+  return { name, driver, store, events, reopen, overwrite, contentOf }
+}
+
+function collectLog(): LogRecord[] {
+  const records: LogRecord[] = []
+  const previous = setLogSink((record) => records.push(record))
+  onTestFinished(() => void setLogSink(previous))
+  return records
+}
+
+const host = (fields: Partial<Host> = {}): Host => ({
+  id: newId(),
+  vaultId,
+  type: 'host',
+  createdAt: 1,
+  updatedAt: 2,
+  label: 'Mail relay',
+  address: 'relay.example.org',
+  parentGroupId: null,
+  tagIds: [],
+  notes: '',
+  config: {},
+  ...fields,
+})
+
+const vault: Vault = {
+  id: vaultId,
+  kind: 'team',
+  name: 'Operations vault',
+  teamId: newId(),
+  permission: 'owner',
+  keyVersion: 1,
+  loggingEnabled: false,
+  rotationRequired: false,
+}
+
+test('what is stored is there after a restart, and nothing readable stands in any file', async () => {
+  const { name, store, reopen } = await openStore()
+  const saved = host({ config: { username: 'postmaster', password: 'correct horse', env: { STAGE: 'prod' } } })
+  await store.upsertVault(vault)
+  await store.putVaultKey(vaultId, 1, utf8('thirty-two bytes of a vault key!'))
+  await store.putItem(saved)
+  await store.secrets.set('ai.apiKey', 'sk-abcdefgh')
+  await store.meta.set('lock.state', { attempts: 'seventeen' })
+  await store.logChunks.put('log', 0, utf8('$ cat letter.txt'))
+
+  const readableTexts = [
+    'Mail relay',
+    'relay.example',
+    'postmaster',
+    'horse',
+    'prod',
+    'Operations',
+    'thirty-two',
+    'sk-abc',
+  ]
+  const found = () =>
+    readdirSync(folder)
+      .filter((file) => file.startsWith(name))
+      .flatMap((file) => {
+        const bytes = readFileSync(join(folder, file))
+        return [...readableTexts, 'seventeen', 'letter'].filter((text) => bytes.includes(text))
+      })
+  expect(readFileSync(join(folder, `${name}-wal`)).includes(saved.id)).toBe(true)
+  expect(found()).toEqual([])
+
+  const again = await reopen()
+  expect(found()).toEqual([])
+  expect(await again.store.listVaults()).toEqual([vault])
+  expect(await again.store.getVaultKeys(vaultId)).toEqual(new Map([[1, utf8('thirty-two bytes of a vault key!')]]))
+  expect(await again.store.listItems({ type: 'host' })).toEqual([
+    { ...saved, revision: 0, dirty: true, localOnly: false },
+  ])
+  expect(await again.store.secrets.get('ai.apiKey')).toBe('sk-abcdefgh')
+})
+
+test('a record has one waiting change, which the latest replaces', async () => {
+  const { store } = await openStore()
+  const [saved, other] = [host(), host()]
+  const waiting = async () => (await store.outbox.peek(10)).filter(({ itemId }) => itemId === saved.id)
+  await store.putItem(saved)
+  await store.putItem(other)
+  const [first] = await waiting()
+  expect(first).toMatchObject({ op: 'upsert', baseRevision: 0, attempts: 0 })
+
+  await store.putItem(saved, { fromSync: { revision: 7 } })
+  expect(await store.getItem(saved.id)).toMatchObject({ revision: 7, dirty: false })
+  expect(await waiting()).toEqual([first])
+
+  await store.outbox.fail(first!.seq, 'offline')
+  await store.deleteItem(saved.id)
+  const [deletion] = await waiting()
+  expect(deletion).toMatchObject({ seq: first!.seq, op: 'delete', baseRevision: 7, attempts: 0, lastError: null })
+  expect(deletion!.idemKey).not.toBe(first!.idemKey)
+  expect(await store.getItem(saved.id)).toBeUndefined()
+  expect(await store.listTombstones('host')).toMatchObject([{ id: saved.id, vaultId, revision: 7, dirty: true }])
+
+  await store.putItem(saved)
+  expect(await waiting()).toMatchObject([{ seq: first!.seq, op: 'upsert', baseRevision: 7 }])
+  await store.outbox.ack(Array.from({ length: 100_000 }, (_, seq) => seq))
+  expect(await store.outbox.peek(10)).toEqual([])
+})
+
+test('a record that becomes local is never pushed, nor is what waited', async () => {
+  const { store } = await openStore()
+  const saved = host()
+  await store.putItem(saved)
+  await store.putItem(saved, { localOnly: true })
+  await store.putItem({ ...saved, label: 'again' })
+  expect(await store.getItem(saved.id)).toMatchObject({ label: 'again', localOnly: true, dirty: false })
+  await store.deleteItem(saved.id)
+  expect(await store.outbox.peek(10)).toEqual([])
+})
+
+test("a newer version's fields survive a save, settings of an earlier one do not", async () => {
+  const log = collectLog()
+  const { store, reopen, overwrite } = await openStore()
+  const saved = host({ seq: 5 })
+  const config = { username: 'root', telnetPassword: 'old', shiny: { deep: true } }
+  await store.putItem(saved)
+  await overwrite(saved.id, { ...saved, seq: 12, big: 'x'.repeat(65_536), colour: 'red', config })
+
+  const again = await reopen()
+  expect(await again.store.itemsWithRetiredConfig()).toEqual([saved.id])
+  const meta = { revision: 0, dirty: true, localOnly: false }
+  expect(await again.store.getItem(saved.id)).toEqual({ ...saved, seq: 12, config: { username: 'root' }, ...meta })
+
+  await again.store.putItem({ ...saved, config: { username: 'admin' } })
+  expect(await again.contentOf(saved.id)).toEqual({
+    ...saved,
+    seq: 12,
+    colour: 'red',
+    config: { username: 'admin', shiny: { deep: true } },
+  })
+  expect(await again.store.itemsWithRetiredConfig()).toEqual([])
+  expect(log.map(({ attrs }) => attrs)).toEqual([{ type: 'host', id: saved.id, field: 'big' }])
+})
+
+test('a damaged row is reported and left out, and can be saved anew', async () => {
+  const log = collectLog()
+  const { store, driver, reopen } = await openStore()
+  const [damaged, neighbour] = [host(), host()]
+  await store.putItems([{ entity: damaged }, { entity: neighbour }])
+  await driver.run('UPDATE items SET enc = (SELECT enc FROM items WHERE id = ?) WHERE id = ?', [
+    neighbour.id,
+    damaged.id,
+  ])
+
+  const again = await reopen()
+  expect((await again.store.listItems({ type: 'host' })).map(({ id }) => id)).toEqual([neighbour.id])
+  expect(log).toMatchObject([{ level: 'error', attrs: { id: damaged.id } }])
+  await again.store.putItem(damaged)
+  expect(await again.store.listItems({ type: 'host' })).toHaveLength(2)
+})
+
+test('another key is told from a damaged row', async () => {
+  collectLog()
+  const { store, driver } = await openStore()
+  await store.upsertVault(vault)
+  const wrong = { ...secrets, get: async () => crypto.randomBytes(32) }
+  await expect(Store.open({ driver, secrets: wrong, crypto, profileId: 'default' })).rejects.toMatchObject({
+    code: 'CRYPTO_DECRYPT_FAILED',
+  })
+})
+
+test('a transaction commits records and secrets together, and is heard of once', async () => {
+  const { store, events } = await openStore()
+  const [first, second, refused] = [host(), host(), host()]
+  await store.transaction(async (all) => {
+    await all.putItem(first)
+    await all.secrets.set(first.id, 'secret')
+    expect(await all.listItems({ type: 'host' })).toHaveLength(1)
+    expect(await store.listItems({ type: 'host' })).toHaveLength(0)
+    // Waiting for the store itself would never end.
+    await expect(store.putItem(second)).rejects.toMatchObject({ code: 'STORE_TX_OUTER' })
+
+    const attempt = all.transaction(async (one) => {
+      await one.secrets.set(refused.id, 'secret')
+      await one.putItem(refused)
+      await one.deleteItem(first.id)
+      expect(await one.listItems()).toMatchObject([{ id: refused.id }])
+      throw new Error('refused')
+    })
+    await expect(attempt).rejects.toThrow('refused')
+    await all.putItem(second)
+  })
+  expect(events).toEqual([{ types: ['host'], ids: [first.id, second.id] }])
+  expect((await store.listItems({ type: 'host' })).map(({ id }) => id)).toEqual([first.id, second.id])
+  expect([await store.secrets.get(first.id), await store.secrets.get(refused.id)]).toEqual(['secret', null])
+})
+
+test('a batch that fails leaves nothing behind: no row, no record in memory, no event', async () => {
+  const { store, events, reopen } = await openStore()
+  const kept = host()
+  await store.putItem(kept)
+  events.length = 0
+  await expect(store.putItems([{ entity: host() }, { entity: host({ label: '' }) }])).rejects.toThrow('label')
+  await expect(store.deleteItems([{ id: kept.id }, { id: newId() }])).rejects.toMatchObject({
+    code: 'STORE_ITEM_NOT_FOUND',
+  })
+  await store.deleteItem(newId(), { fromSync: { revision: 3 } })
+  expect(events).toEqual([])
+  for (const each of [store, (await reopen()).store])
+    expect((await each.listItems({ type: 'host' })).map(({ id }) => id)).toEqual([kept.id])
+})
+
+test('what is deleted while the library is being read stays deleted', async () => {
+  const { store, reopen } = await openStore()
+  const entries = Array.from({ length: 1000 }, () => ({ entity: host() }))
+  await store.putItems(entries)
+  const { store: again } = await reopen()
+  const deletions = entries.filter((_, index) => index % 3 === 0).map(({ entity }) => again.deleteItem(entity.id))
+  await Promise.all([again.listItems({ type: 'host' }), ...deletions])
+  expect(await again.listItems({ type: 'host' })).toHaveLength(1000 - deletions.length)
+})
+
+test('records in memory cannot be changed in place, and share nothing with who saved them', async () => {
+  const { store } = await openStore()
+  const saved = host({ config: { env: { STAGE: 'prod' } } })
+  await store.putItem(saved)
+  saved.config.env = {}
+  const [record] = await store.listItems({ type: 'host' })
+  expect(record?.config.env).toEqual({ STAGE: 'prod' })
+  expect(() => Object.assign(record?.config.env ?? {}, { STAGE: 'dev' })).toThrow(TypeError)
+})
+
+test('a listener that fails keeps no other from hearing', async () => {
+  collectLog()
+  const { store, events } = await openStore()
+  store.onChange(() => {
+    throw new Error('no')
+  })
+  const heard: ChangeEvent[] = []
+  const stop = store.onChange((event) => heard.push(event))
+  await store.putItem(host())
+  stop()
+  await store.putItem(host())
+  expect([events.length, heard.length]).toEqual([2, 1])
+})
+
+test('the journal is written back beside the event loop', async () => {
+  const path = join(folder, newId())
+  const driver = openNodeSqlite(path, 10)
+  onTestFinished(() => driver.close())
+  await driver.exec("CREATE TABLE texts (text TEXT); INSERT INTO texts VALUES ('written back')")
+  await vi.waitFor(() => expect(readFileSync(path).includes('written back')).toBe(true))
+})

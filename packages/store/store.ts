@@ -1,0 +1,328 @@
+import { ENTITY_TYPES, type EntityType } from '#core-model/base'
+import type { Entity, Vault } from '#core-model/entities'
+import { createLogger } from '#core-model/logger'
+import { KEY_BYTES } from '#crypto/envelope'
+import { ROW_TYPES } from '#crypto/labels'
+import type { CryptoProvider } from '#crypto/provider'
+import { deleteItem, ITEM_COLUMNS, type ItemRow, openItem, recordOf, writeItem } from './items.ts'
+import { Records } from './records.ts'
+import { readable, RowSeal } from './row-seal.ts'
+import { type BeforeMigrate, runMigrations } from './schema.ts'
+import {
+  cursorTable,
+  logChunkTable,
+  metaTable,
+  outboxTable,
+  pinnedKeyTable,
+  recordingTable,
+  secretTable,
+} from './side-tables.ts'
+import type {
+  ChangeEvent,
+  DeleteOptions,
+  RecordOf,
+  SqlDriver,
+  SqlHandle,
+  StoredRecord,
+  Tombstone,
+  WriteOptions,
+} from './types.ts'
+import { hasRetiredConfig } from './unknown-fields.ts'
+import { readVaults, SELECT_VAULTS, type VaultRow, writeVault } from './vaults.ts'
+
+const logger = createLogger('core-store')
+
+/** Where a profile keeps keys outside its database. */
+export interface SecretStore {
+  get(name: string): Promise<Uint8Array | null | undefined>
+  set(name: string, bytes: Uint8Array): Promise<void>
+}
+
+export interface StoreOptions {
+  driver: SqlDriver
+  secrets: SecretStore
+  crypto: CryptoProvider
+  profileId: string
+  beforeMigrate?: BeforeMigrate
+}
+
+export interface ItemFilter<Type extends EntityType> {
+  type: Type | readonly Type[]
+  vaultId?: string
+}
+
+type ChangeListener = (event: ChangeEvent) => void
+
+/** What a store shares with those of its transactions. */
+interface Profile {
+  rows: RowSeal
+  listeners: Set<ChangeListener>
+  /** Hosts and groups that still hold settings of an earlier version. */
+  retired: Set<string>
+}
+
+/** These grow for years, so each is read on its own, when it is first asked for. */
+const LONG_TYPES: readonly EntityType[] = ['connection_history', 'command_history', 'session_log']
+const LIBRARY_TYPES = ENTITY_TYPES.filter((type) => !LONG_TYPES.includes(type))
+
+/** What is decrypted in one go: some 5 ms of work, after which the event loop may turn. */
+const PAGE_ROWS = 250
+
+/**
+ * The records of one profile: sealed in its database, readable in memory. The body of a `transaction` gets a store of
+ * its own, which sees what it has written so far. Everybody else sees it, and hears of it once, after the commit.
+ */
+export class Store {
+  readonly outbox
+  readonly cursors
+  readonly logChunks
+  readonly recordings
+  readonly meta
+  readonly secrets
+  readonly pinnedKeys
+
+  readonly #sql: SqlHandle
+  readonly #profile: Profile
+  readonly #outer: Store | undefined
+  readonly #records: Records
+  readonly #loaded = new Set<EntityType>()
+  readonly #loading = new Map<EntityType, Promise<void>>()
+  #vaults: Vault[] | undefined
+
+  static async open({ driver, secrets, crypto, profileId, beforeMigrate }: StoreOptions): Promise<Store> {
+    await crypto.ready()
+    await runMigrations(driver, beforeMigrate)
+    const keyName = `velmarch.ddk.${profileId}`
+    let key = await secrets.get(keyName)
+    if (!key) {
+      key = crypto.randomBytes(KEY_BYTES)
+      await secrets.set(keyName, key)
+    }
+    const store = new Store(driver, { rows: new RowSeal(crypto, key), listeners: new Set(), retired: new Set() })
+    // Fails here, and not at some later reading, when the database was sealed with another key.
+    await store.listVaults()
+    // The library is read while the windows are being drawn. A failure reaches whoever lists it.
+    store.#load('host').catch(() => {})
+    return store
+  }
+
+  private constructor(sql: SqlHandle, profile: Profile, outer?: Store) {
+    this.#sql = sql
+    this.#profile = profile
+    this.#outer = outer
+    this.#records = new Records(outer && outer.#records)
+    this.#vaults = outer && outer.#vaults
+    this.outbox = outboxTable(sql)
+    this.cursors = cursorTable(sql)
+    this.logChunks = logChunkTable(sql, profile.rows)
+    this.recordings = recordingTable(sql, profile.rows)
+    this.meta = metaTable(sql, profile.rows)
+    this.secrets = secretTable(sql, profile.rows)
+    this.pinnedKeys = pinnedKeyTable(sql)
+  }
+
+  /**
+   * Everything that the body does with the store it is given commits together, or not at all when the body fails.
+   * Within it, another `transaction` can fail alone, so that one bad record does not undo a whole import.
+   */
+  async transaction<T>(body: (store: Store) => Promise<T>): Promise<T> {
+    // Else the body would read the library for itself alone.
+    await this.#load('host')
+    return this.#commit(body)
+  }
+
+  /** Called after each commit that changed records. Gives the way to stop. */
+  onChange(listener: ChangeListener): () => void {
+    this.#profile.listeners.add(listener)
+    return () => this.#profile.listeners.delete(listener)
+  }
+
+  async getItem(id: string): Promise<StoredRecord | undefined> {
+    const known = this.#records.get(id)
+    if (known) return known
+    this.#keep(await this.#sql.all<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE id = ? AND deleted = 0`, [id]))
+    return this.#records.get(id)
+  }
+
+  listItems<Type extends EntityType>(filter: ItemFilter<Type>): Promise<RecordOf<Type>[]>
+  listItems(filter?: { vaultId?: string }): Promise<StoredRecord[]>
+  async listItems({ type = ENTITY_TYPES, vaultId }: Partial<ItemFilter<EntityType>> = {}): Promise<StoredRecord[]> {
+    const types = typeof type === 'string' ? [type] : type
+    for (const wanted of types) await this.#load(wanted)
+    const records = types.flatMap((wanted) => this.#records.list(wanted))
+    return vaultId === undefined ? records : records.filter((record) => record.vaultId === vaultId)
+  }
+
+  async listTombstones(type: EntityType): Promise<Tombstone[]> {
+    const rows = await this.#sql.all<ItemRow & { updated_at: number }>(
+      `SELECT ${ITEM_COLUMNS}, updated_at FROM items WHERE type = ? AND deleted = 1`,
+      [type],
+    )
+    return rows.map(({ id, vault_id, revision, dirty, local_only, updated_at }) => ({
+      id,
+      vaultId: vault_id,
+      type,
+      deletedAt: updated_at,
+      revision,
+      dirty: dirty === 1,
+      localOnly: local_only === 1,
+    }))
+  }
+
+  putItem(entity: Entity, options?: WriteOptions): Promise<void> {
+    return this.putItems([{ entity, options }])
+  }
+
+  async putItems(entries: readonly { entity: Entity; options?: WriteOptions | undefined }[]): Promise<void> {
+    if (entries.length === 0) return
+    await this.#commit(async (inner) => {
+      for (const { entity, options = {} } of entries) {
+        const record = await writeItem(inner.#sql, inner.#profile.rows, entity, options)
+        inner.#records.change(record.type, record.id, record)
+        inner.#profile.retired.delete(record.id)
+      }
+    })
+  }
+
+  deleteItem(id: string, options?: DeleteOptions): Promise<void> {
+    return this.deleteItems([{ id, options }])
+  }
+
+  async deleteItems(entries: readonly { id: string; options?: DeleteOptions | undefined }[]): Promise<void> {
+    if (entries.length === 0) return
+    await this.#commit(async (inner) => {
+      for (const { id, options = {} } of entries) {
+        const type = await deleteItem(inner.#sql, id, options)
+        if (type) inner.#records.change(type, id)
+      }
+    })
+  }
+
+  /** Ids of hosts and groups that still hold settings of an earlier version; saving one drops them. */
+  async itemsWithRetiredConfig(): Promise<string[]> {
+    await this.#load('host')
+    return [...this.#profile.retired]
+  }
+
+  async listVaults(): Promise<Vault[]> {
+    this.#vaults ??= readVaults(this.#profile.rows, await this.#sql.all<VaultRow>(SELECT_VAULTS))
+    return this.#vaults.map((vault) => ({ ...vault }))
+  }
+
+  upsertVault(vault: Vault): Promise<void> {
+    return this.#commit(async (inner) => {
+      await writeVault(inner.#sql, inner.#profile.rows, vault)
+      inner.#vaults = undefined
+    })
+  }
+
+  /** Takes the vault's keys along. Its records, waiting changes and cursor are the caller's to remove. */
+  deleteVault(id: string): Promise<void> {
+    return this.#commit(async (inner) => {
+      await inner.#sql.run('DELETE FROM vault_keys WHERE vault_id = ?', [id])
+      await inner.#sql.run('DELETE FROM vaults WHERE id = ?', [id])
+      inner.#vaults = undefined
+    })
+  }
+
+  async putVaultKey(vaultId: string, keyVersion: number, key: Uint8Array): Promise<void> {
+    await this.#sql.run(
+      `INSERT INTO vault_keys (vault_id, key_version, enc) VALUES (?, ?, ?)
+       ON CONFLICT (vault_id, key_version) DO UPDATE SET enc = excluded.enc`,
+      [vaultId, keyVersion, this.#profile.rows.seal(ROW_TYPES.vaultKey, `${vaultId}:${keyVersion}`, key)],
+    )
+  }
+
+  async getVaultKeys(vaultId: string): Promise<Map<number, Uint8Array>> {
+    const rows = await this.#sql.all<{ keyVersion: number; enc: Uint8Array }>(
+      'SELECT key_version AS keyVersion, enc FROM vault_keys WHERE vault_id = ?',
+      [vaultId],
+    )
+    const open = ({ keyVersion, enc }: (typeof rows)[number]) =>
+      [keyVersion, this.#profile.rows.open(ROW_TYPES.vaultKey, `${vaultId}:${keyVersion}`, enc)] as const
+    return new Map(readable(rows, open, ({ keyVersion }) => ({ type: ROW_TYPES.vaultKey, vaultId, keyVersion })))
+  }
+
+  async deleteVaultKey(vaultId: string, keyVersion: number): Promise<void> {
+    await this.#sql.run('DELETE FROM vault_keys WHERE vault_id = ? AND key_version = ?', [vaultId, keyVersion])
+  }
+
+  /** The next pull of every vault begins anew. */
+  async clearCursors(): Promise<void> {
+    await this.#sql.run('DELETE FROM sync_cursors')
+  }
+
+  /** Sealed like a row, for a file beside the database. */
+  sealSnapshot(rowId: string, bytes: Uint8Array): Uint8Array {
+    return this.#profile.rows.seal(ROW_TYPES.snapshot, rowId, bytes)
+  }
+
+  openSnapshot(rowId: string, sealed: Uint8Array): Uint8Array {
+    return this.#profile.rows.open(ROW_TYPES.snapshot, rowId, sealed)
+  }
+
+  /**
+   * What is in memory changes right after a statement is awaited, never later: only there is it certain that no other
+   * statement has run in between.
+   */
+  async #commit<T>(body: (inner: Store) => Promise<T>): Promise<T> {
+    const [result, inner] = await this.#sql.transaction(async (tx) => {
+      const store = new Store(tx, this.#profile, this)
+      return [await body(store), store] as const
+    })
+    inner.#records.commitTo(this.#records)
+    this.#vaults = inner.#vaults
+    if (!this.#outer) this.#announce(this.#records.takeChanges())
+    return result
+  }
+
+  #announce(event: ChangeEvent): void {
+    if (event.ids.length === 0) return
+    for (const listener of this.#profile.listeners)
+      try {
+        listener(event)
+      } catch (error) {
+        // The change is stored whatever a listener makes of it.
+        logger.error('A change listener failed', { error })
+      }
+  }
+
+  /** Reads every record of the type into memory, once, together with the rest of the library. */
+  #load(type: EntityType): Promise<void> {
+    if (this.#hasLoaded(type)) return Promise.resolve()
+    const types = LONG_TYPES.includes(type) ? [type] : LIBRARY_TYPES
+    const [pass = type] = types
+    const loading = this.#loading.get(pass) ?? this.#readAll(types).finally(() => this.#loading.delete(pass))
+    this.#loading.set(pass, loading)
+    return loading
+  }
+
+  #hasLoaded(type: EntityType): boolean {
+    return this.#loaded.has(type) || (this.#outer !== undefined && this.#outer.#hasLoaded(type))
+  }
+
+  async #readAll(types: readonly EntityType[]): Promise<void> {
+    let after = 0
+    for (;;) {
+      const rows = await this.#sql.all<ItemRow & { rowid: number }>(
+        `SELECT rowid, ${ITEM_COLUMNS} FROM items
+         WHERE rowid > ? AND deleted = 0 AND type IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT ?`,
+        [after, JSON.stringify(types), PAGE_ROWS],
+      )
+      this.#keep(rows)
+      const last = rows.at(-1)
+      if (!last || rows.length < PAGE_ROWS) break
+      after = last.rowid
+    }
+    for (const type of types) this.#loaded.add(type)
+  }
+
+  #keep(rows: readonly ItemRow[]): void {
+    const read = (row: ItemRow) => {
+      const stored = openItem(this.#profile.rows, row)
+      if (hasRetiredConfig(stored)) this.#profile.retired.add(row.id)
+      return recordOf(stored, row)
+    }
+    for (const record of readable(rows, read, ({ type, id }) => ({ type, id }))) this.#records.add(record)
+  }
+}

@@ -1,0 +1,58 @@
+import { ENTITY_SCHEMAS, RowMeta, type Entity } from '#core-model/entities'
+import { ConfigOverrides, RETIRED_CONFIG_KEYS } from '#core-model/host-config'
+import { createLogger } from '#core-model/logger'
+import { isRecord } from '#crypto/envelope'
+
+/** What one row carries for newer versions, in characters: a hostile record must not fill the database. */
+export const MAX_CARRIED_UNKNOWN_BYTES = 64 * 1024
+
+const logger = createLogger('core-store')
+
+const POISONED_KEYS = ['__proto__', 'constructor', 'prototype']
+const ROW_META_KEYS = RowMeta.keyof().options
+const KNOWN_KEYS = new Map(
+  Object.entries(ENTITY_SCHEMAS).map(([type, { shape }]) => [
+    type,
+    new Set([...Object.keys(shape), ...ROW_META_KEYS, ...POISONED_KEYS]),
+  ]),
+)
+const KNOWN_CONFIG_KEYS = new Set([...ConfigOverrides.keyof().options, ...RETIRED_CONFIG_KEYS, ...POISONED_KEYS])
+
+/**
+ * The record with the fields that only a newer version knows, from the stored record and what was handed in, so that
+ * they survive a save here.
+ */
+export function withUnknownFieldsOf(entity: Entity, sources: readonly unknown[]): Entity {
+  const fields = unknownFields(sources, KNOWN_KEYS.get(entity.type))
+  const hasConfig = entity.type === 'host' || entity.type === 'group'
+  const configs = hasConfig ? sources.map((source) => (isRecord(source) ? source.config : undefined)) : []
+  const configFields = unknownFields(configs, KNOWN_CONFIG_KEYS)
+  if (fields.size + configFields.size === 0) return entity
+
+  let budget = MAX_CARRIED_UNKNOWN_BYTES
+  const carried = (from: Map<string, unknown>) =>
+    Object.fromEntries(
+      [...from].filter(([field, value]) => {
+        const size = field.length + (JSON.stringify(value)?.length ?? 0)
+        if (size <= budget) {
+          budget -= size
+          return true
+        }
+        const { type, id } = entity
+        logger.warn('Dropped an unknown field: too much unknown data to carry on one row', { type, id, field })
+        return false
+      }),
+    )
+  const whole = { ...entity, ...carried(fields) }
+  return 'config' in whole ? { ...whole, config: { ...whole.config, ...carried(configFields) } } : whole
+}
+
+export function hasRetiredConfig(stored: unknown): boolean {
+  const config = isRecord(stored) ? stored.config : undefined
+  return isRecord(config) && RETIRED_CONFIG_KEYS.some((key) => key in config)
+}
+
+function unknownFields(sources: readonly unknown[], known: ReadonlySet<string> = new Set()): Map<string, unknown> {
+  const entries = sources.filter(isRecord).flatMap((source) => Object.entries(source))
+  return new Map(entries.filter(([field]) => !known.has(field)))
+}
