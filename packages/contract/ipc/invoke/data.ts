@@ -1,0 +1,106 @@
+import { z } from 'zod'
+import { Id } from '#core-model/base'
+import { CommandHistory, ConnectionHistory } from '#core-model/history'
+import { ImportChoices, ImportKind, ImportPreview, ImportReport } from '#core-model/import-records'
+import { LogEvent, SessionLog } from '#core-model/session-log'
+import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
+import { SessionLogWithMeta, SnapshotRestorePreview, SnapshotView, TailscaleDeviceView } from '../views/data.ts'
+
+const Path = z.string().min(1)
+const texts = z.record(z.string(), z.string())
+const inVault = { vaultId: Id.optional() }
+const Export = z.object({ path: Path, ...inVault })
+const OneSnapshot = z.object({ id: z.string().min(1) })
+const OneLog = z.object({ logId: Id })
+const HistoryFilter = z.object({ kind: z.enum(['connection', 'command']), hostId: Id.optional() })
+/** The password of a backup file. */
+const Sealed = z.object({ path: Path, password: z.string().min(1) })
+
+/** What comes into the vaults and goes out of them, and what was: snapshots, histories and session logs. */
+export const dataInvokes = {
+  'knownHosts.importFile': { in: Export, out: ImportReport },
+  'import.preview': {
+    in: z
+      .object({
+        kind: ImportKind,
+        content: z.string().optional(),
+        path: Path.optional(),
+        /** The PuTTY sessions of this Windows account. */
+        registry: z.boolean().optional(),
+        /** Files that were read already, by path. */
+        files: texts.optional(),
+        /** From a CSV column's heading to a field. */
+        mapping: texts.optional(),
+        /** Files outside the usual folders that the person lets it read. */
+        allowFiles: z.array(z.string()).optional(),
+      })
+      .refine(({ content, path, registry }) => content !== undefined || path !== undefined || registry === true, {
+        message: 'Nothing to import from',
+      }),
+    out: ImportPreview,
+  },
+  'import.commit': { in: z.object({ previewId: z.string(), choices: ImportChoices }), out: ImportReport },
+  'import.backup': { in: Sealed, out: ImportReport },
+  'tailscale.devices': {
+    in: z.discriminatedUnion('source', [
+      z.object({ source: z.literal('cli') }),
+      z.object({
+        source: z.literal('api'),
+        tailnet: z.string().trim().max(256),
+        apiKey: z.string().trim().min(1).max(512),
+        /** Of a Headscale server; empty means Tailscale's own, which needs a tailnet. */
+        controlUrl: z.string().trim().max(2048).optional(),
+      }),
+    ]),
+    /** `loginName`: who Tailscale SSH logs in as. */
+    out: z.object({ devices: z.array(TailscaleDeviceView), loginName: z.string() }),
+  },
+
+  'export.sshConfig': { in: Export, out: Nothing },
+  'export.csv': { in: Export, out: Nothing },
+  'export.backup': { in: Sealed.extend({ vaultIds: z.array(Id).optional() }), out: Nothing },
+  'snippets.exportJson': { in: Export.extend({ ids: z.array(Id).optional() }), out: Nothing },
+  'snippets.importJson': {
+    in: z.object({ path: Path, vaultId: Id }),
+    out: z.object({ snippets: UInt, packages: UInt, skipped: UInt }),
+  },
+
+  'snapshots.list': { in: Nothing, out: z.array(SnapshotView) },
+  'snapshots.create': { in: Nothing, out: SnapshotView },
+  'snapshots.preview': { in: OneSnapshot, out: SnapshotRestorePreview },
+  'snapshots.restore': {
+    in: OneSnapshot,
+    /** `undoId`: the snapshot of the state before. */
+    out: z.object({
+      undoId: z.string(),
+      added: UInt,
+      changed: UInt,
+      removed: UInt,
+      warnings: z.array(z.string()),
+    }),
+  },
+  'snapshots.export': { in: OneSnapshot.extend(Sealed.shape), out: Nothing },
+  'snapshots.delete': { in: OneSnapshot, out: Nothing },
+
+  'history.list': {
+    in: HistoryFilter,
+    out: z.array(z.discriminatedUnion('type', [ConnectionHistory, CommandHistory])),
+  },
+  'history.clear': { in: HistoryFilter, out: Nothing },
+
+  'logs.list': { in: z.object({ ...inVault, hostId: Id.optional() }), out: z.array(SessionLogWithMeta) },
+  'logs.read': {
+    in: OneLog,
+    out: z.object({ events: z.array(LogEvent), truncated: z.boolean(), charset: z.string() }),
+  },
+  'logs.export': {
+    in: OneLog.extend({ format: z.enum(['txt', 'cast']), path: Path }),
+    out: z.object({ bytes: UInt }),
+  },
+  'logs.bookmark': {
+    in: OneLog.extend({ bookmarked: z.boolean(), comment: SessionLog.shape.comment.optional() }),
+    out: Nothing,
+  },
+  'logs.delete': { in: z.object({ logIds: z.array(Id) }), out: Nothing },
+  'logs.setVaultLogging': { in: z.object({ vaultId: Id, enabled: z.boolean() }), out: Nothing },
+} satisfies InvokeTable

@@ -1,0 +1,69 @@
+import { z } from 'zod'
+import { Id } from '#core-model/base'
+import { FsTarget } from '#rpc/types'
+import { type InvokeTable, Nothing, ProgressId, SessionId, SftpId, UInt, mirror } from '../conventions.ts'
+import { PreviewInfo, TrashEntryView, TrashItemView } from '../views/files.ts'
+import { UnfinishedXfer, XferBulkResult, XferView } from '../views/transfers.ts'
+
+const Channel = z.object({ sftpId: SftpId })
+const Path = z.string().min(1)
+const RemoteFile = Channel.extend({ path: Path })
+const TrashItem = Channel.extend({ item: TrashItemView })
+const OneTransfer = z.object({ xferId: z.string().min(1) })
+const OneUnfinished = z.object({ id: z.string().min(1) })
+const OpenedChannel = mirror('sftp.open').out
+const StartedTransfer = mirror('xfer.start').out
+
+/** The file browser: its channels to hosts, files here and there, the remote trash, and transfers. */
+export const fileInvokes = {
+  'sftp.open': {
+    in: z.union([
+      z.strictObject({ sessionId: SessionId, asRoot: z.boolean().optional() }),
+      z.strictObject({ hostId: Id, progressId: ProgressId.optional(), asRoot: z.boolean().optional() }),
+    ]),
+    out: OpenedChannel,
+  },
+  'session.openSftp': { in: z.object({ sessionId: SessionId }), out: OpenedChannel },
+  'sftp.close': { in: Channel, out: Nothing },
+  'sftp.editInPlace': {
+    in: RemoteFile.extend({
+      openWith: z.object({ app: z.string().min(1).max(4096), remember: z.boolean() }).optional(),
+    }),
+    out: z.object({ tempPath: z.string() }),
+  },
+  'sftp.readText': { in: RemoteFile, out: z.object({ text: z.string(), size: UInt }) },
+  'sftp.writeText': { in: RemoteFile.extend({ text: z.string() }), out: z.object({ size: UInt }) },
+  'preview.open': { in: z.object({ target: FsTarget, path: Path }), out: PreviewInfo },
+  'preview.close': { in: z.object({ previewId: z.string() }), out: Nothing },
+
+  'sftp.trash.move': { in: Channel.extend({ entries: z.array(TrashEntryView) }), out: z.object({ moved: UInt }) },
+  'sftp.trash.list': { in: Channel, out: z.object({ root: z.string(), items: z.array(TrashItemView) }) },
+  'sftp.trash.restore': { in: TrashItem.extend({ dir: Path.optional() }), out: z.object({ path: z.string() }) },
+  'sftp.trash.remove': { in: TrashItem, out: Nothing },
+  'sftp.trash.empty': { in: Channel, out: z.object({ count: UInt }) },
+
+  'fs.list': mirror('fs.list'),
+  'fs.home': mirror('fs.home'),
+  'fs.roots': mirror('fs.roots'),
+  'fs.mkdir': mirror('fs.mkdir'),
+  'fs.writeFile': mirror('fs.writeFile'),
+  'fs.rename': mirror('fs.rename'),
+  'fs.remove': mirror('fs.remove'),
+  'fs.symlink': mirror('fs.symlink'),
+  'fs.chmod': mirror('fs.chmod'),
+  'fs.chown': mirror('fs.chown'),
+  'fs.duplicate': mirror('fs.duplicate'),
+
+  'xfer.start': mirror('xfer.start'),
+  'xfer.cancel': mirror('xfer.cancel'),
+  'xfer.retry': { in: OneTransfer, out: StartedTransfer },
+  'xfer.list': { in: Nothing, out: z.array(XferView) },
+  'xfer.pause': { in: OneTransfer, out: Nothing },
+  'xfer.resume': { in: OneTransfer, out: Nothing },
+  'xfer.clearFinished': { in: Nothing, out: Nothing },
+  'xfer.pauseAll': { in: Nothing, out: XferBulkResult },
+  'xfer.resumeAll': { in: Nothing, out: XferBulkResult },
+  'xfer.unfinished.list': { in: Nothing, out: z.array(UnfinishedXfer) },
+  'xfer.unfinished.resume': { in: OneUnfinished, out: StartedTransfer },
+  'xfer.unfinished.discard': { in: OneUnfinished, out: Nothing },
+} satisfies InvokeTable

@@ -1,0 +1,55 @@
+import { z } from 'zod'
+import { Id } from '#core-model/base'
+import { TagRule } from '#core-model/hosts'
+import { type InvokeTable, Nothing, SessionId } from '../conventions.ts'
+import { IpcErrorData } from '../envelope.ts'
+import { FleetRunView, PullView, PushView } from '../views/fleet.ts'
+
+const Path = z.string().min(1).max(4096)
+/** The hosts of an action: named, or found by their tags when it starts. The handler takes exactly one of the two. */
+const Hosts = z.object({ hostIds: z.array(Id).min(1).max(500).optional(), tagRule: TagRule.optional() })
+/** Without hosts, those that failed or were cancelled. */
+const again = { hostIds: z.array(Id).min(1).optional() }
+const OnePush = z.object({ pushId: z.string() })
+const OnePull = z.object({ pullId: z.string() })
+const OneRun = z.object({ runId: z.string() })
+/** A snippet with the values of its variables. */
+const FilledSnippet = z.object({ snippetId: Id, values: z.record(z.string(), z.string()) })
+
+/** Files and commands for many hosts at once, and snippets in terminals. */
+export const fleetInvokes = {
+  'push.start': {
+    in: Hosts.extend({ localPath: Path, remoteDir: Path, conflict: z.enum(['replace', 'skip']) }),
+    out: PushView,
+  },
+  'push.retry': { in: OnePush.extend(again), out: PushView },
+  'push.cancel': { in: OnePush, out: Nothing },
+  'push.list': { in: Nothing, out: z.array(PushView) },
+
+  'pull.start': {
+    in: Hosts.extend({ remotePath: Path, capBytes: z.int().min(1).max(2_147_483_648), zipPath: Path }),
+    out: PullView,
+  },
+  'pull.retry': { in: OnePull.extend(again), out: PullView },
+  'pull.cancel': { in: OnePull, out: Nothing },
+  'pull.forget': { in: OnePull, out: Nothing },
+
+  'fleet.run.start': { in: Hosts.extend(FilledSnippet.shape), out: FleetRunView },
+  'fleet.run.rerun': { in: OneRun.extend(again), out: FleetRunView },
+  'fleet.run.cancel': { in: OneRun, out: Nothing },
+  'fleet.run.output': { in: OneRun.extend({ hostId: Id }), out: z.object({ text: z.string() }) },
+  'fleet.run.forget': { in: OneRun, out: Nothing },
+
+  'snippets.render': {
+    in: FilledSnippet.extend({ hostId: Id.nullable().optional() }),
+    out: z.object({ script: z.string() }),
+  },
+  'snippets.runOnHosts': {
+    in: FilledSnippet.extend({ hostIds: z.array(Id).min(1).max(64) }),
+    out: z.object({
+      results: z.array(z.object({ hostId: Id, sessionId: SessionId.nullable(), error: IpcErrorData.optional() })),
+    }),
+  },
+  'macro.start': { in: FilledSnippet.extend({ sessionId: SessionId }), out: OneRun },
+  'macro.cancel': { in: OneRun, out: Nothing },
+} satisfies InvokeTable

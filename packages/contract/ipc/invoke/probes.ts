@@ -1,0 +1,51 @@
+import { z } from 'zod'
+import { SshAgentSource } from '#core-model/agents'
+import { Id } from '#core-model/base'
+import { AgentKeyInfo } from '#rpc/types'
+import { type InvokeTable, Nothing, SessionId } from '../conventions.ts'
+import { HostStatusCard, MetricsSample } from '../views/host-status.ts'
+import { ConnectLinkView, DiscoveryState, PresenceState, Reachability } from '../views/network.ts'
+import { SshConfigLinkState } from '../views/ssh-config.ts'
+import { TmuxChange, TmuxListing, TmuxPlace } from '../views/tmux.ts'
+
+const OneHost = z.object({ hostId: Id })
+const AtTmux = z.object({ place: TmuxPlace })
+
+/** What a window learns of hosts, and of this computer's surroundings, without a terminal. */
+export const probeInvokes = {
+  'hosts.wake': { in: OneHost, out: Nothing },
+  /** `connect`: open a connection if none stands. */
+  'hosts.status': { in: OneHost.extend({ connect: z.boolean().optional() }), out: HostStatusCard },
+  'hosts.reachability': { in: OneHost, out: Reachability },
+  'metrics.sample': { in: z.object({ sessionId: SessionId }), out: MetricsSample },
+  'discovery.start': { in: Nothing, out: DiscoveryState },
+  'discovery.stop': { in: Nothing, out: DiscoveryState },
+  'discovery.get': { in: Nothing, out: DiscoveryState },
+  'presence.get': { in: Nothing, out: PresenceState },
+
+  /** Taking the links leaves none for the next window that asks. */
+  'links.take': { in: Nothing, out: z.array(ConnectLinkView) },
+  'links.status': { in: Nothing, out: z.object({ enabled: z.boolean(), registered: z.boolean() }) },
+  'sshAgent.detect': {
+    in: Nothing,
+    out: z.array(
+      z.object({
+        source: SshAgentSource,
+        path: z.string().nullable(),
+        state: z.enum(['found', 'missing', 'notSocket', 'unreachable', 'unset']),
+      }),
+    ),
+  },
+  'sshAgent.test': {
+    in: z.object({ source: SshAgentSource }),
+    out: z.object({ path: z.string().nullable(), keys: z.array(AgentKeyInfo) }),
+  },
+  'sshConfig.state': { in: Nothing, out: SshConfigLinkState },
+
+  'tmux.list': { in: AtTmux, out: TmuxListing },
+  'tmux.change': { in: AtTmux.extend({ change: TmuxChange }), out: Nothing },
+  'tmux.search': {
+    in: AtTmux.extend({ query: z.string().min(1).max(200) }),
+    out: z.array(z.object({ paneId: z.string(), line: z.string() })),
+  },
+} satisfies InvokeTable

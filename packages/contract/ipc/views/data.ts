@@ -1,0 +1,50 @@
+import { z } from 'zod'
+import { RowMeta } from '#core-model/entities'
+import { SessionLog } from '#core-model/session-log'
+import { SnapshotReason } from '#core-model/snapshot-records'
+import { UInt } from '../conventions.ts'
+
+export const SnapshotCounts = z.object({ hosts: UInt, keys: UInt, snippets: UInt, total: UInt })
+export type SnapshotCounts = z.infer<typeof SnapshotCounts>
+
+export const SnapshotView = z.object({
+  id: z.string(),
+  createdAt: z.number(),
+  reason: SnapshotReason,
+  appVersion: z.string(),
+  /** After an update: the version before it. */
+  fromVersion: z.string().nullable(),
+  counts: SnapshotCounts,
+  /** In bytes. */
+  size: UInt,
+})
+export type SnapshotView = z.infer<typeof SnapshotView>
+
+/** What a restore would do to the records of now. */
+export const SnapshotRestorePreview = z.object({
+  snapshot: SnapshotView,
+  add: SnapshotCounts,
+  change: SnapshotCounts,
+  remove: SnapshotCounts,
+})
+export type SnapshotRestorePreview = z.infer<typeof SnapshotRestorePreview>
+
+export const SessionLogWithMeta = SessionLog.extend(RowMeta.shape)
+export type SessionLogWithMeta = z.infer<typeof SessionLogWithMeta>
+
+/** A device of a tailnet. */
+export const TailscaleDeviceView = z.object({
+  id: z.string(),
+  hostName: z.string(),
+  os: z.string(),
+  dnsName: z.string().nullable(),
+  ipv4: z.string().nullable(),
+  ipv6: z.string().nullable(),
+  osId: z.string().nullable(),
+  online: z.boolean().nullable(),
+  /** This computer. */
+  self: z.boolean(),
+  tailscaleSsh: z.boolean(),
+  tags: z.array(z.string()),
+})
+export type TailscaleDeviceView = z.infer<typeof TailscaleDeviceView>

@@ -1,0 +1,107 @@
+import { z } from 'zod'
+import { RpcErrorData } from '#rpc/types'
+import { UInt } from '../conventions.ts'
+
+const FleetHost = z.object({ hostId: z.string(), label: z.string(), error: RpcErrorData.optional() })
+const CopyHost = FleetHost.extend({ bytesDone: z.number(), totalBytes: z.number() })
+
+/** One local file copied to many hosts. */
+export const PushView = z.object({
+  pushId: z.string(),
+  fileName: z.string(),
+  localPath: z.string(),
+  remoteDir: z.string(),
+  conflict: z.enum(['replace', 'skip']),
+  hosts: z.array(
+    CopyHost.extend({
+      status: z.enum(['waiting', 'connecting', 'uploading', 'done', 'skipped', 'failed', 'cancelled']),
+    }),
+  ),
+  running: z.boolean(),
+  startedAt: z.number(),
+})
+export type PushView = z.infer<typeof PushView>
+
+/** One remote file fetched from many hosts into an archive. */
+export const PullView = z.object({
+  pullId: z.string(),
+  fileName: z.string(),
+  remotePath: z.string(),
+  /** A larger file is left out. */
+  capBytes: z.number(),
+  zipPath: z.string(),
+  hosts: z.array(
+    CopyHost.extend({
+      status: z.enum(['waiting', 'connecting', 'downloading', 'done', 'too-large', 'failed', 'cancelled']),
+    }),
+  ),
+  running: z.boolean(),
+  /** "empty": no host's file came. */
+  zip: z.enum(['waiting', 'writing', 'written', 'empty', 'failed']),
+  zipError: RpcErrorData.optional(),
+  startedAt: z.number(),
+})
+export type PullView = z.infer<typeof PullView>
+
+/** One command run on many hosts, without terminals. */
+export const FleetRunView = z.object({
+  runId: z.string(),
+  title: z.string(),
+  hosts: z.array(
+    FleetHost.extend({
+      /** "done" is exit status 0. */
+      status: z.enum(['waiting', 'connecting', 'running', 'done', 'failed', 'cancelled']),
+      exitCode: z.int().nullable(),
+      durationMs: z.number().nullable(),
+      /** The last lines of the output. */
+      preview: z.array(z.string()),
+      truncated: z.boolean(),
+    }),
+  ),
+  running: z.boolean(),
+  startedAt: z.number(),
+})
+export type FleetRunView = z.infer<typeof FleetRunView>
+
+/** Why a macro stopped, and the facts that go with it. */
+export const MacroFailure = z.object({
+  code: z.enum([
+    'invalid',
+    'timeout',
+    'closed',
+    'not-secret-prompt',
+    'secret-refused',
+    'secret-unanswered',
+    'secret-unavailable',
+    'secret-not-for-this-session',
+    'too-complex',
+    'render',
+    'internal',
+  ]),
+  line: z.int().optional(),
+  pattern: z.string().optional(),
+  seconds: z.number().optional(),
+  kind: z.enum(['identity', 'key', 'host']).optional(),
+  name: z.string().optional(),
+  reason: z.enum(['missing', 'ambiguous', 'empty', 'line-break']).optional(),
+  message: z.string().optional(),
+  problems: z.array(z.object({ line: z.int(), code: z.string(), regex: z.string().optional() })).optional(),
+})
+export type MacroFailure = z.infer<typeof MacroFailure>
+
+/** A macro as it types into one terminal. */
+export const MacroView = z.object({
+  runId: z.string(),
+  sessionId: z.string(),
+  name: z.string(),
+  /** From 0; equal to `total` once done. */
+  step: UInt,
+  total: UInt,
+  /** The script's line, 0 once done. */
+  line: UInt,
+  state: z.enum(['running', 'waiting', 'pausing', 'done', 'failed', 'cancelled']),
+  /** The output waited for. */
+  pattern: z.string().optional(),
+  failure: MacroFailure.optional(),
+})
+export type MacroView = z.infer<typeof MacroView>

@@ -1,0 +1,45 @@
+import { z } from 'zod'
+import { UInt } from '../conventions.ts'
+
+const Amount = z.number().min(0)
+const Percent = Amount.max(100)
+
+/** What a host says of itself. A value that it does not tell is null. */
+export const HostStatus = z.object({
+  at: UInt,
+  uptimeSec: UInt.nullable(),
+  load: z.tuple([Amount, Amount, Amount]).nullable(),
+  cpus: UInt.nullable(),
+  cpuPercent: Percent.nullable(),
+  memory: z.object({ totalBytes: Amount, availableBytes: Amount }).nullable(),
+  disks: z
+    .array(z.object({ mount: z.string().max(4096), sizeBytes: Amount, usedBytes: Amount, availableBytes: Amount }))
+    .max(256),
+  moreDisks: UInt,
+  failedUnits: z.array(z.string().max(256)).max(64).nullable(),
+  moreFailed: UInt,
+  truncated: z.boolean(),
+})
+export type HostStatus = z.infer<typeof HostStatus>
+
+export const HostStatusCard = z.discriminatedUnion('state', [
+  z.object({ state: z.literal('ok'), status: HostStatus }),
+  /** No connection stood open, and none was to be made. */
+  z.object({ state: z.literal('not-connected') }),
+  z.object({ state: z.literal('unsupported'), kernel: z.string().max(64).nullable() }),
+])
+export type HostStatusCard = z.infer<typeof HostStatusCard>
+
+const Used = z.object({ used: z.number(), total: z.number() })
+/** One sample for the strip of a terminal. */
+export const MetricsSample = z.discriminatedUnion('state', [
+  z.object({
+    state: z.literal('ok'),
+    cpuPercent: z.number().nullable(),
+    mem: Used.nullable(),
+    disk: Used.nullable(),
+  }),
+  /** "off": the host has no strip; "unsupported": its system cannot be read; "unavailable": not connected. */
+  z.object({ state: z.enum(['off', 'unsupported', 'unavailable']) }),
+])
+export type MetricsSample = z.infer<typeof MetricsSample>

@@ -1,0 +1,49 @@
+import { z } from 'zod'
+
+/** A line of the linked ssh_config that is not used as it is written. */
+export const SshConfigLinkNote = z.object({
+  directive: z.string(),
+  file: z.string(),
+  line: z.int(),
+  reason: z.enum([
+    'match-block',
+    'not-used',
+    'host-keys',
+    'connection-sharing',
+    'forward-agent-path',
+    'pattern-forward',
+    'overridden',
+    'proxy-conflict',
+    'invalid',
+  ]),
+})
+export type SshConfigLinkNote = z.infer<typeof SshConfigLinkNote>
+
+/** How the person's ssh_config and the folder of its hosts hang together. */
+export const SshConfigLinkState = z.object({
+  enabled: z.boolean(),
+  path: z.string(),
+  /** The group of the linked hosts; null while the link is off. */
+  groupId: z.string().nullable(),
+  error: z.string().nullable(),
+  /** Include lines that matched no file. */
+  missingIncludes: z.array(z.object({ file: z.string(), line: z.int(), pattern: z.string() })),
+  hosts: z.array(
+    z.object({
+      hostId: z.string(),
+      alias: z.string(),
+      /** A jump host that no Host block defines. */
+      derived: z.boolean(),
+      file: z.string(),
+      line: z.int(),
+      readOnly: z.boolean(),
+      /** Changes with whatever the file says of this host. */
+      version: z.string(),
+      identityFiles: z.array(z.string()),
+      identitiesOnly: z.boolean(),
+      proxyCommand: z.string().optional(),
+      notes: z.array(SshConfigLinkNote),
+    }),
+  ),
+})
+export type SshConfigLinkState = z.infer<typeof SshConfigLinkState>

@@ -1,0 +1,63 @@
+import { z } from 'zod'
+import { Id } from '#core-model/base'
+import { type TmuxNameKind, tmuxNameProblem } from '#core-model/tmux'
+import { SessionId } from '../conventions.ts'
+
+/** The tmux of a terminal's host, or of a saved host. */
+export const TmuxPlace = z.union([z.strictObject({ sessionId: SessionId }), z.strictObject({ hostId: Id })])
+export type TmuxPlace = z.infer<typeof TmuxPlace>
+
+export const TmuxPane = z.object({
+  id: z.string(),
+  index: z.int(),
+  title: z.string(),
+  command: z.string(),
+  active: z.boolean(),
+})
+export type TmuxPane = z.infer<typeof TmuxPane>
+
+export const TmuxWindow = z.object({
+  id: z.string(),
+  index: z.int(),
+  name: z.string(),
+  active: z.boolean(),
+  panes: z.array(TmuxPane),
+})
+export type TmuxWindow = z.infer<typeof TmuxWindow>
+
+export const TmuxListing = z.object({
+  installed: z.boolean(),
+  sessions: z.array(
+    z.object({
+      id: z.string(),
+      name: z.string(),
+      windows: z.int(),
+      /** How many clients show it. */
+      attached: z.int(),
+      activity: z.number(),
+      created: z.number(),
+      /** Its last lines. */
+      preview: z.array(z.string()),
+      windowList: z.array(TmuxWindow),
+    }),
+  ),
+})
+export type TmuxListing = z.infer<typeof TmuxListing>
+
+const tmuxName = (kind: TmuxNameKind) =>
+  z.string().refine((name) => tmuxNameProblem(name, kind) === null, 'Not a tmux name')
+const change = <Op extends string, Fields extends z.ZodRawShape>(op: Op, fields: Fields) =>
+  z.object({ op: z.literal(op), ...fields })
+const id = z.string()
+
+export const TmuxChange = z.discriminatedUnion('op', [
+  change('new-session', { name: tmuxName('session') }),
+  change('rename-session', { id, name: tmuxName('session') }),
+  change('kill-session', { id }),
+  change('rename-window', { id, name: tmuxName('window') }),
+  change('kill-window', { id }),
+  change('split-pane', { id, direction: z.enum(['horizontal', 'vertical']) }),
+  change('rename-pane', { id, name: tmuxName('pane') }),
+  change('kill-pane', { id }),
+])
+export type TmuxChange = z.infer<typeof TmuxChange>

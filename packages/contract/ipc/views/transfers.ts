@@ -1,0 +1,54 @@
+import { z } from 'zod'
+import { FsTarget, RpcErrorData } from '#rpc/types'
+import { UInt } from '../conventions.ts'
+
+export const XferStatus = z.enum(['queued', 'running', 'paused', 'ok', 'cancelled', 'failed'])
+export type XferStatus = z.infer<typeof XferStatus>
+
+/** A transfer in the queue. */
+export const XferView = z.object({
+  xferId: z.string().min(1),
+  src: z.object({ target: FsTarget, paths: z.array(z.string()).min(1) }),
+  dst: z.object({ target: FsTarget, dir: z.string() }),
+  status: XferStatus,
+  bytesDone: UInt,
+  totalBytes: UInt,
+  filesDone: UInt,
+  totalFiles: UInt,
+  currentPath: z.string(),
+  rateBps: UInt,
+  etaMs: UInt.nullable(),
+  /** Files that were left out. */
+  skipped: UInt,
+  error: RpcErrorData.optional(),
+  /** How the files were checked once they were copied. */
+  verified: z.enum(['sha256', 'size']).optional(),
+  /** Every file is checked, not only those that went on from a part. */
+  verifyAll: z.boolean().optional(),
+  startedAt: UInt,
+  finishedAt: UInt.optional(),
+})
+export type XferView = z.infer<typeof XferView>
+
+export const XferPlaceView = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('local') }),
+  z.object({ kind: z.literal('host'), hostId: z.string(), label: z.string() }),
+])
+export type XferPlaceView = z.infer<typeof XferPlaceView>
+
+/** A transfer that left a part of a file behind and is gone from the queue. */
+export const UnfinishedXfer = z.object({
+  id: z.string().min(1),
+  at: UInt,
+  ageDays: UInt,
+  src: z.object({ place: XferPlaceView, paths: z.array(z.string()).min(1) }),
+  dst: z.object({ place: XferPlaceView, dir: z.string() }),
+  partPath: z.string(),
+  bytesDone: UInt,
+  totalBytes: UInt,
+})
+export type UnfinishedXfer = z.infer<typeof UnfinishedXfer>
+
+/** What became of pausing or resuming all transfers; the error is the first one met. */
+export const XferBulkResult = z.object({ count: UInt, failed: UInt, error: RpcErrorData.optional() })
+export type XferBulkResult = z.infer<typeof XferBulkResult>
