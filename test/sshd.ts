@@ -1,7 +1,7 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir, userInfo } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { freePort } from './servers.ts'
 
 /** Of the test user, who exists only where tests run as root. */
@@ -111,9 +111,9 @@ function testUser(): string {
   return TEST_USER
 }
 
-/** PAM knows a server by the name of its program, so the copy gets a service file of its own. */
+/** PAM knows a server by the name of its program, in small letters, so the copy gets a service file of its own. */
 function installService(folder: string, lines: readonly string[]): { program: string; remove: () => void } {
-  const name = folder.split('/').at(-1)!
+  const name = basename(folder).toLowerCase()
   const program = join(folder, name)
   const file = `/etc/pam.d/${name}`
   execFileSync('cp', ['/usr/sbin/sshd', program])

@@ -1,3 +1,4 @@
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { hopTo, readStream, startCore } from '../../test/core.ts'
@@ -71,4 +72,37 @@ test('a command', async () => {
     exitCode: null,
   })
   await core.methods['conn.close']({ connId })
+})
+
+test('a connection that breaks ends its terminals, and says so', async () => {
+  const sockets: Socket[] = []
+  const relay = createServer((socket) => {
+    const target = connect(server.port, '127.0.0.1')
+    sockets.push(socket, target)
+    socket.pipe(target).pipe(socket)
+    for (const end of [socket, target]) end.on('error', () => {})
+  })
+  await new Promise<void>((resolve) => relay.listen(0, '127.0.0.1', resolve))
+  const { port } = relay.address() as AddressInfo
+  const hop = { ...hopTo(server), endpoint: { host: '127.0.0.1', port } }
+  const cut = {
+    torn: () => sockets.forEach((end) => end.destroy()),
+    silent: () => sockets.forEach((end) => end.pause()),
+  }
+  for (const act of Object.values(cut)) {
+    const { connId } = await core.methods['conn.open']({ hops: [hop], keepalive: { intervalSec: 1, countMax: 0 } })
+    const { sid } = await core.methods['shell.open']({ connId, ...SIZE })
+    const closed = new Promise((resolve) => {
+      const stop = core.onNotification('conn.state', (note) => {
+        if (note.connId !== connId || note.state !== 'closed') return
+        stop()
+        resolve(note.error)
+      })
+    })
+    act()
+    await expect(closed).resolves.toMatchObject({ kind: 'CONNECTION_LOST' })
+    await expect(core.stream(sid).exited).resolves.toMatchObject({ reason: 'connection-lost' })
+  }
+  for (const socket of sockets) socket.destroy()
+  relay.close()
 })

@@ -1,0 +1,182 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { CoreClient } from '#rpc/client'
+import type { Params, Result } from '#rpc/methods'
+import type { AuthSpec, ConnectSpec } from '#rpc/types'
+import { hopTo, startCore } from '../../test/core.ts'
+import { makeKey, type SshServer, type SshServerOptions, startSshServer, TEST_PASSWORD } from '../../test/sshd.ts'
+import { readCertificate } from './certificate.ts'
+
+let core: CoreClient
+const servers: SshServer[] = []
+beforeAll(async () => void (core = await startCore()))
+afterAll(async () => {
+  core.close()
+  await Promise.all(servers.map((server) => server.stop()))
+})
+
+async function start(options: SshServerOptions): Promise<SshServer> {
+  const server = await startSshServer(options)
+  servers.push(server)
+  core.setReverseHandler('hostkey.verify', () => ({ accept: true }))
+  return server
+}
+
+function open(server: SshServer, auth: Partial<AuthSpec>, spec?: Partial<ConnectSpec>): Promise<Result<'conn.open'>> {
+  const hop = hopTo(server)
+  return core.methods['conn.open']({ hops: [{ ...hop, auth: { ...hop.auth, ...auth } }], ...spec })
+}
+
+const keygen = (...args: string[]): unknown => execFileSync('ssh-keygen', ['-q', ...args])
+
+test('certificates of a person and of a host', async () => {
+  const server = await start({})
+  const at = (name: string): string => join(server.folder, name)
+  for (const ca of ['user_ca', 'host_ca']) makeKey(at(ca))
+  keygen('-s', at('user_ca'), '-I', 'ann', '-n', server.username, makeKey(at('ann')))
+  keygen('-s', at('host_ca'), '-I', 'host', '-h', '-n', 'localhost', '-V', '+1d', `${at('host_ed25519')}.pub`)
+  const certified = await start({
+    config: [
+      `TrustedUserCAKeys ${at('user_ca.pub')}`,
+      `HostKey ${at('host_ed25519')}`,
+      `HostCertificate ${at('host_ed25519-cert.pub')}`,
+    ],
+  })
+  let seen: Params<'hostkey.verify'> | undefined
+  core.setReverseHandler('hostkey.verify', (question) => {
+    seen = question
+    return { accept: true }
+  })
+  const key = { keyRef: 'ann', privateKey: readFileSync(at('ann'), 'utf8') }
+  await expect(open(certified, { keys: [key] })).rejects.toMatchObject({ code: 'AUTH_FAILED' })
+  await open(certified, { keys: [{ ...key, certificate: readFileSync(at('ann-cert.pub'), 'utf8') }] })
+
+  const [, caKey = ''] = readFileSync(at('host_ca.pub'), 'utf8').split(' ')
+  const [, hostKey] = readFileSync(`${at('host_ed25519')}.pub`, 'utf8').split(' ')
+  const fingerprint = execFileSync('ssh-keygen', ['-lf', at('host_ca.pub')], { encoding: 'utf8' }).split(' ')[1]
+  expect(seen).toMatchObject({
+    keyType: 'ssh-ed25519',
+    publicKey: hostKey,
+    cert: {
+      certType: 'host',
+      keyId: 'host',
+      principals: ['localhost'],
+      caFingerprintSha256: fingerprint,
+      expired: false,
+    },
+  })
+  // Anyone can name an authority: only its signature counts.
+  const blob = Buffer.from(readFileSync(at('host_ed25519-cert.pub'), 'utf8').split(' ')[1]!, 'base64')
+  expect(readCertificate(blob).isSigned).toBe(true)
+  blob.write('HOST', blob.indexOf('host', 100))
+  expect(readCertificate(blob).isSigned).toBe(false)
+  expect(blob.includes(Buffer.from(caKey, 'base64'))).toBe(true)
+})
+
+test('a key, the saved password and a code', async () => {
+  const codes = join(mkdtempSync(join(tmpdir(), 'velmarch-codes-')), 'users')
+  const server = await start({
+    config: ['AuthenticationMethods publickey,keyboard-interactive', 'KbdInteractiveAuthentication yes'],
+    pam: [
+      'auth required pam_unix.so',
+      `auth required pam_oath.so usersfile=${codes}`,
+      'account required pam_permit.so',
+      'session required pam_permit.so',
+    ],
+  })
+  // The secret of RFC 4226, whose first code is 755224.
+  writeFileSync(codes, `HOTP ${server.username} - 3132333435363738393031323334353637383930\n`, { mode: 0o600 })
+  const asked: string[] = []
+  core.setReverseHandler('auth.prompt', ({ prompts }) => {
+    asked.push(...prompts.map(({ prompt }) => prompt))
+    return { answers: prompts.map(() => '755224') }
+  })
+  const { hops } = await open(server, { allowPrompt: true, password: TEST_PASSWORD })
+  expect(hops).toMatchObject([{ auth: 'keyboard-interactive', savedPassword: true }])
+  expect(asked).toEqual([expect.stringMatching(/^One-time password/)])
+})
+
+test('an encrypted key is opened when the server wants it, and asked for until it fits', async () => {
+  const server = await start({})
+  const file = join(server.folder, 'login_ed25519')
+  keygen('-p', '-P', '', '-N', 'sesame', '-f', file)
+  const key = { keyRef: 'locked', privateKey: readFileSync(file, 'utf8') }
+  const attempts: number[] = []
+  core.setReverseHandler('auth.passphrase', ({ keyRef, hop, attempt }) => {
+    expect([keyRef, hop]).toEqual(['locked', 0])
+    attempts.push(attempt)
+    return { passphrase: attempt === 1 ? 'wrong' : 'sesame' }
+  })
+  await open(server, { keys: [key] })
+  expect(attempts).toEqual([1, 2])
+  await open(server, { keys: [{ ...key, passphrase: 'sesame' }] })
+  expect(attempts).toEqual([1, 2])
+  const unknown = { keyRef: 'other', privateKey: readFileSync(makeKey(join(server.folder, 'other')), 'utf8') }
+  core.setReverseHandler('auth.passphrase', () => ({ cancel: true }))
+  await expect(open(server, { keys: [unknown, key] })).rejects.toMatchObject({ code: 'AUTH_CANCELLED' })
+})
+
+test.each([
+  ['rsa', '-b', '3072', '-m', 'PEM'],
+  ['ecdsa', '-b', '521', '-m', 'PKCS8'],
+  ['ecdsa', '-b', '256'],
+])('a key of type %s made with %s %s %s %s', async (type, ...args) => {
+  const server = await start({})
+  const file = join(server.folder, 'another')
+  keygen('-t', type, ...args, '-N', '', '-f', file)
+  writeFileSync(join(server.folder, 'authorized_keys'), readFileSync(`${file}.pub`))
+  await open(server, { keys: [{ keyRef: type, privateKey: readFileSync(file, 'utf8') }] })
+})
+
+test('an agent serves the login, and forwarding hands on no other key', async () => {
+  const server = await start({})
+  const agentPath = join(server.folder, 'agent')
+  const agent = spawn('ssh-agent', ['-D', '-a', agentPath])
+  await expect.poll(() => add(join(server.folder, 'login_ed25519'))).toBe(true)
+  expect(add(makeKey(join(server.folder, 'private')))).toBe(true)
+
+  const { connId } = await open(
+    server,
+    { keys: [], useSystemAgent: true, agentPath },
+    {
+      agentForward: {
+        mode: 'all-keys',
+        extraKeys: [{ keyRef: 'extra', privateKey: readFileSync(makeKey(join(server.folder, 'extra')), 'utf8') }],
+      },
+    },
+  )
+  const run = async (command: string): Promise<string> =>
+    atob((await core.methods['exec.run']({ connId, command })).stdout).trim()
+  const keys = (await run('ssh-add -L')).split('\n').map((line) => line.split(' ')[1])
+  expect(keys).toEqual(
+    ['login_ed25519', 'extra'].map((name) => readFileSync(join(server.folder, `${name}.pub`), 'utf8').split(' ')[1]),
+  )
+  // Has the agent sign with both, and checks the signatures.
+  expect(await run(`ssh-add -T ${server.folder}/login_ed25519.pub ${server.folder}/extra.pub && echo fine`)).toBe(
+    'fine',
+  )
+  agent.kill()
+
+  function add(file: string): boolean {
+    try {
+      execFileSync('ssh-add', ['-q', file], { env: { SSH_AUTH_SOCK: agentPath }, stdio: 'ignore' })
+      return true
+    } catch {
+      return false
+    }
+  }
+})
+
+test('a server that renews its keys again and again', async () => {
+  const server = await start({ config: ['RekeyLimit 2M'] })
+  let questions = 0
+  core.setReverseHandler('hostkey.verify', () => ({ accept: ++questions === 1 }))
+  const { connId } = await open(server, {})
+  for (let round = 0; round < 5; round++) {
+    const { stdout } = await core.methods['exec.run']({ connId, command: 'head -c 3000000 /dev/zero' })
+    expect(atob(stdout)).toHaveLength(3_000_000)
+  }
+})
