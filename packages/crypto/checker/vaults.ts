@@ -141,8 +141,7 @@ function checkRestores({ prev, isOwnerish, after }: Change): void {
     const path = `vaults[${entry.vaultId}]`
     if (isPurged(entry)) refuse('R-V1', path, 'A purged vault id is never listed again')
     if (!isOwnerish) refuse('R-C4', `deletedVaults[${entry.vaultId}]`, 'Only the owner restores a vault')
-    const { keyVersion, legacyThrough, keyCommits } = vault
-    if (!eq({ ...entry, keyVersion, legacyThrough, keyCommits }, entry) || vault.access.length > 0) {
+    if (!eq(keyHistory(vault), keyHistory(entry)) || vault.access.length > 0) {
       refuse('restore', path, 'A restore keeps the commitments, keyVersion and legacyThrough, with no access')
     }
   }
