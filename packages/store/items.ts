@@ -1,4 +1,7 @@
+import { hash } from 'node:crypto'
+import { z } from 'zod'
 import type { EntityType } from '#core-model/base'
+import { fromUtf8, utf8 } from '#core-model/bytes'
 import { Entity } from '#core-model/entities'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
@@ -6,7 +9,7 @@ import { createLogger } from '#core-model/logger'
 import { isRecord } from '#crypto/envelope'
 import type { RowSeal } from './row-seal.ts'
 import type { DeleteOptions, SqlHandle, StoredRecord, WriteOptions } from './types.ts'
-import { withUnknownFieldsOf } from './unknown-fields.ts'
+import { CHECKED_KEY, hasRetiredConfig, withUnknownFieldsOf } from './unknown-fields.ts'
 
 const logger = createLogger('core-store')
 
@@ -23,13 +26,23 @@ export const ITEM_COLUMNS = 'id, vault_id, type, enc, revision, local_only, dirt
 
 type Meta = Pick<ItemRow, 'revision' | 'local_only' | 'dirty'>
 
-export function openItem(rows: RowSeal, { id, type, enc }: ItemRow): unknown {
-  if (!enc) throw new VelmarchError('STORE_ITEM_DELETED', `Item ${id} has been deleted`)
-  return rows.openJson(type, id, enc)
-}
+const schemas = JSON.stringify(z.toJSONSchema(Entity, { io: 'input', unrepresentable: 'any' }))
+/**
+ * Ends the JSON of a record that these very schemas have checked. Checking takes half the time of reading a large
+ * library, so it is done again only once the schemas have changed.
+ */
+const CHECKED = `,"${CHECKED_KEY}":"${hash('sha256', schemas, 'base64url')}"}`
 
-export function recordOf(stored: unknown, meta: Meta): StoredRecord {
-  return withMeta(Entity.parse(stored), meta)
+/** `retired` when the record still holds settings of an earlier version. */
+export function readItem(rows: RowSeal, row: ItemRow): { record: StoredRecord; retired: boolean } {
+  if (!row.enc) throw new VelmarchError('STORE_ITEM_DELETED', `Item ${row.id} has been deleted`)
+  const text = fromUtf8(rows.open(row.type, row.id, row.enc))
+  if (text.endsWith(CHECKED)) {
+    const entity: Entity = JSON.parse(`${text.slice(0, -CHECKED.length)}}`)
+    return { record: withMeta(entity, row), retired: false }
+  }
+  const stored: unknown = JSON.parse(text)
+  return { record: withMeta(Entity.parse(stored), row), retired: hasRetiredConfig(stored) }
 }
 
 /** Stores a record and its place in the outbox. Runs within a transaction. */
@@ -52,6 +65,8 @@ export async function writeItem(
     local_only: Number(isLocal),
     dirty: Number(!fromSync && !isLocal),
   }
+  const whole = withUnknownFieldsOf(entity, [stored, input])
+  const text = JSON.stringify(whole)
   await sql.run(
     `INSERT INTO items (id, vault_id, type, enc, revision, deleted, local_only, dirty, updated_at)
      VALUES (?, ?, ?, ?, ?, 0, ?, ?, ?)
@@ -62,7 +77,7 @@ export async function writeItem(
       id,
       vaultId,
       type,
-      rows.sealJson(type, id, withUnknownFieldsOf(entity, [stored, input])),
+      rows.seal(type, id, utf8(whole === entity ? text.slice(0, -1) + CHECKED : text)),
       meta.revision,
       meta.local_only,
       meta.dirty,

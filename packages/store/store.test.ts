@@ -179,20 +179,18 @@ test("a newer version's fields survive a save, settings of an earlier one do not
   expect(log.map(({ attrs }) => attrs)).toEqual([{ type: 'host', id: saved.id, field: 'big' }])
 })
 
-test('a damaged row is reported and left out, and can be saved anew', async () => {
+test('a row that cannot be read is reported and left out, and can be saved anew', async () => {
   const log = collectLog()
-  const { store, driver, reopen } = await openStore()
-  const [damaged, neighbour] = [host(), host()]
-  await store.putItems([{ entity: damaged }, { entity: neighbour }])
-  await driver.run('UPDATE items SET enc = (SELECT enc FROM items WHERE id = ?) WHERE id = ?', [
-    neighbour.id,
-    damaged.id,
-  ])
+  const { store, driver, reopen, overwrite } = await openStore()
+  const [moved, foreign, neighbour] = [host(), host(), host()]
+  await store.putItems([moved, foreign, neighbour].map((entity) => ({ entity })))
+  await driver.run('UPDATE items SET enc = (SELECT enc FROM items WHERE id = ?) WHERE id = ?', [neighbour.id, moved.id])
+  await overwrite(foreign.id, { ...foreign, label: '', $checked: 'by the rules of another version' })
 
   const again = await reopen()
   expect((await again.store.listItems({ type: 'host' })).map(({ id }) => id)).toEqual([neighbour.id])
-  expect(log).toMatchObject([{ level: 'error', attrs: { id: damaged.id } }])
-  await again.store.putItem(damaged)
+  expect(log).toMatchObject([moved, foreign].map(({ id }) => ({ level: 'error', attrs: { id } })))
+  await again.store.putItem(moved)
   expect(await again.store.listItems({ type: 'host' })).toHaveLength(2)
 })
 

@@ -4,7 +4,7 @@ import { createLogger } from '#core-model/logger'
 import { KEY_BYTES } from '#crypto/envelope'
 import { ROW_TYPES } from '#crypto/labels'
 import type { CryptoProvider } from '#crypto/provider'
-import { deleteItem, ITEM_COLUMNS, type ItemRow, openItem, recordOf, writeItem } from './items.ts'
+import { deleteItem, ITEM_COLUMNS, type ItemRow, readItem, writeItem } from './items.ts'
 import { Records } from './records.ts'
 import { readable, RowSeal } from './row-seal.ts'
 import { type BeforeMigrate, runMigrations } from './schema.ts'
@@ -27,7 +27,6 @@ import type {
   Tombstone,
   WriteOptions,
 } from './types.ts'
-import { hasRetiredConfig } from './unknown-fields.ts'
 import { readVaults, SELECT_VAULTS, type VaultRow, writeVault } from './vaults.ts'
 
 const logger = createLogger('core-store')
@@ -319,9 +318,9 @@ export class Store {
 
   #keep(rows: readonly ItemRow[]): void {
     const read = (row: ItemRow) => {
-      const stored = openItem(this.#profile.rows, row)
-      if (hasRetiredConfig(stored)) this.#profile.retired.add(row.id)
-      return recordOf(stored, row)
+      const { record, retired } = readItem(this.#profile.rows, row)
+      if (retired) this.#profile.retired.add(row.id)
+      return record
     }
     for (const record of readable(rows, read, ({ type, id }) => ({ type, id }))) this.#records.add(record)
   }

@@ -8,12 +8,15 @@ export const MAX_CARRIED_UNKNOWN_BYTES = 64 * 1024
 
 const logger = createLogger('core-store')
 
+/** Marks a stored record that has been checked; it is never one of the record's own fields. */
+export const CHECKED_KEY = '$checked'
+
 const POISONED_KEYS = ['__proto__', 'constructor', 'prototype']
 const ROW_META_KEYS = RowMeta.keyof().options
 const KNOWN_KEYS = new Map(
   Object.entries(ENTITY_SCHEMAS).map(([type, { shape }]) => [
     type,
-    new Set([...Object.keys(shape), ...ROW_META_KEYS, ...POISONED_KEYS]),
+    new Set([...Object.keys(shape), ...ROW_META_KEYS, ...POISONED_KEYS, CHECKED_KEY]),
   ]),
 )
 const KNOWN_CONFIG_KEYS = new Set([...ConfigOverrides.keyof().options, ...RETIRED_CONFIG_KEYS, ...POISONED_KEYS])
