@@ -1,7 +1,7 @@
-import type { EventChannel, SendChannel } from '#contract/ipc/channels'
+import type { EventChannel, InvokeChannel, SendChannel } from '#contract/ipc/channels'
 import type { IpcResult } from '#contract/ipc/envelope'
-import type { InvokeAnswer, InvokePayload, ServedChannel } from '#contract/ipc/invoke'
-import type { EventPayload, SendPayload, eventContract, sendContract } from '#contract/ipc/messages'
+import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
+import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 
 interface Bridge {
@@ -11,8 +11,6 @@ interface Bridge {
   readonly platform: string
   pathForFile(file: File): string
 }
-type Sends = SendChannel & keyof typeof sendContract
-type Events = EventChannel & keyof typeof eventContract
 
 export function bridge(): Bridge {
   const { velmarch } = globalThis as { velmarch?: Bridge }
@@ -21,7 +19,7 @@ export function bridge(): Bridge {
 }
 
 /** A failure rejects with the code, message and details that the main process gave. */
-export async function invoke<C extends ServedChannel>(
+export async function invoke<C extends InvokeChannel>(
   channel: C,
   ...input: InvokePayload<C> extends void ? [] : [InvokePayload<C>]
 ): Promise<InvokeAnswer<C>> {
@@ -31,11 +29,11 @@ export async function invoke<C extends ServedChannel>(
 }
 
 /** What the main process drops, while locked for instance, is simply lost. */
-export function send<C extends Sends>(channel: C, payload: SendPayload<C>): void {
+export function send<C extends SendChannel>(channel: C, payload: SendPayload<C>): void {
   bridge().send(channel, payload)
 }
 
-export function on<E extends Events>(event: E, listener: (payload: EventPayload<E>) => void): () => void {
+export function on<E extends EventChannel>(event: E, listener: (payload: EventPayload<E>) => void): () => void {
   return bridge().on(event, listener)
 }
 

@@ -4,13 +4,13 @@ import { ProposalOpInput, TeamTrustView } from './team-views.ts'
 const fp = '0123456789abcdef'.repeat(4)
 
 test.each([
-  [{ kind: 'members.invite', userId: 'u', fp }, true],
-  [{ kind: 'members.invite', userId: 'u', fp: fp.toUpperCase() }, false],
-  [{ kind: 'members.invite', userId: 'u', fp: fp.slice(1) }, false],
-  [{ kind: 'vaults.share', vaultId: 'v', userId: 'u', permission: 'view' }, true],
-  [{ kind: 'vaults.share', vaultId: 'v', userId: 'u', permission: 'view', expiresAt: 0 }, false],
-  [{ kind: 'policies.set', key: 'share.maxHours', value: 8, mode: 'unset' }, false],
-  [{ kind: 'vaults.rename', vaultId: 'v' }, false],
+  [{ kind: 'members.invite', op: { userId: 'u', fp } }, true],
+  [{ kind: 'members.invite', op: { userId: 'u', fp: fp.toUpperCase() } }, false],
+  [{ kind: 'members.invite', op: { userId: 'u', fp: fp.slice(1) } }, false],
+  [{ kind: 'vaults.share', op: { vaultId: 'v', userId: 'u', permission: 'view' } }, true],
+  [{ kind: 'vaults.share', op: { vaultId: 'v', userId: 'u', permission: 'view', expiresAt: 0 } }, false],
+  [{ kind: 'policies.set', op: { key: 'share.maxHours', value: 8, mode: 'unset' } }, false],
+  [{ kind: 'vaults.rename', op: { vaultId: 'v' } }, false],
 ])('the proposal %o is valid: %s', (input, isValid) => {
   expect(ProposalOpInput.safeParse(input).success).toBe(isValid)
 })

@@ -170,30 +170,30 @@ export type TeamChangeLine = z.infer<typeof TeamChangeLine>
 /** Of a member's public keys. */
 const Fingerprint = z.string().regex(/^[0-9a-f]{64}$/)
 
-const op = <Kind extends string, Fields extends z.ZodRawShape>(kind: Kind, fields: Fields) =>
-  z.object({ kind: z.literal(kind), ...fields })
+const proposed = <Kind extends string, Fields extends z.ZodRawShape>(kind: Kind, fields: Fields) =>
+  z.object({ kind: z.literal(kind), op: z.object(fields) })
 
 /** A change that a signer proposes and the owner signs. */
 export const ProposalOpInput = z.discriminatedUnion('kind', [
-  op('members.invite', { userId: z.string(), fp: Fingerprint }),
-  op('members.remove', { userId: z.string() }),
-  op('vaults.create', { vaultId: z.string() }),
-  op('vaults.share', {
+  proposed('members.invite', { userId: z.string(), fp: Fingerprint }),
+  proposed('members.remove', { userId: z.string() }),
+  proposed('vaults.create', { vaultId: z.string() }),
+  proposed('vaults.share', {
     vaultId: z.string(),
     userId: z.string(),
     permission: VaultAccess,
     expiresAt: z.int().min(1).optional(),
   }),
-  op('vaults.revoke', { vaultId: z.string(), userId: z.string() }),
-  op('vaults.rotate', { vaultId: z.string() }),
-  op('vaults.delete', { vaultId: z.string() }),
-  op('policies.set', {
+  proposed('vaults.revoke', { vaultId: z.string(), userId: z.string() }),
+  proposed('vaults.rotate', { vaultId: z.string() }),
+  proposed('vaults.delete', { vaultId: z.string() }),
+  proposed('policies.set', {
     key: z.string(),
     value: PolicyValue,
     mode: AppliedPolicyMode,
     reason: z.string().optional(),
   }),
-  op('policies.remove', { key: z.string() }),
+  proposed('policies.remove', { key: z.string() }),
 ])
 export type ProposalOpInput = z.infer<typeof ProposalOpInput>
 

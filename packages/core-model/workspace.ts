@@ -15,7 +15,7 @@ export function isSafeCwd(cwd: string, typed: boolean): boolean {
 /** Any other value reads as absent: a bad start folder costs no more than itself. */
 export const cwdOf = (typed: boolean) =>
   z.preprocess(
-    (value) => (typeof value === 'string' && isSafeCwd(value, typed) ? value : undefined),
+    (value: string | undefined) => (typeof value === 'string' && isSafeCwd(value, typed) ? value : undefined),
     z.string().optional(),
   )
 
@@ -42,7 +42,7 @@ export type PaneSpec = z.infer<typeof PaneSpec>
 export type LayoutNode =
   | { type: 'pane'; paneId: string; spec: PaneSpec }
   | { type: 'split'; direction: 'row' | 'column'; sizes: number[]; children: LayoutNode[] }
-export const LayoutNode: z.ZodType<LayoutNode> = z.discriminatedUnion('type', [
+export const LayoutNode: z.ZodType<LayoutNode, LayoutNode> = z.discriminatedUnion('type', [
   z.object({ type: z.literal('pane'), paneId: z.string(), spec: PaneSpec }),
   z.object({
     type: z.literal('split'),

@@ -1,5 +1,4 @@
-import type { z } from 'zod'
-import { LOCK_SUPPRESSED_EVENTS } from '#contract/ipc/channels'
+import { type EventChannel, LOCK_SUPPRESSED_EVENTS } from '#contract/ipc/channels'
 import { type EventPayload, eventContract } from '#contract/ipc/messages'
 import { createLogger } from '#core-model/logger'
 import { IPC_EVENT } from './router.ts'
@@ -10,7 +9,6 @@ export interface EventTarget {
   readonly isFocused: boolean
   send(channel: string, event: string, payload: unknown): boolean
 }
-type EventName = keyof typeof eventContract
 
 /** Carries what the main process tells windows unasked. Every operation answers how many windows it reached. */
 export class EventBus {
@@ -23,18 +21,18 @@ export class EventBus {
     this.#isLocked = isLocked
   }
 
-  emit<E extends EventName>(event: E, payload: EventPayload<E>): number {
+  emit<E extends EventChannel>(event: E, payload: EventPayload<E>): number {
     return this.#send(this.#windows(), event, payload)
   }
 
   /** To the focused window, or to all when none is. */
-  emitFocused<E extends EventName>(event: E, payload: EventPayload<E>): number {
+  emitFocused<E extends EventChannel>(event: E, payload: EventPayload<E>): number {
     const windows = this.#windows()
     const focused = windows.find((window) => window.isFocused)
     return this.#send(focused ? [focused] : windows, event, payload)
   }
 
-  emitTo<E extends EventName>(pageId: number, event: E, payload: EventPayload<E>): number {
+  emitTo<E extends EventChannel>(pageId: number, event: E, payload: EventPayload<E>): number {
     return this.#send(
       this.#windows().filter((window) => window.pageId === pageId),
       event,
@@ -42,13 +40,13 @@ export class EventBus {
     )
   }
 
-  #send(targets: EventTarget[], event: EventName, payload: unknown): number {
+  #send(targets: EventTarget[], event: EventChannel, payload: unknown): number {
     if (targets.length === 0 || (this.#isLocked() && LOCK_SUPPRESSED_EVENTS.has(event))) return 0
     if (!this.#isValid(event, payload)) return 0
     return targets.filter((target) => target.send(IPC_EVENT, event, payload)).length
   }
 
-  #isValid(event: EventName, payload: unknown): boolean {
+  #isValid(event: EventChannel, payload: unknown): boolean {
     if (event === 'session.data') {
       // The busiest event by far: its shape is checked by hand.
       const { sessionId, data } = (payload ?? {}) as EventPayload<'session.data'>
@@ -56,7 +54,7 @@ export class EventBus {
       this.#log.error('dropping invalid event payload', { event })
       return false
     }
-    const result = (eventContract[event] as z.ZodType).safeParse(payload)
+    const result = eventContract[event].safeParse(payload)
     if (!result.success) {
       const issues = result.error.issues.map(({ path, message }) => ({ path: path.map(String), message }))
       this.#log.error('dropping invalid event payload', { event, issues })

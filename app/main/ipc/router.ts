@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import { type InvokeChannel, type SendChannel, isInvokeChannel, isSendChannel } from '#contract/ipc/channels'
 import type { IpcResult } from '#contract/ipc/envelope'
-import { type InvokeInput, type InvokeResult, type ServedChannel, invokeContract } from '#contract/ipc/invoke'
+import { type InvokeInput, type InvokeResult, invokeContract } from '#contract/ipc/invoke'
 import { type SendPayload, sendContract } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
@@ -33,7 +33,7 @@ export class Router {
   readonly #sends = new Map<string, Handler>()
   #gate: Gate | undefined
 
-  handle<C extends ServedChannel>(
+  handle<C extends InvokeChannel>(
     channel: C,
     handler: (input: InvokeInput<C>, context: HandlerContext) => InvokeResult<C> | Promise<InvokeResult<C>>,
   ): void {
@@ -41,7 +41,7 @@ export class Router {
     this.#invokes.set(channel, handler as Handler)
   }
 
-  onSend<C extends keyof typeof sendContract>(
+  onSend<C extends SendChannel>(
     channel: C,
     handler: (payload: SendPayload<C>, context: HandlerContext) => unknown,
   ): void {
@@ -65,7 +65,7 @@ export class Router {
       if (refusal) throw refusal
       const handler = this.#invokes.get(channel)
       const schemas = invokeContract[channel]
-      if (!handler || !schemas) throw new VelmarchError('NOT_IMPLEMENTED', `${channel} has no handler`)
+      if (!handler) throw new VelmarchError('NOT_IMPLEMENTED', `${channel} has no handler`)
 
       const input = schemas.in.safeParse(payload)
       if (!input.success)
@@ -88,10 +88,9 @@ export class Router {
       return false
     }
     const handler = this.#sends.get(channel)
-    const schema = (sendContract as Partial<Record<string, z.ZodType>>)[channel]
-    if (this.#gate?.({ kind: 'send', channel }) || !handler || !schema) return false
+    if (this.#gate?.({ kind: 'send', channel }) || !handler) return false
 
-    const input = schema.safeParse(payload)
+    const input = sendContract[channel].safeParse(payload)
     if (!input.success) {
       this.#log.warn('rejected invalid send payload', { channel, issues: input.error.issues.length })
       return false

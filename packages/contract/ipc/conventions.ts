@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { validateServerUrl } from '#core-model/server-url'
 import { type RequestMethod, requestMethods } from '#rpc/methods'
 import type { InvokeChannel } from './channels.ts'
 
@@ -10,6 +11,12 @@ export const ProgressId = z.string().min(1).max(200)
 /** Bytes cross as they are, not as text. */
 export const Bytes = z.custom<Uint8Array>((value) => value instanceof Uint8Array)
 
+export const Password = z.string().min(1)
+export const ServerUrl = z
+  .string()
+  .trim()
+  .refine((url) => validateServerUrl(url) === undefined, 'serverUrl must be https (http only for localhost)')
+
 /** A channel without input takes no payload; one without result answers none. */
 export const Nothing = z.void()
 
@@ -17,8 +24,11 @@ export type InvokeEntry = { in: z.ZodType; out: z.ZodType }
 /** The requests of one handler group. */
 export type InvokeTable = Partial<Record<InvokeChannel, InvokeEntry>>
 
+type CoreMethods = typeof requestMethods
 /** A request that is the core's own: both schemas are those of the core's method. */
-export function mirror<Method extends RequestMethod>(method: Method) {
+export function mirror<Method extends RequestMethod>(
+  method: Method,
+): { in: CoreMethods[Method]['params']; out: CoreMethods[Method]['result'] } {
   const { params, result } = requestMethods[method]
   return { in: params, out: result }
 }

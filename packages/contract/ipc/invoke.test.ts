@@ -30,7 +30,7 @@ test.each<[InvokeChannel, given: object, answered: object]>([
   ['entities.save', { ...identity, ...row, password: 'secret' }, { ...identity, ...row }],
   ['entities.list', [{ ...credential, ...row, password: 'secret' }], [{ ...credential, ...row }]],
 ])('%s answers no secret that its handler left in', (channel, given, answered) => {
-  expect(invokeContract[channel]!.out.parse(given)).toEqual(answered)
+  expect(invokeContract[channel].out.parse(given)).toEqual(answered)
 })
 
 test.each<[InvokeChannel, payload: object]>([
@@ -39,7 +39,7 @@ test.each<[InvokeChannel, payload: object]>([
   ['entities.save', { entity: identity }],
   ['entities.moveToGroup', { ids: [id], parentGroupId: null }],
 ])('%s takes %j as it is', (channel, payload) => {
-  expect(invokeContract[channel]!.in.parse(payload)).toEqual(payload)
+  expect(invokeContract[channel].in.parse(payload)).toEqual(payload)
 })
 
 test.each<[InvokeChannel, payload: unknown]>([
@@ -49,7 +49,7 @@ test.each<[InvokeChannel, payload: unknown]>([
   ['entities.moveToGroup', { ids: [id] }],
   ['entities.get', { id: null }],
 ])('%s refuses %j', (channel, payload) => {
-  expect(invokeContract[channel]!.in.safeParse(payload).success).toBe(false)
+  expect(invokeContract[channel].in.safeParse(payload).success).toBe(false)
 })
 
 test('a request without result refuses null', () => {

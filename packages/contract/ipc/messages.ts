@@ -1,34 +1,132 @@
 import { z } from 'zod'
+import { EntityType } from '#core-model/base'
+import { ConnectProgress } from '#core-model/connect-progress'
+import { LockState } from '#core-model/lock-state'
+import { NOTIFICATION_ACTIONS, NotificationSource } from '#core-model/notifications'
 import { PromptRequestMessage, PromptRespondMessage } from '#core-model/prompts'
+import { settingsSchema } from '#core-model/settings'
+import { ActionId } from '#core-model/shortcuts'
+import { FolderSyncStatus, SyncState } from '#core-model/sync-records'
+import { coreNotifications } from '#rpc/methods/events'
+import { LogLevel, RpcErrorData } from '#rpc/types'
 import type { EventChannel, SendChannel } from './channels.ts'
-import { Bytes, SessionId, UInt } from './conventions.ts'
-import { RpcErrorData } from '#rpc/types'
-import { SessionState } from './views/sessions.ts'
+import { Bytes, ProgressId, SessionId, UInt } from './conventions.ts'
+import { FleetRunView, MacroView, PullView, PushView } from './views/fleet.ts'
+import { FwdStatus } from './views/forwards.ts'
+import { APP_SHOW_TARGETS } from './views/menu.ts'
+import { DiscoveryState, PresenceState } from './views/network.ts'
+import { NotificationId, NotificationsSnapshot, NotifyTriggerId } from './views/notifications.ts'
+import { ProfileStatus } from './views/profiles.ts'
+import { RecordingStateView } from './views/recordings.ts'
+import { SessionState, TerminalUploadEvent } from './views/sessions.ts'
+import { ShareId, ShareStateView } from './views/share.ts'
+import { SshConfigLinkState } from './views/ssh-config.ts'
+import { WindowState } from './views/window.ts'
 
-/** What windows send without an answer. */
-export const sendContract = {
-  'session.write': z.object({ sessionIds: z.array(SessionId).min(1).max(16), data: z.string() }),
+const sends = {
+  'session.write': z.object({
+    sessionIds: z.array(SessionId).min(1).max(16),
+    data: z.string(),
+    /** The window has asked already whether all of them shall get it. */
+    confirmed: z.boolean().optional(),
+  }),
   'session.writeBytes': z.object({ sessionId: SessionId, data: Bytes }),
+  'session.typeSavedPassword': z.object({ sessionId: SessionId }),
   'session.ack': z.object({ sessionId: SessionId, bytes: UInt }),
   'prompt.respond': PromptRespondMessage,
-} satisfies Partial<Record<SendChannel, z.ZodType>>
+  'log.write': z.object({
+    records: z
+      .array(
+        z.object({
+          ts: z.number(),
+          level: LogLevel,
+          name: z.string().max(80),
+          msg: z.string().max(4000),
+          attrs: z.unknown().optional(),
+        }),
+      )
+      .min(1)
+      .max(50),
+  }),
+} satisfies Record<SendChannel, z.ZodType>
 
-/** What windows hear without asking. */
-export const eventContract = {
+/** Says only that something waits or has changed. */
+const Signal = z.object({})
+
+const events = {
   'session.data': z.object({ sessionId: SessionId, data: Bytes }),
   'session.state': z.object({
     sessionId: SessionId,
     state: SessionState,
     error: RpcErrorData.optional(),
+    /** The try that it waits for or makes. */
     attempt: z.int().optional(),
+    /** The quick tries are used up; it goes on at a steady interval. */
     steady: z.boolean().optional(),
     endedAt: z.number().optional(),
     exitCode: z.int().optional(),
     cwd: z.string().optional(),
     title: z.string().optional(),
   }),
+  /** Null: the attempt is no longer followed. */
+  'session.progress': z.object({ id: ProgressId, progress: ConnectProgress.nullable() }),
+  'session.recording': z.object({ sessionId: SessionId, state: RecordingStateView.nullable() }),
+  'recordings.changed': Signal,
   'prompt.request': PromptRequestMessage,
-} satisfies Partial<Record<EventChannel, z.ZodType>>
+  'auth.touch': z.object({
+    connId: z.string().min(1),
+    hop: UInt,
+    keyRef: z.string(),
+    sessionId: SessionId.optional(),
+    keyLabel: z.string().optional(),
+  }),
+  'terminal.upload': TerminalUploadEvent,
+  'terminal.menuAction': z.object({ paneId: z.string().min(1).max(200), id: z.string().min(1).max(32) }),
 
-export type SendPayload<C extends keyof typeof sendContract> = z.output<(typeof sendContract)[C]>
-export type EventPayload<C extends keyof typeof eventContract> = z.output<(typeof eventContract)[C]>
+  'xfer.progress': coreNotifications['xfer.progress'].params,
+  'xfer.done': coreNotifications['xfer.done'].params,
+  'fwd.state': FwdStatus,
+  'push.state': PushView,
+  'pull.state': PullView,
+  'fleet.run.state': FleetRunView,
+  'macro.state': MacroView,
+  'discovery.state': DiscoveryState,
+  'presence.state': PresenceState,
+  'sshConfig.changed': SshConfigLinkState,
+  'share.state': ShareStateView,
+  'share.output': z.object({ shareId: ShareId, data: Bytes }),
+  'share.controlRequest': z.object({ shareId: ShareId, userId: z.string(), name: z.string() }),
+
+  /** Without ids, everything of these types is to be read again. */
+  'entities.changed': z.object({ types: z.array(EntityType), ids: z.array(z.string()) }),
+  'settings.changed': settingsSchema,
+  'sync.state': SyncState,
+  'folderSync.status': FolderSyncStatus,
+  'lock.state': LockState,
+  'profile.state': ProfileStatus,
+  'security.passwordLeaked': z.object({
+    context: z.enum(['signup', 'change', 'recover', 'sso-signup']),
+    count: z.int().min(1),
+  }),
+
+  'app.command': z.object({ actionId: ActionId }),
+  'app.show': z.object({ target: z.enum(APP_SHOW_TARGETS) }),
+  'window.state': WindowState,
+  'link.pending': Signal,
+  'cli.pending': Signal,
+  'notifications.changed': NotificationsSnapshot,
+  'notifications.activate': z.object({
+    id: NotificationId,
+    action: z.enum(NOTIFICATION_ACTIONS).nullable(),
+    source: NotificationSource,
+  }),
+  'notifications.triggersChanged': z.object({ sessionId: SessionId, triggers: z.array(NotifyTriggerId) }),
+} satisfies Record<EventChannel, z.ZodType>
+
+/** What windows send without an answer. */
+export const sendContract: Readonly<Record<SendChannel, z.ZodType>> = sends
+/** What windows hear without asking. It is checked, and then sent as it was given. */
+export const eventContract: Readonly<Record<EventChannel, z.ZodType>> = events
+
+export type SendPayload<C extends SendChannel> = z.output<(typeof sends)[C]>
+export type EventPayload<E extends EventChannel> = z.output<(typeof events)[E]>

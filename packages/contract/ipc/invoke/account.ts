@@ -1,0 +1,74 @@
+import { z } from 'zod'
+import { AccountStatus } from '#core-model/account-records'
+import { Id } from '#core-model/base'
+import { DeviceView, UserView } from '../../api/account.ts'
+import { GetSessionResponse } from '../../api/session.ts'
+import { EpochMs } from '../../api/values.ts'
+import { type InvokeTable, Nothing, Password, ServerUrl, UInt } from '../conventions.ts'
+
+const SignIn = z.object({ serverUrl: ServerUrl, email: z.string(), password: Password })
+/** A code from the authenticator, or one of the recovery codes. */
+const secondFactor = { totp: z.string().optional(), recoveryCode: z.string().optional() }
+const Code = z.object({ code: z.string() })
+/** The word that a person types before something is lost for good. */
+const confirm = z.literal('DELETE')
+
+export const accountInvokes = {
+  'account.status': { in: Nothing, out: AccountStatus },
+  'account.signup': { in: SignIn.extend({ name: z.string() }), out: AccountStatus },
+  'account.login': {
+    in: SignIn.extend({ ...secondFactor, passkeyTicket: z.string().optional() }),
+    out: AccountStatus,
+  },
+  'account.logout': { in: Nothing, out: Nothing },
+  'account.update': {
+    in: z.object({
+      name: z.string().optional(),
+      email: z.string().optional(),
+      handle: z.string().optional(),
+      /** Needed for a new email or handle. */
+      password: z.string().optional(),
+    }),
+    out: UserView,
+  },
+  'account.changePassword': { in: z.object({ oldPassword: Password, newPassword: Password }), out: Nothing },
+  'account.reset': { in: z.object({ confirm, currentPassword: Password.optional() }), out: Nothing },
+  'account.delete': { in: z.object({ confirm, password: Password }), out: z.object({ restorableUntil: EpochMs }) },
+  'account.restore': { in: SignIn, out: Nothing },
+  'account.safetyNumber': { in: Nothing, out: z.object({ safetyNumber: z.string().nullable() }) },
+  'account.verifyEmail.start': { in: Nothing, out: z.object({ expiresAt: EpochMs }) },
+  'account.verifyEmail.confirm': { in: Code, out: Nothing },
+  'account.2fa.setup': { in: Nothing, out: z.object({ secret: z.string(), otpauthUrl: z.string() }) },
+  'account.2fa.enable': { in: Code, out: z.object({ recoveryCodes: z.array(z.string()).length(10) }) },
+  'account.2fa.disable': { in: Code, out: Nothing },
+  'account.devices': { in: Nothing, out: z.array(DeviceView) },
+  'account.revokeDevice': { in: z.object({ deviceId: Id }), out: Nothing },
+  'account.session': { in: Nothing, out: GetSessionResponse },
+  'account.stepUp': {
+    in: z.union([
+      z.strictObject({ password: Password, ...secondFactor }),
+      z.strictObject({ passkeyTicket: z.string().min(1) }),
+    ]),
+    out: z.object({ until: EpochMs }),
+  },
+
+  'recovery.status': { in: Nothing, out: z.object({ enabled: z.boolean(), createdAt: EpochMs.nullable() }) },
+  'recovery.create': { in: Nothing, out: z.object({ printable: z.string(), text: z.string(), createdAt: EpochMs }) },
+  'recovery.disable': { in: Nothing, out: Nothing },
+  'recovery.recover': {
+    in: z.object({
+      serverUrl: ServerUrl,
+      email: z.string(),
+      recoveryKey: z.string(),
+      newPassword: Password,
+      ...secondFactor,
+      ssoTicket: z.string().optional(),
+    }),
+    out: AccountStatus,
+  },
+
+  'keys.publish': {
+    in: z.object({ keyIds: z.array(Id), password: Password }),
+    out: z.object({ published: UInt, handle: z.string().nullable(), url: z.string().nullable() }),
+  },
+} satisfies InvokeTable

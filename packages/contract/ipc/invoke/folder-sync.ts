@@ -1,0 +1,19 @@
+import { z } from 'zod'
+import { FolderSyncStatus } from '#core-model/sync-records'
+import { type InvokeTable, Nothing } from '../conventions.ts'
+
+export const folderSyncInvokes = {
+  'folderSync.status': { in: Nothing, out: FolderSyncStatus },
+  'folderSync.choose': {
+    in: Nothing,
+    out: z.object({
+      canceled: z.boolean(),
+      path: z.string().nullable(),
+      /** Other devices sync through this folder already, since `createdAt`. */
+      joins: z.boolean(),
+      createdAt: z.number().nullable(),
+    }),
+  },
+  'folderSync.enable': { in: z.object({ path: z.string().min(1), passphrase: z.string() }), out: FolderSyncStatus },
+  'folderSync.disable': { in: Nothing, out: Nothing },
+} satisfies InvokeTable

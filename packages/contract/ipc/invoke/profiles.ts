@@ -1,0 +1,16 @@
+import { z } from 'zod'
+import { type InvokeTable, Nothing } from '../conventions.ts'
+import { ProfileId, ProfileName, ProfileStatus, ProfileView } from '../views/profiles.ts'
+
+/** The profiles of this installation, and what helps when the active one does not open. */
+export const profileInvokes = {
+  'profiles.list': { in: Nothing, out: z.object({ active: ProfileId, profiles: z.array(ProfileView) }) },
+  'profiles.create': { in: z.object({ name: ProfileName }), out: ProfileView },
+  'profiles.switch': { in: z.object({ id: ProfileId }), out: Nothing },
+
+  'profile.status': { in: Nothing, out: ProfileStatus },
+  'profile.retry': { in: Nothing, out: Nothing },
+  'profile.startEmpty': { in: Nothing, out: Nothing },
+  'profile.restoreBackup': { in: z.object({ path: z.string().min(1), password: z.string() }), out: Nothing },
+  'profile.copyDiagnostics': { in: Nothing, out: Nothing },
+} satisfies InvokeTable

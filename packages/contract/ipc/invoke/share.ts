@@ -1,0 +1,25 @@
+import { z } from 'zod'
+import { type InvokeTable, Nothing, SessionId } from '../conventions.ts'
+import { ShareId, ShareStateView } from '../views/share.ts'
+
+const OneShare = z.object({ shareId: ShareId })
+const OneGuest = OneShare.extend({ userId: z.string().min(1) })
+const Accepted = z.object({ accepted: z.boolean() })
+const TerminalSide = z.int().min(1).max(10_000)
+
+export const shareInvokes = {
+  'share.start': {
+    in: z.object({ sessionId: SessionId, expiresAt: z.number().optional(), readOnly: z.boolean().optional() }),
+    out: OneShare.extend({ inviteUrl: z.string() }),
+  },
+  'share.stop': { in: OneShare, out: Nothing },
+  'share.join': { in: z.object({ inviteUrl: z.string() }), out: OneShare.extend({ paneId: z.string() }) },
+  'share.requestControl': { in: OneShare, out: Nothing },
+  'share.grantControl': { in: OneGuest, out: Nothing },
+  'share.releaseControl': { in: OneShare, out: Nothing },
+  'share.admit': { in: OneGuest, out: Nothing },
+  'share.deny': { in: OneGuest, out: Nothing },
+  'share.write': { in: OneShare.extend({ data: z.string() }), out: Accepted },
+  'share.resize': { in: OneShare.extend({ cols: TerminalSide, rows: TerminalSide }), out: Accepted },
+  'share.list': { in: Nothing, out: z.array(ShareStateView) },
+} satisfies InvokeTable

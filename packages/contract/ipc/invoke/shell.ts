@@ -1,0 +1,48 @@
+import { z } from 'zod'
+import { type InvokeTable, Nothing } from '../conventions.ts'
+import { MenuNode } from '../views/menu.ts'
+import { TitleBarLook, WindowChromeView, WindowControlAction, WindowResizeDrag } from '../views/window.ts'
+
+const Enabled = z.object({ enabled: z.boolean() })
+const SaveDialog = z.object({
+  title: z.string().optional(),
+  defaultPath: z.string().optional(),
+  /** Extensions without their dot. */
+  filters: z.array(z.object({ name: z.string(), extensions: z.array(z.string()) })).optional(),
+})
+
+/** What the application itself offers its windows. */
+export const shellInvokes = {
+  'app.info': {
+    in: Nothing,
+    out: z.object({
+      version: z.string(),
+      platform: z.string(),
+      /** Null until the core has been started. */
+      coreVersion: z.string().nullable(),
+      capabilities: z.array(z.string()),
+    }),
+  },
+  'app.relaunch': { in: Nothing, out: Nothing },
+  'app.menu': { in: Nothing, out: z.array(MenuNode) },
+  'app.menuRun': { in: z.object({ id: z.string() }), out: Nothing },
+  'shell.openExternal': { in: z.object({ url: z.string() }), out: Nothing },
+  'dialog.openFile': {
+    in: SaveDialog.extend({
+      startIn: z.literal('downloads').optional(),
+      directory: z.boolean().optional(),
+      multiSelections: z.boolean().optional(),
+    }),
+    out: z.object({ canceled: z.boolean(), paths: z.array(z.string()) }),
+  },
+  /** The chosen path may then be written to, by this window. */
+  'dialog.saveFile': { in: SaveDialog, out: z.object({ canceled: z.boolean(), path: z.string().nullable() }) },
+
+  'window.new': { in: Nothing, out: z.object({ windowId: z.number() }) },
+  'window.setContentProtection': { in: Enabled, out: Nothing },
+  'window.chrome': { in: Nothing, out: WindowChromeView },
+  'window.control': { in: z.object({ action: WindowControlAction }), out: Nothing },
+  'window.resizeDrag': { in: WindowResizeDrag, out: Nothing },
+  'window.setTitleBar': { in: TitleBarLook, out: Nothing },
+  'window.setSystemTitleBar': { in: Enabled, out: Nothing },
+} satisfies InvokeTable

@@ -1,0 +1,56 @@
+import { z } from 'zod'
+import { UInt } from '../conventions.ts'
+
+/** A text as it would be sent, and where secrets were taken out of it. */
+export const AiRedactedTextView = z.object({
+  text: z.string(),
+  spans: z.array(
+    z.object({
+      start: UInt,
+      end: UInt,
+      kind: z.enum([
+        'private-key',
+        'token',
+        'authorization',
+        'url-credentials',
+        'password',
+        'env-secret',
+        'vault-secret',
+      ]),
+    }),
+  ),
+})
+export type AiRedactedTextView = z.infer<typeof AiRedactedTextView>
+
+export const AiPreviewView = z.object({
+  prompt: AiRedactedTextView,
+  selectedText: AiRedactedTextView.optional(),
+  context: AiRedactedTextView.optional(),
+  /** How many secrets were taken out. */
+  hidden: UInt,
+  /** The person wants to see it before it is sent. */
+  confirm: z.boolean(),
+  /** Lets exactly this request through, once. */
+  nonce: z.string(),
+})
+export type AiPreviewView = z.infer<typeof AiPreviewView>
+
+export const AiTestView = z.object({
+  status: z.enum([
+    'not-configured',
+    'ok',
+    'ok-unlisted',
+    'no-model',
+    'model-missing',
+    'unauthorized',
+    'unreachable',
+    'timeout',
+    'not-ai',
+    'failed',
+  ]),
+  models: z.array(z.string()),
+  url: z.string(),
+  detail: z.string().optional(),
+  hint: z.enum(['loopback', 'wsl-loopback']).optional(),
+})
+export type AiTestView = z.infer<typeof AiTestView>

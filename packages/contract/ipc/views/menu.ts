@@ -1,0 +1,52 @@
+import { z } from 'zod'
+import { ActionId } from '#core-model/shortcuts'
+
+export const MENU_ROLES = [
+  'about',
+  'hide',
+  'hideOthers',
+  'unhide',
+  'quit',
+  'undo',
+  'redo',
+  'cut',
+  'copy',
+  'paste',
+  'selectAll',
+  'toggleDevTools',
+  'minimize',
+  'zoom',
+] as const
+export type MenuRole = (typeof MENU_ROLES)[number]
+
+export const MENU_APP_COMMANDS = ['newWindow', 'shortcuts', 'logFolder', 'about'] as const
+export type MenuAppCommand = (typeof MENU_APP_COMMANDS)[number]
+
+/** The places in a window that a menu entry opens. */
+export const APP_SHOW_TARGETS = ['shortcuts', 'about'] as const satisfies readonly MenuAppCommand[]
+
+const Id = z.string().min(1).max(64)
+const Named = z.object({ id: Id, label: z.string().min(1).max(100) })
+const Leaf = Named.extend({ accelerator: z.string().max(64).optional() })
+const action = Leaf.extend({ kind: z.literal('action'), actionId: ActionId })
+const role = Leaf.extend({ kind: z.literal('role'), role: z.enum(MENU_ROLES) })
+const app = Leaf.extend({ kind: z.literal('app'), command: z.enum(MENU_APP_COMMANDS) })
+const separator = z.object({ kind: z.literal('separator') })
+
+export type MenuLeaf = z.infer<typeof action> | z.infer<typeof role> | z.infer<typeof app>
+export type MenuNode =
+  | MenuLeaf
+  | z.infer<typeof separator>
+  | { kind: 'submenu'; id: string; label: string; submenu: MenuNode[] }
+export const MenuNode: z.ZodType<MenuNode, MenuNode> = z.discriminatedUnion('kind', [
+  separator,
+  action,
+  role,
+  app,
+  Named.extend({
+    kind: z.literal('submenu'),
+    get submenu() {
+      return z.array(MenuNode).max(64)
+    },
+  }),
+])
