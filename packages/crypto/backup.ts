@@ -38,13 +38,10 @@ export async function createBackup(
   const key = await deriveMasterKey(provider, password, params, kdfFloorFor(cost))
   try {
     const { salt, opslimit, memlimit } = params
-    const file: BackupFile = {
-      format: BACKUP_FORMAT,
-      v: BACKUP_VERSION,
-      kdf: { salt, opslimit, memlimit },
-      payload: toB64U(sealContext(provider, key, CONTEXTS.backup, utf8(JSON.stringify(payload)))),
-    }
-    return JSON.stringify(file)
+    const head = JSON.stringify({ format: BACKUP_FORMAT, v: BACKUP_VERSION, kdf: { salt, opslimit, memlimit } })
+    const sealed = sealContext(provider, key, CONTEXTS.backup, utf8(JSON.stringify(payload)))
+    // Joined by hand: as a member, its megabytes would be searched for characters to escape.
+    return `${head.slice(0, -1)},"payload":"${toB64U(sealed)}"}`
   } finally {
     key.fill(0)
   }
