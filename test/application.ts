@@ -1,0 +1,69 @@
+import { spawn } from 'node:child_process'
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { type Page, chromium } from 'playwright'
+import { findBrowser } from '../app/desktop/browser.ts'
+import { startDisplay } from './desktop/private-display.ts'
+
+const ROOT = dirname(import.meta.dirname)
+
+export interface Application {
+  /** The first window, to be used as a person would. */
+  page: Page
+  pid: number
+  /** What the application has printed. */
+  output(): string
+  /** Settles with its status when the process ends. */
+  ended: Promise<number | null>
+  end(): Promise<void>
+}
+
+/**
+ * Starts the application in a profile and on a display of its own. Build the page first (`vite build`). The browser is
+ * the real one: only a port for the test to steer it by is added, by a program of the same name that stands before it.
+ */
+export async function startApplication(profile?: string): Promise<Application> {
+  const folder = await mkdtemp(join(tmpdir(), 'velmarch-'))
+  const userData = profile ?? join(folder, 'profile')
+  const programs = join(folder, 'bin')
+  await mkdir(programs)
+  await writeFile(join(programs, 'chromium'), `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`)
+  await chmod(join(programs, 'chromium'), 0o755)
+  const display = await startDisplay()
+
+  const env = { ...process.env, VELMARCH_PROFILE_DIR: userData, PATH: `${programs}:${process.env['PATH']}` }
+  const child = spawn(process.execPath, [join(ROOT, 'app/main/main.ts')], { env, stdio: ['ignore', 'pipe', 'pipe'] })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (data: Buffer) => (output += data.toString()))
+  const ended = new Promise<number | null>((resolve) => child.once('exit', resolve))
+
+  const end = async () => {
+    child.kill()
+    await ended
+    await display.end()
+    await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
+  }
+  try {
+    const page = await firstPage(join(userData, 'browser', 'DevToolsActivePort'), ended)
+    return { page, pid: child.pid!, output: () => output, ended, end }
+  } catch (error) {
+    await end()
+    throw new Error(`The application did not open its window: ${output}`, { cause: error })
+  }
+}
+
+async function firstPage(portFile: string, ended: Promise<unknown>): Promise<Page> {
+  let isOver = false
+  void ended.then(() => (isOver = true))
+  for (const end = Date.now() + 20_000; Date.now() < end && !isOver; await delay(50)) {
+    const [port, path] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n')
+    if (!port || !path) continue
+    const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`)
+    const page = browser.contexts()[0]?.pages()[0]
+    if (page) return page
+    await browser.close()
+  }
+  throw new Error('no page')
+}
