@@ -9,7 +9,7 @@ import { chromium } from 'playwright'
 import { findBrowser } from '../app/desktop/browser.ts'
 import { startApplication } from '../test/application.ts'
 
-const MEGABYTES = 200
+const MEGABYTES = 60
 const folder = await mkdtemp(join(tmpdir(), 'bench-'))
 const file = join(folder, 'output')
 const line = (at: number) => `${String(at).padStart(9, '0')} \x1b[32mok\x1b[0m the service answered in ${at % 997} ms, as it should\r\n`
@@ -31,6 +31,8 @@ const size = await page.evaluate(() => ({
 const start = performance.now()
 await page.keyboard.type(`stty -opost; cat ${file}; stty opost; echo DO''NE\n`)
 await page.waitForFunction(() => document.querySelector('.xterm-rows')?.textContent.includes('DONE'), undefined, {
+  // Looking at every frame would cost the page half its time.
+  polling: 500,
   timeout: 300_000,
 })
 const road = MEGABYTES / ((performance.now() - start) / 1000)
