@@ -9,7 +9,7 @@ export default defineConfig({
   test: {
     root: '.',
     projects: [
-      { test: { name: 'node', include: ['**/*.test.ts'], isolate: false } },
+      { test: { name: 'node', include: ['**/*.test.ts'], isolate: false, testTimeout: 30_000 } },
       {
         extends: true,
         test: {

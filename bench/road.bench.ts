@@ -12,7 +12,8 @@ import { startApplication } from '../test/application.ts'
 const MEGABYTES = 60
 const folder = await mkdtemp(join(tmpdir(), 'bench-'))
 const file = join(folder, 'output')
-const line = (at: number) => `${String(at).padStart(9, '0')} \x1b[32mok\x1b[0m the service answered in ${at % 997} ms, as it should\r\n`
+const line = (at: number) =>
+  `${String(at).padStart(9, '0')} \x1b[32mok\x1b[0m the service answered in ${at % 997} ms, as it should\r\n`
 const block = Buffer.from(Array.from({ length: 20_000 }, (_, at) => line(at)).join('')).subarray(0, 1_000_000)
 const writer = createWriteStream(file)
 for (let at = 0; at < MEGABYTES; at++) writer.write(block)

@@ -17,6 +17,7 @@ export function Question({ message, onAnswer }: Props) {
       <Card
         title={isChanged ? texts.hostKeyChanged(payload.host) : texts.hostKeyNew(payload.host)}
         isDanger={isChanged}
+        hasFocus={!isChanged}
         action={texts.trust}
         onSubmit={() => answer(true)}
         onCancel={() => answer(false)}
@@ -67,13 +68,15 @@ export function Question({ message, onAnswer }: Props) {
 interface CardProps {
   title: string
   isDanger?: boolean
+  /** The action has the focus, so that Enter takes it. */
+  hasFocus?: boolean
   action: string
   children: ReactNode
   onSubmit: (answers: string[]) => void
   onCancel: () => void
 }
 
-function Card({ title, isDanger = false, action, children, onSubmit, onCancel }: CardProps) {
+function Card({ title, isDanger = false, hasFocus = false, action, children, onSubmit, onCancel }: CardProps) {
   function submit(event: FormEvent<HTMLFormElement>): void {
     event.preventDefault()
     onSubmit([...event.currentTarget.querySelectorAll('input')].map((input) => input.value))
@@ -94,7 +97,7 @@ function Card({ title, isDanger = false, action, children, onSubmit, onCancel }:
             {texts.cancel}
           </button>
           <button
-            autoFocus={!isDanger}
+            autoFocus={hasFocus}
             className={`h-7 rounded px-3 font-medium ${isDanger ? 'bg-danger-surface text-danger' : 'bg-primary text-on-primary'}`}
           >
             {action}
