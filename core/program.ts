@@ -7,6 +7,7 @@ import { log, setLogLevel } from './log.ts'
 import { stdioTransport } from './stdio.ts'
 import { Connections } from './ssh/connections.ts'
 import { commands } from './ssh/exec.ts'
+import { keys } from './keys/keys.ts'
 import { localTerminals } from './terminals/local.ts'
 import { shells } from './terminals/shell.ts'
 import { Streams } from './terminals/streams.ts'
@@ -26,6 +27,7 @@ export function run(): void {
     commands(connections),
     localTerminals(streams),
     shells(connections, streams),
+    keys(),
   ]
 
   let isEnding = false

@@ -84,31 +84,6 @@ export const team: TeamStatementV3 = {
 
 export type Edit = (statement: TeamStatementV3) => unknown
 
-export function edits(...all: Edit[]): Edit {
-  return (statement) => all.forEach((edit) => edit(statement))
-}
-
-/** Gives the vault its next key version. */
-export const rotate: Edit = ({ vaults: [vault] }) => {
-  vault!.keyVersion++
-  vault!.keyCommits.push({ k: vault!.keyVersion, c: commitment('b') })
-}
-
-/** Gives the vault so many key versions, all committed. */
-export function versions(count: number): Edit {
-  const keyCommits = Array.from({ length: count }, (_, i) => ({ k: i + 1, c: commitment('a') }))
-  return ({ vaults: [vault] }) => Object.assign(vault!, { keyVersion: count, keyCommits })
-}
-
-/** Takes the member out as the rules want it: with a tombstone, and without access. */
-export function removeMember({ userId, fp }: Person): Edit {
-  return (next) => {
-    next.members = next.members.filter((row) => row.userId !== userId)
-    next.removed.push({ userId, fp })
-    for (const vault of next.vaults) vault.access = vault.access.filter((row) => row.userId !== userId)
-  }
-}
-
 /** The next statement of a chain, dated a minute later. */
 export function signedBy(signer: Person, edit: Edit, prev = team): TeamStatementV3 {
   const draft = nextDraft(prev, 'b'.repeat(64), prev.issuedAt + 60_000, signer.userId)

@@ -1,14 +1,9 @@
 import type { CertInfo } from '#rpc/types'
+import { layoutOf } from '../keys/key-types.ts'
 import { sha256Fingerprint, verifySignature } from './public-key.ts'
 import { SshReader, sshString } from './wire.ts'
 
 const SUFFIX = '-cert-v01@openssh.com'
-/** How many strings or numbers the plain key holds after its type. */
-const KEY_FIELDS: Record<string, number> = {
-  'ssh-ed25519': 1,
-  'sk-ssh-ed25519@openssh.com': 2,
-  'sk-ecdsa-sha2-nistp256@openssh.com': 3,
-}
 /** "For ever", as OpenSSH writes it. */
 const FOR_EVER = 2n ** 64n - 1n
 const LATEST_MS = BigInt(Number.MAX_SAFE_INTEGER)
@@ -26,6 +21,11 @@ export function isCertificateType(type: string): boolean {
   return type.endsWith(SUFFIX)
 }
 
+/** Of a certificate for a key of this type. */
+export function certificateType(keyType: string): string {
+  return keyType.replace('@openssh.com', '') + SUFFIX
+}
+
 export function readCertificate(blob: Buffer, now = Date.now()): Certificate {
   const reader = new SshReader(blob)
   const certType = reader.text()
@@ -34,7 +34,7 @@ export function readCertificate(blob: Buffer, now = Date.now()): Certificate {
   const keyType = plain.startsWith('sk-') ? `${plain}@openssh.com` : plain
   reader.string() // The nonce.
   const start = reader.position
-  for (let count = KEY_FIELDS[keyType] ?? 2; count > 0; count--) reader.string()
+  for (let count = layoutOf(keyType).publicStrings.length; count > 0; count--) reader.string()
   const publicKey = Buffer.concat([sshString(keyType), blob.subarray(start, reader.position)])
 
   const serial = reader.uint64().toString()

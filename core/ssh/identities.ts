@@ -1,7 +1,7 @@
-import type { KeyObject } from 'node:crypto'
 import { RpcError } from '#rpc/errors'
 import type { KeyMaterial } from '#rpc/types'
-import { openPrivateKey, publicBlob, readPublicHalf, signWith } from './private-key.ts'
+import { type KeyFile, readKeyFile } from '../keys/key-file.ts'
+import { type PrivateKey, signWith } from '../keys/private-key.ts'
 import type { Identity } from './ssh2.ts'
 
 const PASSPHRASE_TRIES = 3
@@ -15,9 +15,10 @@ export type AskPassphrase = (keyRef: string, attempt: number) => Promise<string>
  */
 export async function identitiesOf(material: KeyMaterial, ask: AskPassphrase): Promise<Identity[]> {
   const { keyRef, privateKey, certificate } = material
-  let opened: Promise<KeyObject> | undefined
-  const open = (): Promise<KeyObject> => (opened ??= openAsking(material, ask))
-  const blob = readPublicHalf(privateKey) ?? publicBlob(await open())
+  const file = readKeyFile(privateKey)
+  let opened: Promise<PrivateKey> | undefined
+  const open = (): Promise<PrivateKey> => (opened ??= openAsking(file, material, ask))
+  const blob = file.blob ?? (await open()).blob
   const sign = async (data: Buffer, algorithm: string): Promise<Buffer> => signWith(await open(), data, algorithm)
   const certified = certificate?.trim().split(/\s+/)[1]
   return [
@@ -26,10 +27,10 @@ export async function identitiesOf(material: KeyMaterial, ask: AskPassphrase): P
   ]
 }
 
-async function openAsking({ keyRef, privateKey, passphrase }: KeyMaterial, ask: AskPassphrase): Promise<KeyObject> {
+async function openAsking(file: KeyFile, { keyRef, passphrase }: KeyMaterial, ask: AskPassphrase): Promise<PrivateKey> {
   for (let attempt = 1; ; attempt++) {
     try {
-      return openPrivateKey(privateKey, passphrase)
+      return await file.open(passphrase)
     } catch (error) {
       const canRetry = isPassphraseProblem(error) && attempt <= PASSPHRASE_TRIES
       if (!canRetry) throw error

@@ -210,11 +210,6 @@ export function agentOf(identity: Identity | undefined, forward?: () => Duplex):
   })
 }
 
-/** Reads a private key file, so far as the library knows its format. */
-export function readKeyFile(file: string, passphrase?: string): ParsedKey | Error {
-  return parseKey(file, passphrase)
-}
-
 const WINDOW_BYTES = 2 * 1024 * 1024
 const PACKET_BYTES = 32 * 1024
 

@@ -3,25 +3,25 @@ import {
   admin,
   commitment,
   DAY,
-  edits,
   guest,
   member,
   newPerson,
   newVault,
   owner,
-  removeMember,
-  rotate,
   team,
   uuid,
   VAULT,
   verdict,
-  versions,
   type Edit,
   type Person,
 } from '../../../test/team.ts'
 import type { Access } from '../statements/shared-rows.ts'
 import type { Member, PolicyItem } from '../statements/statement-v3.ts'
 
+const edits =
+  (...all: Edit[]): Edit =>
+  (statement) =>
+    all.forEach((edit) => edit(statement))
 const now = team.issuedAt + 60_000
 const WEEK = now + 7 * DAY
 
@@ -39,6 +39,13 @@ const invite =
     next.members.push(row(changes))
 const removed = { userId: fifth.userId, fp: fifth.fp }
 
+const drop =
+  (index: number): Edit =>
+  (next) => {
+    const [gone] = next.members.splice(index, 1)
+    next.removed.push({ userId: gone!.userId, fp: gone!.fp })
+    for (const vault of next.vaults) vault.access = vault.access.filter(({ userId }) => userId !== gone!.userId)
+  }
 /** Gives the member a role with these permissions. */
 const withPerms =
   (...perms: string[]): Edit =>
@@ -51,6 +58,17 @@ const create =
   (changes: object = {}): Edit =>
   (next) =>
     next.vaults.push({ ...newVault(uuid(101)), access: [{ userId: admin.userId, permission: 'edit' }], ...changes })
+const rotate: Edit = (next) => {
+  const vault = next.vaults[0]!
+  vault.keyVersion++
+  vault.keyCommits.push({ k: vault.keyVersion, c: commitment('b') })
+}
+const versions =
+  (count: number): Edit =>
+  (prev) => {
+    const keyCommits = Array.from({ length: count }, (_, i) => ({ k: i + 1, c: commitment('a') }))
+    Object.assign(prev.vaults[0]!, { keyVersion: count, keyCommits })
+  }
 
 /** Gives a person this access to the vault, in place of what it had. */
 const access =
@@ -94,18 +112,13 @@ test.each<[string, Person, Edit, Edit?]>([
     (prev) => prev.removed.push(removed),
   ],
 
-  ['allowed', admin, removeMember(member)],
-  [
-    'R-M2 members[3]: The signer does not hold members.remove',
-    member,
-    removeMember(member),
-    withPerms('members.invite'),
-  ],
-  ['R-M2 members[2]: A non-owner removes plain members only', admin, removeMember(admin)],
+  ['allowed', admin, drop(2)],
+  ['R-M2 members[3]: The signer does not hold members.remove', member, drop(2), withPerms('members.invite')],
+  ['R-M2 members[2]: A non-owner removes plain members only', admin, drop(1)],
   [
     'R-M2 removed[3]: A removal leaves a tombstone with the removed key',
     admin,
-    edits(removeMember(member), (next) => (next.removed = [])),
+    edits(drop(2), (next) => (next.removed = [])),
   ],
   [
     'R-C4 removed[5]: Only the owner deletes a tombstone',

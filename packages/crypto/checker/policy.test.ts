@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest'
-import { admin, edits, member, owner, team, verdict, type Edit, type Person } from '../../../test/team.ts'
+import { admin, member, owner, team, verdict, type Edit, type Person } from '../../../test/team.ts'
 import type { PolicyItem } from '../statements/statement-v3.ts'
 import type { CheckContext } from './change.ts'
 
+const edits =
+  (...all: Edit[]): Edit =>
+  (statement) =>
+    all.forEach((edit) => edit(statement))
 const now = team.issuedAt + 60_000
 const HOUR = 60 * 60_000
 

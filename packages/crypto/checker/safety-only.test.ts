@@ -1,21 +1,28 @@
 import { expect, test } from 'vitest'
-import {
-  admin,
-  DAY,
-  edits,
-  guest,
-  member,
-  newPerson,
-  owner,
-  removeMember,
-  rotate,
-  signedBy,
-  team,
-  versions,
-  type Edit,
-} from '../../../test/team.ts'
+import { commitment, DAY, guest, newPerson, owner, signedBy, team, type Edit } from '../../../test/team.ts'
 import { isSafetyOnly } from './safety-only.ts'
 
+const edits =
+  (...all: Edit[]): Edit =>
+  (s) =>
+    all.forEach((edit) => edit(s))
+const drop =
+  (index: number): Edit =>
+  (s) => {
+    const [gone] = s.members.splice(index, 1)
+    s.removed.push({ userId: gone!.userId, fp: gone!.fp })
+    for (const vault of s.vaults) vault.access = vault.access.filter(({ userId }) => userId !== gone!.userId)
+  }
+const rotate: Edit = ({ vaults: [vault] }) => {
+  vault!.keyVersion++
+  vault!.keyCommits.push({ k: vault!.keyVersion, c: commitment('b') })
+}
+const versions =
+  (count: number): Edit =>
+  (s) => {
+    const keyCommits = Array.from({ length: count }, (_, i) => ({ k: i + 1, c: commitment('a') }))
+    Object.assign(s.vaults[0]!, { keyVersion: count, keyCommits })
+  }
 const view =
   (index: number, days: number): Edit =>
   ({ vaults: [vault], issuedAt }) =>
@@ -28,18 +35,18 @@ const invited = newPerson(5)
 
 test.each<[boolean, string, Edit, Edit?]>([
   [false, 'nothing', () => {}],
-  [true, 'a plain member removed', removeMember(member)],
-  [false, 'an admin removed', removeMember(admin)],
-  [false, 'a removal without its tombstone', edits(removeMember(member), (s) => (s.removed = []))],
+  [true, 'a plain member removed', drop(2)],
+  [false, 'an admin removed', drop(1)],
+  [false, 'a removal without its tombstone', edits(drop(2), (s) => (s.removed = []))],
   [
     false,
     'a member exchanged for another',
-    edits(removeMember(member), (s) => s.members.push({ ...s.members[2]!, userId: invited.userId })),
+    edits(drop(2), (s) => s.members.push({ ...s.members[2]!, userId: invited.userId })),
   ],
   [
     false,
     'a tombstone dropped',
-    edits(removeMember(member), (s) => s.removed.shift()),
+    edits(drop(2), (s) => s.removed.shift()),
     (s) => s.removed.push({ userId: invited.userId, fp: guest.fp }),
   ],
   [true, 'a rotation', rotate, versions(49)],
@@ -52,7 +59,7 @@ test.each<[boolean, string, Edit, Edit?]>([
   [false, 'a policy relaxed', policy('ssh.hostKeyPolicy', 'ask'), policy('ssh.hostKeyPolicy', 'strict')],
   [false, 'a newer version demanded', policy('apps.minVersion', '2.0.0'), policy('apps.minVersion', '1.0.0')],
   [false, 'an invalid version demanded', policy('apps.minVersion', 'two'), policy('apps.minVersion', '1.0.0')],
-  [false, 'a removal with a new name', edits(removeMember(member), (s) => (s.name = 'Other'))],
+  [false, 'a removal with a new name', edits(drop(2), (s) => (s.name = 'Other'))],
 ])('only for safety: %s, %s', (expected, _, edit, before) => {
   const prev = structuredClone(team)
   before?.(prev)

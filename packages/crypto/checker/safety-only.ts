@@ -7,8 +7,7 @@ import { isPlainMember } from './permissions.ts'
 /** A vault with this many key commitments is rotated by the owner only. */
 export const NON_OWNER_COMMIT_MAX = 50
 
-/** What nobody but the owner changes. */
-export const OWNER_FIELDS = [
+const OWNER_FIELDS = [
   'name',
   'ownerId',
   'transferTo',
@@ -17,6 +16,9 @@ export const OWNER_FIELDS = [
   'governance',
   'recordSessions',
   'closedVersions',
+  'deletedVaults',
+  'authz',
+  'catalogue',
 ] as const
 
 /** Whether the later statement only removes, narrows, rotates or tightens, and does so at least once. */
@@ -31,8 +33,7 @@ export function isSafetyOnly(prev: TeamStatementV3, next: TeamStatementV3): bool
 
 /** For each change whether it is one for safety. */
 function* changes(prev: TeamStatementV3, next: TeamStatementV3): Generator<boolean> {
-  const fixed = [...OWNER_FIELDS, 'deletedVaults', 'authz', 'catalogue'] as const
-  if (next.checkpoint || next.supersedes || fixed.some((field) => !eq(prev[field], next[field]))) yield false
+  if (next.checkpoint || next.supersedes || OWNER_FIELDS.some((field) => !eq(prev[field], next[field]))) yield false
   const members = indexBy(next.members, byUser)
   const removed = indexBy(next.removed, byUser)
   const gone = new Set<string>()

@@ -141,7 +141,8 @@ function checkRestores({ prev, isOwnerish, after }: Change): void {
     const path = `vaults[${entry.vaultId}]`
     if (isPurged(entry)) refuse('R-V1', path, 'A purged vault id is never listed again')
     if (!isOwnerish) refuse('R-C4', `deletedVaults[${entry.vaultId}]`, 'Only the owner restores a vault')
-    if (!eq(keyHistory(vault), keyHistory(entry)) || vault.access.length > 0) {
+    const { keyVersion, legacyThrough, keyCommits } = vault
+    if (!eq({ ...entry, keyVersion, legacyThrough, keyCommits }, entry) || vault.access.length > 0) {
       refuse('restore', path, 'A restore keeps the commitments, keyVersion and legacyThrough, with no access')
     }
   }

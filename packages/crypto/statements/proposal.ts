@@ -9,7 +9,7 @@ import { openBody, signBody, type SignedBody } from './signed-body.ts'
 import { isStatementText, POLICY_KEY, policyValue } from './statement-v3.ts'
 
 export const PROPOSAL_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000
-const PROPOSAL_MAX_OP_BYTES = 16 * 1024
+export const PROPOSAL_MAX_OP_BYTES = 16 * 1024
 const PROPOSAL_MAX_BYTES = PROPOSAL_MAX_OP_BYTES + 2048
 
 const Uuid = z.custom<string>(isUuid)

@@ -1,0 +1,12 @@
+declare module 'bcrypt-pbkdf' {
+  /** Fills `key`. Gives 0, or -1 for parameters that are out of range. */
+  export function pbkdf(
+    passphrase: Uint8Array,
+    passphraseLength: number,
+    salt: Uint8Array,
+    saltLength: number,
+    key: Uint8Array,
+    keyLength: number,
+    rounds: number,
+  ): number
+}

@@ -1,0 +1,37 @@
+import { signCertificate } from './sign-certificate.ts'
+import type { Params, Result } from '#rpc/methods'
+import type { Area } from '../area.ts'
+import { md5Fingerprint, sha256Fingerprint } from '../ssh/public-key.ts'
+import { generateKey } from './generate.ts'
+import { readKeyFile } from './key-file.ts'
+import { keyFacts, keyInfo } from './key-types.ts'
+import { writeOpenSshFile } from './openssh-file.ts'
+import { readCertificateLine, readPublicLine } from './public-line.ts'
+
+export function keys(): Area {
+  return {
+    methods: {
+      'keys.generate': generateKey,
+      'keys.parse': parse,
+      async 'keys.changePassphrase'({ privateKey, oldPassphrase, newPassphrase }) {
+        const key = await readKeyFile(privateKey).open(oldPassphrase)
+        return { privateKey: await writeOpenSshFile(key, newPassphrase) }
+      },
+      'keys.fingerprint'({ publicKey }) {
+        const { blob } = readPublicLine(publicKey)
+        return { sha256: sha256Fingerprint(blob), md5: md5Fingerprint(blob), ...keyFacts(blob) }
+      },
+      'keys.parseCert': ({ data }) => readCertificateLine(data).info,
+      'keys.signCert': signCertificate,
+    },
+  }
+}
+
+async function parse({ data, passphrase }: Params<'keys.parse'>): Promise<Result<'keys.parse'>> {
+  const { format, isEncrypted, blob, open } = readKeyFile(data)
+  if (isEncrypted && !passphrase && blob) return { ...keyInfo(blob, '', true), format }
+  const key = await open(passphrase)
+  const info = { ...keyInfo(key.blob, key.comment, isEncrypted), format }
+  if (format !== 'ppk2' && format !== 'ppk3') return info
+  return { ...info, normalizedPrivateKey: await writeOpenSshFile(key, isEncrypted ? passphrase : undefined) }
+}

@@ -1,0 +1,35 @@
+import { type Certificate, isCertificateType, readCertificate } from '../ssh/certificate.ts'
+import { sshString } from '../ssh/wire.ts'
+import { keyError, parsing } from './errors.ts'
+import { keyFacts } from './key-types.ts'
+
+export interface PublicLine {
+  blob: Buffer
+  comment: string
+}
+
+/** Reads a public key as in authorized_keys, without options before it. */
+export function readPublicLine(text: string): PublicLine {
+  const line = readLine(text)
+  parsing(() => keyFacts(line.blob))
+  return line
+}
+
+/** Reads a certificate as OpenSSH keeps it beside its key. */
+export function readCertificateLine(text: string): Certificate {
+  const { type, blob } = readLine(text)
+  if (!isCertificateType(type)) throw keyError('KEY_PARSE_FAILED')
+  return parsing(() => readCertificate(blob))
+}
+
+function readLine(text: string): PublicLine & { type: string } {
+  const [type = '', body = '', ...words] = text
+    .trim()
+    .split(/[\r\n]/, 1)[0]!
+    .split(/\s+/)
+  const blob = Buffer.from(body, 'base64')
+  // The type stands in the key once more.
+  const name = sshString(type)
+  if (type === '' || !blob.subarray(0, name.length).equals(name)) throw keyError('KEY_PARSE_FAILED')
+  return { type, blob, comment: words.join(' ') }
+}
