@@ -38,6 +38,8 @@ test.each<[InvokeChannel, payload: object]>([
   ['entities.save', { entity: key }],
   ['entities.save', { entity: identity }],
   ['entities.moveToGroup', { ids: [id], parentGroupId: null }],
+  ['tmux.change', { place: { hostId: id }, change: { op: 'rename-window', id: '@1', name: 'a:b' } }],
+  ['teams.policy.set', { teamId: id, key: 'lock.required', value: null }],
 ])('%s takes %j as it is', (channel, payload) => {
   expect(invokeContract[channel].in.parse(payload)).toEqual(payload)
 })
@@ -45,13 +47,39 @@ test.each<[InvokeChannel, payload: object]>([
 test.each<[InvokeChannel, payload: unknown]>([
   ['vaults.list', {}],
   ['settings.set', { patch: { colour: 'red' } }],
-  ['entities.delete', { ids: [] }],
-  ['entities.moveToGroup', { ids: [id] }],
   ['entities.get', { id: null }],
+  ['entities.moveToGroup', { ids: [id] }],
+  ['fs.list', { target: { kind: 'local' }, path: '/', depth: 2 }],
+  ['sftp.open', { sessionId: 'sess_1', hostId: id }],
 ])('%s refuses %j', (channel, payload) => {
   expect(invokeContract[channel].in.safeParse(payload).success).toBe(false)
 })
 
-test('a request without result refuses null', () => {
-  expect(invokeContract['entities.delete']!.out.safeParse(null).success).toBe(false)
+test.each<[InvokeChannel, payload: object, message: string]>([
+  ['keys.parse', { data: 'key', filePath: '/key' }, 'Exactly one of data or filePath is required'],
+  ['keys.import', { label: 'deploy' }, 'Exactly one of data or filePath is required'],
+  ['tmux.change', { place: { hostId: id }, change: { op: 'new-session', name: 'a:b' } }, 'Not a tmux name'],
+  [
+    'account.restore',
+    { serverUrl: 'http://example.org', email: 'a@example.org', password: 'x' },
+    'serverUrl must be https (http only for localhost)',
+  ],
+  [
+    'sftp.trash.remove',
+    { sftpId: 's', item: { id: '..', name: 'a', originalPath: null, type: 'file', size: 0, deletedAt: null } },
+    'a name, not a path',
+  ],
+])('%s says what is wrong with %j', (channel, payload, message) => {
+  expect(invokeContract[channel].in.safeParse(payload).error?.issues).toMatchObject([{ message }])
+})
+
+test.each<[InvokeChannel, answer: unknown]>([
+  ['entities.delete', null],
+  [
+    'fwd.status',
+    [{ ruleId: id, state: 'error', activeConnections: 0, error: { code: 1, kind: 'X', message: '', data: {} } }],
+  ],
+  ['profiles.list', { active: '-work', profiles: [] }],
+])('%s does not answer %j', (channel, answer) => {
+  expect(invokeContract[channel].out.safeParse(answer).success).toBe(false)
 })

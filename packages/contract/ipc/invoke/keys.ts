@@ -1,12 +1,10 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
 import { CA_MAX_VALIDITY_SEC, CA_MIN_VALIDITY_SEC } from '#core-model/certificates'
+import { KEY_INPUT_MAX_BYTES } from '#core-model/file-limits'
 import { CertType, HwKeyInfo, KeyType } from '#rpc/types'
 import { type InvokeTable, Nothing, UInt, mirror } from '../conventions.ts'
 import { EntityView } from '../views/entities.ts'
-
-/** The longest key text that a window may paste, and the largest key file that is read. */
-export const KEY_INPUT_MAX_BYTES = 1_048_576
 
 const OneKey = z.object({ keyId: Id })
 const Label = z.string().min(1).max(256)

@@ -2,9 +2,6 @@ import { z } from 'zod'
 import { FsEntryType } from '#rpc/types'
 import { UInt } from '../conventions.ts'
 
-/** The largest text file that the editor reads and writes. */
-export const SFTP_TEXT_MAX_BYTES = 1_048_576
-
 /** A name that joined to a folder stays in that folder. */
 export const PlainName = z
   .string()
