@@ -9,8 +9,11 @@ import { Connections } from './ssh/connections.ts'
 import { commands } from './ssh/exec.ts'
 import { keys } from './keys/keys.ts'
 import { localTerminals } from './terminals/local.ts'
+import { mosh } from './terminals/mosh.ts'
+import { serialLines } from './terminals/serial.ts'
 import { shells } from './terminals/shell.ts'
 import { Streams } from './terminals/streams.ts'
+import { telnet } from './terminals/telnet.ts'
 
 const VERSION = '1.0.0'
 
@@ -28,6 +31,9 @@ export function run(): void {
     localTerminals(streams),
     shells(connections, streams),
     keys(),
+    telnet(app, streams),
+    serialLines(streams),
+    mosh(connections, streams),
   ]
 
   let isEnding = false

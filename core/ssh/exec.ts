@@ -10,12 +10,13 @@ const LARGEST_OUTPUT = 4 * 1024 * 1024
 export function commands(connections: Connections): Area {
   return {
     methods: {
-      'exec.run': ({ connId, ...command }, { signal }) => run(connections.get(connId).client, command, signal),
+      'exec.run': ({ connId, ...command }, { signal }) => runCommand(connections.get(connId).client, command, signal),
     },
   }
 }
 
-async function run(
+/** Runs a command on a channel of its own. Past its time it is ended, and has no exit code. */
+export async function runCommand(
   client: Client,
   { command, stdin = '', timeoutMs, maxOutputBytes = LARGEST_OUTPUT }: Omit<Params<'exec.run'>, 'connId'>,
   signal: AbortSignal,

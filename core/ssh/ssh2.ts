@@ -80,7 +80,8 @@ export interface ClientConfig {
 export interface Client extends Omit<Ssh2Client, 'connect'> {
   connect(config: ClientConfig): void
   _protocol: Protocol
-  _sock: Duplex
+  /** Of the first hop alone it has a remote address. */
+  _sock: Duplex & { remoteAddress?: string }
   _agentFwdEnabled: boolean
   _chanMgr: { _count: number; add(opened: (error?: Error, channel?: Channel) => void): number }
 }

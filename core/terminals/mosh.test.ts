@@ -1,0 +1,54 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { CoreClient } from '#rpc/client'
+import { hopTo, readStream, startCore } from '../../test/core.ts'
+import { type SshServer, startSshServer } from '../../test/sshd.ts'
+
+let core: CoreClient
+let server: SshServer
+beforeAll(async () => {
+  ;[core, server] = await Promise.all([startCore(), startSshServer()])
+  core.setReverseHandler('hostkey.verify', () => ({ accept: true }))
+})
+afterAll(async () => {
+  core.close()
+  await server.stop()
+})
+
+test('a mosh session outlives its SSH connection, and leaves no server behind', async () => {
+  const { connId } = await core.methods['conn.open']({ hops: [hopTo(server)] })
+  const { sid } = await core.methods['mosh.open']({ connId, cols: 80, rows: 24, portRange: '61100:61900' })
+  const stream = core.stream(sid)
+  const { until } = readStream(stream)
+  stream.write('echo "<$((6*7)) $PPID>"\n')
+  const [, pid] = /<42 (\d+)>/.exec(await until(/<42 \d+>/))!
+  await core.methods['conn.close']({ connId })
+  stream.write('echo "<$((7*7))>"\n')
+  await until('<49>')
+  await stream.close()
+  await stream.exited
+  await expect.poll(() => isRunning(Number(pid)), { timeout: 5000 }).toBe(false)
+})
+
+test('what keeps mosh from starting is told', async () => {
+  const { connId } = await core.methods['conn.open']({ hops: [hopTo(server)] })
+  const open = core.methods['mosh.open']
+  const size = { connId, cols: 80, rows: 24 }
+  await expect(open({ ...size, clientPath: '/none' })).rejects.toMatchObject({ code: 'MOSH_CLIENT_MISSING' })
+  await expect(open({ ...size, portRange: '1;id' })).rejects.toMatchObject({ details: { field: 'portRange' } })
+  await expect(open({ ...size, serverCommand: 'no-mosh-here' })).rejects.toMatchObject({
+    code: 'MOSH_BOOTSTRAP_FAILED',
+    message: expect.stringContaining('not found'),
+  })
+  await expect(core.methods['mosh.detect']({})).resolves.toMatchObject({
+    available: true,
+    version: expect.stringMatching(/^\d/),
+  })
+})
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,73 @@
+import { execFile } from 'node:child_process'
+import { homedir } from 'node:os'
+import { promisify } from 'node:util'
+import { decodeBase64 } from '#rpc/base64'
+import { RpcError } from '#rpc/errors'
+import type { Params, Result } from '#rpc/methods'
+import type { Area } from '../area.ts'
+import { findProgram } from '../programs.ts'
+import type { Connections } from '../ssh/connections.ts'
+import { runCommand } from '../ssh/exec.ts'
+import { openPty } from './pty.ts'
+import type { Streams } from './streams.ts'
+
+const CLIENT = 'mosh-client'
+const BOOTSTRAP_MS = 15_000
+
+export function mosh(connections: Connections, streams: Streams): Area {
+  return {
+    capabilities: findProgram(CLIENT) ? ['mosh'] : [],
+    methods: {
+      'mosh.open': (request, { signal }) => open(connections, streams, request, signal),
+      'mosh.detect': ({ clientPath }) => detect(clientPath ?? CLIENT),
+    },
+  }
+}
+
+async function detect(client: string): Promise<Result<'mosh.detect'>> {
+  const path = findProgram(client)
+  if (!path) return { available: false }
+  const { stdout } = await promisify(execFile)(path, ['--version'])
+  return { available: true, path, version: /\d+(?:\.\d+)+/.exec(stdout)?.[0] }
+}
+
+async function open(
+  connections: Connections,
+  streams: Streams,
+  request: Params<'mosh.open'>,
+  signal: AbortSignal,
+): Promise<{ sid: string }> {
+  const { connId, cols, rows, clientPath, predict = 'adaptive' } = request
+  const file = findProgram(clientPath ?? CLIENT)
+  if (!file) throw new RpcError('MOSH_CLIENT_MISSING', 'The program mosh-client is not installed on this computer')
+  const { client } = connections.get(connId)
+  // Its packets take the direct way: there is none past a jump host.
+  const address = client._sock.remoteAddress
+  if (!address) throw new RpcError('MOSH_BOOTSTRAP_FAILED', 'Mosh needs a direct connection to the host')
+
+  const output = await runCommand(client, { command: serverCommand(request), timeoutMs: BOOTSTRAP_MS }, signal)
+  const [stdout, stderr] = [output.stdout, output.stderr].map((text) => decodeBase64(text).toString())
+  const [, port, key] = /^MOSH CONNECT (\d+) (\S+)/m.exec(stdout!) ?? []
+  if (!port || !key) throw new RpcError('MOSH_BOOTSTRAP_FAILED', stderr!.trim() || 'The host did not start mosh-server')
+  const env = {
+    ...process.env,
+    MOSH_KEY: key,
+    MOSH_PREDICTION_DISPLAY: predict,
+    // It refuses to run in any other charset.
+    LC_ALL: 'C.UTF-8',
+  }
+  const program = { file, args: [address, port], cwd: homedir(), env, termType: 'xterm-256color', cols, rows }
+  return { sid: openPty(streams, program) }
+}
+
+function serverCommand({
+  serverCommand: program = 'mosh-server',
+  portRange,
+  lang = 'C.UTF-8',
+}: Params<'mosh.open'>): string {
+  if (portRange !== undefined && !/^\d+(?::\d+)?$/.test(portRange)) {
+    throw new RpcError('INVALID_PARAMS', 'This is no range of ports', { field: 'portRange' })
+  }
+  if (!/^[\w.@-]+$/.test(lang)) throw new RpcError('INVALID_PARAMS', 'This is no locale', { field: 'lang' })
+  return `${program} new -s -c 256 -l LANG=${lang}${portRange ? ` -p ${portRange}` : ''}`
+}

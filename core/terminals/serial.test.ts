@@ -1,0 +1,42 @@
+import { spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { CoreClient } from '#rpc/client'
+import { readStream, startCore } from '../../test/core.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'velmarch-serial-'))
+const [near, far] = [join(folder, 'near'), join(folder, 'far')]
+const cable = spawn('socat', [`pty,raw,echo=0,link=${near}`, `pty,raw,echo=0,link=${far}`])
+let core: CoreClient
+beforeAll(async () => {
+  core = await startCore()
+  await vi.waitUntil(() => existsSync(near) && existsSync(far))
+})
+afterAll(() => {
+  core.close()
+  cable.kill()
+  rmSync(folder, { recursive: true })
+})
+
+const LINE = { baud: 115_200, dataBits: 8, stopBits: '1', parity: 'none', flow: 'none' } as const
+
+test('two ends of a serial line', async () => {
+  const open = core.methods['serial.open']
+  const ends = await Promise.all([near, far].map((path) => open({ ...LINE, path })))
+  const [one, other] = ends.map(({ sid }) => core.stream(sid)) as [
+    ReturnType<typeof core.stream>,
+    ReturnType<typeof core.stream>,
+  ]
+  const [atOne, atOther] = [readStream(one), readStream(other)]
+  one.write('login: ')
+  other.write('ann\r')
+  await Promise.all([atOther.until('login: '), atOne.until('ann\r')])
+  await expect(open({ ...LINE, path: join(folder, 'none') })).rejects.toMatchObject({ code: 'SERIAL_OPEN_FAILED' })
+  await one.close()
+  await expect(one.exited).resolves.toEqual({ reason: 'closed' })
+  cable.kill()
+  await expect(other.exited).resolves.toMatchObject({ reason: 'error', error: { kind: 'SERIAL_DISCONNECTED' } })
+  await expect(core.methods['serial.list']({})).resolves.toHaveProperty('ports')
+})

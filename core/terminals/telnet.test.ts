@@ -1,0 +1,75 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { CoreClient } from '#rpc/client'
+import { readStream, startCore } from '../../test/core.ts'
+import { freePort, type ServerProgram, startServer } from '../../test/servers.ts'
+import { TelnetProtocol } from './telnet-protocol.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'velmarch-telnet-'))
+let core: CoreClient
+let server: ServerProgram
+beforeAll(async () => {
+  const login = join(folder, 'login')
+  writeFileSync(login, '#!/bin/sh\nPS1="ready> " exec /bin/sh -i\n', { mode: 0o755 })
+  const address = (port: number): string => `TCP-LISTEN:${port},bind=127.0.0.1,fork,reuseaddr`
+  ;[core, server] = await Promise.all([
+    startCore(),
+    startServer('socat', (port) => [address(port), `EXEC:in.telnetd -h -N -L ${login}`]),
+  ])
+})
+afterAll(async () => {
+  core.close()
+  await server.stop()
+  rmSync(folder, { recursive: true })
+})
+
+const SIZE = { cols: 80, rows: 24, termType: 'xterm' }
+
+test('a telnet session', async () => {
+  const echoes: boolean[] = []
+  core.onNotification('telnet.echo', ({ remoteEcho }) => echoes.push(remoteEcho))
+  const { sid } = await core.methods['telnet.open']({ ...SIZE, endpoint: { host: 'localhost', port: server.port } })
+  const stream = core.stream(sid)
+  const { until } = readStream(stream)
+  await until('ready> ')
+  expect(echoes).toEqual([true])
+  await stream.resize(100, 30)
+  stream.write('echo "<$TERM $(stty size)>"\r')
+  await until('<xterm 30 100>')
+  stream.write('exit\r')
+  await expect(stream.exited).resolves.toEqual({ reason: 'exited' })
+
+  const endpoint = { host: 'localhost', port: await freePort() }
+  await expect(core.methods['telnet.open']({ ...SIZE, endpoint })).rejects.toMatchObject({
+    code: 'TELNET_FAILED',
+    details: { cause: { kind: 'CONNECTION_REFUSED' } },
+  })
+})
+
+test('commands are read alike however the bytes are cut', () => {
+  const bytes = Buffer.from([
+    ...[255, 253, 24, 255, 250, 24, 1, 255, 240], // Asks for the type of the terminal.
+    ...[97, 255, 255, 98, 13, 0, 13, 10, 99], // Text with an escaped byte and two kinds of line end.
+    ...[255, 241, 255, 251, 39, 255, 251, 1, 255, 251, 1, 100], // Nothing, an unknown offer, and the echo twice.
+  ])
+  const run = (chunks: Buffer[]): [string, string, boolean[]] => {
+    const [data, sent, echoes]: [Buffer[], Buffer[], boolean[]] = [[], [], []]
+    const protocol = new TelnetProtocol('vt100', 80, 24, {
+      data: (part) => data.push(part),
+      send: (part) => sent.push(part),
+      echo: (isRemote) => echoes.push(isRemote),
+    })
+    for (const chunk of chunks) protocol.receive(chunk)
+    return [Buffer.concat(data).toString('latin1'), Buffer.concat(sent).toString('latin1'), echoes]
+  }
+  const whole = run([bytes])
+  expect(whole).toEqual([
+    'a\xffb\r\r\ncd',
+    '\xff\xfb\x18' + '\xff\xfa\x18\0vt100\xff\xf0' + '\xff\xfe\x27' + '\xff\xfd\x01',
+    [true],
+  ])
+  for (let cut = 1; cut < bytes.length; cut++) expect(run([bytes.subarray(0, cut), bytes.subarray(cut)])).toEqual(whole)
+  expect(run(Array.from(bytes, (byte) => Buffer.of(byte)))).toEqual(whole)
+})

@@ -1,0 +1,61 @@
+import { toRpcError, RpcError } from '#rpc/errors'
+import type { Params } from '#rpc/methods'
+import type { JsonRpcPeer } from '#rpc/peer'
+import type { Area } from '../area.ts'
+import { dial } from '../sockets/dial.ts'
+import { dialThrough } from '../sockets/proxy.ts'
+import { TimeLimit } from '../time-limit.ts'
+import type { Streams } from './streams.ts'
+import { TelnetProtocol } from './telnet-protocol.ts'
+
+const DEFAULT_TIMEOUT_MS = 30_000
+
+export function telnet(app: JsonRpcPeer, streams: Streams): Area {
+  return {
+    capabilities: ['telnet'],
+    methods: { 'telnet.open': (request, { signal }) => open(app, streams, request, signal) },
+  }
+}
+
+async function open(
+  app: JsonRpcPeer,
+  streams: Streams,
+  request: Params<'telnet.open'>,
+  signal: AbortSignal,
+): Promise<{ sid: string }> {
+  const { endpoint, proxy, termType, cols, rows, connectTimeoutMs = DEFAULT_TIMEOUT_MS } = request
+  const limit = new TimeLimit(connectTimeoutMs, 'CONNECT_TIMEOUT')
+  const stop = AbortSignal.any([signal, limit.signal])
+  const socket = await (proxy ? dialThrough(proxy, endpoint, stop) : dial(endpoint, stop))
+    .catch((failure: unknown) => {
+      const cause = toRpcError(failure)
+      throw new RpcError('TELNET_FAILED', cause.message, { cause: cause.toData() })
+    })
+    .finally(() => limit.end())
+
+  const protocol = new TelnetProtocol(termType, cols, rows, {
+    data: (bytes) => stream.output(bytes),
+    send: (bytes) => void socket.write(bytes),
+    echo: (remoteEcho) => app.notify('telnet.echo', { sid: stream.sid, remoteEcho }),
+  })
+  let isClosing = false
+  const stream = streams.open({
+    write: (bytes) => void socket.write(protocol.encode(bytes)),
+    resize: (columns, lines) => protocol.resize(columns, lines),
+    pause: () => void socket.pause(),
+    resume: () => void socket.resume(),
+    close() {
+      isClosing = true
+      socket.destroy()
+    },
+  })
+  let lost: RpcError | undefined
+  socket.on('data', (bytes: Buffer) => protocol.receive(bytes))
+  socket.on('error', ({ message }) => (lost = new RpcError('CONNECTION_LOST', message)))
+  socket.on('close', () => {
+    if (isClosing) stream.end({ reason: 'closed' })
+    else if (lost) stream.end({ reason: 'connection-lost', error: lost.toData() })
+    else stream.end({ reason: 'exited' })
+  })
+  return { sid: stream.sid }
+}
