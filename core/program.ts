@@ -54,7 +54,7 @@ export function run(): void {
       'core.hello': () => ({
         version: VERSION,
         protocolVersion: PROTOCOL_VERSION,
-        capabilities: areas.flatMap(({ capabilities = [] }) => capabilities),
+        capabilities: [...new Set(areas.flatMap(({ capabilities = [] }) => capabilities))],
       }),
       'core.shutdown': () => void setImmediate(() => void end()),
       'core.setLogLevel': ({ level }) => setLogLevel(level),

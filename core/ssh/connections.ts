@@ -34,6 +34,8 @@ export class Connections {
     return connection
   }
 
+  readonly capabilities = ['agent', 'pqc'] as const
+
   readonly methods: Area['methods'] = {
     'conn.open': async (spec, { signal }) => {
       const connId = newId()

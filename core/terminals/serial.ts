@@ -1,7 +1,12 @@
+import * as fs from 'node:fs'
+import { promisify } from 'node:util'
+import type { SerialPort } from 'serialport'
 import { RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import type { Area } from '../area.ts'
 import type { Streams } from './streams.ts'
+
+const read = promisify(fs.read)
 
 // Loaded at its first use: few people have a serial line.
 const library = (): Promise<typeof import('serialport')> => import('serialport')
@@ -16,8 +21,12 @@ export function serialLines(streams: Streams): Area {
         // It asks udev, which small systems do without: then the path must be typed.
         const ports = await SerialPort.list().catch(() => [])
         return {
-          ports: ports.map(({ path, manufacturer: name, vendorId: vid, productId: pid, serialNumber }) => ({
-            ...{ path, name, vid, pid, serialNumber },
+          ports: ports.map(({ path, manufacturer, vendorId, productId, serialNumber }) => ({
+            path,
+            name: manufacturer,
+            vid: vendorId,
+            pid: productId,
+            serialNumber,
           })),
         }
       },
@@ -42,6 +51,7 @@ async function open(streams: Streams, request: Params<'serial.open'>): Promise<{
   await new Promise<void>((resolve, reject) => {
     port.open((error) => (error ? reject(new RpcError('SERIAL_OPEN_FAILED', error.message)) : resolve()))
   })
+  mend(port)
   const stream = streams.open({
     write: (bytes) => void port.write(bytes),
     pause: () => void port.pause(),
@@ -52,8 +62,38 @@ async function open(streams: Streams, request: Params<'serial.open'>): Promise<{
   // The end says the same.
   port.on('error', () => {})
   port.on('close', (failure?: Error) => {
-    const lost = failure && new RpcError('SERIAL_DISCONNECTED', failure.message).toData()
-    stream.end(lost ? { reason: 'error', error: lost } : { reason: 'closed' })
+    const lost = new RpcError('SERIAL_DISCONNECTED', 'The device went away')
+    stream.end(failure ? { reason: 'error', error: lost.toData() } : { reason: 'closed' })
   })
   return { sid: stream.sid }
+}
+
+interface UnixPort {
+  fd: number
+  poller: { once: (event: string, done: (error: Error | null) => void) => void }
+  read: (buffer: Buffer, offset: number, length: number) => Promise<{ buffer: Buffer; bytesRead: number }>
+}
+
+/** Sets two faults of the library right: input that shows late, and an end that is never noticed. */
+function mend({ port }: SerialPort): void {
+  const line = port as unknown as UnixPort
+  const once = line.poller.once.bind(line.poller)
+  // Its events come from outside the event loop: promises that wait for them would wait for the next other event.
+  line.poller.once = (event, done) => once(event, (error) => void setImmediate(done, error))
+  line.read = async (buffer, offset, length) => {
+    for (;;) {
+      try {
+        const { bytesRead } = await read(line.fd, buffer, offset, length, null)
+        if (bytesRead > 0) return { buffer, bytesRead }
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EAGAIN') throw error
+        await new Promise<void>((resolve, reject) => {
+          line.poller.once('readable', (failure) => (failure ? reject(failure) : resolve()))
+        })
+        continue
+      }
+      // Nothing, and no wait: so a line reads for ever once its device has gone.
+      throw new Error('End of the line')
+    }
+  }
 }
