@@ -16,4 +16,4 @@ await time('those of events and sends', () => import('#contract/ipc/messages'))
 
 const rows = makeLibrary().hosts.map((host) => ({ ...host, revision: 1, dirty: false, localOnly: false }))
 await time('20,000 hosts checked as a profile opens', () => rows.map((row) => Entity.parse(row)))
-await time('and again on their way to a window', () => invokeContract['entities.list'].out.parse(rows))
+await time('and again on their way to a window', () => invokeContract['entities.list'].out.safeParse(rows))

@@ -11,7 +11,13 @@ export const ProgressId = z.string().min(1).max(200)
 /** Bytes cross as they are, not as text. */
 export const Bytes = z.custom<Uint8Array>((value) => value instanceof Uint8Array)
 
+const TerminalSide = z.int().min(1).max(10_000)
+/** Written into every record that carries a terminal's size. */
+export const terminalSize = { cols: TerminalSide, rows: TerminalSide }
+
 export const Password = z.string().min(1)
+/** Written into every record that says who asks: a code from an authenticator, or one of the recovery codes. */
+export const secondFactor = { totp: z.string().optional(), recoveryCode: z.string().optional() }
 export const ServerUrl = z
   .string()
   .trim()
@@ -20,7 +26,11 @@ export const ServerUrl = z
 /** A channel without input takes no payload; one without result answers none. */
 export const Nothing = z.void()
 
-export type InvokeEntry = { in: z.ZodType; out: z.ZodType }
+/** What is needed of a schema here. The compiler takes seconds to compare the whole of zod's type so many times. */
+export interface Schema {
+  safeParse(value: unknown): z.ZodSafeParseResult<unknown>
+}
+export type InvokeEntry = { in: Schema; out: Schema }
 /** The requests of one handler group. */
 export type InvokeTable = Partial<Record<InvokeChannel, InvokeEntry>>
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
+import { defaultSettings } from '#core-model/settings'
 import type { InvokeChannel } from './channels.ts'
 import { invokeContract } from './invoke.ts'
 
@@ -28,9 +29,14 @@ test.each<[InvokeChannel, given: object, answered: object]>([
     { ...key, ...row, hasPrivateKey: true },
   ],
   ['entities.save', { ...identity, ...row, password: 'secret' }, { ...identity, ...row }],
+  [
+    'settings.get',
+    { ...defaultSettings(), 'security.appLock': { enabled: true, pinHash: 'secret', salt: 'secret' } },
+    { ...defaultSettings(), 'security.appLock': { enabled: true } },
+  ],
   ['entities.list', [{ ...credential, ...row, password: 'secret' }], [{ ...credential, ...row }]],
 ])('%s answers no secret that its handler left in', (channel, given, answered) => {
-  expect(invokeContract[channel].out.parse(given)).toEqual(answered)
+  expect(invokeContract[channel].out.safeParse(given).data).toEqual(answered)
 })
 
 test.each<[InvokeChannel, payload: object]>([
@@ -41,7 +47,7 @@ test.each<[InvokeChannel, payload: object]>([
   ['tmux.change', { place: { hostId: id }, change: { op: 'rename-window', id: '@1', name: 'a:b' } }],
   ['teams.policy.set', { teamId: id, key: 'lock.required', value: null }],
 ])('%s takes %j as it is', (channel, payload) => {
-  expect(invokeContract[channel].in.parse(payload)).toEqual(payload)
+  expect(invokeContract[channel].in.safeParse(payload).data).toEqual(payload)
 })
 
 test.each<[InvokeChannel, payload: unknown]>([

@@ -4,13 +4,12 @@ import { ConnectProgress } from '#core-model/connect-progress'
 import { LockState } from '#core-model/lock-state'
 import { NOTIFICATION_ACTIONS, NotificationSource } from '#core-model/notifications'
 import { PromptRequestMessage, PromptRespondMessage } from '#core-model/prompts'
-import { settingsSchema } from '#core-model/settings'
 import { ActionId } from '#core-model/shortcuts'
 import { FolderSyncStatus, SyncState } from '#core-model/sync-records'
 import { coreNotifications } from '#rpc/methods/events'
 import { LogLevel, RpcErrorData } from '#rpc/types'
 import type { EventChannel, SendChannel } from './channels.ts'
-import { Bytes, ProgressId, SessionId, UInt } from './conventions.ts'
+import { Bytes, ProgressId, type Schema, SessionId, UInt } from './conventions.ts'
 import { FleetRunView, MacroView, PullView, PushView } from './views/fleet.ts'
 import { FwdStatus } from './views/forwards.ts'
 import { APP_SHOW_TARGETS } from './views/menu.ts'
@@ -19,6 +18,7 @@ import { NotificationId, NotificationsSnapshot, NotifyTriggerId } from './views/
 import { ProfileStatus } from './views/profiles.ts'
 import { RecordingStateView } from './views/recordings.ts'
 import { SessionState, TerminalUploadEvent } from './views/sessions.ts'
+import { SettingsView } from './views/settings.ts'
 import { ShareId, ShareStateView } from './views/share.ts'
 import { SshConfigLinkState } from './views/ssh-config.ts'
 import { WindowState } from './views/window.ts'
@@ -48,7 +48,7 @@ const sends = {
       .min(1)
       .max(50),
   }),
-} satisfies Record<SendChannel, z.ZodType>
+} satisfies Record<SendChannel, Schema>
 
 /** Says only that something waits or has changed. */
 const Signal = z.object({})
@@ -99,7 +99,7 @@ const events = {
 
   /** Without ids, everything of these types is to be read again. */
   'entities.changed': z.object({ types: z.array(EntityType), ids: z.array(z.string()) }),
-  'settings.changed': settingsSchema,
+  'settings.changed': SettingsView,
   'sync.state': SyncState,
   'folderSync.status': FolderSyncStatus,
   'lock.state': LockState,
@@ -121,12 +121,12 @@ const events = {
     source: NotificationSource,
   }),
   'notifications.triggersChanged': z.object({ sessionId: SessionId, triggers: z.array(NotifyTriggerId) }),
-} satisfies Record<EventChannel, z.ZodType>
+} satisfies Record<EventChannel, Schema>
 
 /** What windows send without an answer. */
-export const sendContract: Readonly<Record<SendChannel, z.ZodType>> = sends
+export const sendContract: Readonly<Record<SendChannel, Schema>> = sends
 /** What windows hear without asking. It is checked, and then sent as it was given. */
-export const eventContract: Readonly<Record<EventChannel, z.ZodType>> = events
+export const eventContract: Readonly<Record<EventChannel, Schema>> = events
 
 export type SendPayload<C extends SendChannel> = z.output<(typeof sends)[C]>
 export type EventPayload<E extends EventChannel> = z.output<(typeof events)[E]>

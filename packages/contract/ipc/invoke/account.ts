@@ -4,11 +4,9 @@ import { Id } from '#core-model/base'
 import { DeviceView, UserView } from '../../api/account.ts'
 import { GetSessionResponse } from '../../api/session.ts'
 import { EpochMs } from '../../api/values.ts'
-import { type InvokeTable, Nothing, Password, ServerUrl, UInt } from '../conventions.ts'
+import { type InvokeTable, Nothing, Password, ServerUrl, UInt, secondFactor } from '../conventions.ts'
 
 const SignIn = z.object({ serverUrl: ServerUrl, email: z.string(), password: Password })
-/** A code from the authenticator, or one of the recovery codes. */
-const secondFactor = { totp: z.string().optional(), recoveryCode: z.string().optional() }
 const Code = z.object({ code: z.string() })
 /** The word that a person types before something is lost for good. */
 const confirm = z.literal('DELETE')

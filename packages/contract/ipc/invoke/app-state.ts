@@ -1,13 +1,12 @@
 import { z } from 'zod'
-import { settingsSchema } from '#core-model/settings'
 import { LastSession } from '#core-model/settings-records'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
-import { SettingsPatch } from '../views/settings.ts'
+import { SettingsPatch, SettingsView } from '../views/settings.ts'
 
 /** What the application remembers of itself: its settings, the last session, and the picture behind terminals. */
 export const appStateInvokes = {
-  'settings.get': { in: Nothing, out: settingsSchema },
-  'settings.set': { in: z.object({ patch: SettingsPatch }), out: settingsSchema },
+  'settings.get': { in: Nothing, out: SettingsView },
+  'settings.set': { in: z.object({ patch: SettingsPatch }), out: SettingsView },
   'workspace.saveLastSession': { in: z.object({ layout: LastSession }), out: Nothing },
   'workspace.loadLastSession': { in: Nothing, out: LastSession.nullable() },
   'clipboard.writeSecret': { in: z.object({ text: z.string() }), out: Nothing },

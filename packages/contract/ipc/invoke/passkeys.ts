@@ -1,17 +1,17 @@
 import { z } from 'zod'
 import { PasskeyName, PasskeyView } from '../../api/sign-in.ts'
 import { EpochMs } from '../../api/values.ts'
-import { type InvokeTable, Nothing, Password, ServerUrl } from '../conventions.ts'
+import { type InvokeTable, Nothing, Password, ServerUrl, secondFactor } from '../conventions.ts'
 
 const OneFlow = z.object({ state: z.string() })
 const OnePasskey = z.object({ id: z.string().min(1) })
 const timeoutMs = z.int().min(1).optional()
 /** Who changes the passkeys shows again who they are. */
-const Reauth = z.object({ password: Password, totp: z.string().optional(), recoveryCode: z.string().optional() })
+const Reauth = z.object({ password: Password, ...secondFactor })
 
 export const passkeyInvokes = {
   'auth.passkey.start': {
-    in: z.object({ serverUrl: ServerUrl }),
+    in: z.object({ serverUrl: ServerUrl, secondFactor }),
     out: OneFlow.extend({ ceremonyUrl: z.string(), expiresAt: EpochMs }),
   },
   'auth.passkey.exchange': {

@@ -3,19 +3,18 @@ import { Id } from '#core-model/base'
 import { ConnectProgress } from '#core-model/connect-progress'
 import { SessionOpenRequest } from '#core-model/session-request'
 import { PaneSpec } from '#core-model/workspace'
-import { Bytes, type InvokeTable, Nothing, ProgressId, SessionId, mirror } from '../conventions.ts'
+import { Bytes, type InvokeTable, Nothing, ProgressId, SessionId, mirror, terminalSize } from '../conventions.ts'
 import { CompletionResultView, ConnLogEntry } from '../views/sessions.ts'
 
 const OneSession = z.object({ sessionId: SessionId })
 const OneHost = z.object({ hostId: Id })
 const OneAttempt = z.object({ id: ProgressId })
-const TerminalSide = z.int().min(1).max(10_000)
 const TypedText = z.string().max(4096)
 
 /** Terminal sessions, and what a terminal pane asks for beside them. */
 export const sessionInvokes = {
   'session.open': { in: SessionOpenRequest, out: OneSession },
-  'session.resize': { in: OneSession.extend({ cols: TerminalSide, rows: TerminalSide }), out: Nothing },
+  'session.resize': { in: OneSession.extend(terminalSize), out: Nothing },
   'session.close': { in: OneSession, out: Nothing },
   'session.reconnect': { in: OneSession, out: Nothing },
   'session.connectionLog': { in: OneSession, out: z.object({ entries: z.array(ConnLogEntry) }) },

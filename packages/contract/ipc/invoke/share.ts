@@ -1,11 +1,10 @@
 import { z } from 'zod'
-import { type InvokeTable, Nothing, SessionId } from '../conventions.ts'
+import { type InvokeTable, Nothing, SessionId, terminalSize } from '../conventions.ts'
 import { ShareId, ShareStateView } from '../views/share.ts'
 
 const OneShare = z.object({ shareId: ShareId })
 const OneGuest = OneShare.extend({ userId: z.string().min(1) })
 const Accepted = z.object({ accepted: z.boolean() })
-const TerminalSide = z.int().min(1).max(10_000)
 
 export const shareInvokes = {
   'share.start': {
@@ -20,6 +19,6 @@ export const shareInvokes = {
   'share.admit': { in: OneGuest, out: Nothing },
   'share.deny': { in: OneGuest, out: Nothing },
   'share.write': { in: OneShare.extend({ data: z.string() }), out: Accepted },
-  'share.resize': { in: OneShare.extend({ cols: TerminalSide, rows: TerminalSide }), out: Accepted },
+  'share.resize': { in: OneShare.extend(terminalSize), out: Accepted },
   'share.list': { in: Nothing, out: z.array(ShareStateView) },
 } satisfies InvokeTable

@@ -2,9 +2,9 @@ import { z } from 'zod'
 import { AccountStatus } from '#core-model/account-records'
 import { SsoConfigResponse } from '../../api/sign-in.ts'
 import { EpochMs } from '../../api/values.ts'
-import { type InvokeTable, Nothing, Password, ServerUrl } from '../conventions.ts'
+import { type InvokeTable, Nothing, Password, ServerUrl, secondFactor } from '../conventions.ts'
 
-const OneServer = z.object({ serverUrl: ServerUrl })
+const OneServer = z.object({ serverUrl: ServerUrl, secondFactor })
 /** A sign-in that goes through the browser is known by the state that the server gave it. */
 const OneFlow = z.object({ state: z.string() })
 const WithTicket = OneServer.extend({ ssoTicket: z.string().min(1), email: z.string(), password: Password })
@@ -35,11 +35,7 @@ export const ssoInvokes = {
   },
   'auth.sso.cancel': { in: OneFlow, out: Nothing },
   'auth.sso.login': {
-    in: WithTicket.extend({
-      totp: z.string().optional(),
-      recoveryCode: z.string().optional(),
-      passkeyTicket: z.string().optional(),
-    }),
+    in: WithTicket.extend({ ...secondFactor, passkeyTicket: z.string().optional() }),
     out: AccountStatus,
   },
   'auth.sso.signup': { in: WithTicket.extend({ name: z.string() }), out: AccountStatus },

@@ -30,7 +30,7 @@ import {
 import { DeletedVaultView, VaultMemberView } from '../../api/vaults.ts'
 import { EpochMs } from '../../api/values.ts'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
-import { ReportDocument } from '../views/team-report-document.ts'
+import { ReportDocument } from '../views/report-document.ts'
 
 const OneTeam = z.object({ teamId: Id })
 const OneVault = z.object({ vaultId: Id })

@@ -43,3 +43,11 @@ export const MetricsSample = z.discriminatedUnion('state', [
   z.object({ state: z.enum(['off', 'unsupported', 'unavailable']) }),
 ])
 export type MetricsSample = z.infer<typeof MetricsSample>
+
+/** A host behind a jump host or a proxy, or one that needs knocking, is not probed. */
+export const Reachability = z.discriminatedUnion('state', [
+  z.object({ state: z.literal('up'), ms: UInt }),
+  z.object({ state: z.literal('down'), outcome: z.enum(['refused', 'timeout', 'unreachable', 'dns']) }),
+  z.object({ state: z.literal('unknown'), why: z.enum(['jump', 'proxy', 'knock']) }),
+])
+export type Reachability = z.infer<typeof Reachability>

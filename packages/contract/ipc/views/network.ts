@@ -1,6 +1,5 @@
 import { z } from 'zod'
 import { Port } from '#core-model/base'
-import { UInt } from '../conventions.ts'
 
 /** A device that was found on the local network. */
 export const DiscoveredDeviceView = z.object({
@@ -39,11 +38,3 @@ export const ConnectLinkView = LinkAddress.extend({
   unsupported: z.array(z.string()),
 })
 export type ConnectLinkView = z.infer<typeof ConnectLinkView>
-
-/** A host behind a jump host or a proxy, or one that needs knocking, is not probed. */
-export const Reachability = z.discriminatedUnion('state', [
-  z.object({ state: z.literal('up'), ms: UInt }),
-  z.object({ state: z.literal('down'), outcome: z.enum(['refused', 'timeout', 'unreachable', 'dns']) }),
-  z.object({ state: z.literal('unknown'), why: z.enum(['jump', 'proxy', 'knock']) }),
-])
-export type Reachability = z.infer<typeof Reachability>

@@ -1,8 +1,16 @@
 import type { z } from 'zod'
 import { settingsSchema } from '#core-model/settings'
+import { AppLockConfig } from '#core-model/settings-records'
 import { patchOf } from '#core-model/synced-settings'
 
 /** The settings that a window changes. An absent one stays as it is, a name that is no setting is refused. */
 const patch = patchOf(settingsSchema.shape).strict()
 export type SettingsPatch = z.infer<typeof patch>
 export const SettingsPatch: z.ZodType<SettingsPatch, z.input<typeof patch>> = patch
+
+/** The settings as windows see them. What the lock's code is checked against is not named, so it goes no further. */
+const view = settingsSchema.extend({
+  'security.appLock': AppLockConfig.pick({ enabled: true }).default({ enabled: false }),
+})
+export type SettingsView = z.infer<typeof view>
+export const SettingsView: z.ZodType<SettingsView, z.input<typeof view>> = view
