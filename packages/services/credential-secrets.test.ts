@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import { openProfile } from '../../test/profile.ts'
+import { groupIn, hostIn, identityIn, keyIn } from '../../test/records.ts'
+import { applyCredentialPolicy } from './credential-policy.ts'
+import { CredentialSecrets } from './credential-secrets.ts'
+
+const proxy = { type: 'socks5', host: 'proxy.example.com', port: 1080 } as const
+const config = { password: 'horse', proxy: { ...proxy, password: 'staple' } }
+
+test('passwords that stay on the device stand apart from their record, and come back with it', async () => {
+  const { entities, personal, settings, store, context } = await openProfile()
+  settings['sync.syncCredentials'] = false
+  const host = await entities.save(hostIn(personal, { config }))
+  expect(host.config).toEqual(config)
+  expect(await store.getItem(host.id)).toMatchObject({ localOnly: false, config: { proxy } })
+  expect(JSON.stringify(await store.getItem(host.id))).not.toMatch('horse|staple')
+  expect(await store.meta.get('cred.index')).toEqual([host.id])
+
+  await store.secrets.set(`cred:${host.id}:telnetPassword`, 'old')
+  const reopened = new CredentialSecrets(context)
+  await reopened.load()
+  expect(reopened.merge((await store.getItem(host.id))!)).toEqual(host)
+  expect(await store.secrets.get(`cred:${host.id}:telnetPassword`)).toBeNull()
+
+  // A password that the person removed does not come back.
+  expect((await entities.save({ ...host, config: { proxy: config.proxy } })).config).toEqual({ proxy: config.proxy })
+  expect((await entities.save({ ...host, config: { password: null } })).config).toEqual({ password: null })
+  expect(await store.meta.get('cred.index')).toEqual([])
+  expect(await store.secrets.get(`cred:${host.id}:proxy.password`)).toBeNull()
+})
+
+test('a new choice moves what is stored, and nothing else', async () => {
+  const { entities, personal, team, settings, store } = await openProfile()
+  const records = [
+    await entities.save(hostIn(personal, { config })),
+    await entities.save(groupIn(personal, { config })),
+    await entities.save(identityIn(personal)),
+    await entities.save(keyIn(personal, { keyType: 'hardware' })),
+    await entities.save(hostIn(personal)),
+    await entities.save(hostIn(team, { config })),
+  ]
+  const state = async () =>
+    (await store.listItems()).map(({ id, localOnly, ...record }) => [
+      records.findIndex((each) => each.id === id),
+      localOnly,
+      'config' in record && record.config.password,
+    ])
+  const before = await state()
+  for (const isSynced of [false, true]) {
+    settings['sync.syncCredentials'] = isSynced
+    const outdated = await store.listItems()
+    expect(await applyCredentialPolicy(entities)).toEqual([])
+    const kept = (await store.listItems()).filter((record) => outdated.includes(record))
+    expect(kept.map(({ id }) => records.findIndex((each) => each.id === id)).toSorted()).toEqual([3, 4, 5])
+    for (const { id, ...record } of records)
+      expect(await entities.get(id)).toMatchObject('config' in record ? { config: record.config } : {})
+    if (!isSynced) expect(JSON.stringify(await state())).not.toBe(JSON.stringify(before))
+  }
+  expect(await state()).toEqual(before)
+})
+
+test('a record and its secrets change together, or not at all', async () => {
+  const { entities, personal, settings, store } = await openProfile()
+  settings['sync.syncCredentials'] = false
+  const host = await entities.save(hostIn(personal, { config }))
+  const heard: unknown[] = []
+  const stop = store.onChange(() => heard.push(entities.get(host.id)))
+
+  const changed = { config: { password: 'battery' } }
+  const failing = entities.transaction(async (inner) => {
+    expect(await inner.save({ ...host, ...changed })).toMatchObject(changed)
+    expect(await entities.get(host.id)).toEqual(host)
+    throw new Error('no')
+  })
+  await expect(failing).rejects.toThrow('no')
+  expect(await entities.get(host.id)).toEqual(host)
+  expect(await store.secrets.get(`cred:${host.id}:password`)).toBe('horse')
+
+  await entities.transaction(async (inner) => {
+    await inner.save({ ...host, ...changed })
+    const alone = inner.transaction(async (innermost) => {
+      await innermost.save(host)
+      throw new Error('no')
+    })
+    await expect(alone).rejects.toThrow('no')
+    expect(await inner.get(host.id)).toMatchObject(changed)
+  })
+  stop()
+  expect(await Promise.all(heard)).toMatchObject([changed])
+  await entities.delete([host.id])
+  expect(await store.secrets.get(`cred:${host.id}:password`)).toBeNull()
+})

@@ -1,0 +1,141 @@
+import type { Entity } from '#core-model/entities'
+import type { ConfigOverrides } from '#core-model/host-config'
+import type { Store } from '#store/store'
+import type { ServiceContext } from './context.ts'
+
+const SECRET_FIELDS = ['password', 'proxy.password'] as const
+type Secrets = { [Field in (typeof SECRET_FIELDS)[number]]?: string }
+
+const INDEX_META_KEY = 'cred.index'
+const secretName = (itemId: string, field: string) => `cred:${itemId}:${field}`
+
+/** The passwords of hosts and groups that stay on this device, apart from their records. */
+export class CredentialSecrets {
+  readonly #context: Pick<ServiceContext, 'store'>
+  readonly #outer: CredentialSecrets | undefined
+  /** Those of a transaction hold what it changed; an empty entry stands for secrets that are gone. */
+  readonly #byItem = new Map<string, Secrets>()
+
+  constructor(context: Pick<ServiceContext, 'store'>, outer?: CredentialSecrets) {
+    this.#context = context
+    this.#outer = outer
+  }
+
+  async load(): Promise<void> {
+    const { meta, secrets } = this.#context.store
+    this.#byItem.clear()
+    const index = await meta.get(INDEX_META_KEY)
+    for (const itemId of Array.isArray(index) ? index.map(String) : []) {
+      // An earlier version kept one here.
+      await secrets.delete(secretName(itemId, 'telnetPassword'))
+      const found: Secrets = {}
+      for (const field of SECRET_FIELDS) {
+        const text = await secrets.get(secretName(itemId, field))
+        if (text !== null) found[field] = text
+      }
+      if (!isEmpty(found)) this.#byItem.set(itemId, found)
+    }
+  }
+
+  has(itemId: string): boolean {
+    return !isEmpty(this.#of(itemId))
+  }
+
+  /** The record with its passwords, unless it carries its own. */
+  merge<Shown extends Readonly<Entity>>(record: Shown): Shown {
+    const secrets = this.#of(record.id)
+    return isEmpty(secrets) || !('config' in record)
+      ? record
+      : { ...record, config: withSecrets(record.config, secrets) }
+  }
+
+  /** Makes the secrets kept for an item exactly these. */
+  async replace(itemId: string, secrets: Secrets): Promise<void> {
+    const { store } = this.#context
+    const kept = this.#of(itemId)
+    if (isEmpty(kept) && isEmpty(secrets)) return
+    for (const field of SECRET_FIELDS) {
+      const text = secrets[field]
+      if (text === kept[field]) continue
+      if (text === undefined) await store.secrets.delete(secretName(itemId, field))
+      else await store.secrets.set(secretName(itemId, field), text)
+    }
+    this.#byItem.set(itemId, secrets)
+  }
+
+  /** Gives the body secrets of its own, which take the place of these when the store commits. */
+  async transaction<Result>(body: (store: Store, secrets: CredentialSecrets) => Promise<Result>): Promise<Result> {
+    const { store } = this.#context
+    let stop = () => {}
+    try {
+      return await store.transaction(async (inner) => {
+        const secrets = new CredentialSecrets({ store: inner }, this)
+        const result = await body(inner, secrets)
+        if (this.#outer) this.#take(secrets)
+        else {
+          await secrets.#saveIndex()
+          // Together with the records, so that whoever hears of a new password does not read the old one.
+          stop = store.onChange(() => this.#take(secrets))
+        }
+        return result
+      })
+    } finally {
+      stop()
+    }
+  }
+
+  #of(itemId: string): Secrets {
+    return this.#byItem.get(itemId) ?? (this.#outer ? this.#outer.#of(itemId) : {})
+  }
+
+  #take(inner: CredentialSecrets): void {
+    for (const [itemId, secrets] of inner.#byItem)
+      if (this.#outer || !isEmpty(secrets)) this.#byItem.set(itemId, secrets)
+      else this.#byItem.delete(itemId)
+  }
+
+  #itemIds(): string[] {
+    const itemIds = new Set([...(this.#outer ? this.#outer.#itemIds() : []), ...this.#byItem.keys()])
+    return [...itemIds].filter((itemId) => this.has(itemId))
+  }
+
+  async #saveIndex(): Promise<void> {
+    const hasMoved = this.#byItem.keys().some((itemId) => this.has(itemId) !== this.#outer?.has(itemId))
+    if (hasMoved) await this.#context.store.meta.set(INDEX_META_KEY, this.#itemIds())
+  }
+}
+
+export function secretsOf({ password, proxy }: ConfigOverrides): Secrets {
+  return {
+    ...(typeof password === 'string' && { password }),
+    ...(typeof proxy?.password === 'string' && { 'proxy.password': proxy.password }),
+  }
+}
+
+export function hasSecrets(config: ConfigOverrides): boolean {
+  return !isEmpty(secretsOf(config))
+}
+
+/** A password of null is kept: it ends the inheritance and tells nothing. */
+export function withoutSecrets(config: ConfigOverrides): ConfigOverrides {
+  const open = { ...config }
+  if (typeof open.password === 'string') delete open.password
+  if (open.proxy) {
+    open.proxy = { ...open.proxy }
+    delete open.proxy.password
+  }
+  return open
+}
+
+function withSecrets(config: ConfigOverrides, secrets: Secrets): ConfigOverrides {
+  const { password = secrets.password, proxy } = config
+  return {
+    ...config,
+    ...(password !== undefined && { password }),
+    ...(proxy && { proxy: { password: secrets['proxy.password'], ...proxy } }),
+  }
+}
+
+function isEmpty(secrets: Secrets): boolean {
+  return SECRET_FIELDS.every((field) => secrets[field] === undefined)
+}

@@ -1,0 +1,93 @@
+import type { EntityType } from '#core-model/base'
+import type { Entity } from '#core-model/entities'
+import type { StoredRecord } from '#store/types'
+import type { EntityService } from './context.ts'
+
+const DEPENDANT_TYPES: { readonly [Type in EntityType]?: readonly EntityType[] } = {
+  group: ['group', 'host'],
+  snippet_package: ['snippet'],
+  key: ['certificate'],
+  host: ['port_forward_rule', 'personal_credential'],
+}
+
+/** The record that this one lies in or belongs to. */
+export function ownerIdOf(record: Readonly<Entity>): string | null {
+  switch (record.type) {
+    case 'group':
+    case 'host':
+      return record.parentGroupId
+    case 'snippet':
+      return record.packageId
+    case 'certificate':
+      return record.keyId
+    case 'port_forward_rule':
+      return record.hostId
+    case 'personal_credential':
+      return record.targetHostId
+    default:
+      return null
+  }
+}
+
+/** Finds what lies in a record or belongs to it. Each list is read once, when it is first needed. */
+export function dependantsIn(entities: EntityService): (owner: StoredRecord) => Promise<StoredRecord[]> {
+  const byOwner = new Map<EntityType, Map<string | null, StoredRecord[]>>()
+  return async (owner) => {
+    const found = []
+    for (const type of DEPENDANT_TYPES[owner.type] ?? []) {
+      const records =
+        byOwner.get(type) ?? Map.groupBy<string | null, StoredRecord>(await entities.list(type), ownerIdOf)
+      byOwner.set(type, records)
+      found.push(...(records.get(owner.id) ?? []))
+    }
+    // The person's own login for a shared host lies in the personal vault.
+    return found.filter(({ type, vaultId }) => type === 'personal_credential' || vaultId === owner.vaultId)
+  }
+}
+
+const OUTLIVING_TYPES: { readonly [Type in EntityType]?: readonly EntityType[] } = {
+  group: ['group', 'host'],
+  tag: ['host'],
+  snippet_package: ['snippet'],
+}
+
+type Records = ReadonlyMap<string, StoredRecord>
+
+/** What outlives these records and changes for it: it moves one level up, and loses their tags. */
+export async function outlivingRecords(entities: EntityService, deleted: Records): Promise<StoredRecord[]> {
+  const types = new Set(deleted.values().flatMap(({ type }) => OUTLIVING_TYPES[type] ?? []))
+  const lists: StoredRecord[][] = await Promise.all([...types].map((type) => entities.list(type)))
+  const isConcerned = (record: StoredRecord) =>
+    deleted.has(ownerIdOf(record) ?? '') || (record.type === 'host' && record.tagIds.some((id) => deleted.has(id)))
+  return lists
+    .flat()
+    .filter((record) => !deleted.has(record.id) && isConcerned(record))
+    .map((record) => withoutDeleted(record, deleted))
+}
+
+function withoutDeleted(record: StoredRecord, deleted: Records): StoredRecord {
+  const ownerId = survivingOwner(ownerIdOf(record), deleted)
+  switch (record.type) {
+    case 'group':
+      return { ...record, parentGroupId: ownerId }
+    case 'host':
+      return { ...record, parentGroupId: ownerId, tagIds: record.tagIds.filter((id) => !deleted.has(id)) }
+    case 'snippet':
+      return { ...record, packageId: ownerId }
+    default:
+      return record
+  }
+}
+
+function survivingOwner(ownerId: string | null, deleted: Records): string | null {
+  // Two devices can have put two groups into each other.
+  const passed = new Set<string>()
+  while (ownerId !== null) {
+    const owner = deleted.get(ownerId)
+    if (!owner) return ownerId
+    if (passed.has(ownerId)) return null
+    passed.add(ownerId)
+    ownerId = ownerIdOf(owner)
+  }
+  return null
+}

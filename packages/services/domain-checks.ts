@@ -1,0 +1,93 @@
+import type { Entity, Vault } from '#core-model/entities'
+import {
+  validateGroupParent,
+  validateHostChain,
+  validateTagUnique,
+  validateVaultRefs,
+  validateWorkspace,
+} from '#core-model/entity-rules'
+import type { Group, Host } from '#core-model/hosts'
+import { isId } from '#core-model/ids'
+import { isHeld, isPersonalKind, throwIfInvalid, validationError } from '#store/service-rules'
+import type { Store } from '#store/store'
+import type { StoredRecord } from '#store/types'
+
+interface Write {
+  entity: Entity
+  vault: Vault
+  stored: StoredRecord | undefined
+}
+
+/**
+ * Refuses a write that would leave the library inconsistent. What the record held before is not judged again: else a
+ * deleted jump host, or two devices at odds, would keep a person from changing anything else about it.
+ */
+export async function validateDomain(store: Store, { entity, vault, stored }: Write): Promise<void> {
+  const targets = await referencedBy(entity, store)
+  const held = new Set((await store.listVaults()).filter(isHeld).map(({ id }) => id))
+  const knownIds = idsIn(stored)
+  for (const { id, vaultId } of targets.values())
+    if (held.has(vaultId) && !knownIds.has(id))
+      throw validationError('The referenced item is in a vault that is not in use on this device', { id })
+  throwIfInvalid(validateVaultRefs(entity, (id) => targets.get(id)))
+
+  switch (entity.type) {
+    case 'group':
+    case 'host': {
+      const before = stored?.type === entity.type ? stored : undefined
+      if (entity.parentGroupId !== (before?.parentGroupId ?? null)) await validateParent(store, entity)
+      const { hostChain = [] } = entity.config
+      const hasNewChain = hostChain.join() !== before?.config.hostChain?.join()
+      const hosts = new Map([...targets].filter(([, { type }]) => type === 'host'))
+      if (hasNewChain) throwIfInvalid(validateHostChain(entity, hostChain, hosts))
+      return
+    }
+    case 'tag': {
+      const isRenamed = stored?.type !== 'tag' || stored.name !== entity.name
+      if (isRenamed) throwIfInvalid(validateTagUnique(entity, await store.listItems({ type: 'tag' })))
+      return
+    }
+    case 'workspace_template':
+      return throwIfInvalid(validateWorkspace(entity))
+    case 'port_forward_rule':
+      if (targets.get(entity.hostId)?.type === 'host') return
+      throw validationError('Forwarding rule must reference an existing host', { path: 'hostId' })
+    case 'personal_credential':
+      if (isPersonalKind(vault)) return
+      throw validationError('Personal credentials must live in the personal vault')
+    default:
+  }
+}
+
+/** The stored records that this one names. One that is gone, or not there yet, hinders nothing. */
+async function referencedBy(entity: Entity, store: Store): Promise<Map<string, StoredRecord>> {
+  const targets = new Map<string, StoredRecord>()
+  for (const id of idsIn(entity)) {
+    const target = await store.getItem(id)
+    if (target) targets.set(id, target)
+  }
+  return targets
+}
+
+function idsIn(record: Readonly<Entity> | undefined): Set<string> {
+  const { id: _id, vaultId: _vaultId, updatedBy: _updatedBy, ...content } = record ?? {}
+  const ids = new Set<string>()
+  const collect = (value: unknown): void => {
+    if (isId(value)) ids.add(value)
+    else if (typeof value === 'object' && value !== null) Object.values(value).forEach(collect)
+  }
+  collect(content)
+  return ids
+}
+
+async function validateParent(store: Store, { id, parentGroupId }: Group | Host): Promise<void> {
+  const ancestors = new Map<string, Group>()
+  for (let groupId = parentGroupId; groupId !== null && !ancestors.has(groupId);) {
+    const group = await store.getItem(groupId)
+    if (!group) break
+    if (group.type !== 'group') throw validationError('Parent is not a group')
+    ancestors.set(groupId, group)
+    groupId = group.parentGroupId
+  }
+  throwIfInvalid(validateGroupParent(id, parentGroupId, ancestors))
+}

@@ -1,0 +1,164 @@
+import { expect, test } from 'vitest'
+import type { Entity } from '#core-model/entities'
+import { newId } from '#core-model/ids'
+import { entityStamp } from '#core-model/stamps'
+import { openProfile } from '../../test/profile.ts'
+import {
+  certificateFor,
+  credentialFor,
+  groupIn,
+  hostIn,
+  identityIn,
+  keyIn,
+  packageIn,
+  ruleFor,
+  snippetIn,
+  tagIn,
+} from '../../test/records.ts'
+
+test('a saved record keeps its birth, and its last change always moves on', async () => {
+  const { entities, personal, state } = await openProfile()
+  const first = await entities.save(hostIn(personal, { createdAt: 5 }))
+  expect(first).toMatchObject({ createdAt: 5, updatedAt: state.now, dirty: true })
+  state.now -= 1000
+  const second = await entities.save({ ...first, createdAt: 6, label: 'mail' })
+  expect(second).toMatchObject({ createdAt: 5, updatedAt: first.updatedAt + 1, label: 'mail' })
+  const restored = await entities.save({ ...second, createdAt: 3, updatedAt: 4 }, { touch: false })
+  expect(restored).toMatchObject({ createdAt: 3, updatedAt: 4 })
+})
+
+test('what would leave the library inconsistent is refused, and nothing is written', async () => {
+  const { entities, personal, team, store, addVault } = await openProfile()
+  const [host, foreign] = [hostIn(personal), hostIn(team)]
+  const [outer, tag] = [groupIn(personal), tagIn(personal, 'Prod')]
+  const inner = groupIn(personal, { parentGroupId: outer.id })
+  for (const record of [host, foreign, outer, inner, tag]) await entities.save(record)
+  const viewed = await addVault({ permission: 'view' })
+  const held = await addVault({ held: 'pending' })
+  const hidden = hostIn(held)
+  await store.putItem(hidden)
+  const before = await store.listItems()
+
+  const refused: [code: string, record: Entity][] = [
+    ['VALIDATION', { ...host, label: '' }],
+    ['VAULT_NOT_FOUND', hostIn({ id: newId() })],
+    ['VAULT_NOT_FOUND', hostIn(held)],
+    ['PERMISSION_DENIED', hostIn(viewed)],
+    ['VALIDATION', { ...identityIn(personal), id: host.id }],
+    ['VALIDATION', { ...host, vaultId: team.id }],
+    ['VALIDATION', credentialFor(hidden, personal)],
+    ['CROSS_VAULT_REF', hostIn(team, { parentGroupId: outer.id })],
+    ['VALIDATION', hostIn(personal, { parentGroupId: host.id })],
+    ['GROUP_CYCLE', { ...outer, parentGroupId: inner.id }],
+    ['CHAIN_CYCLE', { ...host, config: { hostChain: [host.id] } }],
+    ['CHAIN_MISSING', { ...host, config: { hostChain: [newId()] } }],
+    ['TAG_DUPLICATE', tagIn(personal, ' prod ')],
+    ['VALIDATION', ruleFor(hostIn(personal))],
+    ['VALIDATION', credentialFor(host, team)],
+  ]
+  for (const [code, record] of refused) await expect(entities.save(record), code).rejects.toMatchObject({ code })
+  expect(await store.listItems()).toEqual(before)
+  await entities.save(tagIn(team, 'prod'))
+})
+
+test('a flaw from before keeps nobody from changing something else', async () => {
+  const { entities, personal, store, addVault } = await openProfile()
+  const [jump, tag] = [hostIn(personal), tagIn(personal, 'prod')]
+  const host = hostIn(personal, { config: { hostChain: [jump.id] } })
+  const [one, other] = [groupIn(personal), groupIn(personal)]
+  for (const record of [jump, host, one, other, tag]) await entities.save(record)
+  await entities.delete([jump.id])
+  await entities.save({ ...host, label: 'renamed' })
+
+  // As synchronising leaves it when two devices were at odds.
+  await store.putItems([
+    { entity: { ...one, parentGroupId: other.id } },
+    { entity: { ...other, parentGroupId: one.id } },
+    { entity: tagIn(personal, 'PROD') },
+  ])
+  await entities.save({ ...one, parentGroupId: other.id, name: 'renamed' })
+  await entities.save({ ...tag, color: '#ff0000' })
+
+  const vault = await addVault()
+  const shared = await entities.save(hostIn(vault))
+  const credential = await entities.save(credentialFor(shared, personal))
+  await store.upsertVault({ ...vault, held: 'deleted' })
+  await entities.save({ ...credential, username: 'admin' })
+})
+
+test('records of a held vault are neither listed, found nor deleted', async () => {
+  const { entities, team, store } = await openProfile()
+  const host = await entities.save(hostIn(team))
+  await store.upsertVault({ ...team, held: 'deleted' })
+  expect([await entities.list('host'), await entities.get(host.id)]).toEqual([[], undefined])
+  await expect(entities.require(host.id)).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  await entities.delete([host.id, newId()])
+  expect(await store.getItem(host.id)).toBeDefined()
+})
+
+test('what belongs to a deleted record goes with it, and the rest moves up', async () => {
+  const { entities, personal, team, store } = await openProfile()
+  const top = groupIn(personal)
+  const middle = groupIn(personal, { parentGroupId: top.id })
+  const low = groupIn(personal, { parentGroupId: middle.id })
+  const tag = tagIn(personal, 'prod')
+  const host = hostIn(personal, { parentGroupId: low.id, tagIds: [tag.id] })
+  const [tools, key] = [packageIn(personal), keyIn(personal)]
+  const snippet = snippetIn(personal, { packageId: tools.id })
+  const certificate = certificateFor(key)
+  const shared = hostIn(team)
+  const [rule, credential] = [ruleFor(shared), credentialFor(shared, personal)]
+  const all = [top, middle, low, tag, host, tools, key, snippet, certificate, shared, rule, credential]
+  for (const record of all) await entities.save(record)
+
+  await entities.delete([low.id, middle.id, tag.id, tools.id, key.id, shared.id])
+  expect((await store.listItems()).map(({ id }) => id).toSorted()).toEqual([top.id, host.id, snippet.id].toSorted())
+  expect(await entities.get(host.id)).toMatchObject({ parentGroupId: top.id, tagIds: [] })
+  expect(await entities.get(snippet.id)).toMatchObject({ packageId: null })
+
+  await entities.delete([top.id], { cascade: true })
+  expect(await entities.list('host')).toEqual([])
+})
+
+test('a deletion that fails half-way deletes nothing', async () => {
+  const { entities, personal, addVault, store } = await openProfile()
+  const [host, viewed] = [await entities.save(hostIn(personal)), await addVault({ permission: 'view' })]
+  const other = hostIn(viewed)
+  await store.putItem(other)
+  await expect(entities.delete([host.id, other.id])).rejects.toMatchObject({ code: 'PERMISSION_DENIED' })
+  expect(await entities.get(host.id)).toBeDefined()
+})
+
+test('what lies in or under a local record stays on the device, like issued certificates and hardware keys', async () => {
+  const { entities, personal } = await openProfile()
+  const group = await entities.save(groupIn(personal), { localOnly: true })
+  const host = await entities.save(hostIn(personal, { parentGroupId: group.id }))
+  const rule = await entities.save(ruleFor(host))
+  const moved = await entities.save({ ...host, parentGroupId: null })
+  const key = await entities.save(keyIn(personal, { keyType: 'hardware' }))
+  const other = await entities.save(hostIn(personal))
+  expect([host, rule, moved, key, other].map(({ localOnly }) => localOnly)).toEqual([true, true, true, true, false])
+})
+
+test('a copy has its own name, within bounds, and does not bind the same port', async () => {
+  const { entities, personal } = await openProfile()
+  const tag = await entities.save(tagIn(personal, 'x'.repeat(64)))
+  expect(await entities.duplicate(tag.id)).toMatchObject({ name: `${'x'.repeat(57)} (copy)` })
+  const host = await entities.save(hostIn(personal, { config: { password: 'horse' } }))
+  expect(await entities.duplicate(host.id)).toMatchObject({ label: 'web (copy)', config: { password: 'horse' } })
+  const rule = await entities.save(ruleFor(host, { autoStart: 'on-app-start' }))
+  expect(await entities.duplicate(rule.id)).toMatchObject({ hostId: host.id, autoStart: 'none' })
+})
+
+test('what the person approved in a shared vault is known as their own', async () => {
+  const { entities, personal, team, store } = await openProfile()
+  const stamps = () => store.meta.get('device.teamHosts.ownWrites')
+  await entities.save(hostIn(personal), { approve: true })
+  await entities.save(hostIn(team))
+  expect(await stamps()).toBeUndefined()
+  const [one, two] = await entities.transaction(async (inner) => [
+    await inner.save(hostIn(team), { approve: true }),
+    await inner.save(hostIn(team), { approve: true }),
+  ])
+  expect(await stamps()).toEqual({ [one!.id]: entityStamp(one!), [two!.id]: entityStamp(two!) })
+})
