@@ -29,34 +29,30 @@ test('passwords that stay on the device stand apart from their record, and come 
   expect(await store.secrets.get(`cred:${host.id}:proxy.password`)).toBeNull()
 })
 
-test('a new choice moves what is stored, and nothing else', async () => {
+test('a new choice moves what is stored, and touches nothing else', async () => {
   const { entities, personal, team, settings, store } = await openProfile()
-  const records = [
+  const moved = [
     await entities.save(hostIn(personal, { config })),
     await entities.save(groupIn(personal, { config })),
     await entities.save(identityIn(personal)),
+  ]
+  const untouched = [
     await entities.save(keyIn(personal, { keyType: 'hardware' })),
     await entities.save(hostIn(personal)),
     await entities.save(hostIn(team, { config })),
   ]
-  const state = async () =>
-    (await store.listItems()).map(({ id, localOnly, ...record }) => [
-      records.findIndex((each) => each.id === id),
-      localOnly,
-      'config' in record && record.config.password,
-    ])
-  const before = await state()
-  for (const isSynced of [false, true]) {
+  const passwords = async () => JSON.stringify(await store.listItems()).match(/horse/g)?.length
+  for (const [isSynced, stored] of [
+    [false, 1],
+    [true, 3],
+  ] as const) {
     settings['sync.syncCredentials'] = isSynced
-    const outdated = await store.listItems()
     expect(await applyCredentialPolicy(entities)).toEqual([])
-    const kept = (await store.listItems()).filter((record) => outdated.includes(record))
-    expect(kept.map(({ id }) => records.findIndex((each) => each.id === id)).toSorted()).toEqual([3, 4, 5])
-    for (const { id, ...record } of records)
-      expect(await entities.get(id)).toMatchObject('config' in record ? { config: record.config } : {})
-    if (!isSynced) expect(JSON.stringify(await state())).not.toBe(JSON.stringify(before))
+    expect(await passwords()).toBe(stored)
+    expect(await entities.get(moved[2]!.id)).toMatchObject({ localOnly: !isSynced })
+    for (const { id, type } of moved.slice(0, 2)) expect(await entities.get(id)).toMatchObject({ type, config })
+    for (const record of untouched) expect(await entities.get(record.id)).toEqual(record)
   }
-  expect(await state()).toEqual(before)
 })
 
 test('a record and its secrets change together, or not at all', async () => {
