@@ -20,6 +20,17 @@ const key = {
   source: 'generated',
 }
 const identity = { ...record, type: 'identity', label: 'ops', username: 'ops', keyId: null }
+const keyFile = { draftId: 'k1', path: '~/.ssh/id_ed25519' }
+const preview = {
+  previewId: 'p',
+  draft: {
+    source: 'ssh_config',
+    stats: { hosts: 1, groups: 0, rules: 0, skipped: 0 },
+    warnings: [],
+    keysToParse: [keyFile],
+  },
+  conflicts: [],
+}
 const credential = { ...record, type: 'personal_credential', targetHostId: id }
 
 test.each<[InvokeChannel, given: object, answered: object]>([
@@ -29,6 +40,14 @@ test.each<[InvokeChannel, given: object, answered: object]>([
     { ...key, ...row, hasPrivateKey: true },
   ],
   ['entities.save', { ...identity, ...row, password: 'secret' }, { ...identity, ...row }],
+  [
+    'import.preview',
+    {
+      ...preview,
+      draft: { ...preview.draft, keysToParse: [{ ...keyFile, content: 'secret' }], identities: ['secret'] },
+    },
+    preview,
+  ],
   [
     'settings.get',
     { ...defaultSettings(), 'security.appLock': { enabled: true, pinHash: 'secret', salt: 'secret' } },

@@ -1,15 +1,21 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
 import { CommandHistory, ConnectionHistory } from '#core-model/history'
-import { ImportChoices, ImportKind, ImportPreview, ImportReport } from '#core-model/import-records'
+import { ImportChoices, ImportKind, ImportReport } from '#core-model/import-records'
 import { LogEvent, SessionLog } from '#core-model/session-log'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
-import { SessionLogWithMeta, SnapshotRestorePreview, SnapshotView, TailscaleDeviceView } from '../views/data.ts'
+import {
+  ImportPreviewView,
+  SessionLogWithMeta,
+  SnapshotRestorePreview,
+  SnapshotView,
+  TailscaleDeviceView,
+} from '../views/data.ts'
 
 const Path = z.string().min(1)
 const texts = z.record(z.string(), z.string())
 const inVault = { vaultId: Id.optional() }
-const Export = z.object({ path: Path, ...inVault })
+const VaultFile = z.object({ path: Path, ...inVault })
 const OneSnapshot = z.object({ id: z.string().min(1) })
 const OneLog = z.object({ logId: Id })
 const HistoryFilter = z.object({ kind: z.enum(['connection', 'command']), hostId: Id.optional() })
@@ -18,7 +24,7 @@ const Sealed = z.object({ path: Path, password: z.string().min(1) })
 
 /** What comes into the vaults and goes out of them, and what was: snapshots, histories and session logs. */
 export const dataInvokes = {
-  'knownHosts.importFile': { in: Export, out: ImportReport },
+  'knownHosts.importFile': { in: VaultFile, out: ImportReport },
   'import.preview': {
     in: z
       .object({
@@ -37,7 +43,7 @@ export const dataInvokes = {
       .refine(({ content, path, registry }) => content !== undefined || path !== undefined || registry === true, {
         message: 'Nothing to import from',
       }),
-    out: ImportPreview,
+    out: ImportPreviewView,
   },
   'import.commit': { in: z.object({ previewId: z.string(), choices: ImportChoices }), out: ImportReport },
   'import.backup': { in: Sealed, out: ImportReport },
@@ -56,10 +62,10 @@ export const dataInvokes = {
     out: z.object({ devices: z.array(TailscaleDeviceView), loginName: z.string() }),
   },
 
-  'export.sshConfig': { in: Export, out: Nothing },
-  'export.csv': { in: Export, out: Nothing },
+  'export.sshConfig': { in: VaultFile, out: Nothing },
+  'export.csv': { in: VaultFile, out: Nothing },
   'export.backup': { in: Sealed.extend({ vaultIds: z.array(Id).optional() }), out: Nothing },
-  'snippets.exportJson': { in: Export.extend({ ids: z.array(Id).optional() }), out: Nothing },
+  'snippets.exportJson': { in: VaultFile.extend({ ids: z.array(Id).optional() }), out: Nothing },
   'snippets.importJson': {
     in: z.object({ path: Path, vaultId: Id }),
     out: z.object({ snippets: UInt, packages: UInt, skipped: UInt }),

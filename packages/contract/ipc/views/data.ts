@@ -1,8 +1,19 @@
 import { z } from 'zod'
 import { RowMeta } from '#core-model/entities'
+import { DraftRef, ImportDraft, ImportPreview } from '#core-model/import-records'
 import { SessionLog } from '#core-model/session-log'
 import { SnapshotReason } from '#core-model/snapshot-records'
 import { UInt } from '../conventions.ts'
+
+const { source, stats, warnings } = ImportDraft.shape
+/**
+ * What a person decides by. The parsed items stay in the main process: there may be thousands, with passwords and
+ * private keys among them.
+ */
+export const ImportPreviewView = ImportPreview.extend({
+  draft: z.object({ source, stats, warnings, keysToParse: z.array(z.object({ draftId: DraftRef, path: z.string() })) }),
+})
+export type ImportPreviewView = z.infer<typeof ImportPreviewView>
 
 export const SnapshotCounts = z.object({ hosts: UInt, keys: UInt, snippets: UInt, total: UInt })
 export type SnapshotCounts = z.infer<typeof SnapshotCounts>
