@@ -5,30 +5,32 @@ import type { Params, Result } from '#rpc/methods'
 import { keyInfo } from './key-types.ts'
 import { writeOpenSshFile } from './openssh-file.ts'
 import { fromKeyObject, type PrivateKey } from './private-key.ts'
+import { createOnSecurityKey } from './security-keys.ts'
 
 const CURVES: Record<number, string> = { 256: 'P-256', 384: 'P-384', 521: 'P-521' }
 /** As in OpenSSH. */
 const RSA_BITS = { smallest: 1024, usual: 3072, largest: 16384 }
 
-export async function generateKey({
-  type,
-  bits,
-  comment,
-  passphrase,
-}: Params<'keys.generate'>): Promise<Result<'keys.generate'>> {
-  const key = fromKeyObject(await generate(type, bits), comment)
+type NewKey = Result<'keys.generate'>
+
+export async function generateKey(request: Params<'keys.generate'>, signal: AbortSignal): Promise<NewKey> {
+  const { type, bits, comment, passphrase } = request
+  const isOnDevice = type === 'sk-ed25519' || type === 'sk-ecdsa'
+  const key = isOnDevice
+    ? await createOnSecurityKey(request, signal)
+    : fromKeyObject(await generate(type, bits), comment)
   return describeNewKey(key, passphrase)
 }
 
 /** The file of a key, and what it holds. */
-export async function describeNewKey(key: PrivateKey, passphrase?: string): Promise<Result<'keys.generate'>> {
+export async function describeNewKey(key: PrivateKey, passphrase?: string): Promise<NewKey> {
   return {
     ...keyInfo(key.blob, key.comment, Boolean(passphrase)),
     privateKey: await writeOpenSshFile(key, passphrase),
   }
 }
 
-async function generate(type: string, bits: number | undefined): Promise<KeyObject> {
+async function generate(type: 'ed25519' | 'ecdsa' | 'rsa', bits: number | undefined): Promise<KeyObject> {
   if (type === 'ed25519') return (await promisify(generateKeyPair)('ed25519')).privateKey
   if (type === 'ecdsa') {
     const namedCurve = CURVES[bits ?? 256]

@@ -2,16 +2,21 @@ import { signCertificate } from './sign-certificate.ts'
 import type { Params, Result } from '#rpc/methods'
 import type { Area } from '../area.ts'
 import { md5Fingerprint, sha256Fingerprint } from '../ssh/public-key.ts'
-import { generateKey } from './generate.ts'
+import { describeNewKey, generateKey } from './generate.ts'
 import { readKeyFile } from './key-file.ts'
 import { keyFacts, keyInfo } from './key-types.ts'
 import { writeOpenSshFile } from './openssh-file.ts'
+import { loadFromSecurityKey } from './security-keys.ts'
 import { readCertificateLine, readPublicLine } from './public-line.ts'
 
 export function keys(): Area {
   return {
     methods: {
-      'keys.generate': generateKey,
+      'keys.generate': (request, { signal }) => generateKey(request, signal),
+      async 'keys.loadSecurityKeys'({ pin, passphrase }, { signal }) {
+        const loaded = await loadFromSecurityKey(pin, signal)
+        return { keys: await Promise.all(loaded.map((key) => describeNewKey(key, passphrase))) }
+      },
       'keys.parse': parse,
       async 'keys.changePassphrase'({ privateKey, oldPassphrase, newPassphrase }) {
         const key = await readKeyFile(privateKey).open(oldPassphrase)

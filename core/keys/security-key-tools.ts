@@ -1,0 +1,65 @@
+import { spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { RpcError } from '#rpc/errors'
+import { findProgram } from '../programs.ts'
+import { securityKeyError } from './security-key-errors.ts'
+
+// OpenSSH's own programs talk to the security keys: they know the devices of every maker and system.
+
+const ASKPASS = fileURLToPath(new URL('./askpass.sh', import.meta.url))
+
+export interface ToolOptions {
+  folder: string
+  pin?: string | undefined
+  signal: AbortSignal
+  /** Called when the program first prints something. */
+  onOutput?: () => void
+}
+
+/** Gives the work a folder that only this user can look into, and that is gone afterwards in every case. */
+export async function inOwnFolder<Value>(work: (folder: string) => Promise<Value>): Promise<Value> {
+  const folder = mkdtempSync(join(tmpdir(), 'velmarch-key-'))
+  const remove = (): void => rmSync(folder, { recursive: true, force: true })
+  process.once('exit', remove)
+  try {
+    return await work(folder)
+  } finally {
+    process.off('exit', remove)
+    remove()
+  }
+}
+
+/** Runs one of OpenSSH's programs to its end and gives its log. The PIN is the only question that it gets answered. */
+export async function runTool(name: string, args: readonly string[], options: ToolOptions): Promise<string> {
+  const { folder, pin = '', signal, onOutput } = options
+  const program = findProgram(name)
+  if (!program) throw new RpcError('KEY_UNSUPPORTED', `The program ${name} is not installed`)
+  signal.throwIfAborted()
+  const env = {
+    ...process.env,
+    SSH_ASKPASS: ASKPASS,
+    SSH_ASKPASS_REQUIRE: 'force',
+    VELMARCH_KEY_FOLDER: folder,
+    VELMARCH_KEY_PIN: pin,
+  }
+  // Together with its helper, which waits for the touch, it is a group that can be ended as one.
+  const child = spawn(program, args, { cwd: folder, env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] })
+  const stop = (): void => void process.kill(-child.pid!)
+  let log = ''
+  child.stderr.setEncoding('utf8').on('data', (text: string) => (log += text))
+  child.stdout.once('data', () => onOutput?.()).resume()
+  const ended = new Promise((resolve, reject) => child.once('error', reject).once('close', resolve))
+  signal.addEventListener('abort', stop)
+  process.once('exit', stop)
+  try {
+    if ((await ended) === 0) return log
+    const wasPinAsked = existsSync(join(folder, 'asked'))
+    throw securityKeyError(log, wasPinAsked ? (pin ? 'pinInvalid' : 'pinRequired') : undefined)
+  } finally {
+    signal.removeEventListener('abort', stop)
+    process.off('exit', stop)
+  }
+}
