@@ -1,8 +1,9 @@
 // A security key in software, as OpenSSH loads one in place of its own driver. Its PIN is 1234; its keys live in
-// their handles, and one more is stored on it.
+// their handles, and one more is stored on it. Nobody touches it for the application "ssh:untouched".
 #include <stdint.h>
 #include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
 
 enum { PRESENCE = 0x01, VERIFICATION = 0x04, ED25519 = 1, EVP_ED25519 = 1087 };
 enum { UNSUPPORTED = -2, PIN_REQUIRED = -3 };
@@ -69,6 +70,7 @@ int sk_enroll(uint32_t algorithm, const uint8_t *challenge, size_t challenge_len
               uint8_t flags, const char *pin, void **options, struct enrolled **result) {
   uint8_t seed[32];
   if (algorithm != ED25519) return UNSUPPORTED;
+  if (strcmp(application, "ssh:untouched") == 0) sleep(60);
   if ((flags & VERIFICATION) && !is_pin(pin)) return PIN_REQUIRED;
   RAND_bytes(seed, 32);
   *result = calloc(1, sizeof **result);

@@ -1,4 +1,5 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -167,4 +168,26 @@ test('a comment cannot add a second line to authorized_keys', async () => {
   const comment = `ann\n${PUBLIC_KEY}`
   const { publicKey } = await core.methods['keys.generate']({ type: 'ed25519', comment })
   expect(publicKey).not.toContain('\n')
+})
+
+test('the keys of an agent', async () => {
+  const { data, publicKey } = makeFile('rsa', 'openssh')
+  const path = at('agent')
+  const agent = spawn('ssh-agent', ['-D', '-a', path], { stdio: ['ignore', 'pipe', 'ignore'] })
+  try {
+    await once(agent.stdout, 'data')
+    execFileSync('ssh-add', ['-q', writeKey(data)], { env: { SSH_AUTH_SOCK: path } })
+    const { sha256: fingerprint } = await core.methods['keys.fingerprint']({ publicKey })
+    const keys = [{ keyType: 'ssh-rsa', fingerprint, comment: 'ann at home' }]
+    await expect(core.methods['agent.list']({ path })).resolves.toEqual({ keys })
+  } finally {
+    agent.kill()
+  }
+  await once(agent, 'close')
+  await expect(core.methods['agent.list']({ path })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})
+
+test('no store of hardware keys', async () => {
+  await expect(core.methods['hwkey.list']({})).resolves.toEqual({ keys: [] })
+  await expect(core.methods['hwkey.generate']({})).rejects.toMatchObject({ code: 'KEY_UNSUPPORTED' })
 })

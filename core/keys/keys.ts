@@ -1,4 +1,7 @@
 import { signCertificate } from './sign-certificate.ts'
+import { RpcError } from '#rpc/errors'
+import { findProgram } from '../programs.ts'
+import { listAgentKeys } from './agent-keys.ts'
 import type { Params, Result } from '#rpc/methods'
 import type { Area } from '../area.ts'
 import { md5Fingerprint, sha256Fingerprint } from '../ssh/public-key.ts'
@@ -11,6 +14,7 @@ import { readCertificateLine, readPublicLine } from './public-line.ts'
 
 export function keys(): Area {
   return {
+    capabilities: ['agent', ...(findProgram('ssh-keygen') ? (['fido2'] as const) : [])],
     methods: {
       'keys.generate': (request, { signal }) => generateKey(request, signal),
       async 'keys.loadSecurityKeys'({ pin, passphrase }, { signal }) {
@@ -28,8 +32,17 @@ export function keys(): Area {
       },
       'keys.parseCert': ({ data }) => readCertificateLine(data).info,
       'keys.signCert': signCertificate,
+      'agent.list': async ({ path }) => ({ keys: await listAgentKeys(path) }),
+      // No system that we run on has a store of keys that we could reach.
+      'hwkey.list': () => ({ keys: [] }),
+      'hwkey.generate': refuseHardwareKey,
+      'hwkey.delete': refuseHardwareKey,
     },
   }
+}
+
+function refuseHardwareKey(): never {
+  throw new RpcError('KEY_UNSUPPORTED', 'This computer has no store for hardware keys')
 }
 
 async function parse({ data, passphrase }: Params<'keys.parse'>): Promise<Result<'keys.parse'>> {

@@ -7,9 +7,9 @@ import { keyFacts } from './key-types.ts'
 import { type PrivateKey, readFields } from './private-key.ts'
 
 const MAGIC = Buffer.from('openssh-key-v1\0')
-/** What OpenSSH itself takes today: a third of a second for each guess of a passphrase. */
 const OWN_CIPHER = 'aes256-ctr'
-const OWN_ROUNDS = 24
+/** As OpenSSH 9 does: each guess of a passphrase takes a quarter of a second, but so does each login. */
+const OWN_ROUNDS = 16
 
 /** Node.js's name for a cipher, and how much of the derived bytes are its key. */
 type Cipher = { algorithm: string; keyBytes: number; ivBytes: number }

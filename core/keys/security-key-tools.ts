@@ -47,7 +47,13 @@ export async function runTool(name: string, args: readonly string[], options: To
   }
   // Together with its helper, which waits for the touch, it is a group that can be ended as one.
   const child = spawn(program, args, { cwd: folder, env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] })
-  const stop = (): void => void process.kill(-child.pid!)
+  const stop = (): void => {
+    try {
+      process.kill(-child.pid!)
+    } catch {
+      // It has just ended by itself.
+    }
+  }
   let log = ''
   child.stderr.setEncoding('utf8').on('data', (text: string) => (log += text))
   child.stdout.once('data', () => onOutput?.()).resume()

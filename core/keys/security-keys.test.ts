@@ -1,17 +1,19 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
-import { startCore } from '../../test/core.ts'
+import { hopTo, startCore } from '../../test/core.ts'
 import { buildSecurityKey } from '../../test/security-key.ts'
+import { startSshServer } from '../../test/sshd.ts'
 import { securityKeyError } from './security-key-errors.ts'
 
 const PIN = '1234'
 const folder = mkdtempSync(join(tmpdir(), 'velmarch-sk-'))
 /** The core puts its files here: what is left shows. */
 const scratch = join(folder, 'scratch')
+const leftovers = (): string[] => readdirSync(scratch).filter((name) => name.startsWith('velmarch-'))
 
 let core: CoreClient
 beforeAll(async () => {
@@ -37,7 +39,30 @@ test('a key made on a security key', async () => {
 
   const { keys } = await core.methods['keys.loadSecurityKeys']({ pin: PIN })
   expect(keys).toMatchObject([{ keyType: 'sk-ed25519', comment: 'ssh:stored', encrypted: false }])
-  expect(readdirSync(scratch)).toEqual([])
+  expect(leftovers()).toEqual([])
+})
+
+test('a login with a security key, and with its PIN', async () => {
+  const server = await startSshServer()
+  core.setReverseHandler('hostkey.verify', () => ({ accept: true }))
+  const pins = ['1111', PIN]
+  core.setReverseHandler('auth.prompt', ({ kind }) => ({ answers: kind === 'security-key-pin' ? [pins.shift()!] : [] }))
+  const touched: string[] = []
+  core.peer.onNotification<'auth.touch'>('auth.touch', ({ keyRef }) => touched.push(keyRef))
+  try {
+    for (const verifyRequired of [false, true]) {
+      const key = await core.methods['keys.generate']({ type: 'sk-ed25519', verifyRequired, pin: PIN })
+      appendFileSync(join(server.folder, 'authorized_keys'), `${key.publicKey}\n`)
+      const hop = hopTo(server)
+      const keys = [{ keyRef: `verified: ${verifyRequired}`, privateKey: key.privateKey }]
+      const { connId } = await core.methods['conn.open']({ hops: [{ ...hop, auth: { ...hop.auth, keys } }] })
+      await core.methods['conn.close']({ connId })
+    }
+  } finally {
+    await server.stop()
+  }
+  expect(new Set(touched)).toEqual(new Set(['verified: false', 'verified: true']))
+  expect([pins, leftovers()]).toEqual([[], []])
 })
 
 test('what went wrong with a security key', async () => {
@@ -52,7 +77,16 @@ test('what went wrong with a security key', async () => {
   for (const [request, securityKey] of cases) {
     await expect(request()).rejects.toMatchObject({ code: 'KEY_UNSUPPORTED', details: { securityKey } })
   }
-  expect(readdirSync(scratch)).toEqual([])
+  expect(leftovers()).toEqual([])
+})
+
+test('nothing is left of a request that is cancelled before the touch', async () => {
+  const cancelled = new AbortController()
+  const request = core.methods['keys.generate']({ type: 'sk-ed25519', application: 'ssh:untouched' }, cancelled)
+  await expect.poll(leftovers).toHaveLength(1)
+  cancelled.abort()
+  await expect(request).rejects.toMatchObject({ code: 'CANCELLED' })
+  await expect.poll(leftovers).toEqual([])
 })
 
 test.each([

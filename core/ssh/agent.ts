@@ -1,17 +1,29 @@
 import { connect } from 'node:net'
+import { homedir } from 'node:os'
 import { Duplex } from 'node:stream'
+import { agentCandidates } from '#core-model/agents'
 import { RpcError } from '#rpc/errors'
+import type { PrivateKey } from '../keys/private-key.ts'
 import type { Identity } from './ssh2.ts'
 import { SshReader, sshString, uint32 } from './wire.ts'
 
 const FAILURE = 5
+const SUCCESS = 6
 const LIST_KEYS = 11
 const KEYS = 12
 const SIGN = 13
 const SIGNATURE = 14
+const ADD_KEY = 25
+const CONSTRAINT = 255
 /** What the flags of a signature request mean for RSA keys. */
 const RSA_FLAGS: Record<string, number> = { 'rsa-sha2-256': 2, 'rsa-sha2-512': 4 }
 const LARGEST_MESSAGE = 256 * 1024
+
+/** Where this system's own agent answers, if it has one. */
+export function systemAgentPath(): string | undefined {
+  const { platform, env } = process
+  return agentCandidates('system', { platform, home: homedir(), sshAuthSock: env['SSH_AUTH_SOCK'] })[0]
+}
 
 /** The keys of the agent at this socket or named pipe. */
 export async function agentIdentities(path: string, keyRef: string): Promise<Identity[]> {
@@ -29,6 +41,12 @@ export async function agentIdentities(path: string, keyRef: string): Promise<Ide
       },
     }
   })
+}
+
+/** Hands over a key that is on a security key. The provider is the library that reaches the device. */
+export async function addToAgent(path: string, { fields, comment }: PrivateKey, provider: string): Promise<void> {
+  const constraint = [Buffer.of(CONSTRAINT), sshString('sk-provider@openssh.com'), sshString(provider)]
+  await askAgent(path, Buffer.concat([Buffer.of(ADD_KEY), fields, sshString(comment), ...constraint]), SUCCESS)
 }
 
 /** Gives what follows the type of the answer. */

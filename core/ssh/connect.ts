@@ -4,10 +4,10 @@ import type { JsonRpcPeer } from '#rpc/peer'
 import type { ConnectSpec, HopSpec } from '#rpc/types'
 import { knockAt } from '../sockets/knock.ts'
 import { TimeLimit } from '../time-limit.ts'
-import { agentIdentities, forwardedAgent } from './agent.ts'
+import { agentIdentities, forwardedAgent, systemAgentPath } from './agent.ts'
 import { Conversation } from './conversation.ts'
 import { type Hop, openHop } from './hop.ts'
-import { type AskPassphrase, identitiesOf } from './identities.ts'
+import { type KeyTalk, identitiesOf } from './identities.ts'
 import { routeTo } from './route.ts'
 import type { Identity } from './ssh2.ts'
 
@@ -35,9 +35,9 @@ export async function connect(
       talk.progress(via === 'direct' ? 'resolve' : 'dial')
       const sock = await reach(endpoint, stop, () => talk.progress('dial'))
       talk.progress('transport')
-      const identities = identitySources(hop, talk.askPassphrase)
+      const identities = identitySources(hop, talk)
       const isLast = index === spec.hops.length - 1
-      const forwardAgent = isLast ? agentForwarding(spec, talk.askPassphrase) : undefined
+      const forwardAgent = isLast ? agentForwarding(spec, talk) : undefined
       hops.push(
         await openHop({ spec: hop, sock, identities, keepalive, clientVersion, forwardAgent, talk, signal: stop }),
       )
@@ -57,23 +57,23 @@ function atHop(error: RpcError, hop: number, label: string): RpcError {
   return new RpcError('HOP_FAILED', `${label}: ${error.message}`, { hop, cause: error.toData() })
 }
 
-function identitySources({ auth }: HopSpec, ask: AskPassphrase): (() => Promise<Identity[]>)[] {
-  const sources = (auth.keys ?? []).map((material) => () => identitiesOf(material, ask))
-  const agentPath = auth.useSystemAgent ? (auth.agentPath ?? process.env['SSH_AUTH_SOCK']) : undefined
+function identitySources({ auth }: HopSpec, talk: KeyTalk): (() => Promise<Identity[]>)[] {
+  const sources = (auth.keys ?? []).map((material) => () => identitiesOf(material, talk))
+  const agentPath = auth.useSystemAgent ? (auth.agentPath ?? systemAgentPath()) : undefined
   return agentPath ? [...sources, () => agentIdentities(agentPath, 'system-agent')] : sources
 }
 
 /** The agent that the destination may ask: it knows the key of the login, and what the request adds. */
 function agentForwarding(
   { agentForward, hops }: ConnectSpec,
-  ask: AskPassphrase,
+  talk: KeyTalk,
 ): ((loginKey: Identity | undefined) => Duplex) | undefined {
   if (!agentForward || agentForward.mode === 'off') return undefined
   const extraKeys = agentForward.mode === 'all-keys' ? (agentForward.extraKeys ?? []) : []
   const kept = new Set(hops.at(-1)!.auth.keys?.flatMap(({ keyRef, noForward }) => (noForward ? [keyRef] : [])))
   const loadExtra = async (): Promise<Identity[]> => {
     const allowed = extraKeys.filter(({ noForward }) => !noForward)
-    const loaded = await Promise.allSettled(allowed.map((material) => identitiesOf(material, ask)))
+    const loaded = await Promise.allSettled(allowed.map((material) => identitiesOf(material, talk)))
     return loaded.flatMap((result) => (result.status === 'fulfilled' ? result.value : []))
   }
   let extra: Promise<Identity[]> | undefined

@@ -23,13 +23,13 @@ export class Conversation {
   readonly #subject: Subject
   /** Stands still while a person is asked. */
   readonly #limit: TimeLimit
-  readonly #signal: AbortSignal
+  readonly signal: AbortSignal
 
   constructor(app: JsonRpcPeer, subject: Subject, limit: TimeLimit, signal: AbortSignal) {
     this.#app = app
     this.#subject = subject
     this.#limit = limit
-    this.#signal = signal
+    this.signal = signal
   }
 
   progress(step: Progress['step'], details?: Pick<Progress, 'method' | 'keyRef'>): void {
@@ -75,14 +75,26 @@ export class Conversation {
     return 'cancel' in answer ? cancelled() : answer.answers
   }
 
-  readonly askPassphrase = async (keyRef: string, attempt: number): Promise<string> => {
+  async askPassphrase(keyRef: string, attempt: number): Promise<string> {
     const { connId, hop } = this.#subject
     const answer = await this.#ask('auth.passphrase', { connId, hop, keyRef, attempt }).catch(cancelled)
     return 'cancel' in answer ? cancelled() : answer.passphrase
   }
 
+  async askPin(): Promise<string> {
+    const [pin = ''] = await this.ask({ kind: 'security-key-pin', prompts: [{ prompt: 'PIN:', echo: false }] })
+    return pin
+  }
+
+  /** Says that a security key waits for a touch, and waits too. */
+  untilTouched<Value>(keyRef: string, work: Promise<Value>): Promise<Value> {
+    const { connId, hop } = this.#subject
+    this.#app.notify('auth.touch', { connId, hop, keyRef })
+    return this.#limit.whileAsking(work)
+  }
+
   #ask<Method extends 'hostkey.verify' | 'auth.prompt' | 'auth.passphrase'>(method: Method, question: Params<Method>) {
-    return this.#limit.whileAsking(this.#app.request(method, question, { signal: this.#signal }))
+    return this.#limit.whileAsking(this.#app.request(method, question, { signal: this.signal }))
   }
 }
 

@@ -1,25 +1,39 @@
 import { RpcError } from '#rpc/errors'
 import type { KeyMaterial } from '#rpc/types'
 import { type KeyFile, readKeyFile } from '../keys/key-file.ts'
-import { type PrivateKey, signWith } from '../keys/private-key.ts'
+import { isOnSecurityKey, type PrivateKey, signWith } from '../keys/private-key.ts'
+import { signOnSecurityKey } from '../keys/security-key-signature.ts'
 import type { Identity } from './ssh2.ts'
 
 const PASSPHRASE_TRIES = 3
 
-/** Asks the person; fails when they cancel. */
-export type AskPassphrase = (keyRef: string, attempt: number) => Promise<string>
+/** What a key needs of the person. Each question fails when they cancel. */
+export interface KeyTalk {
+  readonly signal: AbortSignal
+  askPassphrase(keyRef: string, attempt: number): Promise<string>
+  askPin(): Promise<string>
+  untilTouched<Value>(keyRef: string, work: Promise<Value>): Promise<Value>
+}
 
 /**
  * What a key can log in as: its certificate, then itself. The private key is opened when the server wants a
  * signature, or before it is offered where its file does not show the public half.
  */
-export async function identitiesOf(material: KeyMaterial, ask: AskPassphrase): Promise<Identity[]> {
+export async function identitiesOf(material: KeyMaterial, talk: KeyTalk): Promise<Identity[]> {
   const { keyRef, privateKey, certificate } = material
   const file = readKeyFile(privateKey)
   let opened: Promise<PrivateKey> | undefined
-  const open = (): Promise<PrivateKey> => (opened ??= openAsking(file, material, ask))
+  const open = (): Promise<PrivateKey> => (opened ??= openAsking(file, material, talk))
   const blob = file.blob ?? (await open()).blob
-  const sign = async (data: Buffer, algorithm: string): Promise<Buffer> => signWith(await open(), data, algorithm)
+  const sign = async (data: Buffer, algorithm: string): Promise<Buffer> => {
+    const key = await open()
+    if (!isOnSecurityKey(key)) return signWith(key, data, algorithm)
+    return signOnSecurityKey(key, data, {
+      signal: talk.signal,
+      askPin: () => talk.askPin(),
+      untilTouched: (work) => talk.untilTouched(keyRef, work),
+    })
+  }
   const certified = certificate?.trim().split(/\s+/)[1]
   return [
     ...(certified ? [{ blob: Buffer.from(certified, 'base64'), comment: keyRef, keyRef, sign }] : []),
@@ -27,14 +41,14 @@ export async function identitiesOf(material: KeyMaterial, ask: AskPassphrase): P
   ]
 }
 
-async function openAsking(file: KeyFile, { keyRef, passphrase }: KeyMaterial, ask: AskPassphrase): Promise<PrivateKey> {
+async function openAsking(file: KeyFile, { keyRef, passphrase }: KeyMaterial, talk: KeyTalk): Promise<PrivateKey> {
   for (let attempt = 1; ; attempt++) {
     try {
       return await file.open(passphrase)
     } catch (error) {
       const canRetry = isPassphraseProblem(error) && attempt <= PASSPHRASE_TRIES
       if (!canRetry) throw error
-      passphrase = await ask(keyRef, attempt)
+      passphrase = await talk.askPassphrase(keyRef, attempt)
     }
   }
 }
