@@ -8,7 +8,7 @@ const patch = patchOf(settingsSchema.shape).strict()
 export type SettingsPatch = z.infer<typeof patch>
 export const SettingsPatch: z.ZodType<SettingsPatch, z.input<typeof patch>> = patch
 
-/** The settings as windows see them. What the lock's code is checked against is not named, so it goes no further. */
+/** The settings as windows see them. The lock's hash is not named, so no answer carries it. */
 const view = settingsSchema.extend({
   'security.appLock': AppLockConfig.pick({ enabled: true }).default({ enabled: false }),
 })
