@@ -1,0 +1,26 @@
+const WIDE: readonly (readonly [from: number, to: number])[] = [
+  [0x1100, 0x115f],
+  [0x2e80, 0x303e],
+  [0x3041, 0x4dbf],
+  [0x4e00, 0xa4cf],
+  [0xac00, 0xd7a3],
+  [0xf900, 0xfaff],
+  [0xfe30, 0xfe4f],
+  [0xff00, 0xff60],
+  [0xffe0, 0xffe6],
+  [0x1f300, 0x1f64f],
+  [0x1f680, 0x1f6ff],
+  [0x1f900, 0x1faff],
+  [0x20000, 0x3fffd],
+]
+
+/** Joins the characters before and after it into one. */
+export const ZERO_WIDTH_JOINER = 0x200d
+
+/** One character that takes no cell of its own but joins the cell before it. */
+export const ZERO_WIDTH = /^[\p{Mn}\p{Me}\p{Emoji_Modifier}\u200b-\u200d]$/u
+
+/** Whether a terminal gives a code point two cells. */
+export function isWide(codePoint: number): boolean {
+  return codePoint >= 0x1100 && WIDE.some(([from, to]) => codePoint >= from && codePoint <= to)
+}

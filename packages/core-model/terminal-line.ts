@@ -1,0 +1,148 @@
+import { isWide, ZERO_WIDTH, ZERO_WIDTH_JOINER } from './cell-width.ts'
+
+/** The farthest column that a cursor move reaches past a shorter line. */
+export const TERMINAL_TEXT_MAX_COLUMNS = 4096
+
+const TAB = 8
+/** Fills the further cells of a wide character or a tab. */
+const HALF = ''
+
+/** The line that a terminal is writing. A cell holds one character with the marks joined to it. */
+export class TerminalLine {
+  /** Most lines are only ever appended to, and need no cells. */
+  #plain = ''
+  #split: string[] | null = null
+  #cursor = 0
+  #joins = false
+  /** How many blanks cursor moves and insertions may still add, since a few bytes ask for thousands. */
+  #blanks: number
+
+  constructor(blanks: number) {
+    this.#blanks = blanks
+  }
+
+  get length(): number {
+    return this.#split?.length ?? this.#plain.length
+  }
+
+  /** Gives the line's text and begins the next one. */
+  take(): string {
+    const text = this.#split?.join('') ?? this.#plain
+    this.#plain = ''
+    this.#split = null
+    this.#cursor = 0
+    this.#joins = false
+    return text
+  }
+
+  /** Characters from U+0020 to U+007E. */
+  putPlain(text: string): void {
+    this.#joins = false
+    if (this.#split === null && this.#cursor === this.#plain.length) {
+      this.#plain += text
+      this.#cursor += text.length
+    } else {
+      for (const character of text) this.#put(character, 1)
+    }
+  }
+
+  /** One character from U+00A0 on. */
+  putCharacter(character: string): void {
+    const codePoint = character.codePointAt(0)!
+    if (codePoint >= 0x300 && (this.#joins || ZERO_WIDTH.test(character))) this.#join(character)
+    else this.#put(character, isWide(codePoint) ? 2 : 1)
+    this.#joins = codePoint === ZERO_WIDTH_JOINER
+  }
+
+  putTab(): void {
+    this.#fill()
+    const stop = Math.min((Math.floor(this.#cursor / TAB) + 1) * TAB, Math.max(this.#reach, this.#cursor + 1))
+    if (this.#cursor < this.length) this.#cursor = stop
+    else this.#put('\t', stop - this.#cursor)
+  }
+
+  moveTo(column: number): void {
+    this.#cursor = Math.min(Math.max(column, 0), this.#reach)
+  }
+
+  moveBy(columns: number): void {
+    this.moveTo(this.#cursor + columns)
+  }
+
+  /** `mode`: 0 from the cursor on, 1 up to the cursor, anything else the whole line. */
+  erase(mode: number): void {
+    if (mode === 0) {
+      if (this.#cursor >= this.length) return
+      this.#splitAt(this.#cursor)
+      this.#cells.length = this.#cursor
+    } else if (mode === 1) {
+      this.#splitAt(this.#cursor + 1)
+      this.#cells.fill(' ', 0, this.#cursor + 1)
+    } else {
+      this.#cells.length = 0
+    }
+  }
+
+  delete(count: number): void {
+    this.#splitAt(this.#cursor)
+    this.#splitAt(this.#cursor + count)
+    this.#cells.splice(this.#cursor, count)
+  }
+
+  insert(count: number): void {
+    if (this.#cursor >= this.length) return
+    const room = Math.max(TERMINAL_TEXT_MAX_COLUMNS - this.length, 0)
+    const blanks = Math.min(count, room, this.#blanks)
+    this.#blanks -= blanks
+    this.#splitAt(this.#cursor)
+    this.#cells.splice(this.#cursor, 0, ...Array<string>(blanks).fill(' '))
+  }
+
+  get #cells(): string[] {
+    return (this.#split ??= this.#plain.split(''))
+  }
+
+  get #reach(): number {
+    return Math.max(this.length, TERMINAL_TEXT_MAX_COLUMNS)
+  }
+
+  #put(character: string, width: number): void {
+    this.#fill()
+    const cells = this.#cells
+    if (this.#cursor < cells.length) {
+      this.#splitAt(this.#cursor)
+      this.#splitAt(this.#cursor + width)
+    }
+    cells[this.#cursor++] = character
+    for (let half = 1; half < width; half++) cells[this.#cursor++] = HALF
+  }
+
+  #join(mark: string): void {
+    let column = Math.min(this.#cursor, this.length) - 1
+    while (this.#cells[column] === HALF) column--
+    if (column >= 0) this.#cells[column] += mark
+  }
+
+  /** Blanks up to a cursor that stands past the end of the line. */
+  #fill(): void {
+    const missing = this.#cursor - this.length
+    if (missing <= 0) return
+    if (missing > this.#blanks) {
+      this.#cursor = this.length
+      return
+    }
+    this.#blanks -= missing
+    if (this.#split) this.#split.push(...Array<string>(missing).fill(' '))
+    else this.#plain += ' '.repeat(missing)
+  }
+
+  /** Blanks the character that a cut before this column would halve. */
+  #splitAt(column: number): void {
+    if (this.#cells[column] !== HALF) return
+    let from = column
+    while (this.#cells[from] === HALF) from--
+    let to = column
+    while (this.#cells[to] === HALF) to++
+    this.#cells.fill(' ', from, to)
+  }
+}

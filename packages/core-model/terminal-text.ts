@@ -1,0 +1,169 @@
+import { LOG_TRUNCATION_MARKER } from './session-log.ts'
+import { TERMINAL_TEXT_MAX_COLUMNS, TerminalLine } from './terminal-line.ts'
+
+/** The longest control string that is skipped to its end. */
+export const TERMINAL_TEXT_MAX_STRING = 1_048_576
+export const FULL_SCREEN_OMITTED = '[full-screen program output omitted]'
+
+/** The longest rest of a line that is dropped where a log was cut. */
+const PARTIAL_LINE_MAX = 4096
+/** Blanks that the output may ask for beyond its own length. */
+const SPARE_BLANKS = 65_536
+const MAX_PARAMETERS = 64
+const FULL_SCREEN_MODES = ['47', '1047', '1049']
+
+/**
+ * The lines that a terminal would show for recorded output. One line stands for whatever a program drew on the full
+ * screen.
+ *
+ * `c1`: U+009B begins a control sequence, which holds only for output that was UTF-8.
+ */
+export function terminalText(raw: string, { c1 = true, fullScreenNote = FULL_SCREEN_OMITTED } = {}): string {
+  return new Replay(raw, c1, fullScreenNote).lines().join('\n')
+}
+
+class Replay {
+  readonly #raw: string
+  readonly #c1: boolean
+  readonly #fullScreenNote: string
+  readonly #line: TerminalLine
+  readonly #lines: string[] = []
+  #at = 0
+  #isFullScreen = false
+  /** Where the next end of a control string stands, searched once for all that begin before it. */
+  #stringEnd = -1
+
+  constructor(raw: string, c1: boolean, fullScreenNote: string) {
+    this.#raw = raw
+    this.#c1 = c1
+    this.#fullScreenNote = fullScreenNote
+    this.#line = new TerminalLine(raw.length + SPARE_BLANKS)
+  }
+
+  lines(): string[] {
+    this.#skipCutLine()
+    while (this.#at < this.#raw.length) this.#text()
+    if (this.#isFullScreen) this.#leaveFullScreen()
+    else this.#lines.push(this.#line.take())
+    return this.#lines
+  }
+
+  #skipCutLine(): void {
+    if (!this.#raw.startsWith(LOG_TRUNCATION_MARKER)) return
+    const lineEnd = this.#raw.indexOf('\n', LOG_TRUNCATION_MARKER.length)
+    if (lineEnd < 0 || lineEnd - LOG_TRUNCATION_MARKER.length > PARTIAL_LINE_MAX) return
+    this.#lines.push('', LOG_TRUNCATION_MARKER.trim())
+    this.#at = lineEnd + 1
+  }
+
+  #text(): void {
+    const start = this.#at
+    while (isBetween(this.#unit, 0x20, 0x7e)) this.#at++
+    if (this.#at > start && !this.#isFullScreen) this.#line.putPlain(this.#raw.slice(start, this.#at))
+
+    const character = this.#take()
+    if (character === '\x1b') this.#escape()
+    else if (character === '\x9b' && this.#c1) this.#sequence()
+    else if (this.#isFullScreen) return
+    else if (character === '\n') this.#lines.push(this.#line.take())
+    else if (character === '\r') this.#line.moveTo(0)
+    else if (character === '\b') this.#line.moveBy(-1)
+    else if (character === '\t') this.#line.putTab()
+    else if (character >= '\xa0') this.#line.putCharacter(character)
+  }
+
+  #escape(): void {
+    // These two are read again as text.
+    if (this.#unit === 0x1b || this.#unit === 0x0a) return
+    switch (this.#take()) {
+      case '[':
+        return this.#sequence()
+      case ']':
+        return this.#skipCommand()
+      case 'P':
+      case 'X':
+      case '^':
+      case '_':
+        return this.#skipString()
+      case '(':
+      case ')':
+      case '*':
+      case '+':
+        this.#take()
+    }
+  }
+
+  /** Some commands are written without an end: the next line or sequence ends them too. */
+  #skipCommand(): void {
+    this.#at = this.#find(/[\x07\x18\x1a\x1b\n]/g)
+  }
+
+  #skipString(): void {
+    if (this.#stringEnd < this.#at) this.#stringEnd = this.#find(/\x1b\\|[\x18\x1a]/g)
+    const isEnded = this.#stringEnd < this.#raw.length && this.#stringEnd - this.#at <= TERMINAL_TEXT_MAX_STRING
+    this.#at = isEnded ? this.#stringEnd : this.#find(/\n/g)
+  }
+
+  #sequence(): void {
+    const start = this.#at
+    while (isBetween(this.#unit, 0x20, 0x3f)) this.#at++
+    const parameters = this.#raw.slice(start, Math.min(this.#at, start + MAX_PARAMETERS))
+    if (isBetween(this.#unit, 0x40, 0x7e)) this.#perform(this.#take(), parameters)
+  }
+
+  #perform(final: string, parameters: string): void {
+    if ((final === 'h' || final === 'l') && parameters.startsWith('?')) {
+      const modes = parameters.slice(1).split(';')
+      if (!FULL_SCREEN_MODES.some((mode) => modes.includes(mode))) return
+      if (final === 'l' && this.#isFullScreen) this.#leaveFullScreen()
+      this.#isFullScreen = final === 'h'
+    } else if (!this.#isFullScreen) {
+      this.#edit(final, parameters)
+    }
+  }
+
+  #edit(final: string, parameters: string): void {
+    const number = Number.parseInt(parameters.replace(/^\?/, ''), 10)
+    const count = number > 0 ? Math.min(number, TERMINAL_TEXT_MAX_COLUMNS) : 1
+    switch (final) {
+      case 'C':
+        return this.#line.moveBy(count)
+      case 'D':
+        return this.#line.moveBy(-count)
+      case 'G':
+        return this.#line.moveTo(count - 1)
+      case 'K':
+        return this.#line.erase(Number.parseInt(parameters, 10) || 0)
+      case 'P':
+        return this.#line.delete(count)
+      case '@':
+        return this.#line.insert(count)
+    }
+  }
+
+  #leaveFullScreen(): void {
+    if (this.#line.length > 0) this.#lines.push(this.#line.take())
+    this.#lines.push(this.#fullScreenNote)
+  }
+
+  get #unit(): number {
+    return this.#raw.charCodeAt(this.#at)
+  }
+
+  /** The next character; empty at the end. */
+  #take(): string {
+    const codePoint = this.#raw.codePointAt(this.#at)
+    if (codePoint === undefined) return ''
+    this.#at += codePoint > 0xffff ? 2 : 1
+    return String.fromCodePoint(codePoint)
+  }
+
+  #find(pattern: RegExp): number {
+    pattern.lastIndex = this.#at
+    return pattern.exec(this.#raw)?.index ?? this.#raw.length
+  }
+}
+
+function isBetween(unit: number, from: number, to: number): boolean {
+  return unit >= from && unit <= to
+}
