@@ -1,0 +1,121 @@
+import { isSecretName } from './secret-names.ts'
+import { isNoVariable, SECRET_PATTERNS, VALUE } from './secret-patterns.ts'
+
+export const SECRET_KINDS = [
+  'private-key',
+  'token',
+  'authorization',
+  'url-credentials',
+  'password',
+  'env-secret',
+  'vault-secret',
+] as const
+export type SecretKind = (typeof SECRET_KINDS)[number]
+
+/** From `start` up to `end`, in UTF-16 units. */
+export interface SecretRange {
+  start: number
+  end: number
+  kind: SecretKind
+}
+
+/** Stands for a secret in what is sent to an AI provider. */
+export const AI_REDACTED = '[REDACTED]'
+/** Shorter stored secrets are not searched for. */
+export const AI_MIN_SECRET_LENGTH = 4
+/** The shortest line of a stored key that is searched for on its own. */
+const MIN_SECRET_LINE = 16
+
+/** The stored secrets to search for. Made once for each change of the vaults, which may hold thousands. */
+export interface SecretMatcher {
+  readonly longest: number
+  /** By their first characters, each list from the longest to the shortest. */
+  readonly needles: ReadonlyMap<string, readonly string[]>
+}
+
+/** Every stretch that looks like a secret, in no order and not merged. */
+export function patternMatches(text: string): SecretRange[] {
+  const found = SECRET_PATTERNS.flatMap(({ kind, expression, accepts }) =>
+    Array.from(text.matchAll(expression), ({ 0: match, groups, indices }) => {
+      const secret = groups?.v ?? match
+      if (accepts && !accepts(secret)) return []
+      const [start, end] = indices!.groups?.v ?? indices![0]!
+      return rangeOf(text, start, end, kind)
+    }).flat(),
+  )
+  return [...found, ...assignedSecrets(text)]
+}
+
+/** Every stored secret in the text. */
+export function valueMatches(text: string, matcher: SecretMatcher): SecretRange[] {
+  const found: SecretRange[] = []
+  for (let start = 0; start < text.length; start++) {
+    const needles = matcher.needles.get(text.slice(start, start + AI_MIN_SECRET_LENGTH))
+    const needle = needles?.find((candidate) => text.startsWith(candidate, start))
+    if (needle) found.push({ start, end: start + needle.length, kind: 'vault-secret' })
+  }
+  return found
+}
+
+export function aiSecretMatcher(values: readonly unknown[]): SecretMatcher {
+  const candidates = new Set(values.flatMap((value) => (typeof value === 'string' ? formsOf(value) : [])))
+  const needles = new Map<string, string[]>()
+  let longest = 0
+  for (const needle of candidates) {
+    // What is part of the placeholder would be found in every redacted text.
+    if (needle.length < AI_MIN_SECRET_LENGTH || AI_REDACTED.includes(needle)) continue
+    longest = Math.max(longest, needle.length)
+    const start = needle.slice(0, AI_MIN_SECRET_LENGTH)
+    const alike = needles.get(start)
+    if (alike) alike.push(needle)
+    else needles.set(start, [needle])
+  }
+  for (const alike of needles.values()) alike.sort((a, b) => b.length - a.length)
+  return { longest, needles }
+}
+
+/** A secret may be pasted trimmed, with other line ends, or as single lines of a key. */
+function formsOf(secret: string): string[] {
+  const unix = secret.replaceAll('\r\n', '\n')
+  const trimmed = unix.trim()
+  const lines = trimmed.includes('\n') ? trimmed.split('\n').map((line) => line.trim()) : []
+  const keyLines = lines.filter((line) => line.length >= MIN_SECRET_LINE && !line.startsWith('-----'))
+  return [secret, secret.trim(), unix, trimmed, trimmed.replaceAll('\n', '\r\n'), ...keyLines]
+}
+
+const ASSIGNMENT = /(['"]?)(?<![\w.-])-*(?<name>[A-Za-z_][\w.-]*)\1[ \t]*(?:=>|:=|=|:)[ \t]*/g
+const ASSIGNED = new RegExp(VALUE, 'y')
+/** The secret is the word after it. */
+const SCHEME_WORD = /^(?:bearer|basic|token|digest|negotiate|apikey|sso-key)$/i
+
+/** What is assigned to names that look secret, as environments, configuration files and connection strings do it. */
+function assignedSecrets(text: string): SecretRange[] {
+  const found: SecretRange[] = []
+  let bareEnd = 0
+  for (const { 0: match, index, groups } of text.matchAll(ASSIGNMENT)) {
+    const name = groups!.name!
+    // In a connection string it is no folder.
+    const isPassword = name.toLowerCase() === 'pwd' && text[index - 1] === ';'
+    if (!isPassword && !isSecretName(name)) continue
+    const start = index + match.length
+    // A name inside an unquoted value shares its end: a long one is read once.
+    const value = start < bareEnd ? text.slice(start, bareEnd) : valueAt(text, start)
+    if (value === '' || !isNoVariable(value) || SCHEME_WORD.test(value)) continue
+    if (!/^['"]/.test(value)) bareEnd = start + value.length
+    found.push(...rangeOf(text, start, start + value.length, 'env-secret'))
+  }
+  return found
+}
+
+function valueAt(text: string, start: number): string {
+  ASSIGNED.lastIndex = start
+  return ASSIGNED.exec(text)?.[0] ?? ''
+}
+
+/** Without the quotes around it and the blanks after it. */
+function rangeOf(text: string, start: number, end: number, kind: SecretKind): SecretRange[] {
+  const isQuoted = end - start > 1 && text[start] === text[end - 1] && /['"]/.test(text[start]!)
+  const from = isQuoted ? start + 1 : start
+  const length = text.slice(from, isQuoted ? end - 1 : end).trimEnd().length
+  return length > 0 ? [{ start: from, end: from + length, kind }] : []
+}
