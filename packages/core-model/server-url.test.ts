@@ -8,6 +8,7 @@ test.each([
   ['http://team.localhost', undefined],
   [' ', 'forms:errors.serverUrlRequired'],
   ['sync.example.org', 'forms:errors.serverUrlInvalid'],
+  ['https://me:secret@sync.example.org', 'forms:errors.serverUrlInvalid'],
   ['ftp://localhost', 'forms:errors.serverUrlInvalid'],
   ['http://192.168.1.5', 'forms:errors.serverUrlInsecure'],
   ['http://127.0.0.1.example.org', 'forms:errors.serverUrlInsecure'],

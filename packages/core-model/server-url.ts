@@ -4,6 +4,8 @@ export function validateServerUrl(value: string): string | undefined {
   if (text === '') return 'forms:errors.serverUrlRequired'
   const url = URL.parse(text)
   if (!url?.hostname || !['https:', 'http:'].includes(url.protocol)) return 'forms:errors.serverUrlInvalid'
+  // No request takes them from the address, and errors would show them.
+  if (url.username || url.password) return 'forms:errors.serverUrlInvalid'
   // Not even a private network is enough for a password without encryption.
   if (url.protocol === 'http:' && !isLoopbackHost(url.hostname)) return 'forms:errors.serverUrlInsecure'
   return undefined
