@@ -8,6 +8,7 @@ import { stdioTransport } from './stdio.ts'
 import { Connections } from './ssh/connections.ts'
 import { commands } from './ssh/exec.ts'
 import { keys } from './keys/keys.ts'
+import { stepCa } from './step-ca/step-ca.ts'
 import { localTerminals } from './terminals/local.ts'
 import { mosh } from './terminals/mosh.ts'
 import { serialLines } from './terminals/serial.ts'
@@ -31,6 +32,7 @@ export function run(): void {
     localTerminals(streams),
     shells(connections, streams),
     keys(),
+    stepCa(),
     telnet(app, streams),
     serialLines(streams),
     mosh(connections, streams),

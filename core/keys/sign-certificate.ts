@@ -5,7 +5,7 @@ import type { Params, Result } from '#rpc/methods'
 import { certificateType, readCertificate } from '../ssh/certificate.ts'
 import { SshReader, sshString, uint32 } from '../ssh/wire.ts'
 import { readKeyFile } from './key-file.ts'
-import { keyFacts } from './key-types.ts'
+import { keyFacts, publicLine } from './key-types.ts'
 import { signWith } from './private-key.ts'
 import { readPublicLine } from './public-line.ts'
 
@@ -20,9 +20,8 @@ export async function signCertificate(request: Request): Promise<Result<'keys.si
   const subject = await acceptKey('publicKey', () => readPublicLine(request.publicKey))
   const authority = await acceptKey('caPrivateKey', () => readKeyFile(request.caPrivateKey).open(request.caPassphrase))
   const keyType = new SshReader(subject.blob).text()
-  const type = certificateType(keyType)
   const signed = Buffer.concat([
-    sshString(type),
+    sshString(certificateType(keyType)),
     sshString(randomBytes(32)),
     subject.blob.subarray(sshString(keyType).length),
     uint64(BigInt(request.serial)),
@@ -37,8 +36,7 @@ export async function signCertificate(request: Request): Promise<Result<'keys.si
     sshString(authority.blob),
   ])
   const blob = Buffer.concat([signed, sshString(signWith(authority, signed, 'rsa-sha2-512'))])
-  const certificate = `${type} ${blob.toString('base64')} ${subject.comment}`.trimEnd()
-  return { certificate, info: readCertificate(blob).info }
+  return { certificate: publicLine(blob, subject.comment), info: readCertificate(blob).info }
 }
 
 function checkFields({ serial, validAfter, validBefore, maxValiditySec, ...request }: Request): void {

@@ -1,0 +1,84 @@
+import { request as askHttp } from 'node:http'
+import { request as askHttps, type RequestOptions } from 'node:https'
+import { text } from 'node:stream/consumers'
+import type { z } from 'zod'
+import { isStepCaUrl } from '#core-model/certificates'
+import { RpcError } from '#rpc/errors'
+import { networkError } from '../sockets/dial.ts'
+
+const LARGEST_ANSWER = 1024 * 1024
+const LIMIT_MS = 30_000
+
+/** What TLS calls a server that nobody vouches for whom we trust. */
+const STRANGERS = new Set([
+  'CERT_SIGNATURE_FAILURE',
+  'DEPTH_ZERO_SELF_SIGNED_CERT',
+  'SELF_SIGNED_CERT_IN_CHAIN',
+  'UNABLE_TO_GET_ISSUER_CERT',
+  'UNABLE_TO_GET_ISSUER_CERT_LOCALLY',
+  'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
+])
+
+export interface WebQuestion {
+  url: URL
+  /** What to send, by POST. */
+  post?: { type: 'application/json' | 'application/x-www-form-urlencoded'; body: string }
+  /** Whom to trust in place of the authorities that this computer knows. */
+  trust?: Pick<RequestOptions, 'ca' | 'rejectUnauthorized'>
+  signal: AbortSignal
+}
+
+export interface WebAnswer {
+  isOk: boolean
+  status: number
+  /** The answer's JSON; undefined when it is none. */
+  json: unknown
+}
+
+/** Asks over https alone, but for addresses on this computer. Follows no redirection. */
+export async function askWeb({ url, post, trust, signal }: WebQuestion): Promise<WebAnswer> {
+  if (!isStepCaUrl(url.origin)) throw new RpcError('INVALID_PARAMS', `${url.origin} is not an https address`)
+  const limit = AbortSignal.timeout(LIMIT_MS)
+  try {
+    return await send(url, post, { ...trust, signal: AbortSignal.any([signal, limit]) })
+  } catch (error) {
+    signal.throwIfAborted()
+    if (limit.aborted) throw new RpcError('CONNECT_TIMEOUT', `${url.host} did not answer in time`)
+    const { code = '' } = error as NodeJS.ErrnoException
+    if (STRANGERS.has(code)) throw new RpcError('HOSTKEY_REJECTED', `${url.host} is not vouched for by a trusted root`)
+    throw networkError(error, url.host)
+  }
+}
+
+/** Takes what an answer must hold. */
+export function expectJson<Value>(schema: z.ZodType<Value>, json: unknown): Value {
+  const { success, data } = schema.safeParse(json)
+  if (success) return data
+  throw new RpcError('INTERNAL', 'The server answers in another way than a step-ca server')
+}
+
+function send(url: URL, post: WebQuestion['post'], options: RequestOptions): Promise<WebAnswer> {
+  const headers = { accept: 'application/json', ...(post && { 'content-type': post.type }) }
+  return new Promise((resolve, reject) => {
+    const ask = url.protocol === 'https:' ? askHttps : askHttp
+    const request = ask(url, { ...options, headers, method: post ? 'POST' : 'GET' }, (response) => {
+      let length = 0
+      response.on('data', (chunk: Buffer) => {
+        length += chunk.length
+        if (length > LARGEST_ANSWER) response.destroy(new Error('The answer is too long'))
+      })
+      const status = response.statusCode ?? 0
+      text(response).then((body) => resolve({ isOk: status >= 200 && status < 300, status, json: parse(body) }), reject)
+    })
+    request.on('error', reject)
+    request.end(post?.body)
+  })
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
