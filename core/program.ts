@@ -48,6 +48,8 @@ export function run(): void {
   }
   app.onClose(() => void end())
   process.on('SIGTERM', () => void end())
+  // A fault in one connection must not end the terminals of all others.
+  process.on('uncaughtException', (error) => log('error', error.message, { stack: error.stack }))
   // Ctrl-C in the terminal that started the application reaches the core too; the application decides.
   process.on('SIGINT', () => {})
 

@@ -16,7 +16,11 @@ export const CORE_BINARY = resolveCoreBinary({
 
 /** A core of the test's own. Close it when done. */
 export async function startCore(env: Record<string, string> = {}): Promise<CoreClient> {
-  const onStderr = (line: string): void => console.error(line)
+  const onStderr = (line: string): void => {
+    console.error(line)
+    // The core lives on after a fault, so that a test would not notice.
+    if (line.includes(' ERROR ')) throw new Error(line)
+  }
   const transport = spawnStdioTransport(CORE_BINARY, [], {
     env: { ...process.env, VELMARCH_NODE: process.execPath, ...env },
     onStderr,

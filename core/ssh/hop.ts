@@ -41,7 +41,7 @@ export interface Hop {
 
 /** Greets the server, has its key judged and logs in. */
 export function openHop(request: HopRequest): Promise<Hop> {
-  const { spec, sock, identities, keepalive, clientVersion, forwardAgent, talk, signal } = request
+  const { spec, sock, identities, keepalive, clientVersion = 'Velmarch_1', forwardAgent, talk, signal } = request
   const { username } = spec.auth
   const client = newClient()
   const login = new Login(spec.auth, identities, talk)
@@ -59,6 +59,8 @@ export function openHop(request: HopRequest): Promise<Hop> {
     client.on('ready', () => {
       signal.removeEventListener('abort', abort)
       login.succeeded()
+      // From here on it would report every packet.
+      client._protocol._debug = undefined
       client._agentFwdEnabled = forwardAgent !== undefined
       resolve({ label: spec.label, client, login, hostKeyFingerprint: sha256Fingerprint(hostKey!.publicKey) })
     })
@@ -82,6 +84,7 @@ export function openHop(request: HopRequest): Promise<Hop> {
       // With 0 the library gives up before it has asked once.
       keepaliveCountMax: Math.max(1, keepalive?.countMax ?? 3),
       algorithms: algorithmsOf(spec.algorithms),
+      debug: (message) => talk.log('debug', message),
       authHandler: (_methods, _partial, done) => void login.next().then(done, fail),
       hostVerifier(blob: Buffer, done: (isAccepted: boolean) => void) {
         const presented = readHostKey(blob)

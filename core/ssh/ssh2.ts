@@ -33,6 +33,7 @@ export interface Prompt {
 interface Protocol {
   _kex: { sessionID: Buffer; negotiated: Negotiated }
   _remoteIdentRaw: Buffer
+  _debug?: (message: string) => void
   _authsQueue: string[]
   _packetRW: {
     write: { allocStart: number; alloc(length: number): Buffer; finalize(packet: Buffer): Buffer }
@@ -73,6 +74,7 @@ export interface ClientConfig {
   keepaliveCountMax: number
   algorithms: Record<'kex' | 'cipher' | 'hmac' | 'serverHostKey', string[]>
   authHandler: (methods: unknown, partial: unknown, next: (step: AnyAuthMethod | false) => void) => void
+  debug: (message: string) => void
   /** Answers with a boolean, or later through `done`. */
   hostVerifier: (blob: Buffer, done: (isAccepted: boolean) => void) => boolean | undefined
 }
@@ -219,6 +221,8 @@ export function openSession(client: Client): Promise<Channel> {
   return new Promise((resolve, reject) => {
     const opened = (error?: Error, channel?: Channel): void => {
       if (!channel) return reject(new RpcError('CHANNEL_OPEN_FAILED', error?.message))
+      // A channel of a connection that is just ending fails on its own account; the end is reported all the same.
+      channel.on('error', () => {})
       // The library asks once a connection, and some servers then give the agent to the first channel alone.
       if (client._agentFwdEnabled) client._protocol.openssh_agentForward(channel.outgoing.id, false)
       resolve(channel)

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { hopTo, readStream, startCore } from '../../test/core.ts'
+import { isRunning } from '../../test/servers.ts'
 import { type SshServer, startSshServer } from '../../test/sshd.ts'
 
 let core: CoreClient
@@ -44,11 +45,3 @@ test('what keeps mosh from starting is told', async () => {
     version: expect.stringMatching(/^\d/),
   })
 })
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}

@@ -1,0 +1,31 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { readStream, startCore } from '../test/core.ts'
+import { isRunning } from '../test/servers.ts'
+
+test('whatever the core started ends with it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'velmarch-program-'))
+  const core = await startCore()
+  const { sid } = await core.methods['pty.open']({
+    ...{ cols: 80, rows: 24, termType: 'xterm', shell: '/bin/sh' },
+    args: ['-c', 'echo "<$$>"; exec sleep 600'],
+  })
+  const [, shell] = /<(\d+)>/.exec(await readStream(core.stream(sid)).until(/<\d+>/))!
+
+  const file = join(folder, 'pid')
+  const auth = { username: 'ann', allowPrompt: false }
+  const opening = core.methods['conn.open']({
+    hops: [{ label: 'silent', endpoint: { host: 'silent', port: 22 }, auth }],
+    proxyCommand: `sh -c 'echo $$ > ${file}; sleep 600 & wait'`,
+  })
+  opening.catch(() => {})
+  await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toMatch(/\d/)
+
+  core.close()
+  await expect(opening).rejects.toMatchObject({ code: 'CANCELLED' })
+  const pids = [shell!, readFileSync(file, 'utf8')].map(Number)
+  await expect.poll(() => pids.filter(isRunning)).toEqual([])
+  rmSync(folder, { recursive: true })
+})
