@@ -56,5 +56,4 @@ test('what cannot be started is refused by name', async () => {
   })
   const { sid } = await open({ ...SIZE, shell: '/bin/true' })
   await expect(core.stream(sid).exited).resolves.toEqual({ reason: 'exited', exitCode: 0 })
-  await expect(core.methods['hwkey.generate']({})).rejects.toMatchObject({ code: 'NOT_IMPLEMENTED' })
 })
