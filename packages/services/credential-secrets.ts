@@ -38,21 +38,25 @@ export class CredentialSecrets {
   }
 
   has(itemId: string): boolean {
-    return !isEmpty(this.#of(itemId))
+    return !isEmpty(this.#of(itemId) ?? {})
   }
 
   /** The record with its passwords, unless it carries its own. */
   merge<Shown extends Readonly<Entity>>(record: Shown): Shown {
     const secrets = this.#of(record.id)
-    return isEmpty(secrets) || !('config' in record)
-      ? record
-      : { ...record, config: withSecrets(record.config, secrets) }
+    if (!secrets || isEmpty(secrets) || !('config' in record)) return record
+    return { ...record, config: withSecrets(record.config, secrets) }
+  }
+
+  /** As `merge`, for thousands of records that mostly have none. */
+  mergeAll<Shown extends Readonly<Entity>>(records: Shown[]): Shown[] {
+    return this.#byItem.size > 0 || this.#outer ? records.map((record) => this.merge(record)) : records
   }
 
   /** Makes the secrets kept for an item exactly these. */
   async replace(itemId: string, secrets: Secrets): Promise<void> {
     const { store } = this.#context
-    const kept = this.#of(itemId)
+    const kept = this.#of(itemId) ?? {}
     if (isEmpty(kept) && isEmpty(secrets)) return
     for (const field of SECRET_FIELDS) {
       const text = secrets[field]
@@ -84,8 +88,8 @@ export class CredentialSecrets {
     }
   }
 
-  #of(itemId: string): Secrets {
-    return this.#byItem.get(itemId) ?? (this.#outer ? this.#outer.#of(itemId) : {})
+  #of(itemId: string): Secrets | undefined {
+    return this.#byItem.get(itemId) ?? (this.#outer && this.#outer.#of(itemId))
   }
 
   #take(inner: CredentialSecrets): void {

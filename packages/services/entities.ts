@@ -40,7 +40,7 @@ class Entities implements EntityService {
     const { store } = this.context
     const held = await heldVaultIds(store)
     const records = await store.listItems({ type, ...(vaultId && { vaultId }) })
-    return records.filter((record) => !held.has(record.vaultId)).map((record) => this.#secrets.merge(record))
+    return this.#secrets.mergeAll(held.size > 0 ? records.filter((record) => !held.has(record.vaultId)) : records)
   }
 
   async get(id: string): Promise<StoredRecord | undefined> {

@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import { openProfile } from '../../test/profile.ts'
+import { certificateFor, credentialFor, groupIn, hostIn, identityIn, keyIn, tagIn } from '../../test/records.ts'
+import { HostService } from './hosts.ts'
+
+test('a jump host within the group that it serves is reached through those before it', async () => {
+  const { entities, personal } = await openProfile()
+  const group = groupIn(personal)
+  const [a, b, c, d] = ['a', 'b', 'c', 'd'].map((label) => hostIn(personal, { label, parentGroupId: group.id }))
+  for (const record of [group, a!, b!, c!, d!]) await entities.save(record)
+  await entities.save({ ...group, config: { hostChain: [a!.id, b!.id, c!.id] } })
+  const hosts = new HostService(entities)
+  const hopsOf = async (id: string) => (await hosts.buildConnectContext(id)).hops.map(({ host }) => host.label)
+  expect([await hopsOf(d!.id), await hopsOf(b!.id), await hopsOf(a!.id)]).toEqual([['a', 'b', 'c'], ['a'], []])
+
+  await entities.delete([b!.id])
+  await expect(hosts.buildConnectContext(d!.id)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
+  await expect(hosts.resolve(b!.id)).rejects.toMatchObject({ code: 'NOT_FOUND', message: `No host ${b!.id}` })
+})
+
+test('a connection gets the keys, certificates and logins that it uses, each once', async () => {
+  const { entities, personal, team, state } = await openProfile()
+  const [key, other] = [keyIn(personal), keyIn(personal)]
+  const certificate = certificateFor(key)
+  const identity = identityIn(personal, { keyId: key.id })
+  const jump = hostIn(personal, { config: { keyId: key.id } })
+  const host = hostIn(personal, { config: { identityId: identity.id, hostChain: [jump.id] } })
+  for (const record of [key, other, certificate, identity, jump, host]) await entities.save(record)
+  const hosts = new HostService(entities)
+  expect(await hosts.buildConnectContext(host.id)).toMatchObject({
+    resolved: { effectiveUsername: { value: 'root' } },
+    hops: [{ host: { id: jump.id }, resolved: { effectiveKeyId: { value: key.id } } }],
+    keys: [{ id: key.id, privateKey: 'private half' }],
+    certificates: [{ id: certificate.id }],
+    personalCredential: null,
+  })
+
+  const shared = await entities.save(hostIn(team, { config: { credentialsFromPersonal: true } }))
+  await entities.save(credentialFor(shared, personal, { username: 'old' }))
+  state.now++
+  const newest = await entities.save(credentialFor(shared, personal, { username: 'new' }))
+  await entities.context.store.putItem(credentialFor(shared, team, { username: 'trap', updatedAt: state.now + 9 }))
+  expect(await hosts.buildConnectContext(shared.id)).toMatchObject({
+    resolved: { effectiveUsername: { value: 'new' } },
+    personalCredential: { id: newest.id },
+  })
+})
+
+test('a search keeps to a group with all below it, and to hosts with every tag', async () => {
+  const { entities, personal, team } = await openProfile()
+  const outer = groupIn(personal)
+  const inner = groupIn(personal, { parentGroupId: outer.id })
+  const [one, two] = [tagIn(personal, 'one'), tagIn(personal, 'two')]
+  const deep = hostIn(personal, { parentGroupId: inner.id, tagIds: [one.id, two.id] })
+  const top = hostIn(personal, { tagIds: [one.id] })
+  const elsewhere = hostIn(team)
+  for (const record of [outer, inner, one, two, deep, top, elsewhere]) await entities.save(record)
+  const hosts = new HostService(entities)
+  expect(await hosts.search('web')).toEqual([deep.id, top.id, elsewhere.id])
+  expect(await hosts.search('', [], { groupId: outer.id })).toEqual([deep.id])
+  expect(await hosts.search('', [], { vaultId: team.id })).toEqual([elsewhere.id])
+  expect(await hosts.search('one', [one.id, two.id])).toEqual([deep.id])
+})

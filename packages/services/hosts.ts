@@ -1,0 +1,129 @@
+import type { Certificate, Identity, PersonalCredential, SshKey } from '#core-model/credentials'
+import { validateHostChain } from '#core-model/entity-rules'
+import { VelmarchError } from '#core-model/errors'
+import { searchHosts } from '#core-model/host-search'
+import type { Group, Host } from '#core-model/hosts'
+import { type ConnectContext, hostResolver, type ResolvedHostConfig } from '#core-model/resolve-host'
+import type { Snippet } from '#core-model/snippets'
+import { hostsForTagRule } from '#core-model/tags'
+import { throwIfInvalid } from '#store/service-rules'
+import type { EntityService } from './context.ts'
+import { getPersonalVault } from './personal-vault.ts'
+
+type ById<Item> = ReadonlyMap<string, Item>
+
+/** One reading of all that connections depend on. Whoever resolves more than one host uses the same one. */
+export interface ResolveSnapshot {
+  hosts: ById<Host>
+  groups: ById<Group>
+  identities: ById<Identity>
+  keys: ById<SshKey>
+  snippets: ById<Snippet>
+  certificates: readonly Certificate[]
+  /** By host, the newest of the personal vault. */
+  personalCredentials: ById<PersonalCredential>
+  resolve(host: Host): ResolvedHostConfig
+}
+
+export async function loadResolveSnapshot(entities: EntityService): Promise<ResolveSnapshot> {
+  const personal = await getPersonalVault(entities.context)
+  const credentials = await entities.list('personal_credential', personal.id)
+  const snapshot = {
+    hosts: byId(await entities.list('host')),
+    groups: byId(await entities.list('group')),
+    identities: byId(await entities.list('identity')),
+    keys: byId(await entities.list('key')),
+    snippets: byId(await entities.list('snippet')),
+    certificates: await entities.list('certificate'),
+    personalCredentials: new Map(
+      // Of two as old, the first: it comes last and stays.
+      credentials
+        .toReversed()
+        .sort((a, b) => a.updatedAt - b.updatedAt)
+        .map((credential) => [credential.targetHostId, credential]),
+    ),
+  }
+  const resolve = hostResolver({
+    groupsById: snapshot.groups,
+    identitiesById: snapshot.identities,
+    keysById: snapshot.keys,
+    snippetsById: snapshot.snippets,
+    hostsById: snapshot.hosts,
+    defaults: entities.context.settings(),
+    personalCredentialFor: (hostId) => snapshot.personalCredentials.get(hostId),
+  })
+  return { ...snapshot, resolve }
+}
+
+export class HostService {
+  readonly #entities: EntityService
+
+  constructor(entities: EntityService) {
+    this.#entities = entities
+  }
+
+  async resolve(hostId: string): Promise<ResolvedHostConfig> {
+    const snapshot = await loadResolveSnapshot(this.#entities)
+    return snapshot.resolve(hostOf(snapshot, hostId))
+  }
+
+  /** Ids of the hosts that carry all these tags and match the query, the best match first. */
+  async search(
+    query: string,
+    tagIds: string[] = [],
+    { vaultId, groupId }: { vaultId?: string; groupId?: string } = {},
+  ): Promise<string[]> {
+    const hosts = await this.#entities.list('host', vaultId)
+    const groupIds = groupId === undefined ? undefined : subtreeOf(groupId, await this.#entities.list('group'))
+    const inScope = groupIds ? hosts.filter(({ parentGroupId }) => groupIds.has(parentGroupId)) : hosts
+    const tagged = tagIds.length > 0 ? hostsForTagRule(inScope, { tagIds, match: 'all' }) : inScope
+    return searchHosts(query, tagged, byId(await this.#entities.list('tag'))).map(({ id }) => id)
+  }
+
+  /** What a connection to the host needs. It holds secrets in the clear. */
+  async buildConnectContext(hostId: string): Promise<ConnectContext> {
+    const snapshot = await loadResolveSnapshot(this.#entities)
+    const host = hostOf(snapshot, hostId)
+    const resolved = withoutItself(host, snapshot.resolve(host))
+    const chain = resolved.hostChain.value ?? []
+    throwIfInvalid(validateHostChain(host, chain, snapshot.hosts))
+    const hops = chain.map((id) => {
+      const hop = hostOf(snapshot, id)
+      return { host: hop, resolved: snapshot.resolve(hop) }
+    })
+    const keyIds = new Set(
+      [resolved, ...hops.map((hop) => hop.resolved)].map(({ effectiveKeyId }) => effectiveKeyId.value),
+    )
+    return {
+      resolved,
+      hops,
+      keys: [...keyIds].flatMap((id) => snapshot.keys.get(id ?? '') ?? []),
+      certificates: snapshot.certificates.filter(({ keyId }) => keyIds.has(keyId)),
+      personalCredential: (resolved.credentialsFromPersonal.value && snapshot.personalCredentials.get(hostId)) || null,
+    }
+  }
+}
+
+function hostOf({ hosts }: ResolveSnapshot, id: string): Host {
+  const host = hosts.get(id)
+  if (!host) throw new VelmarchError('NOT_FOUND', `No host ${id}`)
+  return host
+}
+
+/** A jump host may lie in the group whose hosts it serves: it is reached through those before it. */
+function withoutItself({ id }: Host, resolved: ResolvedHostConfig): ResolvedHostConfig {
+  const { value, source } = resolved.hostChain
+  const position = source.kind === 'host' ? -1 : (value ?? []).indexOf(id)
+  return position < 0 ? resolved : { ...resolved, hostChain: { value: value!.slice(0, position), source } }
+}
+
+function subtreeOf(groupId: string, groups: readonly Group[]): Set<string | null> {
+  const children = Map.groupBy(groups, ({ parentGroupId }) => parentGroupId)
+  const ids = new Set<string | null>([groupId])
+  for (const id of ids) for (const child of children.get(id) ?? []) ids.add(child.id)
+  return ids
+}
+
+function byId<Item extends { id: string }>(items: readonly Item[]): Map<string, Item> {
+  return new Map(items.map((item) => [item.id, item]))
+}
