@@ -6,6 +6,7 @@ const ENVELOPE = [0xd8, 0x18, 0x5a]
 const ENVELOPE_BYTES = 7
 const [MAP, LIST, END] = [0xbf, 0x9f, 0xff]
 
+/** A `Uint16Array` is text in UTF-16, a `Uint8Array` bytes. */
 export function encodeCbor(value: unknown): Buffer {
   const parts: Buffer[] = []
   write(value, parts)
@@ -30,7 +31,8 @@ function write(value: unknown, parts: Buffer[]): void {
   } else if (typeof value === 'number') {
     parts.push(Number.isInteger(value) && Math.abs(value) < 2 ** 31 ? integer(value) : double(value))
   } else if (typeof value === 'boolean') parts.push(Buffer.of(value ? 0xf5 : 0xf4))
-  else if (value instanceof Uint8Array) parts.push(Buffer.of(0xd6), head(2, value.length), Buffer.from(value))
+  else if (value instanceof Uint16Array) parts.push(head(2, value.byteLength), asBytes(value))
+  else if (value instanceof Uint8Array) parts.push(Buffer.of(0xd6), head(2, value.length), asBytes(value))
   else if (typeof value === 'object' && value !== null) {
     const body: Buffer[] = []
     if (Array.isArray(value)) for (const item of value) write(item, body)
@@ -48,6 +50,9 @@ function write(value: unknown, parts: Buffer[]): void {
     parts.push(start, ...body, Buffer.of(END))
   } else parts.push(Buffer.of(0xf6))
 }
+
+const asBytes = ({ buffer, byteOffset, byteLength }: Uint8Array | Uint16Array): Buffer =>
+  Buffer.from(buffer, byteOffset, byteLength)
 
 function head(type: number, length: number): Buffer {
   if (length < 24) return Buffer.of((type << 5) | length)

@@ -14,7 +14,8 @@ const page = `<!doctype html><title>Notes</title><a href="https://example.com/">
 <script src="page.js"></script>`
 const script = `
 log = []
-notes.on('log', (...args) => log.push(args.map((arg) => (arg instanceof Uint8Array ? arg.length + '#' + arg.at(-1) : arg))))
+const sum = (bytes) => bytes.length + '#' + bytes.reduce((total, byte, i) => (total + byte * i) % 99991, 0)
+notes.on('log', (...args) => log.push(args.map((arg) => (arg instanceof Uint8Array ? sum(arg) : arg))))
 notes.send('loaded')`
 
 let folder: string
@@ -68,13 +69,18 @@ function nextMessage(channel: string): Promise<unknown[]> {
   })
 }
 
-test('messages keep their order on both roads, whatever their size', async () => {
+test('messages keep their order on both roads, whatever their size and content', async () => {
   const window = await openWindow()
-  const sizes = Array.from({ length: 60 }, (_, i) => (i % 4) * i * 3000)
-  for (const [i, size] of sizes.entries())
-    window.send('log', i, ...(size > 0 ? [{ data: new Uint8Array(size).fill(i) }.data, 'end'] : ['text']))
+  const messages = Array.from({ length: 60 }, (_, i) => {
+    if (i % 4 === 0) return [i, 'text']
+    if (i % 4 === 1) return [i, 'long '.repeat(i * 500)]
+    // Bytes that would end a comment, were they not looked for.
+    return [i, Buffer.alloc(i * 3001, i % 4 === 2 ? '*/' : 'x*/', 'utf16le'), 'end', Buffer.alloc(i % 8, i)]
+  })
+  for (const message of messages) window.send('log', ...message)
   await window.sent
-  const expected = sizes.map((size, i) => (size > 0 ? [i, `${size}#${i}`, 'end'] : [i, 'text']))
+  const sum = (bytes: Buffer) => `${bytes.length}#${bytes.reduce((total, byte, i) => (total + byte * i) % 99991, 0)}`
+  const expected = messages.map((message) => message.map((arg) => (Buffer.isBuffer(arg) ? sum(arg) : arg)))
   expect(await window.run('log')).toEqual(expected)
   window.destroy()
 })

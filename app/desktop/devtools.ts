@@ -2,9 +2,10 @@ import type { Readable, Writable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
 import { cborLength, decodeCbor, encodeCbor } from './cbor.ts'
 
-/** The protocol's own types write bytes as base64; here they go down as they are. */
-interface Commands extends Omit<Protocol.CommandParameters, 'Fetch.fulfillRequest'> {
+/** The protocol's own types know neither bytes nor UTF-16. */
+interface Commands extends Omit<Protocol.CommandParameters, 'Fetch.fulfillRequest' | 'Runtime.evaluate'> {
   'Fetch.fulfillRequest': Omit<Protocol.Fetch.fulfillRequestParameters, 'body'> & { body?: Uint8Array }
+  'Runtime.evaluate': Omit<Protocol.Runtime.evaluateParameters, 'expression'> & { expression: string | Uint16Array }
 }
 type Answers = Protocol.CommandReturnValues
 
@@ -82,7 +83,7 @@ export class DevTools {
   }
 
   #write(message: { id: number; method: string; params?: object; sessionId?: string }): void {
-    this.#writer.write(this.#speaksJson ? `${JSON.stringify(message, bytesAsBase64)}\0` : encodeCbor(message))
+    this.#writer.write(this.#speaksJson ? `${JSON.stringify(message, binaryAsText)}\0` : encodeCbor(message))
   }
 
   #receive(data: Buffer): void {
@@ -123,7 +124,8 @@ export class DevTools {
   }
 }
 
-function bytesAsBase64(this: Record<string, unknown>, key: string, value: unknown): unknown {
+function binaryAsText(this: Record<string, unknown>, key: string, value: unknown): unknown {
   const own = this[key]
+  if (own instanceof Uint16Array) return Buffer.from(own.buffer, own.byteOffset, own.byteLength).toString('utf16le')
   return own instanceof Uint8Array ? own.toBase64() : value
 }

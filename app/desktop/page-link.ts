@@ -2,11 +2,23 @@ import type { Session } from './devtools.ts'
 import { messageCodec } from './page/message.ts'
 
 const { pack, unpack } = messageCodec()
-/** Above 64 KB the browser takes a slower way for a message; this many bytes stay below it as base64. */
-const PIECE_BYTES = 47 * 1024
-const LONGEST_EXPRESSION = 64_500
+
+/** Above 64 KB the browser takes a slower way for a message. */
+const ROOM = 62 * 1024
+/**
+ * The script engine keeps scripts in a table by their length alone, and compares those of one length letter by letter.
+ * Output that repeats itself would crawl if all were equally long.
+ */
+const LENGTHS = 1024
+/**
+ * Bytes travel as they are, two in a letter, inside a comment: the quickest thing for the engine to read. The worker asks
+ * the function for its own text.
+ */
+const OPENING = Buffer.from('desktopPiece(()=>{/*', 'utf16le')
+const CLOSING = Buffer.from('*/});', 'utf16le')
+const COMMENT_END = Buffer.from('*/', 'utf16le')
 /** Enough to keep the browser busy while answers come back, few enough that a request does not queue behind output. */
-const MOST_UNDER_WAY = 16
+const MOST_UNDER_WAY = 8
 
 export interface PageCalls {
   received(channel: string, args: unknown[]): void
@@ -14,8 +26,8 @@ export interface PageCalls {
 }
 
 /**
- * Messages from and to one document. Plain ones are evaluated in the page. Those with byte arrays go through a worker
- * beside it, which decodes them and passes the buffers on; numbers keep the order across both.
+ * Messages from and to one document. Short ones are evaluated in the page. Long ones and those with byte arrays
+ * go through a worker beside it, which decodes them and passes them on; numbers keep the order across both.
  */
 export class PageLink {
   readonly #page = new ScriptQueue()
@@ -57,12 +69,13 @@ export class PageLink {
   #post(...message: unknown[]): void {
     const { text, bytes } = pack(message)
     const number = this.#number++
-    if (bytes.length === 0) return this.#page.push(`desktopTake(${number},${JSON.stringify(text)})`)
-    for (const part of bytes)
-      for (let at = 0; at < part.length; at += PIECE_BYTES)
-        this.#receiver.push(`desktopPiece('${base64(part.subarray(at, at + PIECE_BYTES))}')`)
-    const sizes = bytes.map((part) => part.length)
-    this.#receiver.push(`desktopTake(${number},${JSON.stringify(text)},[${sizes.join()}])`)
+    if (bytes.length === 0 && 2 * text.length < ROOM)
+      return this.#page.push(`desktopTake(${number},${JSON.stringify(text)})`)
+    const parts = [Buffer.from(text), ...bytes]
+    // Copied here: a caller may wipe its bytes once they are sent.
+    const length = parts.reduce((sum, part) => sum + part.length, 0)
+    this.#receiver.push(Buffer.concat(parts, length + (length % 2)))
+    this.#receiver.push(`desktopTake(${number},[${parts.map((part) => part.length).join()}])`)
   }
 
   /** Settles when the page has taken everything sent so far, or is gone. */
@@ -86,46 +99,65 @@ export class PageLink {
   }
 }
 
-/** Runs statements in order, as many in one go as the browser takes quickly. */
+/** Runs statements and hands over bytes in order, as much in one go as the browser takes quickly. */
 class ScriptQueue {
-  #statements: string[] = []
-  #evaluate: ((expression: string) => Promise<unknown>) | null = null
+  #waiting: (string | Buffer)[] = []
+  #evaluate: ((expression: Uint16Array) => Promise<unknown>) | null = null
   #underWay = 0
+  #runs = 0
 
-  open(evaluate: (expression: string) => Promise<unknown>): void {
+  open(evaluate: (expression: Uint16Array) => Promise<unknown>): void {
     this.#evaluate = evaluate
     this.#flush()
   }
 
-  push(statement: string): void {
-    this.#statements.push(statement)
+  push(item: string | Buffer): void {
+    this.#waiting.push(item)
     this.#flush()
   }
 
   close(): void {
     this.#evaluate = null
-    this.#statements = []
+    this.#waiting = []
   }
 
   #flush(): void {
-    while (this.#evaluate && this.#underWay < MOST_UNDER_WAY && this.#statements.length > 0) {
-      let length = 0
-      let count = 0
-      for (const statement of this.#statements) {
-        length += statement.length + 1
-        if (count > 0 && length > LONGEST_EXPRESSION) break
-        count++
-      }
-      this.#underWay++
-      const answered = () => {
-        this.#underWay--
-        this.#flush()
-      }
-      // A page that has gone fails every statement; its window hears of that by other ways.
-      this.#evaluate(this.#statements.splice(0, count).join(';')).then(answered, answered)
+    const answered = () => {
+      this.#underWay--
+      this.#flush()
     }
+    while (this.#evaluate && this.#underWay < MOST_UNDER_WAY && this.#waiting.length > 0) {
+      this.#underWay++
+      // A page that has gone fails every statement; its window hears of that by other ways.
+      this.#evaluate(this.#nextExpression()).then(answered, answered)
+    }
+  }
+
+  #nextExpression(): Uint16Array {
+    const parts: Buffer[] = []
+    let room = ROOM - 2 * (this.#runs++ % LENGTHS)
+    for (let item = this.#waiting[0]; item !== undefined && room > 0; item = this.#waiting[0]) {
+      if (typeof item === 'string') {
+        parts.push(Buffer.from(`${item};`, 'utf16le'))
+        room -= 2 * item.length
+        this.#waiting.shift()
+      } else {
+        const piece = firstPiece(item, room)
+        parts.push(OPENING, piece, CLOSING)
+        room -= piece.length
+        if (piece.length < item.length) this.#waiting[0] = item.subarray(piece.length)
+        else this.#waiting.shift()
+      }
+    }
+    const { buffer, byteOffset, length } = Buffer.concat(parts)
+    return new Uint16Array(buffer, byteOffset, length / 2)
   }
 }
 
-const base64 = ({ buffer, byteOffset, byteLength }: Uint8Array): string =>
-  Buffer.from(buffer, byteOffset, byteLength).toString('base64')
+/** The first bytes, as many as there is room for, with no end of a comment in them. */
+function firstPiece(bytes: Buffer, room: number): Buffer {
+  const piece = bytes.subarray(0, room)
+  let end = piece.indexOf(COMMENT_END)
+  while (end % 2 === 1) end = piece.indexOf(COMMENT_END, end + 1)
+  return end < 0 ? piece : piece.subarray(0, end + 2)
+}

@@ -21,8 +21,10 @@ export function startPage({ messageCodec, openPort, guardPage, call, platform, r
 
   const id = crypto.randomUUID()
   const receiver = new Worker(`${receiverUrl}?${id}`)
-  receiver.onmessage = ({ data }: MessageEvent<'ready' | Parameters<Take>>) =>
-    data === 'ready' ? port.send('desktop:receiver', id) : take(...data)
+  receiver.onmessage = ({ data }: MessageEvent<'ready' | Parameters<Take>[]>) => {
+    if (data === 'ready') port.send('desktop:receiver', id)
+    else for (const message of data) take(...message)
+  }
 
   for (const event of ['focus', 'blur', 'resize', 'visibilitychange'])
     addEventListener(event, () => port.send('desktop:state', document.hasFocus()), true)
