@@ -1,4 +1,5 @@
-// Runs before `npm start` and `npm test`, on the machine's own Node. Arguments: the Debian packages needed.
+// Runs before `npm start` and `npm test`, on the machine's own Node. Arguments: the lists of Debian
+// packages to see to, by their names in this folder.
 import { execFileSync, spawnSync } from 'node:child_process'
 import { copyFileSync, existsSync, readFileSync, realpathSync } from 'node:fs'
 import { dirname } from 'node:path'
@@ -7,7 +8,8 @@ const { npm_node_execpath: node, npm_execpath: npm, npm_config_node_gyp: gyp } =
 const run = (program, ...args) => execFileSync(program, args, { stdio: 'inherit' })
 const read = (file) => existsSync(file) && readFileSync(file, 'utf8')
 
-const missing = process.argv.slice(2).filter((name) => spawnSync('dpkg', ['-s', name]).status !== 0)
+const needed = process.argv.slice(2).flatMap((list) => read(`scripts/${list}.packages`).match(/^[^#\s]+/gm))
+const missing = needed.filter((name) => spawnSync('dpkg', ['-s', name]).status !== 0)
 if (missing.length > 0) {
   const install = `apt-get install --yes --no-install-recommends ${missing.join(' ')}`
   if (process.getuid?.() === 0) run('sh', '-c', `apt-get update && ${install}`)
