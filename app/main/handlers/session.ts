@@ -1,4 +1,4 @@
-import type { AppContainer } from '../container.ts'
+import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
 export function registerSessionHandlers(router: Router, container: AppContainer): void {

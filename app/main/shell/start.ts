@@ -1,3 +1,4 @@
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { EVENT_CHANNELS, INVOKE_CHANNELS, SEND_CHANNELS } from '#contract/ipc/channels'
 import { RENDERER_CSP } from '#core-model/csp'
@@ -5,10 +6,10 @@ import { createLogger } from '#core-model/logger'
 import { bridgeScript } from '../../bridge/bridge.ts'
 import { createShell } from '../../desktop/chromium-shell.ts'
 import type { ShellWindow } from '../../desktop/desktop-shell.ts'
-import { AppContainer } from '../container.ts'
+import { AppContainer } from '../container/container.ts'
 import { resolveCoreBinary } from '../core/binary.ts'
 import { Sidecar } from '../core/sidecar.ts'
-import { registerSessionHandlers } from '../handlers/session.ts'
+import { registerAllHandlers } from '../handlers/register.ts'
 import { EventBus } from '../ipc/event-bus.ts'
 import { Router } from '../ipc/router.ts'
 import { parseSmokeMode, runSmokeTest } from './smoke.ts'
@@ -43,9 +44,15 @@ export async function start(appRoot: string, args: string[]): Promise<void> {
       })),
     () => false,
   )
-  const container = new AppContainer(sidecar, events)
+  const container = new AppContainer({
+    appVersion: '0.1.0',
+    platform: 'linux',
+    deviceName: hostname(),
+    core: sidecar,
+    events,
+  })
   const router = new Router()
-  registerSessionHandlers(router, container)
+  registerAllHandlers(router, container)
   router.attach(shell, ({ frame }) => frame.isTop)
 
   shell.on('pageGone', (pageId) => void container.closeSessionsOwnedBy(pageId))

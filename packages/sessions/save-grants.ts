@@ -1,0 +1,36 @@
+import { VelmarchError } from '#core-model/errors'
+
+export const GRANT_TTL_MS = 600_000
+
+/** The paths that the save dialog has given to windows: a request that writes a file takes no other. */
+export class SaveGrants {
+  readonly #grants = new Map<string, { senderId: number; expiresAt: number }>()
+  readonly #clock: () => number
+
+  constructor(clock: () => number = Date.now) {
+    this.#clock = clock
+  }
+
+  grant(senderId: number, path: string): void {
+    this.#forgetExpired()
+    this.#grants.set(path, { senderId, expiresAt: this.#clock() + GRANT_TTL_MS })
+  }
+
+  /** Keeps the grant, so that a request that fails afterwards can be sent again. */
+  check(senderId: number, path: string): void {
+    this.#forgetExpired()
+    if (this.#grants.get(path)?.senderId !== senderId)
+      throw new VelmarchError('SAVE_PATH_NOT_CHOSEN', 'Choose where to save the file with the save dialog')
+  }
+
+  take(senderId: number, path: string): string {
+    this.check(senderId, path)
+    this.#grants.delete(path)
+    return path
+  }
+
+  #forgetExpired(): void {
+    const now = this.#clock()
+    for (const [path, { expiresAt }] of this.#grants) if (expiresAt <= now) this.#grants.delete(path)
+  }
+}
