@@ -1,0 +1,174 @@
+const PLAIN = /^[A-Za-z0-9_@%+=:,./-]+$/
+/** After these, "#" opens a comment. The empty text is the start of the script. */
+const WORD_START = new Set(['', ' ', '\t', '\n', ';', '&', '|', '(', ')', '<', '>'])
+
+type Context =
+  | 'root'
+  | 'paren'
+  | 'single'
+  | 'ansi'
+  | 'double'
+  | 'backtick'
+  | 'brace'
+  | 'arith'
+  | 'arithgroup'
+  | 'arithbracket'
+
+const ARITH: readonly Context[] = ['arith', 'arithgroup', 'arithbracket']
+/** Their text is read a second time, or by rules on which shells disagree. */
+const UNQUOTABLE: readonly Context[] = ['backtick', 'brace', ...ARITH]
+const OPENED_BY_DOLLAR = new Map<string, Context>([
+  ['(', 'paren'],
+  ['{', 'brace'],
+  ['[', 'arithbracket'],
+])
+
+/** Whether every shell reads the value as plain data. A leading "-" is an option, a leading "=" a command to zsh. */
+export function isBare(value: string): boolean {
+  return PLAIN.test(value) && !/^[-=]/.test(value)
+}
+
+/** The value as one word. Between single quotes a backslash would be an escape to fish, and "!" a history event to csh. */
+export function shellWord(value: string): string {
+  return isBare(value) ? value : `'${value.replace(/['\\!]/g, "'\\$&'")}'`
+}
+
+/**
+ * Follows a script as a shell reads it, to know which quotes are open where a value is to go in. Whatever shells read
+ * differently makes it give up for the rest of the script: a refusal is harmless, a wrong guess runs the value.
+ */
+export class ShellQuoteState {
+  readonly #fish: boolean
+  readonly #stack: Context[] = ['root']
+  #escaped = false
+  #dollar = false
+  #comment = false
+  #heredoc = false
+  #uncertain = false
+  #prev = ''
+  #beforeEscape = ''
+  #word = ''
+
+  constructor(fish: boolean) {
+    this.#fish = fish
+  }
+
+  feed(text: string): void {
+    for (const character of text) this.step(character)
+  }
+
+  step(character: string): void {
+    this.#followWord(character)
+    const previous = this.#prev
+    this.#prev = character
+
+    if (this.#escaped) this.#readEscaped(character)
+    else if (this.#comment) this.#readComment(character, previous)
+    else if (!this.#opensAfterDollar(character)) this.#read(character, previous)
+  }
+
+  inserted(): void {
+    this.#dollar = false
+    this.#prev = 'x'
+  }
+
+  /** The text that puts a quoted word at this point; null where that cannot be done safely. */
+  place(word: string): string | null {
+    if (this.#escaped || this.#heredoc || this.#uncertain || this.#comment || this.#word === 'case') return null
+    if (this.#stack.some((context) => UNQUOTABLE.includes(context))) return null
+    switch (this.#top) {
+      case 'single':
+        return `'${word}'`
+      case 'ansi':
+        return `'${word}$'`
+      case 'double':
+        return `"${word}"`
+      default:
+        return word
+    }
+  }
+
+  get #top(): Context {
+    return this.#stack.at(-1) ?? 'root'
+  }
+
+  get #isUnquoted(): boolean {
+    return this.#top === 'root' || this.#top === 'paren'
+  }
+
+  /** The ")" of a case pattern cannot be told from one that closes. */
+  #followWord(character: string): void {
+    if (this.#isUnquoted && !this.#escaped && !this.#comment && /[A-Za-z_]/.test(character)) this.#word += character
+    else {
+      this.#uncertain ||= this.#word === 'case'
+      this.#word = ''
+    }
+  }
+
+  #readEscaped(character: string): void {
+    this.#escaped = false
+    // A line continuation vanishes: a "#" behind it may still open a comment.
+    this.#prev = character === '\n' ? this.#beforeEscape : 'x'
+    // dash has no $'…': for it this quote ends the string.
+    this.#uncertain ||= this.#top === 'ansi' && character === "'"
+  }
+
+  /** An interactive zsh knows no comments, and reads what would open something here. */
+  #readComment(character: string, previous: string): void {
+    this.#comment = character !== '\n'
+    this.#uncertain ||= /['"`\\]/.test(character) || /^(?:<<|\$[({[])$/.test(previous + character)
+  }
+
+  #opensAfterDollar(character: string): boolean {
+    if (!this.#dollar) return false
+    this.#dollar = false
+    const isAnsi = character === "'" && this.#top !== 'double' && !ARITH.includes(this.#top)
+    const opened = isAnsi ? 'ansi' : OPENED_BY_DOLLAR.get(character)
+    if (opened) this.#stack.push(opened)
+    return opened !== undefined
+  }
+
+  #read(character: string, previous: string): void {
+    const top = this.#top
+    if (top === 'single') {
+      if (character === "'") this.#stack.pop()
+      this.#uncertain ||= character === '\\' && this.#fish
+    } else if (ARITH.includes(top)) this.#readArithmetic(character)
+    else if (character === '\\') {
+      this.#escaped = true
+      this.#beforeEscape = previous
+    } else if (top === 'ansi') {
+      if (character === "'") this.#stack.pop()
+    } else if (character === '$') this.#dollar = true
+    else if (character === '"') this.#toggle('double')
+    else if (character === '`') this.#toggle('backtick')
+    else if (top !== 'double') this.#readCommand(character, previous)
+  }
+
+  #readArithmetic(character: string): void {
+    if (/['"`\\]/.test(character)) this.#uncertain = true
+    else if (character === '$') this.#dollar = true
+    else if (character === '(') this.#stack.push('arithgroup')
+    else if (character === (this.#top === 'arithbracket' ? ']' : ')')) this.#stack.pop()
+  }
+
+  #readCommand(character: string, previous: string): void {
+    const top = this.#top
+    const opensComment = character === '#' && WORD_START.has(previous)
+    if (character === "'") {
+      this.#uncertain ||= top === 'brace' && this.#stack.at(-2) === 'double'
+      this.#stack.push('single')
+    } else if (top === 'brace') {
+      if (character === '}') this.#stack.pop()
+    } else if (top === 'backtick') this.#uncertain ||= opensComment || (character === '#' && previous === '`')
+    else if (character === '(') this.#stack.push(top === 'paren' && previous === '(' ? 'arith' : 'paren')
+    else if (character === ')' && top === 'paren') this.#stack.pop()
+    else if (opensComment) this.#comment = true
+    else this.#heredoc ||= character === '<' && previous === '<'
+  }
+
+  #toggle(context: Context): void {
+    if (this.#top === context) this.#stack.pop()
+    else this.#stack.push(context)
+  }
+}
