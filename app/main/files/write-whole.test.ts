@@ -1,0 +1,32 @@
+import { readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../../test/folder.ts'
+import { writeWhole } from './write-whole.ts'
+
+test('the last of several writes at once stays, for this user alone', async () => {
+  const file = join(temporaryFolder(), 'new', 'file')
+  await Promise.all(['a'.repeat(1 << 22), 'b', 'c'].map((text) => writeWhole(file, text)))
+  expect(readFileSync(file, 'utf8')).toBe('c')
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+})
+
+test('a write that fails half-way leaves the old file and nothing else', async () => {
+  const folder = temporaryFolder()
+  await writeWhole(join(folder, 'file'), 'old')
+  async function* failing() {
+    yield 'half'
+    throw new Error('no space')
+  }
+  await expect(writeWhole(join(folder, 'file'), failing())).rejects.toThrow('no space')
+  expect(readdirSync(folder)).toEqual(['file'])
+  expect(readFileSync(join(folder, 'file'), 'utf8')).toBe('old')
+})
+
+test('a link under the temporary name is not written through', async () => {
+  const folder = temporaryFolder()
+  writeFileSync(join(folder, 'other'), 'other')
+  symlinkSync('other', join(folder, 'file.tmp'))
+  await writeWhole(join(folder, 'file'), 'secret')
+  expect(readFileSync(join(folder, 'other'), 'utf8')).toBe('other')
+})

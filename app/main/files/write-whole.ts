@@ -1,0 +1,70 @@
+import { type FileHandle, mkdir, open, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname, resolve } from 'node:path'
+import { Serial } from '#core-model/serial'
+
+/** The writes under way, by file: two of them at once would share the temporary name. */
+const writing = new Map<string, { queue: Serial; count: number }>()
+
+/**
+ * Writes a file so that, whatever fails and whenever the power goes, it holds all of its old content or all of the new.
+ * A missing folder is made. Only this user can read either, unless `mode` says otherwise.
+ */
+export function writeWhole(
+  path: string,
+  content: string | Uint8Array | AsyncIterable<string | Uint8Array>,
+  mode = 0o600,
+): Promise<void> {
+  return replaceWhole(path, (temporary) => writeFile(temporary, content), mode)
+}
+
+/** As `writeWhole`, for a writer that wants a path: `fill` gets that of an empty file beside the final one. */
+export async function replaceWhole(
+  path: string,
+  fill: (temporary: string) => Promise<unknown>,
+  mode = 0o600,
+): Promise<void> {
+  const file = resolve(path)
+  const writes = writing.get(file) ?? { queue: new Serial(), count: 0 }
+  writing.set(file, writes)
+  writes.count++
+  try {
+    await writes.queue.run(() => replace(file, fill, mode))
+  } finally {
+    if (--writes.count === 0) writing.delete(file)
+  }
+}
+
+/** Makes lasting what was renamed in a folder. */
+export async function syncDir(folder: string): Promise<void> {
+  // Windows cannot open a folder; some file systems elsewhere cannot flush one, and say so with EINVAL.
+  if (process.platform === 'win32') return
+  await flushAfter(await open(folder, 'r')).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EINVAL') throw error
+  })
+}
+
+async function replace(file: string, fill: (temporary: string) => Promise<unknown>, mode: number): Promise<void> {
+  const temporary = `${file}.tmp`
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 })
+  // What is left under that name may be readable by others, or be a link to another file.
+  await rm(temporary, { force: true })
+  const handle = await open(temporary, 'wx', mode)
+  try {
+    await flushAfter(handle, () => fill(temporary))
+    await rename(temporary, file)
+  } catch (error) {
+    // The first failure is the one to tell.
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+  await syncDir(dirname(file))
+}
+
+async function flushAfter(handle: FileHandle, write?: () => Promise<unknown>): Promise<void> {
+  try {
+    await write?.()
+    await handle.sync()
+  } finally {
+    await handle.close()
+  }
+}
