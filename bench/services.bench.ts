@@ -8,7 +8,7 @@ import { byId, makeLibrary } from '../test/library.ts'
 import { openProfile } from '../test/profile.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'velmarch-services-'))
-const { entities, store, addVault, driver } = await openProfile(join(folder, 'velmarch.db'))
+const { entities, store, addVault, app } = await openProfile(join(folder, 'velmarch.db'))
 const library = makeLibrary()
 const { vaultId, groups, tags, identities, keys } = library
 await addVault({ id: vaultId, kind: 'local', teamId: null })
@@ -48,5 +48,5 @@ await time(
   ),
 )
 
-await driver.close()
+await app.close()
 rmSync(folder, { recursive: true })

@@ -1,23 +1,39 @@
 import type { Vault } from '#core-model/entities'
 import { newId } from '#core-model/ids'
-import { effectiveFor } from '#core-model/policy'
-import { type DevicePolicies, NO_POLICIES } from '#core-model/policy-catalogue'
-import { defaultSettings } from '#core-model/settings'
+import { NO_POLICIES } from '#core-model/policy-catalogue'
+import type { KdfCost } from '#crypto/kdf'
 import { createSodiumProvider } from '#crypto/sodium'
-import type { ServiceContext } from '#services/context'
-import { CredentialSecrets } from '#services/credential-secrets'
-import { createEntityService } from '#services/entities'
+import { type AppOpenOptions, VelmarchApp } from '#services/app'
 import { openNodeSqlite } from '#store/driver'
-import { Store } from '#store/store'
 
-const crypto = await createSodiumProvider()
+export const crypto = await createSodiumProvider()
 
-/** An open profile with a personal and a team vault. Tests change its clock, settings and policies in place. */
-export async function openProfile(path = ':memory:') {
-  const driver = openNodeSqlite(path)
-  const key = new Uint8Array(32).fill(7)
-  const keys = { get: async () => key, set: async () => {} }
-  const store = await Store.open({ driver, secrets: keys, crypto, profileId: 'default' })
+/** The least that Argon2id takes. */
+export const CHEAP_KDF: KdfCost = { opslimit: 1, memlimit: 8192 }
+
+/** A profile as the application opens it, with the same key each time. */
+export function openApp(path = ':memory:', options: Partial<AppOpenOptions> = {}): Promise<VelmarchApp> {
+  return VelmarchApp.open({
+    driver: openNodeSqlite(path),
+    secrets: { get: async () => new Uint8Array(32).fill(7), set: async () => {} },
+    crypto,
+    profileId: 'default',
+    deviceName: 'test',
+    platform: 'linux',
+    secretStoreFallback: false,
+    lockKdf: CHEAP_KDF,
+    ...options,
+  })
+}
+
+/**
+ * A new profile with a personal and a team vault. Tests change its clock and its policies in `state`; the latter
+ * count after `app.policy.refresh()`.
+ */
+export async function openProfile(path = ':memory:', options: Partial<AppOpenOptions> = {}) {
+  const state = { now: 1_000_000, policies: NO_POLICIES }
+  const app = await openApp(path, { clock: () => state.now, policies: async () => state.policies, ...options })
+  const { store, entities, settings } = app
 
   const addVault = async (fields: Partial<Vault> = {}): Promise<Vault> => {
     const vault: Vault = {
@@ -34,22 +50,8 @@ export async function openProfile(path = ':memory:') {
     await store.upsertVault(vault)
     return vault
   }
-  const personal = await addVault({ kind: 'personal', name: 'Personal', teamId: null })
+  const { id } = await app.vaults.personal()
+  const personal = await addVault({ id, kind: 'personal', name: 'Personal', teamId: null })
   const team = await addVault()
-
-  const settings = defaultSettings()
-  const state = { now: 1_000_000, policies: NO_POLICIES as DevicePolicies }
-  const context: ServiceContext = {
-    store,
-    crypto,
-    platform: 'linux',
-    clock: () => state.now,
-    settings: () => settings,
-    policy: (scope) => effectiveFor(state.policies, scope),
-    onChange: (listener) => store.onChange(listener),
-  }
-  const secrets = new CredentialSecrets(context)
-  await secrets.load()
-  const entities = createEntityService(context, secrets)
-  return { driver, store, context, state, settings, secrets, entities, addVault, personal, team }
+  return { app, store, context: entities.context, state, settings, entities, addVault, personal, team }
 }

@@ -1,3 +1,4 @@
+import { assertNewPassword } from '#core-model/account-password'
 import type { AccountStatus } from '#core-model/account-records'
 import type { VaultPermission } from '#core-model/entities'
 import { VelmarchError } from '#core-model/errors'
@@ -8,8 +9,6 @@ import type { TeamView } from '#contract/api/teams'
 import { KDF_FLOOR, type KdfCost } from '#crypto/kdf'
 
 const logger = createLogger('core-services.account')
-
-const MIN_PASSWORD_LENGTH = 8
 
 /** What the account answers itself: routes of its server, and what this device knows and signs of its teams. */
 export const ROUTE_METHODS = [
@@ -186,11 +185,4 @@ export function createAccountService({ port: currentPort, onSignedIn, onSignedOu
       await onSignedOut()
     },
   }
-}
-
-function assertNewPassword(password: string): void {
-  if (password.length < MIN_PASSWORD_LENGTH)
-    throw new VelmarchError('PASSWORD_TOO_SHORT', `Use at least ${MIN_PASSWORD_LENGTH} characters.`, {
-      minLength: MIN_PASSWORD_LENGTH,
-    })
 }

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { openProfile } from '../../test/profile.ts'
 import { groupIn, hostIn, identityIn, keyIn } from '../../test/records.ts'
-import { applyCredentialPolicy } from './credential-policy.ts'
 import { CredentialSecrets } from './credential-secrets.ts'
 
 const proxy = { type: 'socks5', host: 'proxy.example.com', port: 1080 } as const
@@ -9,7 +8,7 @@ const config = { password: 'horse', proxy: { ...proxy, password: 'staple' } }
 
 test('passwords that stay on the device stand apart from their record, and come back with it', async () => {
   const { entities, personal, settings, store, context } = await openProfile()
-  settings['sync.syncCredentials'] = false
+  await settings.set({ 'sync.syncCredentials': false })
   const host = await entities.save(hostIn(personal, { config }))
   expect(host.config).toEqual(config)
   expect(await store.getItem(host.id)).toMatchObject({ localOnly: false, config: { proxy } })
@@ -46,8 +45,7 @@ test('a new choice moves what is stored, and touches nothing else', async () => 
     [false, 1],
     [true, 3],
   ] as const) {
-    settings['sync.syncCredentials'] = isSynced
-    expect(await applyCredentialPolicy(entities)).toEqual([])
+    await settings.set({ 'sync.syncCredentials': isSynced })
     expect(await passwords()).toBe(stored)
     expect(await entities.get(moved[2]!.id)).toMatchObject({ localOnly: !isSynced })
     for (const { id, type } of moved.slice(0, 2)) expect(await entities.get(id)).toMatchObject({ type, config })
@@ -57,7 +55,7 @@ test('a new choice moves what is stored, and touches nothing else', async () => 
 
 test('a record and its secrets change together, or not at all', async () => {
   const { entities, personal, settings, store } = await openProfile()
-  settings['sync.syncCredentials'] = false
+  await settings.set({ 'sync.syncCredentials': false })
   const host = await entities.save(hostIn(personal, { config }))
   const heard: unknown[] = []
   const stop = store.onChange(() => heard.push(entities.get(host.id)))

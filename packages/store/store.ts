@@ -1,4 +1,5 @@
 import { ENTITY_TYPES, type EntityType } from '#core-model/base'
+import { Emitter } from '#core-model/emitter'
 import type { Entity, Vault } from '#core-model/entities'
 import { createLogger } from '#core-model/logger'
 import { KEY_BYTES } from '#crypto/envelope'
@@ -50,19 +51,25 @@ export interface ItemFilter<Type extends EntityType> {
   vaultId?: string
 }
 
-type ChangeListener = (event: ChangeEvent) => void
-
 /** What a store shares with those of its transactions. */
 interface Profile {
   rows: RowSeal
-  listeners: Set<ChangeListener>
+  changes: Emitter<ChangeEvent>
   /** Hosts and groups that still hold settings of an earlier version. */
   retired: Set<string>
 }
 
-/** These grow for years, so each is read on its own, when it is first asked for. */
-const LONG_TYPES: readonly EntityType[] = ['connection_history', 'command_history', 'session_log']
-const LIBRARY_TYPES = ENTITY_TYPES.filter((type) => !LONG_TYPES.includes(type))
+/**
+ * Each is read on its own, when it is first asked for: histories and logs grow for years, and the settings are needed
+ * before the library is there.
+ */
+const SEPARATE_TYPES: readonly EntityType[] = [
+  'connection_history',
+  'command_history',
+  'session_log',
+  'synced_settings',
+]
+const LIBRARY_TYPES = ENTITY_TYPES.filter((type) => !SEPARATE_TYPES.includes(type))
 
 /** What is decrypted in one go: some 5 ms of work, after which the event loop may turn. */
 const PAGE_ROWS = 250
@@ -97,7 +104,8 @@ export class Store {
       key = crypto.randomBytes(KEY_BYTES)
       await secrets.set(keyName, key)
     }
-    const store = new Store(driver, { rows: new RowSeal(crypto, key), listeners: new Set(), retired: new Set() })
+    const changes = new Emitter<ChangeEvent>((error) => logger.error('A change listener failed', { error }))
+    const store = new Store(driver, { rows: new RowSeal(crypto, key), changes, retired: new Set() })
     // Fails here, and not at some later reading, when the database was sealed with another key.
     await store.listVaults()
     // The library is read while the windows are being drawn. A failure reaches whoever lists it.
@@ -131,9 +139,8 @@ export class Store {
   }
 
   /** Called after each commit that changed records. Gives the way to stop. */
-  onChange(listener: ChangeListener): () => void {
-    this.#profile.listeners.add(listener)
-    return () => this.#profile.listeners.delete(listener)
+  onChange(listener: (event: ChangeEvent) => void): () => void {
+    return this.#profile.changes.on(listener)
   }
 
   async getItem(id: string): Promise<StoredRecord | undefined> {
@@ -276,20 +283,13 @@ export class Store {
   }
 
   #announce(event: ChangeEvent): void {
-    if (event.ids.length === 0) return
-    for (const listener of this.#profile.listeners)
-      try {
-        listener(event)
-      } catch (error) {
-        // The change is stored whatever a listener makes of it.
-        logger.error('A change listener failed', { error })
-      }
+    if (event.ids.length > 0) this.#profile.changes.emit(event)
   }
 
   /** Reads every record of the type into memory, once, together with the rest of the library. */
   #load(type: EntityType): Promise<void> {
     if (this.#hasLoaded(type)) return Promise.resolve()
-    const types = LONG_TYPES.includes(type) ? [type] : LIBRARY_TYPES
+    const types = SEPARATE_TYPES.includes(type) ? [type] : LIBRARY_TYPES
     const [pass = type] = types
     const loading = this.#loading.get(pass) ?? this.#readAll(types).finally(() => this.#loading.delete(pass))
     this.#loading.set(pass, loading)

@@ -1,6 +1,7 @@
 import { ENTITY_SCHEMAS, RowMeta, type Entity } from '#core-model/entities'
 import { ConfigOverrides, RETIRED_CONFIG_KEYS } from '#core-model/host-config'
 import { createLogger } from '#core-model/logger'
+import { SYNCED_SETTING_KEYS } from '#core-model/synced-settings'
 import { isRecord } from '#crypto/envelope'
 
 /** What one row carries for newer versions, in characters: a hostile record must not fill the database. */
@@ -19,7 +20,17 @@ const KNOWN_KEYS = new Map(
     new Set([...Object.keys(shape), ...ROW_META_KEYS, ...POISONED_KEYS, CHECKED_KEY]),
   ]),
 )
-const KNOWN_CONFIG_KEYS = new Set([...ConfigOverrides.keyof().options, ...RETIRED_CONFIG_KEYS, ...POISONED_KEYS])
+
+const CONFIG = {
+  member: 'config',
+  known: new Set([...ConfigOverrides.keyof().options, ...RETIRED_CONFIG_KEYS, ...POISONED_KEYS]),
+}
+/** The member of a record within which newer versions add fields too. */
+const NESTED: { readonly [Type in Entity['type']]?: typeof CONFIG } = {
+  host: CONFIG,
+  group: CONFIG,
+  synced_settings: { member: 'values', known: new Set([...SYNCED_SETTING_KEYS, ...POISONED_KEYS]) },
+}
 
 /**
  * The record with the fields that only a newer version knows, from the stored record and what was handed in, so that
@@ -27,10 +38,10 @@ const KNOWN_CONFIG_KEYS = new Set([...ConfigOverrides.keyof().options, ...RETIRE
  */
 export function withUnknownFieldsOf(entity: Entity, sources: readonly unknown[]): Entity {
   const fields = unknownFields(sources, KNOWN_KEYS.get(entity.type))
-  const hasConfig = entity.type === 'host' || entity.type === 'group'
-  const configs = hasConfig ? sources.map((source) => (isRecord(source) ? source.config : undefined)) : []
-  const configFields = unknownFields(configs, KNOWN_CONFIG_KEYS)
-  if (fields.size + configFields.size === 0) return entity
+  const nested = NESTED[entity.type]
+  const within = (source: unknown) => (nested && isRecord(source) ? source[nested.member] : undefined)
+  const nestedFields = unknownFields(sources.map(within), nested?.known)
+  if (fields.size + nestedFields.size === 0) return entity
 
   let budget = MAX_CARRIED_UNKNOWN_BYTES
   const carried = (from: Map<string, unknown>) =>
@@ -47,7 +58,7 @@ export function withUnknownFieldsOf(entity: Entity, sources: readonly unknown[])
       }),
     )
   const whole = { ...entity, ...carried(fields) }
-  return 'config' in whole ? { ...whole, config: { ...whole.config, ...carried(configFields) } } : whole
+  return nested ? { ...whole, [nested.member]: Object.assign({}, within(entity), carried(nestedFields)) } : whole
 }
 
 export function hasRetiredConfig(stored: unknown): boolean {

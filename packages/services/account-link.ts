@@ -1,0 +1,147 @@
+import type { AccountStatus } from '#core-model/account-records'
+import { Emitter } from '#core-model/emitter'
+import { createLogger } from '#core-model/logger'
+import { createAccountService } from './account.ts'
+import type { ServiceContext } from './context.ts'
+import type { FolderSyncFactory, FolderSyncPort, SyncFactory, SyncGuard, SyncPort } from './sync-ports.ts'
+
+const logger = createLogger('core-services')
+
+/** The account has ended on this device, and not because the person signed out here. */
+export interface AccountEvent {
+  status: AccountStatus
+  reason: 'device-revoked'
+  code: string
+}
+
+export interface SyncSummary {
+  serverUrl: string | null
+  deviceName: string | null
+  deviceCount: number | null
+  items: number
+}
+
+interface Profile {
+  context: ServiceContext
+  guard: SyncGuard
+  sync: SyncFactory | undefined
+  folderSync: FolderSyncFactory | undefined
+  readPolicies(): Promise<void>
+  /** Sync has turned the account's data into local data. */
+  readEverything(): Promise<void>
+}
+
+/** Decides when account sync and folder sync run: the first while an account is signed in, the second while none is. */
+export class AccountLink {
+  readonly account
+  readonly #profile: Profile
+  readonly #events = new Emitter<AccountEvent>((error) => logger.warn('account event listener failed', { error }))
+  #port: SyncPort | undefined
+  #stopListening: (() => void) | undefined
+  #folderSync: FolderSyncPort | undefined
+  #isActive = false
+  #isLoggingOut = false
+
+  constructor(profile: Profile) {
+    this.#profile = profile
+    const facade = createAccountService({
+      port: () => this.#port?.account ?? null,
+      onSignedIn: () => this.startSync(),
+      onSignedOut: () => this.#afterAccountEnded(),
+    })
+    const { logout, resetAccount } = facade
+    this.account = Object.assign(facade, {
+      logout: () => this.#logout(logout),
+      resetAccount: async (currentPassword?: string) => {
+        await profile.guard.snapshot('reset')
+        return resetAccount(currentPassword)
+      },
+      onAccountEvent: (listener: (event: AccountEvent) => void) => this.#events.on(listener),
+    })
+  }
+
+  /** Null while account sync does not run. */
+  get sync(): SyncPort | null {
+    return (this.#isActive && this.#port) || null
+  }
+
+  async open(): Promise<void> {
+    const { context, guard, folderSync } = this.#profile
+    this.#createPort()
+    // Only now: without the account's port every team would count as unavailable.
+    await this.#profile.readPolicies()
+    const { mode, locked } = await this.account.status()
+    if (mode === 'account' && !locked) await this.startSync()
+    const signedIn = async () => (await this.account.status()).mode === 'account'
+    this.#folderSync = folderSync?.({ ...context, guard, signedIn })
+    await this.#folderSync?.init()
+  }
+
+  async startSync(): Promise<void> {
+    if (!this.#port || this.#isActive) return
+    this.#isActive = true
+    this.#port.start()
+    await this.#folderSync?.follow()
+  }
+
+  async handleAccountEnded(code = 'DEVICE_REVOKED'): Promise<void> {
+    // Sync reports the end of a sign-out too, which sees to the rest itself.
+    if (this.#isLoggingOut) return
+    await this.#afterAccountEnded()
+    this.#events.emit({ status: { mode: 'local', locked: false }, reason: 'device-revoked', code })
+  }
+
+  async summary(): Promise<SyncSummary> {
+    const { store } = this.#profile.context
+    const { mode, serverUrl = null } = await this.account.status()
+    const synced = new Set((await store.listVaults()).filter(({ kind }) => kind !== 'local').map(({ id }) => id))
+    const items = (await store.listItems()).filter(({ vaultId, localOnly }) => synced.has(vaultId) && !localOnly).length
+    const devices =
+      mode === 'account'
+        ? await this.account['devices.list']().catch((error: unknown) => {
+            logger.warn('device list unavailable for the sync summary', { error })
+          })
+        : undefined
+    const deviceName = devices?.find(({ current }) => current)?.name ?? null
+    return { serverUrl, deviceName, deviceCount: devices?.length ?? null, items }
+  }
+
+  async close(): Promise<void> {
+    const { sync } = this
+    this.#isActive = false
+    this.#stopListening?.()
+    await sync?.stop()
+    await this.#folderSync?.close()
+  }
+
+  #createPort(): void {
+    const { context, guard, sync } = this.#profile
+    this.#stopListening?.()
+    this.#port = sync?.({ ...context, guard, onWipe: (code) => this.handleAccountEnded(code) })
+    this.#stopListening = this.#port?.on('state', () => {
+      this.#profile.readPolicies().catch((error: unknown) => logger.warn('team policies not read', { error }))
+    })
+  }
+
+  async #logout(logout: () => Promise<void>): Promise<void> {
+    this.#isLoggingOut = true
+    try {
+      await this.#profile.guard.snapshot('sign-out').catch((error: unknown) => {
+        logger.error('no snapshot before signing out', { error })
+      })
+      await logout()
+    } finally {
+      this.#isLoggingOut = false
+    }
+  }
+
+  /** Nothing is deleted: the profile goes on by itself, with all that it had. */
+  async #afterAccountEnded(): Promise<void> {
+    this.#isActive = false
+    await this.#port?.stop()
+    this.#createPort()
+    await this.#profile.readPolicies()
+    await this.#profile.readEverything()
+    await this.#folderSync?.follow()
+  }
+}

@@ -1,0 +1,197 @@
+import { ENTITY_TYPES } from '#core-model/base'
+import { Emitter } from '#core-model/emitter'
+import type { DeviceKind } from '#core-model/fonts'
+import { createLogger } from '#core-model/logger'
+import type { DevicePolicies } from '#core-model/policy-catalogue'
+import type { KdfCost } from '#crypto/kdf'
+import { stripRowMeta } from '#store/service-rules'
+import { Store, type StoreOptions } from '#store/store'
+import type { ChangeEvent, SqlDriver } from '#store/types'
+import { AccountLink, type SyncSummary } from './account-link.ts'
+import { ClipboardService, type PlatformClipboard, scopeOfSecret } from './clipboard.ts'
+import type { EntityService, ImporterPort, ServiceContext } from './context.ts'
+import { applyCredentialPolicy } from './credential-policy.ts'
+import { CredentialSecrets } from './credential-secrets.ts'
+import { createEntityService } from './entities.ts'
+import { HistoryService } from './history.ts'
+import { HostService } from './hosts.ts'
+import { KnownHostService } from './known-hosts.ts'
+import { AppLock } from './lock.ts'
+import { PolicyService } from './policy.ts'
+import { SettingsService } from './settings.ts'
+import type { FolderSyncFactory, SyncFactory, SyncGuard, SyncPort } from './sync-ports.ts'
+import { bootstrapLocalVault, VaultService } from './vaults.ts'
+
+const logger = createLogger('core-services')
+
+export interface AppOpenOptions extends StoreOptions {
+  deviceName: string
+  platform: string
+  /** The secrets file is sealed by a passphrase, which is then the app lock's as well. */
+  secretStoreFallback: boolean
+  importer?: ImporterPort
+  sync?: SyncFactory
+  folderSync?: FolderSyncFactory
+  clipboard?: PlatformClipboard
+  lockKdf?: KdfCost
+  /** In place of the account's. */
+  policies?: () => Promise<DevicePolicies>
+  clock?: () => number
+  fontPlatform?: DeviceKind
+}
+
+/** One open profile: its store and its services. */
+export class VelmarchApp {
+  readonly deviceName: string
+  readonly platform: string
+  readonly store: Store
+  readonly settings: SettingsService
+  readonly policy: PolicyService
+  readonly credentialSecrets: CredentialSecrets
+  readonly entities: EntityService
+  readonly hosts: HostService
+  readonly tags = { deleteGlobal: (tagId: string) => this.entities.delete([tagId]) }
+  readonly knownHosts: KnownHostService
+  readonly history: HistoryService
+  readonly lock: AppLock
+  readonly account: AccountLink['account']
+  readonly vaults: VaultService
+  readonly clipboard: ClipboardService
+
+  readonly #driver: SqlDriver
+  readonly #link: AccountLink
+  readonly #changes = new Emitter<ChangeEvent>((error) => logger.warn('entity change listener failed', { error }))
+  #stopListening: (() => void) | undefined
+  #tidying: Promise<void> | undefined
+  #closing: Promise<void> | undefined
+
+  /** When it fails, the driver is the caller's to close; afterwards `close` does that. */
+  static async open(options: AppOpenOptions): Promise<VelmarchApp> {
+    const store = await Store.open(options)
+    await bootstrapLocalVault({ store, crypto: options.crypto })
+    const app = new VelmarchApp(store, options)
+    try {
+      await app.#start()
+    } catch (error) {
+      await app.#stop()
+      throw error
+    }
+    return app
+  }
+
+  private constructor(store: Store, options: AppOpenOptions) {
+    const { crypto, platform, clock = Date.now } = options
+    const settings = new SettingsService({ store, clock }, options.fontPlatform)
+    const context: ServiceContext = {
+      store,
+      crypto,
+      platform,
+      clock,
+      settings: () => settings.get(),
+      policy: (scope) => settings.policyFor(scope),
+      onChange: (listener) => this.#changes.on(listener),
+    }
+    const guard = this.syncGuard()
+
+    this.#driver = options.driver
+    this.deviceName = options.deviceName
+    this.platform = platform
+    this.store = store
+    this.settings = settings
+    const policies = options.policies ?? (() => this.account.devicePolicies())
+    this.policy = new PolicyService(settings, policies, () => store.listVaults())
+    this.credentialSecrets = new CredentialSecrets(context)
+    const entities = createEntityService(context, this.credentialSecrets)
+    this.entities = entities
+    this.hosts = new HostService(entities)
+    this.knownHosts = new KnownHostService(entities, options.importer)
+    this.history = new HistoryService(entities)
+    this.lock = new AppLock(context, settings, options.secretStoreFallback ? 'passphrase' : 'pin', options.lockKdf)
+    this.#link = new AccountLink({
+      context,
+      guard,
+      sync: options.sync,
+      folderSync: options.folderSync,
+      readPolicies: () => this.policy.refresh(),
+      readEverything: async () => {
+        await this.#load()
+        this.#changes.emit({ types: [...ENTITY_TYPES], ids: [] })
+      },
+    })
+    this.account = this.#link.account
+    this.vaults = new VaultService({
+      entities,
+      settings,
+      account: () => this.sync?.account ?? null,
+      beforeDeletingLogs: () => guard.snapshot('logging-off'),
+    })
+    this.clipboard = new ClipboardService(
+      options.clipboard,
+      async (from) => settings.for(await scopeOfSecret(store, from))['security.clipboardClearSec'],
+    )
+  }
+
+  /** Null while account sync does not run. */
+  get sync(): SyncPort | null {
+    return this.#link.sync
+  }
+
+  syncSummary(): Promise<SyncSummary> {
+    return this.#link.summary()
+  }
+
+  /** Whatever is about to remove data asks it for a snapshot first. This profile keeps none. */
+  syncGuard(): SyncGuard {
+    return { snapshot: async () => {}, vaultAccessLost: async () => {} }
+  }
+
+  close(): Promise<void> {
+    return (this.#closing ??= this.#stop().finally(() => this.#driver.close()))
+  }
+
+  async #start(): Promise<void> {
+    await this.#load()
+    this.#stopListening = this.store.onChange((event) => {
+      this.#changes.emit(event)
+      if (event.types.includes('synced_settings'))
+        this.settings.reload().catch((error: unknown) => logger.error('settings reload failed', { error }))
+    })
+    this.settings.afterSet = async (previous, next) => {
+      if (previous['sync.syncCredentials'] !== next['sync.syncCredentials']) await applyCredentialPolicy(this.entities)
+    }
+    // It needs the whole library, which the first window need not wait for.
+    this.#tidying = this.#dropRetiredSettings().catch((error: unknown) => {
+      logger.warn('dropping retired host settings failed', { error })
+    })
+    await this.lock.init()
+    await this.#link.open()
+  }
+
+  async #load(): Promise<void> {
+    await this.credentialSecrets.load()
+    await this.settings.reload()
+  }
+
+  async #stop(): Promise<void> {
+    try {
+      await this.#link.close()
+    } finally {
+      this.lock.close()
+      this.#stopListening?.()
+      // Nobody would be left to take a copied secret off the clipboard.
+      await Promise.all([this.clipboard.clearDue(), this.settings.settled(), this.#tidying])
+    }
+  }
+
+  /** A save leaves them out. Those of view-only vaults wait for a member who can write. */
+  async #dropRetiredSettings(): Promise<void> {
+    const ids = await this.store.itemsWithRetiredConfig()
+    const writable = (await this.vaults.list()).filter(({ permission }) => permission !== 'view')
+    for (const id of ids)
+      await this.entities.transaction(async (inner) => {
+        const record = await inner.get(id)
+        if (record && writable.some((vault) => vault.id === record.vaultId))
+          await inner.save(stripRowMeta(record), { touch: false })
+      })
+  }
+}

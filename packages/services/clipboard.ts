@@ -1,0 +1,96 @@
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { type PolicyScope, policyScope } from '#core-model/policy-catalogue'
+import type { Store } from '#store/store'
+import { OWN_SCOPE } from './settings.ts'
+
+const logger = createLogger('core-services.clipboard')
+
+export interface PlatformClipboard {
+  readText(): Promise<string>
+  writeText(text: string): Promise<void>
+  /** Marked so that clipboard histories leave it alone. */
+  writeSecretText?(text: string): Promise<void>
+  /** For a system that lets only the application in front read the clipboard. */
+  isForeground?(): boolean
+  onForeground?(listener: () => void): () => void
+}
+
+/** Whose secret it is, and so whose policy says how long it may stay. */
+export type SecretSource = 'none' | { scope: PolicyScope } | { vaultId: string } | { itemId: string }
+
+interface WriteOptions {
+  from: SecretSource
+  /** Holds also where the person turned clearing off. */
+  clearWithinSec?: number
+}
+
+/** Puts a secret on the clipboard, and takes it off again unless the person has copied something else. */
+export class ClipboardService {
+  readonly #clipboard: PlatformClipboard | undefined
+  readonly #clearAfterSec: (from: SecretSource) => Promise<number>
+  #pending: { text: string; stop(): void } | undefined
+
+  /** A delay of 0 means never. */
+  constructor(clipboard: PlatformClipboard | undefined, clearAfterSec: (from: SecretSource) => Promise<number>) {
+    this.#clipboard = clipboard
+    this.#clearAfterSec = clearAfterSec
+  }
+
+  async writeSecret(text: string, { from, clearWithinSec = Infinity }: WriteOptions): Promise<void> {
+    const clipboard = this.#clipboard
+    if (!clipboard) throw new VelmarchError('NOT_AVAILABLE', 'No platform clipboard')
+    const delaySec = Math.min((await this.#clearAfterSec(from)) || Infinity, clearWithinSec)
+    await (clipboard.writeSecretText ? clipboard.writeSecretText(text) : clipboard.writeText(text))
+    this.cancel()
+    if (delaySec === Infinity) return
+
+    let isDue = false
+    const clearInFront = () => {
+      if (isDue && clipboard.isForeground?.() !== false) void this.clearDue()
+    }
+    const timer = setTimeout(() => {
+      isDue = true
+      clearInFront()
+    }, delaySec * 1000).unref()
+    const stopListening = clipboard.onForeground?.(clearInFront)
+    this.#pending = {
+      text,
+      stop() {
+        clearTimeout(timer)
+        stopListening?.()
+      },
+    }
+  }
+
+  /** Clears now what would be cleared later. */
+  async clearDue(): Promise<void> {
+    const pending = this.#pending
+    this.cancel()
+    if (pending) await this.clearIfUnchanged(pending.text)
+  }
+
+  async clearIfUnchanged(text: string): Promise<void> {
+    // What cannot be read may still be the secret.
+    const held = await this.#clipboard?.readText().catch(() => '')
+    if (held && held !== text)
+      return logger.info('clipboard auto-clear skipped: the clipboard no longer holds the copied secret')
+    await this.#clipboard?.writeText('').catch((error: unknown) => {
+      logger.warn('clipboard auto-clear failed; the secret may still be on the clipboard', { error })
+    })
+  }
+
+  cancel(): void {
+    this.#pending?.stop()
+    this.#pending = undefined
+  }
+}
+
+export async function scopeOfSecret(store: Store, from: SecretSource): Promise<PolicyScope> {
+  if (from === 'none') return OWN_SCOPE
+  if ('scope' in from) return from.scope
+  const vaultId = 'vaultId' in from ? from.vaultId : (await store.getItem(from.itemId))?.vaultId
+  const vault = (await store.listVaults()).find(({ id }) => id === vaultId)
+  if (!vault) throw new VelmarchError('NOT_FOUND', 'The copied secret’s item is not on this device')
+  return policyScope([vault])
+}

@@ -1,0 +1,36 @@
+import { visibleVaults } from '#store/service-rules'
+import type { RecordOf } from '#store/types'
+import type { EntityService } from './context.ts'
+
+export type HistoryKind = 'connection' | 'command'
+type HistoryRecord = RecordOf<`${HistoryKind}_history`>
+
+/** The connections that were opened and the commands that were typed. */
+export class HistoryService {
+  readonly #entities: EntityService
+
+  constructor(entities: EntityService) {
+    this.#entities = entities
+  }
+
+  /** Newest first. */
+  list<Kind extends HistoryKind>(kind: Kind, hostId?: string): Promise<RecordOf<`${Kind}_history`>[]>
+  async list(kind: HistoryKind, hostId?: string): Promise<HistoryRecord[]> {
+    const records = await this.#entities.list(`${kind}_history`)
+    return records
+      .filter((record) => hostId === undefined || record.hostId === hostId)
+      .sort((a, b) => timeOf(b) - timeOf(a))
+  }
+
+  /** What lies in a vault that the person may only view stays. */
+  async clear(kind: HistoryKind, hostId?: string): Promise<void> {
+    const vaults = await visibleVaults(this.#entities.context)
+    const writable = new Set(vaults.filter(({ permission }) => permission !== 'view').map(({ id }) => id))
+    const records = await this.list(kind, hostId)
+    await this.#entities.delete(records.filter(({ vaultId }) => writable.has(vaultId)).map(({ id }) => id))
+  }
+}
+
+function timeOf(record: HistoryRecord): number {
+  return record.type === 'connection_history' ? record.connectedAt : record.executedAt
+}

@@ -1,0 +1,87 @@
+import { hash } from 'node:crypto'
+import { fromB64 } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import type { ImportDraft, ImportReport, ImportWarning } from '#core-model/import-records'
+import { assertWritable, getVault } from '#store/service-rules'
+import type { RecordOf } from '#store/types'
+import type { EntityService, ImporterPort } from './context.ts'
+
+export type KnownHostDraft = ImportDraft['knownHosts'][number]
+
+export interface KnownHostsReport {
+  created: number
+  skipped: number
+  warnings: ImportWarning[]
+}
+
+export class KnownHostService {
+  readonly #entities: EntityService
+  readonly #importer: ImporterPort | undefined
+
+  constructor(entities: EntityService, importer: ImporterPort | undefined) {
+    this.#entities = entities
+    this.#importer = importer
+  }
+
+  async importFile(content: string, vaultId: string): Promise<ImportReport> {
+    assertWritable(await getVault(this.#entities.context, vaultId))
+    if (!this.#importer) throw new VelmarchError('NOT_AVAILABLE', 'This build reads no known_hosts files')
+    const draft = await this.#importer.parse('known_hosts', { content }, async () => null)
+    const { created, skipped, warnings } = await commitKnownHosts(this.#entities, draft.knownHosts, vaultId)
+    return {
+      created: created > 0 ? { known_host: created } : {},
+      updated: 0,
+      skipped: draft.stats.skipped + skipped,
+      warnings: [...draft.warnings, ...warnings],
+    }
+  }
+
+  async search(query: string, vaultId?: string): Promise<RecordOf<'known_host'>[]> {
+    const wanted = query.trim().toLowerCase()
+    const entries = await this.#entities.list('known_host', vaultId)
+    return entries.filter(({ hostPattern, keyType, fingerprintSha256, comment = '' }) =>
+      [hostPattern, keyType, fingerprintSha256, comment].some((text) => text.toLowerCase().includes(wanted)),
+    )
+  }
+}
+
+/** Stores the entries that the vault lacks, all of them or none. */
+export function commitKnownHosts(
+  entities: EntityService,
+  drafts: readonly KnownHostDraft[],
+  vaultId: string,
+): Promise<KnownHostsReport> {
+  return entities.transaction(async (inner) => {
+    const known = new Set((await inner.list('known_host', vaultId)).map(identityOf))
+    const now = inner.context.clock()
+    const base = { type: 'known_host', vaultId, createdAt: now, updatedAt: now } as const
+    const warnings = []
+    let created = 0
+    for (const draft of drafts) {
+      const fingerprintSha256 = sshFingerprintSha256(draft.publicKey)
+      if (!fingerprintSha256) warnings.push({ message: `Invalid public key for ${draft.hostPattern}` })
+      else if (!known.has(identityOf(draft))) {
+        await inner.save({ ...draft, ...base, id: newId(), publicKey: draft.publicKey.trim(), fingerprintSha256 })
+        known.add(identityOf(draft))
+        created++
+      }
+    }
+    return { created, skipped: drafts.length - created, warnings }
+  })
+}
+
+/** As OpenSSH prints it, of a public key in base64. Nothing for a text that is no key. */
+export function sshFingerprintSha256(publicKey: string): string | undefined {
+  try {
+    const blob = fromB64(publicKey.trim())
+    return blob.length > 0 ? `SHA256:${hash('sha256', blob, 'base64').replace('=', '')}` : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Two entries that differ only in their comments are the same. */
+function identityOf({ hostPattern, port, keyType, publicKey, marker }: KnownHostDraft): string {
+  return JSON.stringify([hostPattern, port, keyType, publicKey.trim(), marker])
+}

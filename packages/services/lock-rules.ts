@@ -1,0 +1,37 @@
+import { z } from 'zod'
+import { validationError } from '#store/service-rules'
+
+const FREE_ATTEMPTS = 5
+const BACKOFF_BASE_MS = 30_000
+
+/** The wrong guesses since the last right one. */
+export const Attempts = z.object({ failedAttempts: z.int().min(0), backoffUntil: z.number().optional() })
+export type Attempts = z.infer<typeof Attempts>
+
+export const NO_ATTEMPTS: Attempts = { failedAttempts: 0 }
+
+/** The fifth wrong guess costs half a minute, and each further one twice as much. */
+export function afterWrongGuess(attempts: Attempts, now: number): Attempts {
+  const failedAttempts = attempts.failedAttempts + 1
+  if (failedAttempts < FREE_ATTEMPTS) return { failedAttempts }
+  return { failedAttempts, backoffUntil: now + 2 ** (failedAttempts - FREE_ATTEMPTS) * BACKOFF_BASE_MS }
+}
+
+export function isBackingOff({ backoffUntil = 0 }: Attempts, now: number): boolean {
+  return now < backoffUntil
+}
+
+/** Without a back-off that is over. */
+export function attemptsAt(attempts: Attempts, now: number): Attempts {
+  return isBackingOff(attempts, now) ? attempts : { failedAttempts: attempts.failedAttempts }
+}
+
+/** A passphrase also seals the secrets file, which whoever copies it can guess at without any back-off. */
+export function assertPassphrase(text: string): void {
+  if (text.length < 8 || /^\d+$/.test(text))
+    throw validationError('The app lock passphrase must be at least 8 characters and not only digits')
+}
+
+export function assertPin(text: string): void {
+  if (text.length < 4) throw validationError('The PIN must be at least 4 characters')
+}

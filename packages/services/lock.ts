@@ -1,0 +1,163 @@
+import { bytesEqual, fromB64U, toB64U } from '#core-model/bytes'
+import { Emitter } from '#core-model/emitter'
+import { VelmarchError } from '#core-model/errors'
+import type { LockState } from '#core-model/lock-state'
+import { createLogger } from '#core-model/logger'
+import type { AppLockConfig } from '#core-model/settings-records'
+import { deriveMasterKey, KDF_INTERACTIVE, type KdfCost, newKdfParams } from '#crypto/kdf'
+import type { CryptoProvider } from '#crypto/provider'
+import type { ServiceContext } from './context.ts'
+import {
+  afterWrongGuess,
+  assertPassphrase,
+  assertPin,
+  Attempts,
+  attemptsAt,
+  isBackingOff,
+  NO_ATTEMPTS,
+} from './lock-rules.ts'
+import { OWN_SCOPE, type SettingsService } from './settings.ts'
+
+const logger = createLogger('core-services:lock')
+
+const STATE_META_KEY = 'lock.state'
+
+type Context = Pick<ServiceContext, 'store' | 'crypto' | 'clock'>
+
+/** Locks an open profile behind a PIN or a passphrase. Its caller runs `unlock` and `setPin` one at a time. */
+export class AppLock {
+  readonly #context: Context
+  readonly #settings: SettingsService
+  readonly #mode: LockState['mode']
+  readonly #cost: KdfCost
+  readonly #changes = new Emitter<LockState>((error) => logger.warn('lock listener failed', { error }))
+  #locked = false
+  #attempts = NO_ATTEMPTS
+  #idle: { timer: NodeJS.Timeout; minutes: number } | undefined
+
+  constructor(context: Context, settings: SettingsService, mode: LockState['mode'], cost = KDF_INTERACTIVE) {
+    this.#context = context
+    this.#settings = settings
+    this.#mode = mode
+    this.#cost = cost
+  }
+
+  async init(): Promise<void> {
+    this.#attempts = Attempts.catch(NO_ATTEMPTS).parse(await this.#context.store.meta.get(STATE_META_KEY))
+    this.#locked = this.hasPin()
+  }
+
+  get locked(): boolean {
+    return this.#locked
+  }
+
+  hasPin(): boolean {
+    const { enabled, pinHash, salt } = this.#settings.get()['security.appLock']
+    return enabled && pinHash !== undefined && salt !== undefined
+  }
+
+  status(): LockState {
+    const attempts = attemptsAt(this.#attempts, this.#context.clock())
+    return { locked: this.#locked, hasPin: this.hasPin(), mode: this.#mode, ...attempts }
+  }
+
+  /** A wrong PIN is no error: the status tells how often it was wrong, and how long to wait. */
+  async unlock(pin: string): Promise<boolean> {
+    if (this.hasPin() && !(await this.#guess(pin))) return false
+    this.#locked = false
+    this.touch()
+    await this.#keepAttempts(NO_ATTEMPTS)
+    return true
+  }
+
+  /** Null removes the lock. */
+  async setPin(pin: string | null, currentPin?: string): Promise<void> {
+    if (this.hasPin()) {
+      if (currentPin === undefined) throw new VelmarchError('PERMISSION_DENIED', 'The current PIN is required')
+      if (!(await this.#guess(currentPin))) throw new VelmarchError('PERMISSION_DENIED', 'Current PIN is incorrect')
+    }
+    if (pin === null) {
+      if (this.#settings.policyFor(OWN_SCOPE)['lock.required']?.locked?.value === true)
+        throw new VelmarchError('POLICY_LOCKED', 'A team policy requires the app lock')
+      await this.#settings.setInternal({ 'security.appLock': { enabled: false } })
+      this.#locked = false
+    } else {
+      if (this.#mode === 'passphrase') assertPassphrase(pin)
+      else assertPin(pin)
+      await this.#settings.setInternal({ 'security.appLock': await verifierOf(this.#context.crypto, pin, this.#cost) })
+    }
+    await this.#keepAttempts(NO_ATTEMPTS)
+  }
+
+  lockNow(): void {
+    if (this.#locked || !this.hasPin()) return
+    this.#locked = true
+    this.#stopIdleTimer()
+    this.#changes.emit(this.status())
+  }
+
+  /** The person did something. Called for every key that is typed, so a running timer is only wound up again. */
+  touch(): void {
+    const minutes = this.#locked || !this.hasPin() ? 0 : this.#settings.get()['security.autoLockMinutes']
+    if (this.#idle?.minutes === minutes) return void this.#idle.timer.refresh()
+    this.#stopIdleTimer()
+    if (minutes > 0) this.#idle = { minutes, timer: setTimeout(() => this.lockNow(), minutes * 60_000).unref() }
+  }
+
+  onChange(listener: (state: LockState) => void): () => void {
+    return this.#changes.on(listener)
+  }
+
+  close(): void {
+    this.#stopIdleTimer()
+    this.#changes.clear()
+  }
+
+  /** Every way to try a PIN goes through here, so that none escapes the count. */
+  async #guess(pin: string): Promise<boolean> {
+    const now = this.#context.clock()
+    if (isBackingOff(this.#attempts, now)) return false
+    if (await verifies(this.#context.crypto, pin, this.#settings.get()['security.appLock'])) return true
+    await this.#keepAttempts(afterWrongGuess(this.#attempts, now))
+    return false
+  }
+
+  async #keepAttempts(attempts: Attempts): Promise<void> {
+    this.#attempts = attempts
+    try {
+      await this.#context.store.meta.set(STATE_META_KEY, attempts)
+    } finally {
+      // On a full disk too, the windows must learn that the lock is open.
+      this.#changes.emit(this.status())
+    }
+  }
+
+  #stopIdleTimer(): void {
+    clearTimeout(this.#idle?.timer)
+    this.#idle = undefined
+  }
+}
+
+async function verifierOf(crypto: CryptoProvider, pin: string, cost: KdfCost): Promise<AppLockConfig> {
+  const params = newKdfParams(crypto, cost)
+  const hash = toB64U(await deriveMasterKey(crypto, pin, params, cost))
+  return { enabled: true, pinHash: ['argon2id', cost.opslimit, cost.memlimit, hash].join('$'), salt: params.salt }
+}
+
+/** At the cost that the verifier was made with, which need not be today's. */
+async function verifies(crypto: CryptoProvider, pin: string, { pinHash = '', salt = '' }: AppLockConfig) {
+  const recorded = decodeHash(pinHash)
+  if (!recorded) return false
+  const { hash, ...cost } = recorded
+  return bytesEqual(await deriveMasterKey(crypto, pin, { alg: 'argon2id13', salt, ...cost }, cost), hash)
+}
+
+function decodeHash(pinHash: string): (KdfCost & { hash: Uint8Array }) | undefined {
+  const [, opslimit, memlimit, hash] = /^argon2id\$(\d+)\$(\d+)\$([^$]+)$/.exec(pinHash) ?? []
+  try {
+    return hash ? { opslimit: Number(opslimit), memlimit: Number(memlimit), hash: fromB64U(hash) } : undefined
+  } catch {
+    // No PIN fits a damaged hash.
+    return undefined
+  }
+}

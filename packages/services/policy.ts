@@ -1,0 +1,68 @@
+import type { Vault } from '#core-model/entities'
+import { comparePolicy, type EffectivePolicy } from '#core-model/policy'
+import {
+  type DevicePolicies,
+  NO_POLICIES,
+  type PolicyLockView,
+  type PolicyScope,
+  policyScope,
+  policySetting,
+  ROWS,
+} from '#core-model/policy-catalogue'
+import { Serial } from '#core-model/serial'
+import type { SettingsService } from './settings.ts'
+
+/** The team policies as this device last read them. */
+export class PolicyService {
+  readonly #settings: SettingsService
+  readonly #source: () => Promise<DevicePolicies>
+  readonly #listVaults: () => Promise<Vault[]>
+  /** So that a slow answer never replaces a later one. */
+  readonly #readings = new Serial()
+  #policies = NO_POLICIES
+
+  constructor(settings: SettingsService, source: () => Promise<DevicePolicies>, listVaults: () => Promise<Vault[]>) {
+    this.#settings = settings
+    this.#source = source
+    this.#listVaults = listVaults
+    settings.usePolicies(() => this.#policies)
+  }
+
+  current(): DevicePolicies {
+    return this.#settings.devicePolicies()
+  }
+
+  refresh(): Promise<void> {
+    return this.#readings.run(async () => {
+      try {
+        this.#policies = await this.#source()
+      } catch {
+        // Whatever the reason: the data of a team whose policy is unknown is refused until a later reading.
+        const teamVaults = (await this.#listVaults()).filter(({ kind }) => kind === 'team')
+        this.#policies = { ...NO_POLICIES, unavailable: [...policyScope(teamVaults).teams] }
+      }
+      this.#settings.refloor()
+    })
+  }
+
+  effectiveFor(scope: PolicyScope): EffectivePolicy {
+    return this.#settings.policyFor(scope)
+  }
+
+  async scopeOfVault(vaultId: string): Promise<PolicyScope> {
+    return policyScope([(await this.#listVaults()).find(({ id }) => id === vaultId)])
+  }
+
+  /** The settings that teams manage, whether or not that reaches the member's own data. */
+  locks(): PolicyLockView[] {
+    const [own, ownKeys] = [this.#settings.own(), this.#settings.ownKeys()]
+    return this.current().teams.flatMap(({ teamId, teamName, items }) =>
+      items.flatMap((item) => {
+        const [setting, row] = [policySetting(item.key), ROWS.get(item.key)]
+        if (!setting || !row) return []
+        const ownIsStricter = ownKeys.has(setting) && comparePolicy(item.key, own[setting], item.value) < 0
+        return { setting, teamId, teamName, ...item, enforcement: row.enforcement, scope: row.scope, ownIsStricter }
+      }),
+    )
+  }
+}

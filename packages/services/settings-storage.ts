@@ -1,0 +1,56 @@
+import { newId } from '#core-model/ids'
+import { ACTION_IDS } from '#core-model/shortcuts'
+import { SETTINGS_META, SyncedSettingsPatch } from '#core-model/synced-settings'
+import { isRecord } from '#crypto/envelope'
+import type { ServiceContext } from './context.ts'
+import { getPersonalVault } from './personal-vault.ts'
+
+/** Holds the settings that stay on this device. The others lie in the personal vault, and travel with it. */
+const LOCAL_META_KEY = 'settings.local'
+
+type Context = Pick<ServiceContext, 'store' | 'clock'>
+type Values = Record<string, unknown>
+
+/** Every value that the person set, on this device or on another. Not validated. */
+export async function readStoredSettings(context: Context): Promise<Values> {
+  return { ...(await readLocal(context)), ...(await readSynced(context)).values }
+}
+
+/** Stores each value where its setting belongs. */
+export async function storeSettings(context: Context, values: Values): Promise<void> {
+  const { local, synced } = Object.groupBy(Object.entries(values), ([key]) =>
+    SETTINGS_META.get(key)?.synced ? 'synced' : 'local',
+  )
+  if (local)
+    await context.store.meta.set(LOCAL_META_KEY, { ...(await readLocal(context)), ...Object.fromEntries(local) })
+  if (synced) await writeSynced(context, SyncedSettingsPatch.parse(Object.fromEntries(synced)))
+}
+
+async function readLocal({ store }: Context): Promise<Values> {
+  const values = await store.meta.get(LOCAL_META_KEY)
+  return isRecord(values) ? values : {}
+}
+
+/** Two devices can each have made a record: of a setting that both hold, the later counts. */
+async function readSynced(context: Context) {
+  const { id: vaultId } = await getPersonalVault(context)
+  const records = await context.store.listItems({ type: 'synced_settings', vaultId })
+  records.sort((a, b) => a.updatedAt - b.updatedAt)
+  const values: SyncedSettingsPatch = Object.assign({}, ...records.map((record) => record.values))
+  return { vaultId, values, newest: records.findLast(({ teamHeads }) => !teamHeads) }
+}
+
+async function writeSynced(context: Context, changed: SyncedSettingsPatch): Promise<void> {
+  const { vaultId, values, newest } = await readSynced(context)
+  const ofNewerVersions = Object.entries(values.shortcuts ?? {}).filter(([id]) => !ACTION_IDS.some((own) => own === id))
+  const shortcuts = changed.shortcuts && { ...Object.fromEntries(ofNewerVersions), ...changed.shortcuts }
+  const now = context.clock()
+  await context.store.putItem({
+    id: newest?.id ?? newId(),
+    vaultId,
+    type: 'synced_settings',
+    createdAt: newest?.createdAt ?? now,
+    updatedAt: Math.max(now, newest ? newest.updatedAt + 1 : 0),
+    values: { ...values, ...changed, ...(shortcuts && { shortcuts }) },
+  })
+}

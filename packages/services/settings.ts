@@ -1,0 +1,170 @@
+import { Emitter } from '#core-model/emitter'
+import { VelmarchError } from '#core-model/errors'
+import { defaultFontSize, type DeviceKind, normalizeFontSize, normalizeLineHeight } from '#core-model/fonts'
+import { createLogger } from '#core-model/logger'
+import { comparePolicy, effectiveFor, type EffectivePolicy, floorSettings, same } from '#core-model/policy'
+import { type DevicePolicies, NO_POLICIES, type PolicyScope, policySetting } from '#core-model/policy-catalogue'
+import { Serial } from '#core-model/serial'
+import { readSettings, type SettingKey, type Settings, settingsSchema } from '#core-model/settings'
+import { splitShortcutOverrides } from '#core-model/shortcuts'
+import { SETTINGS_META } from '#core-model/synced-settings'
+import { validationError } from '#store/service-rules'
+import type { ServiceContext } from './context.ts'
+import { readStoredSettings, storeSettings } from './settings-storage.ts'
+
+const logger = createLogger('core-services:settings')
+
+/** The member's own data: the gates of every team, and the data policies of those that the member opted in. */
+export const OWN_SCOPE: PolicyScope = { teams: [], personal: true }
+
+/** Only the app lock's own flow, which asks for the current PIN, may change them. */
+const PROTECTED_KEYS: readonly string[] = ['security.appLock'] satisfies SettingKey[]
+
+type Context = Pick<ServiceContext, 'store' | 'clock'>
+
+/** The settings of a profile: in memory for every reader, stored where each belongs, held within team policies. */
+export class SettingsService {
+  /** Awaited within each write that changes the settings, before anybody else hears of it. */
+  afterSet: ((previous: Settings, next: Settings) => Promise<void>) | undefined
+
+  readonly #context: Context
+  readonly #deviceKind: DeviceKind
+  readonly #queue = new Serial()
+  readonly #changes = new Emitter<Settings>((error) => logger.warn('settings listener failed', { error }))
+  #policies = () => NO_POLICIES
+  #own: Settings
+  #ownKeys: ReadonlySet<string> = new Set()
+  #current: Settings
+
+  constructor(context: Context, deviceKind: DeviceKind = 'desktop') {
+    this.#context = context
+    this.#deviceKind = deviceKind
+    this.#own = this.#current = readSettings({ fontSize: defaultFontSize(deviceKind) })
+  }
+
+  /** As they apply to the member's own data. */
+  get(): Settings {
+    return this.#current
+  }
+
+  /** Before any policy. */
+  own(): Settings {
+    return this.#own
+  }
+
+  /** Those that the member chose: a team's suggestion only replaces the others. */
+  ownKeys(): ReadonlySet<string> {
+    return this.#ownKeys
+  }
+
+  /** As they apply to this data. Fails for a team whose policy cannot be read now. */
+  for(scope: PolicyScope): Settings {
+    return floorSettings(this.#own, this.policyFor(scope), this.#ownKeys)
+  }
+
+  policyFor(scope: PolicyScope): EffectivePolicy {
+    return effectiveFor(this.devicePolicies(), scope)
+  }
+
+  devicePolicies(): DevicePolicies {
+    const { teams, personalOptIn, unavailable = [] } = this.#policies()
+    return {
+      teams,
+      personalOptIn: [...new Set([...personalOptIn, ...this.#own['policy.personalOptIn']])],
+      ...(unavailable.length > 0 && { unavailable }),
+    }
+  }
+
+  usePolicies(source: () => DevicePolicies): void {
+    this.#policies = source
+    this.refloor()
+  }
+
+  /** After the policies have changed. */
+  refloor(): void {
+    const previous = this.#current
+    this.#current = this.for(OWN_SCOPE)
+    if (!same(previous, this.#current)) this.#changes.emit(this.#current)
+  }
+
+  onChange(listener: (settings: Settings) => void): () => void {
+    return this.#changes.on(listener)
+  }
+
+  /** Never await it from within a write, such as in `afterSet`: it would wait for that write's end. */
+  reload(): Promise<void> {
+    return this.#queue.run(async () => {
+      const stored = await readStoredSettings(this.#context)
+      this.#own = readSettings({
+        ...stored,
+        fontSize: normalizeFontSize(stored.fontSize, this.#deviceKind),
+        lineHeight: normalizeLineHeight(stored.lineHeight),
+      })
+      this.#ownKeys = new Set(Object.keys(stored))
+      this.refloor()
+
+      // An earlier version synchronised the keys of actions that belong to one device.
+      const { shortcuts, shortcutsLocal } = splitShortcutOverrides(this.#own.shortcuts)
+      if (Object.keys(shortcutsLocal).length > 0)
+        await this.#write({ shortcuts, shortcutsLocal: { ...shortcutsLocal, ...this.#own.shortcutsLocal } })
+    })
+  }
+
+  /** What a window may set. */
+  async set(patch: Partial<Settings>): Promise<Settings> {
+    for (const key of Object.keys(patch)) {
+      if (!SETTINGS_META.has(key)) throw validationError(`Unknown setting "${key}"`)
+      if (PROTECTED_KEYS.includes(key)) throw new VelmarchError('PERMISSION_DENIED', `"${key}" is managed by app lock`)
+    }
+    assertWithinPolicy(patch, this.policyFor(OWN_SCOPE))
+    return this.setInternal(patch)
+  }
+
+  setInternal(patch: Partial<Settings>): Promise<Settings> {
+    return this.#queue.run(() => this.#write(patch))
+  }
+
+  /** Waits until what was set so far is stored. */
+  settled(): Promise<void> {
+    return this.#queue.settled()
+  }
+
+  async #write(given: Partial<Settings>): Promise<Settings> {
+    const patch = this.#normalize(given)
+    const { success, data: own, error } = settingsSchema.safeParse({ ...this.#own, ...patch })
+    if (!success) throw validationError('Invalid settings', { issues: error.issues })
+    await storeSettings(this.#context, Object.fromEntries(Object.entries(own).filter(([key]) => key in patch)))
+
+    const previous = this.#current
+    this.#own = own
+    this.#ownKeys = new Set([...this.#ownKeys, ...Object.keys(patch)])
+    this.#current = this.for(OWN_SCOPE)
+    if (!same(previous, this.#current)) {
+      await this.afterSet?.(previous, this.#current)
+      this.#changes.emit(this.#current)
+    }
+    return this.#current
+  }
+
+  #normalize(given: Partial<Settings>): Partial<Settings> {
+    const patch = { ...given }
+    if (Number.isFinite(patch.fontSize)) patch.fontSize = normalizeFontSize(patch.fontSize, this.#deviceKind)
+    if (Number.isFinite(patch.lineHeight)) patch.lineHeight = normalizeLineHeight(patch.lineHeight)
+    if (patch.shortcuts) {
+      const { shortcuts, shortcutsLocal } = splitShortcutOverrides(patch.shortcuts)
+      patch.shortcuts = shortcuts
+      if (Object.keys(shortcutsLocal).length > 0)
+        patch.shortcutsLocal = { ...(patch.shortcutsLocal ?? this.#own.shortcutsLocal), ...shortcutsLocal }
+    }
+    return patch
+  }
+}
+
+function assertWithinPolicy(patch: Partial<Settings>, policy: EffectivePolicy): void {
+  for (const { key, locked } of Object.values(policy)) {
+    const setting = policySetting(key)
+    if (!locked || setting === null || !(setting in patch)) continue
+    if (comparePolicy(key, patch[setting], locked.value) <= 0) continue
+    throw new VelmarchError('POLICY_LOCKED', `"${setting}" is managed by a team policy`, { key, teams: locked.teams })
+  }
+}

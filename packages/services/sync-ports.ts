@@ -1,0 +1,29 @@
+import type { SnapshotReason } from '#core-model/snapshot-records'
+import type { AccountPort } from './account.ts'
+import type { ServiceContext } from './context.ts'
+
+/** What sync asks for before it removes data, and what it tells when this device may no longer hold some. */
+export interface SyncGuard {
+  snapshot(reason: SnapshotReason): Promise<unknown>
+  vaultAccessLost(vaultId: string): Promise<unknown>
+}
+
+type SyncContext = Pick<ServiceContext, 'store' | 'crypto' | 'settings'> & { guard: SyncGuard }
+
+/** Synchronises with an account server. Once its account has ended, another takes its place. */
+export interface SyncPort {
+  readonly account: AccountPort
+  start(): unknown
+  stop(): unknown
+  on(event: 'state', listener: () => void): () => void
+}
+export type SyncFactory = (context: SyncContext & { onWipe(code?: string): Promise<void> }) => SyncPort
+
+/** Synchronises through a shared folder, while no account is signed in. */
+export interface FolderSyncPort {
+  init(): Promise<unknown>
+  /** An account has signed in or ended. */
+  follow(): Promise<unknown>
+  close(): Promise<unknown>
+}
+export type FolderSyncFactory = (context: SyncContext & { signedIn(): Promise<boolean> }) => FolderSyncPort

@@ -1,0 +1,71 @@
+import type { Vault } from '#core-model/entities'
+import { newId } from '#core-model/ids'
+import { createVaultKey } from '#crypto/keys'
+import { assertWritable, getVault, visibleVaults } from '#store/service-rules'
+import type { AccountPort } from './account.ts'
+import type { EntityService, ServiceContext } from './context.ts'
+import { getPersonalVault } from './personal-vault.ts'
+import type { SettingsService } from './settings.ts'
+
+const LOCAL_VAULT_KEY_VERSION = 1
+
+/** Gives a profile without any vault its first. Answers whether it did, and so whether the profile is new. */
+export async function bootstrapLocalVault({ store, crypto }: Pick<ServiceContext, 'store' | 'crypto'>) {
+  if ((await store.listVaults()).length > 0) return false
+  const vault: Vault = {
+    id: newId(),
+    kind: 'local',
+    name: 'Personal',
+    teamId: null,
+    permission: 'owner',
+    keyVersion: LOCAL_VAULT_KEY_VERSION,
+    loggingEnabled: true,
+    rotationRequired: false,
+  }
+  await store.transaction(async (inner) => {
+    await inner.upsertVault(vault)
+    await inner.putVaultKey(vault.id, LOCAL_VAULT_KEY_VERSION, createVaultKey(crypto))
+  })
+  return true
+}
+
+interface Collaborators {
+  entities: EntityService
+  settings: SettingsService
+  /** Null while account sync does not run. */
+  account: () => AccountPort | null
+  beforeDeletingLogs: () => Promise<unknown>
+}
+
+export class VaultService {
+  readonly #with: Collaborators
+
+  constructor(collaborators: Collaborators) {
+    this.#with = collaborators
+  }
+
+  list(): Promise<Vault[]> {
+    return visibleVaults(this.#with.entities.context)
+  }
+
+  personal(): Promise<Vault> {
+    return getPersonalVault(this.#with.entities.context)
+  }
+
+  /** Turning it off deletes the session logs of the vault. */
+  async setLogging(vaultId: string, loggingEnabled: boolean): Promise<void> {
+    const { entities, settings, account, beforeDeletingLogs } = this.#with
+    const { context } = entities
+    const vault = await getVault(context, vaultId)
+    assertWritable(vault)
+    if (!loggingEnabled) await beforeDeletingLogs()
+    if (vault.kind !== 'local') await account()?.['vaults.update']({ id: vaultId }, { loggingEnabled })
+
+    // Read again: sync may have brought a new key version meanwhile.
+    await context.store.upsertVault({ ...(await getVault(context, vaultId)), loggingEnabled })
+    await settings.setInternal({
+      'logging.byVault': { ...settings.get()['logging.byVault'], [vaultId]: loggingEnabled },
+    })
+    if (!loggingEnabled) await entities.delete((await entities.list('session_log', vaultId)).map(({ id }) => id))
+  }
+}
