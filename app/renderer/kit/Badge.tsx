@@ -1,0 +1,19 @@
+import type { ReactNode } from 'react'
+
+const TONES = {
+  primary: 'bg-primary-surface text-primary',
+  neutral: 'bg-pressed text-muted',
+  warning: 'bg-warning-surface text-warning',
+  danger: 'bg-danger-surface text-danger',
+}
+
+export function Badge({ tone = 'primary', children }: { tone?: keyof typeof TONES; children: ReactNode }) {
+  return (
+    <span
+      data-tone={tone}
+      className={`inline-flex shrink-0 items-center gap-1 rounded-full px-2 py-px text-xs font-semibold whitespace-nowrap ${TONES[tone]}`}
+    >
+      {children}
+    </span>
+  )
+}

@@ -1,0 +1,31 @@
+import type { ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { useToastStore } from './toast.ts'
+import { ToastCard } from './ToastCard.tsx'
+
+export function ToastProvider({ children }: { children?: ReactNode }) {
+  return (
+    <>
+      {children}
+      {createPortal(<ToastArea />, document.body)}
+    </>
+  )
+}
+
+function ToastArea() {
+  const toasts = useToastStore((store) => store.toasts)
+  const insets = useToastStore((store) => store.rightInsets)
+  return (
+    <div
+      data-toasts
+      aria-live="polite"
+      className="pointer-events-none fixed bottom-4 z-toast flex w-80 flex-col gap-2"
+      style={{ right: insets.length > 0 ? `min(max(${insets.join(', ')}), 100vw - 21rem)` : '1rem' }}
+    >
+      {toasts.map((toast) => (
+        // With the count in its key, a repeated toast starts its time over and is announced again.
+        <ToastCard key={`${toast.id}:${toast.count}`} toast={toast} />
+      ))}
+    </div>
+  )
+}

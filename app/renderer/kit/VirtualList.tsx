@@ -1,0 +1,62 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { type ComponentProps, type ReactNode, type Ref, useCallback, useImperativeHandle, useRef } from 'react'
+import { cn } from './cn.ts'
+
+export interface VirtualListHandle {
+  /** Scrolls no further than it takes to show the row. */
+  scrollToIndex: (index: number) => void
+}
+
+/** Further attributes go to the scrolling element. Without a role among them the list has no semantics of its own. */
+export interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'ref' | 'children'> {
+  items: readonly Item[]
+  /** In pixels. Rows are measured once they are drawn. */
+  estimateSize: number
+  /** Keep it the same function between draws: each new one has all rows laid out again. */
+  getKey: (item: Item) => string | number
+  renderItem: (item: Item, index: number) => ReactNode
+  /** Shown while there are no items. */
+  empty?: ReactNode
+  ref?: Ref<VirtualListHandle>
+}
+
+/** Enough that a turn of the wheel shows no gap before the next draw. */
+const OVERSCAN_ROWS = 6
+
+/** Draws only the rows in view. It fills its parent's height, or is as high as its rows up to a `max-h-*`. */
+export function VirtualList<Item>(props: VirtualListProps<Item>) {
+  const { items, estimateSize, getKey, renderItem, empty, ref, className, ...scrollerProps } = props
+  const scroller = useRef<HTMLDivElement>(null)
+  // oxlint-disable-next-line react/incompatible-library -- nothing that it returns is memoised here
+  const rows = useVirtualizer({
+    count: items.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => estimateSize,
+    getItemKey: useCallback((index: number) => (index < items.length ? getKey(items[index]!) : index), [items, getKey]),
+    overscan: OVERSCAN_ROWS,
+  })
+  useImperativeHandle(ref, () => ({ scrollToIndex: (index) => rows.scrollToIndex(index) }), [rows])
+
+  const shown = rows.getVirtualItems()
+  return (
+    <div
+      ref={scroller}
+      role="presentation"
+      tabIndex={-1}
+      {...scrollerProps}
+      className={cn('min-h-0 overflow-y-auto -outline-offset-2 [overflow-anchor:none] preset:h-full', className)}
+    >
+      {items.length === 0 ? (
+        empty
+      ) : (
+        <div role="presentation" style={{ height: rows.getTotalSize(), paddingTop: shown[0]?.start }}>
+          {shown.map(({ key, index }) => (
+            <div key={key} ref={rows.measureElement} role="presentation" data-index={index} className="flow-root">
+              {renderItem(items[index]!, index)}
+            </div>
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}

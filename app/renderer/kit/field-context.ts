@@ -1,0 +1,20 @@
+import { type AriaAttributes, createContext, use } from 'react'
+
+/** What a `Field` tells the control inside it. */
+export const FieldContext = createContext<{ describedBy?: string; invalid: boolean; required: boolean } | null>(null)
+
+export interface FieldControlProps extends Pick<AriaAttributes, 'aria-describedby' | 'aria-invalid'> {
+  invalid?: boolean
+  required?: boolean
+}
+
+/** The accessibility attributes of a control: its own state joined with that of the field around it. */
+export function useFieldControl(own: FieldControlProps) {
+  const field = use(FieldContext)
+  const isInvalid = own.invalid || String(own['aria-invalid']) === 'true' || field?.invalid
+  return {
+    'aria-describedby': own['aria-describedby'] ?? field?.describedBy,
+    'aria-invalid': isInvalid || undefined,
+    'aria-required': own.required || field?.required || undefined,
+  }
+}

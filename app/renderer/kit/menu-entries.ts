@@ -1,0 +1,51 @@
+export type MenuEntry = MenuSeparator | CheckEntry | SubmenuEntry | ActionEntry
+
+export interface MenuSeparator {
+  id: string
+  type: 'separator'
+}
+
+interface LabelledEntry {
+  id: string
+  label: string
+  disabled?: boolean
+  /** It destroys something. */
+  danger?: boolean
+}
+
+export interface CheckEntry extends LabelledEntry {
+  checked: boolean
+  onSelect: () => void
+}
+
+export interface SubmenuEntry extends LabelledEntry {
+  submenu: readonly MenuEntry[]
+}
+
+export interface ActionEntry extends LabelledEntry {
+  onSelect: () => void
+  description?: string
+  /** As it is shown, already formatted. */
+  shortcut?: string
+  /** It puts the focus somewhere else, where a closing menu must leave it. */
+  movesFocus?: boolean
+  opensDialog?: boolean
+}
+
+export const isSeparator = (entry: MenuEntry): entry is MenuSeparator => 'type' in entry && entry.type === 'separator'
+export const isCheck = (entry: MenuEntry): entry is CheckEntry => 'checked' in entry && entry.checked !== undefined
+export const isSubmenu = (entry: MenuEntry): entry is SubmenuEntry => 'submenu' in entry && entry.submenu !== undefined
+
+/** Destructive entries last and set apart; no separator at either end or after another. */
+export function orderMenuEntries(items: readonly MenuEntry[]): MenuEntry[] {
+  const isDanger = (entry: MenuEntry) => !isSeparator(entry) && entry.danger
+  const joined: MenuEntry[] = [
+    ...items.filter((entry) => !isDanger(entry)),
+    { id: '__danger', type: 'separator' },
+    ...items.filter(isDanger),
+  ]
+  const last = joined.findLastIndex((entry) => !isSeparator(entry))
+  return joined
+    .slice(0, last + 1)
+    .filter((entry, index) => !isSeparator(entry) || !isSeparator(joined[index - 1] ?? entry))
+}

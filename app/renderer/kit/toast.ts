@@ -1,0 +1,77 @@
+import { create } from 'zustand'
+import { errorMessage } from '../bridge.ts'
+
+export type ToastVariant = 'info' | 'success' | 'warning' | 'error'
+
+export interface ToastInput {
+  title: string
+  description?: string
+  variant?: ToastVariant
+  action?: { label: string; onSelect: () => void }
+}
+
+export interface Toast extends ToastInput {
+  id: number
+  variant: ToastVariant
+  /** How often it was raised while it showed. */
+  count: number
+}
+
+interface ToastStore {
+  toasts: Toast[]
+  /** CSS lengths, one for each open side panel that the toasts keep clear of. */
+  rightInsets: string[]
+  remove: (id: number) => void
+}
+
+export const useToastStore = create<ToastStore>((set) => ({
+  toasts: [],
+  rightInsets: [],
+  remove: (id) => set(({ toasts }) => ({ toasts: toasts.filter((shown) => shown.id !== id) })),
+}))
+
+let lastId = 0
+
+/** Shows a short message and returns its id. One that shows already is counted, unless either has an action. */
+export function toast({ variant = 'info', ...input }: ToastInput): number {
+  const { toasts } = useToastStore.getState()
+  const same = toasts.find(
+    (shown) =>
+      !input.action &&
+      !shown.action &&
+      shown.variant === variant &&
+      shown.title === input.title &&
+      shown.description === input.description,
+  )
+  const raised = same ? { ...same, count: same.count + 1 } : { ...input, variant, id: ++lastId, count: 1 }
+  useToastStore.setState({ toasts: same ? toasts.with(toasts.indexOf(same), raised) : [...toasts, raised] })
+  return raised.id
+}
+
+/** Keeps the toasts this far from the right edge until the returned function is called. */
+export function holdToastRightInset(inset: string): () => void {
+  let isHeld = true
+  useToastStore.setState(({ rightInsets }) => ({ rightInsets: [...rightInsets, inset] }))
+  return () => {
+    if (!isHeld) return
+    isHeld = false
+    useToastStore.setState(({ rightInsets }) => ({
+      rightInsets: rightInsets.toSpliced(rightInsets.lastIndexOf(inset), 1),
+    }))
+  }
+}
+
+export function reportError(error: unknown): void {
+  toast({ title: errorMessage(error), variant: 'error' })
+}
+
+/** Whether the action finished. Its failure has been shown. */
+export async function attempt(action: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await action()
+    return true
+  } catch (error) {
+    reportError(error)
+    return false
+  }
+}
