@@ -1,6 +1,6 @@
-import type { Vault } from '#core-model/entities'
+import type { Entity, Vault } from '#core-model/entities'
 import { newId } from '#core-model/ids'
-import { NO_POLICIES } from '#core-model/policy-catalogue'
+import { NO_POLICIES, type PolicyKey, type PolicyValue } from '#core-model/policy-catalogue'
 import type { KdfCost } from '#crypto/kdf'
 import { createSodiumProvider } from '#crypto/sodium'
 import { type AppOpenOptions, VelmarchApp } from '#services/app'
@@ -53,5 +53,16 @@ export async function openProfile(path = ':memory:', options: Partial<AppOpenOpt
   const { id } = await app.vaults.personal()
   const personal = await addVault({ id, kind: 'personal', name: 'Personal', teamId: null })
   const team = await addVault()
-  return { app, store, context: entities.context, state, settings, entities, addVault, personal, team }
+  const save = async (...records: Entity[]): Promise<Entity[]> => {
+    for (const record of records) await entities.save(record)
+    return records
+  }
+  /** Locks these policies, and no others, for the vault's team. */
+  const setPolicy = (vault: Vault, values: { [Key in PolicyKey]?: PolicyValue }) => {
+    const items = Object.entries(values).map(([key, value]) => ({ key, value, mode: 'locked' as const }))
+    state.policies = { teams: [{ teamId: vault.teamId!, teamName: vault.name, items }], personalOptIn: [] }
+    return app.policy.refresh()
+  }
+  return { save, setPolicy, app, store, context: entities.context, state, settings, entities, addVault, personal, team }
 }
+export type Profile = Awaited<ReturnType<typeof openProfile>>

@@ -2,6 +2,7 @@ import type { EntityType } from './base.ts'
 import type { Entity } from './entities.ts'
 import type { ConfigOverrides } from './host-config.ts'
 import type { Group, Host, Tag } from './hosts.ts'
+import { tagKey } from './tags.ts'
 import { countPanes, MAX_PANES_PER_TAB, type WorkspaceTemplate } from './workspace.ts'
 
 export interface RuleProblem {
@@ -114,9 +115,8 @@ export function validateWorkspace({ tabs }: Pick<WorkspaceTemplate, 'tabs'>): Ru
 type TagName = Pick<Tag, 'id' | 'vaultId' | 'name'>
 
 export function validateTagUnique(tag: TagName, existing: readonly TagName[]): RuleResult {
-  const key = ({ name }: TagName) => name.trim().toLowerCase()
   const isTaken = existing.some(
-    (other) => other.id !== tag.id && other.vaultId === tag.vaultId && key(other) === key(tag),
+    (other) => other.id !== tag.id && other.vaultId === tag.vaultId && tagKey(other.name) === tagKey(tag.name),
   )
   return isTaken
     ? result([{ path: 'name', code: 'TAG_DUPLICATE', message: 'A tag with this name already exists' }])

@@ -12,3 +12,8 @@ export function hostsForTagRule<Tagged extends { tagIds: string[] }>(
     return match === 'all' ? tagIds.every(has) : tagIds.some(has)
   })
 }
+
+/** Two tags of a vault never have the same. */
+export function tagKey(name: string): string {
+  return name.trim().toLowerCase()
+}

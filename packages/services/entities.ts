@@ -9,6 +9,7 @@ import { isRecord } from '#crypto/envelope'
 import { assertWritable, getVault, isHeld, validationError } from '#store/service-rules'
 import type { Store } from '#store/store'
 import type { RecordOf, StoredRecord } from '#store/types'
+import { cloudCredentialSecretNames } from './cloud-secrets.ts'
 import type { EntityService, SaveOptions, ServiceContext } from './context.ts'
 import { CREDENTIAL_TYPES, credentialPolicyActive, isBoundToDevice } from './credential-policy.ts'
 import { type CredentialSecrets, secretsOf, withoutSecrets } from './credential-secrets.ts'
@@ -111,6 +112,7 @@ class Entities implements EntityService {
     await store.deleteItems([...doomed.keys()].map((id) => ({ id })))
     for (const { id, type } of doomed.values()) {
       await this.#secrets.replace(id, {})
+      if (type === 'group') for (const name of cloudCredentialSecretNames(id)) await store.secrets.delete(name)
       if (type === 'session_log') await store.logChunks.deleteLog(id)
     }
   }

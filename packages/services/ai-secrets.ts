@@ -1,0 +1,15 @@
+import { AI_SECRET_ENTITY_TYPES, entitySecretValues } from '#core-model/entity-secrets'
+import { cloudCredentialSecretNames } from './cloud-secrets.ts'
+import type { EntityService } from './context.ts'
+
+/** Every secret that the vaults hold, to be cut out of what goes to an AI provider. */
+export async function aiVaultSecrets(entities: EntityService): Promise<string[]> {
+  const lists = await Promise.all(AI_SECRET_ENTITY_TYPES.map((type) => entities.list(type)))
+  const records = lists.flat()
+  const cloudSecrets = await Promise.all(
+    records
+      .flatMap((record) => (record.type === 'group' && record.cloudSync ? cloudCredentialSecretNames(record.id) : []))
+      .map((name) => entities.context.store.secrets.get(name)),
+  )
+  return [...records.flatMap(entitySecretValues), ...cloudSecrets.flatMap((secret) => secret || [])]
+}

@@ -1,0 +1,132 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Entity } from '#core-model/entities'
+import { type Profile, openProfile } from '../../../test/profile.ts'
+import {
+  certificateFor,
+  credentialFor,
+  groupIn,
+  hostIn,
+  identityIn,
+  keyIn,
+  ruleFor,
+  tagIn,
+} from '../../../test/records.ts'
+import { copyEntities, moveEntities } from './copy.ts'
+
+let profile: Profile
+beforeEach(async () => void (profile = await openProfile()))
+afterEach(() => profile.app.close())
+
+const typesIn = async (vaultId: string) => (await profile.store.listItems({ vaultId })).map(({ type }) => type).sort()
+
+/** A group that jumps through one of its own hosts, with everything a host can need. */
+async function savedGroup() {
+  const { personal, entities } = profile
+  const key = keyIn(personal)
+  const identity = identityIn(personal, { keyId: key.id, password: 'hunter2' })
+  const tag = tagIn(personal, 'Prod')
+  const group = groupIn(personal, { config: { identityId: identity.id } })
+  const inner = groupIn(personal, { name: 'inner', parentGroupId: group.id })
+  const bastion = hostIn(personal, { label: 'bastion', parentGroupId: group.id })
+  const proxy = { type: 'socks5', host: 'proxy', port: 1080, password: 'mine' } as const
+  const web = hostIn(personal, { parentGroupId: inner.id, tagIds: [tag.id], config: { proxy } })
+  await profile.save(key, certificateFor(key), identity, tag, group, inner, bastion, web, ruleFor(web))
+  await entities.save({ ...group, config: { ...group.config, hostChain: [bastion.id] } })
+  return { key, identity, group, web }
+}
+
+test('a copied group connects as its source does, with nothing that points back', async () => {
+  const { entities, team, personal, app } = profile
+  const { group } = await savedGroup()
+  const [namesake] = await profile.save(tagIn(team, ' prod'))
+  const sourceIds = (await profile.store.listItems({ vaultId: personal.id })).map(({ id }) => id)
+
+  const [copyId] = await copyEntities(entities, { ids: [group.id], targetVaultId: team.id })
+
+  expect(await typesIn(team.id)).toEqual(await typesIn(personal.id))
+  const copies = JSON.stringify(await profile.store.listItems({ vaultId: team.id }))
+  expect(sourceIds.filter((id) => copies.includes(id))).toEqual([])
+  expect(await entities.get(copyId!)).toMatchObject({ name: 'servers', parentGroupId: null })
+  const web = (await entities.list('host', team.id)).find(({ label }) => label === 'web')!
+  expect(web.tagIds).toEqual([namesake!.id])
+  expect(await app.hosts.buildConnectContext(web.id)).toMatchObject({
+    hops: [{ host: { label: 'bastion', vaultId: team.id } }],
+    keys: [{ vaultId: team.id }],
+    certificates: [{ vaultId: team.id }],
+  })
+})
+
+test('keeping the login personal shares no secret and still logs in', async () => {
+  const { entities, team, app } = profile
+  const { group, key } = await savedGroup()
+  await moveEntities(entities, { ids: [group.id], targetVaultId: team.id, linkMode: 'keep-personal' })
+
+  expect(JSON.stringify(await profile.store.listItems({ vaultId: team.id }))).not.toMatch(/hunter2|mine|private half/)
+  const web = (await entities.list('host')).find(({ label }) => label === 'web')!
+  expect(await app.hosts.resolve(web.id)).toMatchObject({
+    effectiveUsername: { value: 'root' },
+    effectivePassword: { value: 'hunter2' },
+    effectiveKeyId: { value: key.id },
+  })
+})
+
+test('a move takes the credentials along that nothing else uses', async () => {
+  const { entities, team, personal } = profile
+  const { group, key } = await savedGroup()
+  await profile.save(hostIn(personal, { config: { keyId: key.id } }))
+  await moveEntities(entities, { ids: [group.id], targetVaultId: team.id, linkMode: 'move-links' })
+  expect(await typesIn(personal.id)).toEqual(['certificate', 'host', 'key', 'tag'])
+})
+
+test("the person's own login and a cloud group's credentials follow a move", async () => {
+  const { entities, team, personal, store } = profile
+  const group = groupIn(team, { cloudSync: { provider: 'aws-ec2', enabled: true } })
+  const host = hostIn(team, { parentGroupId: group.id })
+  await profile.save(group, host, credentialFor(host, personal, { password: 'mine' }))
+  await store.secrets.set(`cloud:aws:${group.id}:accessKeyId`, 'AKIA')
+
+  await moveEntities(entities, { ids: [group.id], targetVaultId: (await profile.addVault()).id })
+
+  const [moved] = await entities.list('host')
+  expect(await entities.list('personal_credential')).toMatchObject([{ targetHostId: moved!.id, password: 'mine' }])
+  expect(await store.secrets.get(`cloud:aws:${moved!.parentGroupId}:accessKeyId`)).toBe('AKIA')
+  expect(await store.secrets.get(`cloud:aws:${group.id}:accessKeyId`)).toBeNull()
+})
+
+test('tags of one name from two vaults become one', async () => {
+  const { entities, team, personal } = profile
+  const target = await profile.addVault()
+  const tags = await profile.save(tagIn(personal, 'db'), tagIn(team, 'DB'))
+  const hosts = await profile.save(...tags.map((tag) => hostIn({ id: tag.vaultId }, { tagIds: [tag.id] })))
+  await copyEntities(entities, { ids: hosts.map(({ id }) => id), targetVaultId: target.id })
+  const [tag] = await entities.list('tag', target.id)
+  expect(await entities.list('host', target.id)).toMatchObject([{ tagIds: [tag!.id] }, { tagIds: [tag!.id] }])
+})
+
+test('what is refused changes nothing', async () => {
+  const { entities, team, personal, store } = profile
+  const { web, group } = await savedGroup()
+  const [rule] = await entities.list('port_forward_rule')
+  const hardware = keyIn(personal, { keyType: 'hardware' })
+  const shared = hostIn(team)
+  const credential = credentialFor(shared, personal)
+  await profile.save(hardware, shared, credential)
+  await profile.setPolicy(team, { 'items.copyOut': 'sameTeamOnly' })
+  const before = await store.listItems()
+
+  const refusals: [Entity, string, string, string?][] = [
+    [rule!, team.id, 'only move together with its host'],
+    [hardware, team.id, 'Hardware keys stay'],
+    [credential, team.id, 'Personal credentials cannot'],
+    [web, personal.id, 'already in the target vault'],
+    [shared, personal.id, 'keeps this team’s items in the team'],
+    [web, team.id, 'in a different vault', group.id],
+  ]
+  for (const [{ id }, targetVaultId, message, targetGroupId] of refusals)
+    await expect(moveEntities(entities, { ids: [id], targetVaultId, targetGroupId })).rejects.toThrow(message)
+  expect(await store.listItems()).toEqual(before)
+
+  const sibling = await profile.addVault({ teamId: team.teamId })
+  await moveEntities(entities, { ids: [shared.id], targetVaultId: sibling.id })
+  expect(await typesIn(sibling.id)).toEqual(['host'])
+})

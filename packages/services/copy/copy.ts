@@ -1,0 +1,134 @@
+import type { MoveCopyInput } from '#contract/ipc/views/entities'
+import type { PersonalCredential } from '#core-model/credentials'
+import type { Entity, Vault } from '#core-model/entities'
+import { refsOf } from '#core-model/entity-rules'
+import { VelmarchError } from '#core-model/errors'
+import type { ConfigOverrides } from '#core-model/host-config'
+import { newId } from '#core-model/ids'
+import { assertWritable, getVault, isPersonalKind, stripRowMeta } from '#store/service-rules'
+import type { StoredRecord } from '#store/types'
+import { cloudCredentialSecretNames } from '../cloud-secrets.ts'
+import type { EntityService } from '../context.ts'
+import { withoutSecrets } from '../credential-secrets.ts'
+import { loadResolveSnapshot } from '../hosts.ts'
+import { getPersonalVault } from '../personal-vault.ts'
+import { keepsItemsInTeam } from '../vault-policy.ts'
+import { hasChain, sortForWrite, withoutChain } from '../write-order.ts'
+import { buildPlan, type CopyPlan } from './plan.ts'
+import { remap } from './remap.ts'
+
+/** Writes records into another vault under new ids, with all they need there. Gives the new ids of those named. */
+export function copyEntities(entities: EntityService, input: MoveCopyInput): Promise<string[]> {
+  return entities.transaction(async (inner) => {
+    const { newIds } = await runCopy(inner, input)
+    return input.ids.flatMap((id) => newIds.get(id) ?? [])
+  })
+}
+
+/** Copy and deletion commit together: a record is never in both vaults, nor in none. */
+export function moveEntities(entities: EntityService, input: MoveCopyInput): Promise<void> {
+  return entities.transaction(async (inner) => {
+    for (const id of input.ids) assertWritable(await getVault(inner.context, (await inner.require(id)).vaultId))
+    const plan = await runCopy(inner, input)
+    await passOnPersonalCredentials(inner, plan)
+    await passOnCloudSecrets(inner, plan)
+    const links = input.linkMode === 'move-links' ? await unusedLinks(inner, plan) : []
+    await inner.delete([...plan.selected, ...links])
+  })
+}
+
+async function runCopy(entities: EntityService, input: MoveCopyInput): Promise<CopyPlan> {
+  const { context } = entities
+  const target = await getVault(context, input.targetVaultId)
+  assertWritable(target)
+  const personal = await getPersonalVault(context)
+  const chosen: StoredRecord[] = []
+  for (const id of input.ids) chosen.push(await entities.require(id))
+
+  const sourceIds = new Set(chosen.map(({ vaultId }) => vaultId))
+  for (const vaultId of sourceIds) {
+    const source = await getVault(context, vaultId)
+    if (source.teamId !== target.teamId && keepsItemsInTeam(context, source))
+      throw new VelmarchError('POLICY_LOCKED', 'A team policy keeps this team’s items in the team', { vaultId })
+  }
+  const keepsPersonal =
+    input.linkMode === 'keep-personal' && !isPersonalKind(target) && sourceIds.isSubsetOf(new Set([personal.id]))
+
+  const plan = await buildPlan(entities, chosen, target, keepsPersonal)
+  const now = context.clock()
+  const copies = sortForWrite([...plan.copies.values()]).map((source): Entity => {
+    const { seq: _seq, updatedBy: _updatedBy, ...content } = stripRowMeta(source)
+    const own = { id: plan.newIds.get(source.id)!, vaultId: target.id, createdAt: now, updatedAt: now }
+    const copy = { ...remap(content, plan.newIds, input.targetGroupId ?? null), ...own }
+    return keepsPersonal && 'config' in copy ? { ...copy, config: withoutLogin(copy.config) } : copy
+  })
+  const logins = keepsPersonal ? await personalLogins(entities, plan, personal, now) : []
+  for (const record of [...copies.map(withoutChain), ...copies.filter(hasChain), ...logins])
+    await entities.save(record, { touch: false })
+  return plan
+}
+
+function withoutLogin(config: ConfigOverrides): ConfigOverrides {
+  const { username: _user, password: _password, identityId: _identity, keyId: _key, ...rest } = withoutSecrets(config)
+  return { ...rest, credentialsFromPersonal: true }
+}
+
+async function personalLogins(
+  entities: EntityService,
+  { copies, newIds }: CopyPlan,
+  personal: Vault,
+  now: number,
+): Promise<PersonalCredential[]> {
+  const snapshot = await loadResolveSnapshot(entities)
+  return [...copies.values()]
+    .filter((record) => record.type === 'host')
+    .map((host) => {
+      const { effectiveUsername, effectivePassword, effectiveKeyId } = snapshot.resolve(host)
+      return {
+        id: newId(),
+        vaultId: personal.id,
+        createdAt: now,
+        updatedAt: now,
+        type: 'personal_credential',
+        targetHostId: newIds.get(host.id)!,
+        username: effectiveUsername.value,
+        password: effectivePassword.value,
+        keyId: effectiveKeyId.value,
+        identityId: null,
+      }
+    })
+}
+
+/** Else the person's own login would go with the host it was saved for. */
+async function passOnPersonalCredentials(entities: EntityService, { selected, newIds }: CopyPlan): Promise<void> {
+  const credentials = await entities.list('personal_credential')
+  const served = new Set(credentials.map(({ targetHostId }) => targetHostId))
+  for (const credential of credentials) {
+    const targetHostId = selected.has(credential.targetHostId) && newIds.get(credential.targetHostId)
+    if (targetHostId && !served.has(targetHostId)) await entities.save({ ...credential, targetHostId })
+  }
+}
+
+async function passOnCloudSecrets({ context }: EntityService, { copies, newIds }: CopyPlan): Promise<void> {
+  const { secrets } = context.store
+  for (const record of copies.values()) {
+    if (record.type !== 'group' || !record.cloudSync) continue
+    const newNames = cloudCredentialSecretNames(newIds.get(record.id)!)
+    for (const [index, name] of cloudCredentialSecretNames(record.id).entries()) {
+      const secret = await secrets.get(name)
+      if (secret !== null) await secrets.set(newNames[index]!, secret)
+    }
+  }
+}
+
+/** The credentials that came along and that nothing left behind logs in with. */
+async function unusedLinks(entities: EntityService, { copies, selected, linkedCredentials }: CopyPlan) {
+  const unused = new Set(linkedCredentials)
+  // Identities last: one that a host keeps, keeps its key.
+  for (const type of ['host', 'group', 'personal_credential', 'identity'] as const)
+    for (const record of await entities.list(type))
+      if (!selected.has(record.id) && !unused.has(record.id))
+        for (const { id } of refsOf(record)) unused.delete(id ?? '')
+  // A certificate goes or stays with its key.
+  return [...unused].filter((id) => copies.get(id)?.type !== 'certificate')
+}

@@ -1,0 +1,92 @@
+import type { EntityType } from '#core-model/base'
+import type { Vault } from '#core-model/entities'
+import { newId } from '#core-model/ids'
+import { tagKey } from '#core-model/tags'
+import { isPersonalKind, validationError } from '#store/service-rules'
+import type { StoredRecord } from '#store/types'
+import type { EntityService } from '../context.ts'
+import { dependantsIn } from '../dependants.ts'
+
+const CREDENTIAL_LINK_TYPES: readonly EntityType[] = ['identity', 'key', 'certificate']
+
+/** Everything in it goes by the ids of the source. */
+export interface CopyPlan {
+  /** What will be written. */
+  copies: Map<string, StoredRecord>
+  /** What was chosen, with what lies in it or belongs to it. A move deletes these. */
+  selected: Set<string>
+  /** Identities, keys and certificates that only come along. */
+  linkedCredentials: Set<string>
+  /** The id in the target vault: a new one, or that of the tag which has this name there. */
+  newIds: Map<string, string>
+}
+
+export async function buildPlan(
+  entities: EntityService,
+  chosen: readonly StoredRecord[],
+  target: Vault,
+  keepsPersonal: boolean,
+): Promise<CopyPlan> {
+  const plan: CopyPlan = { copies: new Map(), selected: new Set(), linkedCredentials: new Set(), newIds: new Map() }
+  const tagIds = new Map((await entities.list('tag', target.id)).map(({ id, name }) => [tagKey(name), id]))
+  const dependantsOf = dependantsIn(entities)
+
+  const add = (record: StoredRecord): void => {
+    const namesake = record.type === 'tag' ? tagIds.get(tagKey(record.name)) : undefined
+    const id = namesake ?? newId()
+    plan.newIds.set(record.id, id)
+    if (namesake) return
+    plan.copies.set(record.id, record)
+    if (record.type === 'tag') tagIds.set(tagKey(record.name), id)
+  }
+  const select = async (record: StoredRecord): Promise<void> => {
+    if (plan.selected.has(record.id)) return
+    assertMayEnter(record, target)
+    plan.selected.add(record.id)
+    add(record)
+    if (record.type === 'snippet_package') return
+    for (const member of await dependantsOf(record)) if (member.type !== 'personal_credential') await select(member)
+  }
+
+  for (const record of chosen) await select(record)
+  // Grows while it is walked.
+  for (const record of plan.copies.values()) {
+    if (record.type === 'port_forward_rule' && !plan.copies.has(record.hostId))
+      throw validationError('A forwarding rule can only move together with its host')
+    const certificates = record.type === 'key' ? await dependantsOf(record) : []
+    for (const id of [...linksOf(record, keepsPersonal), ...certificates.map((certificate) => certificate.id)]) {
+      const linked = id && !plan.newIds.has(id) ? await entities.get(id) : undefined
+      if (linked?.vaultId !== record.vaultId) continue
+      add(linked)
+      if (CREDENTIAL_LINK_TYPES.includes(linked.type)) plan.linkedCredentials.add(linked.id)
+    }
+  }
+  return plan
+}
+
+function assertMayEnter(record: StoredRecord, target: Vault): void {
+  if (record.vaultId === target.id) throw validationError('Entity is already in the target vault')
+  if (record.type === 'personal_credential')
+    throw validationError('Personal credentials cannot be copied to another vault')
+  if (record.type === 'key' && record.keyType === 'hardware' && !isPersonalKind(target))
+    throw validationError('Hardware keys stay on this device and cannot be shared')
+}
+
+/** What a record would be useless without. Jump hosts, snippet targets and panes are not among it. */
+function linksOf(record: StoredRecord, keepsPersonal: boolean): (string | null | undefined)[] {
+  switch (record.type) {
+    case 'host':
+    case 'group': {
+      const { identityId, keyId, startupSnippetId } = record.config
+      const credentials = keepsPersonal ? [] : [identityId, keyId]
+      return [...credentials, startupSnippetId, ...(record.type === 'host' ? record.tagIds : [])]
+    }
+    case 'identity':
+    case 'certificate':
+      return [record.keyId]
+    case 'snippet':
+      return [record.packageId]
+    default:
+      return []
+  }
+}

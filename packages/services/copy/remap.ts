@@ -1,0 +1,56 @@
+import type { Entity } from '#core-model/entities'
+import type { ConfigOverrides } from '#core-model/host-config'
+import type { LayoutNode } from '#core-model/workspace'
+
+type NewIds = ReadonlyMap<string, string>
+
+/** The record with its references pointing at the copies. One to a record that was not copied is lost. */
+export function remap(record: Entity, newIds: NewIds, rootParentId: string | null): Entity {
+  const one = (id: string | null) => newIds.get(id ?? '') ?? null
+  switch (record.type) {
+    case 'group':
+    case 'host':
+      return {
+        ...record,
+        config: remapConfig(record.config, newIds),
+        parentGroupId: one(record.parentGroupId) ?? rootParentId,
+        ...(record.type === 'host' && { tagIds: remapList(record.tagIds, newIds) }),
+      }
+    case 'identity':
+      return { ...record, keyId: one(record.keyId) }
+    case 'certificate':
+      return { ...record, keyId: one(record.keyId) ?? record.keyId }
+    case 'snippet':
+      return { ...record, packageId: one(record.packageId), targetHostIds: remapList(record.targetHostIds, newIds) }
+    case 'port_forward_rule':
+      return { ...record, hostId: one(record.hostId) ?? record.hostId }
+    case 'workspace_template':
+      return { ...record, tabs: record.tabs.map((tab) => ({ ...tab, root: remapLayout(tab.root, newIds) })) }
+    default:
+      return record
+  }
+}
+
+function remapConfig(source: ConfigOverrides, newIds: NewIds): ConfigOverrides {
+  const config = { ...source }
+  for (const field of ['identityId', 'keyId', 'startupSnippetId'] as const) {
+    const id = source[field]
+    if (!id) continue
+    // Without a value of its own, the copy inherits one.
+    if (newIds.has(id)) config[field] = newIds.get(id)
+    else delete config[field]
+  }
+  if (source.hostChain) config.hostChain = remapList(source.hostChain, newIds)
+  return config
+}
+
+function remapList(ids: readonly string[], newIds: NewIds): string[] {
+  return ids.flatMap((id) => newIds.get(id) ?? [])
+}
+
+/** A pane may show a host of any vault, so it keeps one that was not copied. */
+function remapLayout(node: LayoutNode, newIds: NewIds): LayoutNode {
+  if (node.type === 'split') return { ...node, children: node.children.map((child) => remapLayout(child, newIds)) }
+  const { spec } = node
+  return spec.kind === 'host' ? { ...node, spec: { ...spec, hostId: newIds.get(spec.hostId) ?? spec.hostId } } : node
+}

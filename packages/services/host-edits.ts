@@ -1,0 +1,129 @@
+import type { BulkHostEdit, InverseOp } from '#contract/ipc/views/entities'
+import { Port } from '#core-model/base'
+import { validateGroupParent } from '#core-model/entity-rules'
+import { VelmarchError } from '#core-model/errors'
+import type { Group, Host } from '#core-model/hosts'
+import { assertWritable, getVault, throwIfInvalid, validationError } from '#store/service-rules'
+import type { EntityService } from './context.ts'
+import { sortForWrite } from './write-order.ts'
+
+// Each operation is one transaction and answers its inverse, so that Undo and Redo are the same call.
+
+const BULK_CONFIG_KEYS = ['identityId', 'sshPort'] as const
+type HostFields = Extract<InverseOp, { kind: 'hostFields' }>['changes'][number]
+
+/** Moves hosts and groups within their vault; null is its top level. */
+export function moveToGroup(entities: EntityService, ids: string[], parentGroupId: string | null): Promise<InverseOp> {
+  return entities.transaction(async (inner) => {
+    const moves: Move[] = []
+    for (const id of new Set(ids)) {
+      const record = await inner.require(id)
+      if (!('config' in record)) throw validationError(`Only hosts and groups can be moved to a group (${record.type})`)
+      moves.push({ record, parentGroupId })
+    }
+    return applyParents(inner, moves)
+  })
+}
+
+export function bulkEditHosts(entities: EntityService, ids: string[], edit: BulkHostEdit): Promise<InverseOp> {
+  return entities.transaction(async (inner) => {
+    const hosts: Host[] = []
+    for (const id of new Set(ids)) {
+      const record = await inner.require(id)
+      if (record.type !== 'host') throw validationError(`Only hosts can be edited together (${record.type})`)
+      hosts.push(record)
+    }
+    const [vaultId, otherVaultId] = new Set(hosts.map((host) => host.vaultId))
+    if (otherVaultId) throw validationError('Hosts of one vault at a time can be edited together')
+    if (vaultId) await checkEdit(inner, vaultId, edit)
+    const changes = hosts.map((host) => edited(hostFieldsOf(host), edit))
+    return applyHostFields(inner, changes)
+  })
+}
+
+/** What has been deleted meanwhile is passed over. */
+export function undo(entities: EntityService, operation: InverseOp): Promise<InverseOp> {
+  return entities.transaction(async (inner) => {
+    if (operation.kind === 'hostFields') return applyHostFields(inner, operation.changes)
+    const moves: Move[] = []
+    for (const { id, parentGroupId } of operation.changes) {
+      const record = await inner.get(id)
+      if (record && 'config' in record) moves.push({ record, parentGroupId })
+    }
+    return applyParents(inner, moves)
+  })
+}
+
+interface Move {
+  record: Host | Group
+  parentGroupId: string | null
+}
+
+async function applyParents(entities: EntityService, moves: Move[]): Promise<InverseOp> {
+  for (const vaultId of new Set(moves.map(({ record }) => record.vaultId)))
+    assertWritable(await getVault(entities.context, vaultId))
+  const groups = new Map<string, Group>((await entities.list('group')).map((group) => [group.id, group]))
+  const moved = moves.map(({ record, parentGroupId }) => ({ ...record, parentGroupId }))
+  for (const record of moved) {
+    const parent = record.parentGroupId === null ? record : groups.get(record.parentGroupId)
+    if (!parent) throw validationError('Parent group not found')
+    if (parent.vaultId !== record.vaultId) throw validationError('A group can only hold items of its own vault')
+    if (record.type === 'group') groups.set(record.id, record)
+  }
+  for (const { id, parentGroupId } of moved) throwIfInvalid(validateGroupParent(id, parentGroupId, groups))
+
+  // From the top of the new tree down, so that no state on the way has a circle that the last one has not.
+  const order = new Map(sortForWrite([...groups.values()]).map(({ id }, index) => [id, index]))
+  moved.sort((a, b) => (order.get(a.id) ?? order.size) - (order.get(b.id) ?? order.size))
+  for (const record of moved) await entities.save(record)
+  return { kind: 'setParent', changes: moves.map(({ record: { id, parentGroupId } }) => ({ id, parentGroupId })) }
+}
+
+async function checkEdit(entities: EntityService, vaultId: string, edit: BulkHostEdit): Promise<void> {
+  assertWritable(await getVault(entities.context, vaultId))
+  const check = async (what: 'Tag' | 'Identity' | 'Group', id: string) => {
+    const record = await entities.get(id)
+    if (record?.type !== what.toLowerCase()) throw validationError(`${what} not found`, { id })
+    if (record.vaultId !== vaultId) throw new VelmarchError('CROSS_VAULT_REF', `${what} is in another vault`, { id })
+  }
+  const { addTagIds = [], removeTagIds = [], identityId, parentGroupId, sshPort } = edit
+  for (const id of [...addTagIds, ...removeTagIds]) await check('Tag', id)
+  if (identityId && identityId !== 'inherit') await check('Identity', identityId)
+  if (parentGroupId) await check('Group', parentGroupId)
+  if (typeof sshPort === 'number' && !Port.safeParse(sshPort).success) throw validationError('Port must be 1 to 65535')
+}
+
+function edited(fields: HostFields, edit: BulkHostEdit): HostFields {
+  const { addTagIds = [], removeTagIds = [], parentGroupId = fields.parentGroupId } = edit
+  const { identityId = fields.set.identityId, sshPort = fields.set.sshPort } = edit
+  const tagIds = [...new Set([...fields.tagIds, ...addTagIds])].filter((id) => !removeTagIds.includes(id))
+  const config = {
+    identityId: identityId === 'inherit' ? undefined : identityId,
+    sshPort: sshPort === 'inherit' ? undefined : sshPort,
+  }
+  return hostFieldsOf({ id: fields.id, tagIds, parentGroupId, config })
+}
+
+function hostFieldsOf(host: Pick<Host, 'id' | 'tagIds' | 'parentGroupId' | 'config'>): HostFields {
+  const { identityId, sshPort } = host.config
+  return {
+    id: host.id,
+    tagIds: [...host.tagIds],
+    parentGroupId: host.parentGroupId,
+    set: { ...(identityId !== undefined && { identityId }), ...(sshPort !== undefined && { sshPort }) },
+    clear: BULK_CONFIG_KEYS.filter((key) => host.config[key] === undefined),
+  }
+}
+
+async function applyHostFields(entities: EntityService, changes: HostFields[]): Promise<InverseOp> {
+  const before: HostFields[] = []
+  for (const { id, tagIds, parentGroupId, set, clear } of changes) {
+    const host = await entities.get(id)
+    if (host?.type !== 'host') continue
+    const config = { ...host.config, ...set }
+    for (const key of clear) delete config[key]
+    await entities.save({ ...host, tagIds, parentGroupId, config }, { approve: true })
+    before.push(hostFieldsOf(host))
+  }
+  return { kind: 'hostFields', changes: before }
+}

@@ -1,0 +1,20 @@
+import type { Vault } from '#core-model/entities'
+import { effective, type EffectivePolicy } from '#core-model/policy'
+import { policyScope } from '#core-model/policy-catalogue'
+import type { ServiceContext } from './context.ts'
+
+type Context = Pick<ServiceContext, 'policy'>
+
+/** What teams say about the data of a vault. Like all below, it fails when the team's policy cannot be read. */
+export function policyOfVault(context: Context, vault: Vault | undefined): EffectivePolicy {
+  return context.policy(policyScope([vault]))
+}
+
+export function keepsItemsInTeam(context: Context, vault: Vault): boolean {
+  return vault.teamId !== null && effective(policyOfVault(context, vault), 'items.copyOut')?.value === 'sameTeamOnly'
+}
+
+export function blocksPlaintext(context: Context, vault: Vault | undefined): boolean {
+  const entry = policyOfVault(context, vault)['export.plaintext']
+  return (entry?.locked ?? entry?.default)?.value === 'blocked'
+}

@@ -1,0 +1,47 @@
+import type { EntityType } from '#core-model/base'
+import type { Entity } from '#core-model/entities'
+
+/** Every record comes after those it refers to. Types that are not listed come last. */
+export const WRITE_ORDER: readonly EntityType[] = [
+  'tag',
+  'snippet_package',
+  'key',
+  'certificate',
+  'identity',
+  'snippet',
+  'group',
+  'host',
+  'port_forward_rule',
+  'known_host',
+  'workspace_template',
+  'connection_history',
+  'command_history',
+  'session_log',
+  'synced_settings',
+]
+
+export function sortForWrite<Sorted extends Readonly<Entity>>(records: readonly Sorted[]): Sorted[] {
+  const parents = new Map<string | null, string | null>()
+  for (const record of records) if (record.type === 'group') parents.set(record.id, record.parentGroupId)
+  const depthOf = (id: string): number => {
+    const line = new Set<string | null>()
+    for (let at: string | null = id; parents.has(at) && !line.has(at); at = parents.get(at) ?? null) line.add(at)
+    return line.size
+  }
+  const rankOf = (type: EntityType) => (WRITE_ORDER.includes(type) ? WRITE_ORDER.indexOf(type) : WRITE_ORDER.length)
+  return records
+    .map((record) => ({ record, rank: rankOf(record.type), depth: depthOf(record.id) }))
+    .sort((a, b) => a.rank - b.rank || a.depth - b.depth)
+    .map(({ record }) => record)
+}
+
+/** No order puts jump hosts first: a group may jump through a host of its own. Such a record is written twice. */
+export function hasChain(record: Readonly<Entity>): boolean {
+  return 'config' in record && (record.config.hostChain?.length ?? 0) > 0
+}
+
+export function withoutChain(record: Entity): Entity {
+  if (!('config' in record) || !hasChain(record)) return record
+  const { hostChain: _hostChain, ...config } = record.config
+  return { ...record, config }
+}
