@@ -1,14 +1,31 @@
 import { spawn } from 'node:child_process'
-import { homedir } from 'node:os'
+import { access } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { BrowserHost } from './browser-host.ts'
 import { ChromiumWindow, type WindowHost } from './chromium-window.ts'
-import type { DesktopShell, Off, Sender, ShellEvents, ShellWindow } from './desktop-shell.ts'
+import type {
+  Ability,
+  Clipboard,
+  DesktopShell,
+  Display,
+  Links,
+  Notifications,
+  Off,
+  SecretStorage,
+  Sender,
+  ShellEvents,
+  ShellWindow,
+  StartOptions,
+  WindowOptions,
+} from './desktop-shell.ts'
 import { claimInstance } from './instance.ts'
 import { Listeners } from './listeners.ts'
 import { fileAnswers, serverAnswers } from './page-files.ts'
 import { pageScript, RECEIVER_PATH, receiverScript } from './page-script.ts'
+import { openOutside } from './system/programs.ts'
+import { System } from './system/system.ts'
+import { configFolder, downloadsFolder, languages } from './system/user.ts'
 
 export interface ShellOptions {
   /** Names folders, windows and the desktop entry: lower case, no blanks. */
@@ -29,7 +46,13 @@ export function createShell(options: ShellOptions): DesktopShell {
 class ChromiumShell implements DesktopShell {
   readonly name: string
   readonly versions: Record<string, string> = { node: process.versions.node }
-  readonly can = new Set<never>()
+  readonly can: ReadonlySet<Ability>
+  readonly notify: Notifications
+  readonly clipboard: Clipboard
+  readonly secrets: SecretStorage
+  readonly links: Links
+  readonly languages = languages
+  readonly #system: System
   readonly #options: ShellOptions
   readonly #origin: string
   readonly #listeners = new Listeners<ShellEvents>()
@@ -45,13 +68,19 @@ class ChromiumShell implements DesktopShell {
     this.name = options.name
     this.#options = options
     this.#origin = `https://${options.name}.invalid`
+    this.#system = new System(options.name, [process.execPath, ...process.argv.slice(1, 2)])
+    this.can = this.#system.can
+    this.notify = this.#system.notify
+    this.clipboard = this.#system.clipboard
+    this.secrets = this.#system.secrets
+    this.links = this.#system.links
   }
 
   claimInstance(argv: string[]): Promise<boolean> {
     return claimInstance(this.folder('userData'), argv, (later) => this.#listeners.emit('secondInstance', later))
   }
 
-  async start(o: Parameters<DesktopShell['start']>[0]): Promise<void> {
+  async start(o: StartOptions): Promise<void> {
     const entry = resolve(o.pageRoot, o.entry)
     const answer = o.devServer ? serverAnswers(o.devServer) : fileAnswers(o.pageRoot, o.entry)
     const receiver = new TextEncoder().encode(receiverScript())
@@ -82,7 +111,11 @@ class ChromiumShell implements DesktopShell {
         this.exit(1)
       },
     })
-    this.versions['browser'] = await this.#host.start()
+    const [version] = await Promise.all([
+      this.#host.start(),
+      this.#system.start((event) => this.#listeners.emit(event)),
+    ])
+    this.versions['browser'] = version
   }
 
   on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): Off {
@@ -105,11 +138,11 @@ class ChromiumShell implements DesktopShell {
 
   folder(which: 'userData' | 'downloads' | 'resources'): string {
     if (which === 'resources') return this.#options.resources
-    if (which === 'downloads') return join(homedir(), 'Downloads')
-    return this.#options.userData ?? join(process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config'), this.name)
+    if (which === 'downloads') return downloadsFolder()
+    return this.#options.userData ?? join(configFolder(), this.name)
   }
 
-  async createWindow(o: Parameters<DesktopShell['createWindow']>[0]): Promise<ShellWindow> {
+  async createWindow(o: WindowOptions): Promise<ShellWindow> {
     if (!this.#host || !this.#windowHost) throw new Error('The desktop has not started')
     const window = new ChromiumWindow(++this.#lastPageId, o, this.#windowHost)
     await this.#host.open(window)
@@ -131,20 +164,28 @@ class ChromiumShell implements DesktopShell {
     return () => this.#receivers.delete(channel)
   }
 
-  readonly notify = { supported: () => false, create: unbuilt }
-  readonly clipboard = { readText: unbuilt, write: unbuilt }
-  readonly secrets = { status: () => Promise.resolve({ available: false }), encrypt: unbuilt, decrypt: unbuilt }
-  readonly links = { register: unbuilt, remove: unbuilt, isOurs: unbuilt }
-  readonly languages = () => []
-  readonly prefersDark = () => Promise.resolve(true)
-  readonly displays = () => Promise.resolve([{ workArea: { x: 0, y: 0, width: 1280, height: 800 }, primary: true }])
+  prefersDark(): Promise<boolean> {
+    return this.#system.prefersDark()
+  }
+
+  displays(): Promise<Display[]> {
+    return this.#system.displays()
+  }
+
+  async openExternal(url: string): Promise<void> {
+    await openOutside(new URL(url).href)
+  }
+
+  async openPath(path: string): Promise<void> {
+    await access(path)
+    await openOutside(resolve(path))
+  }
+
   readonly serveScheme = () => () => {}
   readonly setMenu = () => {}
   readonly openDialog = unbuilt
   readonly saveDialog = unbuilt
   readonly messageBox = unbuilt
-  readonly openExternal = unbuilt
-  readonly openPath = unbuilt
   readonly printPdf = unbuilt
 
   #closed(window: ShellWindow): void {
@@ -153,7 +194,7 @@ class ChromiumShell implements DesktopShell {
   }
 
   async #end(): Promise<void> {
-    await this.#host?.end()
+    await Promise.all([this.#host?.end(), this.#system.dispose()])
     if (this.#relaunches)
       spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'ignore', env: process.env }).unref()
     process.exit()

@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { Protocol } from 'devtools-protocol'
-import type { MenuEntry, Off, Rect, ShellWindow } from './desktop-shell.ts'
+import type { MenuEntry, Off, Rect, ShellEvents, ShellWindow, WindowEvents, WindowOptions } from './desktop-shell.ts'
 import type { DevTools, Session } from './devtools.ts'
 import { Listeners } from './listeners.ts'
 import { PageLink } from './page-link.ts'
 import { CALL } from './page-script.ts'
 
-type WindowEvents = Record<Parameters<ShellWindow['on']>[0], () => void>
 type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
 
 /** What a window needs of the shell that made it. */
@@ -17,16 +16,7 @@ export interface WindowHost {
   received(window: ShellWindow, channel: string, args: unknown[]): void
   asked(window: ShellWindow, channel: string, args: unknown[]): unknown
   closed(window: ShellWindow): void
-  pageGone(window: ShellWindow, reason: string): void
-}
-
-export interface WindowOptions {
-  query: Record<string, string>
-  bounds?: Partial<Rect>
-  min: { width: number; height: number }
-  maximized?: boolean
-  title: string
-  background: string
+  pageGone(window: ShellWindow, reason: Parameters<ShellEvents['pageGone']>[1]): void
 }
 
 /** A window of the browser with one page in it. It outlives its documents, and the browser should that end early. */
@@ -204,7 +194,7 @@ export class ChromiumWindow implements ShellWindow {
     this.#page?.send('Page.close').catch(ignoreGone)
   }
 
-  on(event: keyof WindowEvents, listener: () => void): Off {
+  on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Off {
     return this.#listeners.on(event, listener)
   }
 

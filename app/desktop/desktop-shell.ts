@@ -4,152 +4,315 @@
  */
 export type { PagePort } from './page/port.ts'
 
+/** Ends what the call that returned it began. */
 export type Off = () => void
-export interface Rect {
-  x: number
-  y: number
+
+/** In the pixels of a page, which a dense screen draws larger than its own. */
+export interface Size {
   width: number
   height: number
 }
-export interface Sender {
-  pageId: number
-  frame: { url: string; isTop: boolean }
+export interface Rect extends Size {
+  x: number
+  y: number
 }
-export type Ability = 'frameless' | 'overlay' | 'inset' | 'nativeMenu' | 'contentProtection' | 'placeWindows'
 
+/** What some systems can do and others cannot. A call that needs a missing one fails, or answers false where it can. */
+export type Ability =
+  | 'frameless'
+  | 'overlay'
+  | 'inset'
+  | 'nativeMenu'
+  | 'contentProtection'
+  | 'placeWindows'
+  | 'clipboard'
+  | 'fileDialogs'
+  | 'links'
+
+/** Only windows, messages, notifications and the events of sleep and screen lock need `start`. */
 export interface DesktopShell {
   readonly name: string
+  /** Of the parts that it runs on; "browser" comes with `start`. */
   readonly versions: Record<string, string>
   readonly can: ReadonlySet<Ability>
-  claimInstance(argv: string[]): Promise<boolean> // false: handed to the running copy
-  start(o: {
-    pageRoot: string
-    entry: string
-    devServer?: string
-    bridgeScript: string // the source of a function that takes a `PagePort`
-    policy: string
-    allowedPermissions: string[]
-  }): Promise<void>
-  on<K extends keyof ShellEvents>(event: K, f: ShellEvents[K]): Off
+
+  /** False: a copy with the same user data runs already, and has got `argv` as "secondInstance". */
+  claimInstance(argv: string[]): Promise<boolean>
+  /** Fails, with a reason that a person can act on, when no window could ever be shown. */
+  start(options: StartOptions): Promise<void>
+  on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): Off
+  /** Ends the process, unless a listener of "beforeQuit" holds it. Windows are not asked. */
   quit(): void
+  /** Ends the process at once. */
   exit(status: number): never
+  /** Makes the next `quit` that goes through start the program again. */
   relaunch(): void
+
   folder(which: 'userData' | 'downloads' | 'resources'): string
+  /** The person's languages as tags ("de-AT"), best first. */
   languages(): string[]
   prefersDark(): Promise<boolean>
-  displays(): Promise<{ workArea: Rect; primary: boolean }[]>
-  createWindow(o: {
-    bounds?: Partial<Rect>
-    min: { width: number; height: number }
-    maximized?: boolean
-    title: string
-    chrome: 'system' | 'frameless' | 'overlay' | 'inset'
-    background: string
-    query: Record<string, string>
-  }): Promise<ShellWindow>
+  /** Never empty: where the system does not tell, one of a usual size stands in. */
+  displays(): Promise<Display[]>
+
+  /** Answers when the window stands, before its page has loaded. */
+  createWindow(options: WindowOptions): Promise<ShellWindow>
+  /** The open ones, oldest first. */
   windows(): ShellWindow[]
-  handle(channel: string, f: (from: Sender, ...args: unknown[]) => unknown): Off // request and answer
-  receive(channel: string, f: (from: Sender, ...args: unknown[]) => void): Off
-  serveScheme(
-    scheme: string,
-    f: (r: {
-      url: string
-      method: string
-      headers: Record<string, string>
-    }) => Promise<{ status: number; headers: Record<string, string>; body?: AsyncIterable<Uint8Array> }>,
-  ): Off
+  /** Answers `invoke` of the pages. A channel has one handler, the latest. */
+  handle(channel: string, handler: (from: Sender, ...args: unknown[]) => unknown): Off
+  /** Takes `send` of the pages. A channel has one receiver, the latest. */
+  receive(channel: string, receiver: (from: Sender, ...args: unknown[]) => void): Off
+  /** Answers what pages load from `scheme://…`, as far as their policy admits it. */
+  serveScheme(scheme: string, handler: SchemeHandler): Off
+  /** Opened by Alt or F10 in windows with the system's frame; the others draw their own. */
   setMenu(menu: MenuEntry[]): void
-  openDialog(
-    o: { title?: string; defaultPath?: string; folder?: boolean; multiple?: boolean; filters?: FileFilter[] },
-    over?: ShellWindow,
-  ): Promise<string[]>
-  saveDialog(
-    o: { title?: string; defaultPath?: string; filters?: FileFilter[] },
-    over?: ShellWindow,
-  ): Promise<string | null>
-  messageBox(
-    o: { title: string; message: string; detail?: string; buttons: string[]; defaultId: number; cancelId: number },
-    over?: ShellWindow,
-  ): Promise<number>
-  notify: {
-    supported(): boolean
-    create(o: {
-      title: string
-      body: string
-      silent?: boolean
-      icon?: string
-      sticky?: boolean
-      critical?: boolean
-    }): ShellNotification
-  }
-  clipboard: { readText(): Promise<string>; write(formats: Record<string, string | Uint8Array>): Promise<void> } // MIME or raw system names
-  secrets: {
-    status(): Promise<{ available: boolean; backend?: string }>
-    encrypt(text: string): Promise<Uint8Array>
-    decrypt(b: Uint8Array): Promise<string>
-  }
-  links: {
-    register(scheme: string): Promise<boolean>
-    remove(scheme: string): Promise<boolean>
-    isOurs(scheme: string): Promise<boolean>
-  }
+
+  /** The chosen paths; none when cancelled. */
+  openDialog(options: OpenDialogOptions, over?: ShellWindow): Promise<string[]>
+  /** The chosen path; null when cancelled. Replacing a file has been confirmed. */
+  saveDialog(options: SaveDialogOptions, over?: ShellWindow): Promise<string | null>
+  /** The index of the chosen button; `cancelId` also when its window goes away. */
+  messageBox(options: MessageBoxOptions, over?: ShellWindow): Promise<number>
+
+  readonly notify: Notifications
+  readonly clipboard: Clipboard
+  readonly secrets: SecretStorage
+  readonly links: Links
+  /** Hands an address to the program that the system has for it. Which schemes may pass is the caller's to check. */
   openExternal(url: string): Promise<void>
+  /** The same for a file or folder. */
   openPath(path: string): Promise<void>
-  printPdf(html: string, o: { landscape: boolean }): Promise<Uint8Array>
+  /** On A4, with backgrounds. The document runs no script and loads nothing. */
+  printPdf(html: string, options: { landscape: boolean }): Promise<Uint8Array>
 }
+
+export interface StartOptions {
+  /** The folder of the pages' files. */
+  pageRoot: string
+  /** The document in it that every window shows. */
+  entry: string
+  /** The address of a server that answers in the folder's place. */
+  devServer?: string
+  /** The source of a function that takes a `PagePort`. It runs before the page, in its top frame only. */
+  bridgeScript: string
+  /** The content security policy of every answer. */
+  policy: string
+  /** Every other permission is refused without a question. */
+  allowedPermissions: string[]
+}
+
 export interface ShellEvents {
+  /** macOS: the application's icon was clicked. */
   activate(): void
   secondInstance(argv: string[]): void
+  /** macOS: elsewhere a link comes as an argument. */
   openLink(url: string): void
   allClosed(): void
-  beforeQuit(e: { hold(): void }): void
-  pageGone(pageId: number, reason: string): void
+  /** Who holds the quit asks for it again when done. */
+  beforeQuit(quit: { hold(): void }): void
+  /** The page has lost all that it knew. It is loaded again, under the same id. */
+  pageGone(pageId: number, reason: 'crashed' | 'unresponsive' | 'browser ended'): void
   suspend(): void
   resume(): void
   lockScreen(): void
 }
+
+export interface Display {
+  /** The screen without its panels and docks. */
+  workArea: Rect
+  primary: boolean
+}
+
+export interface Sender {
+  pageId: number
+  /** `url` is the `file:` address of the entry document, or the development server's. */
+  frame: { url: string; isTop: boolean }
+}
+
+export interface WindowOptions {
+  /** What is left out, the system chooses. */
+  bounds?: Partial<Rect>
+  min: Size
+  maximized?: boolean
+  /** Until the page names its own. */
+  title: string
+  /** Anything but "system" needs the ability of its name. */
+  chrome: 'system' | 'frameless' | 'overlay' | 'inset'
+  /** "#rrggbb", shown until the page has painted. */
+  background: string
+  /** Added to the page's address. */
+  query: Record<string, string>
+}
+
+export interface WindowState {
+  focused: boolean
+  maximized: boolean
+  fullscreen: boolean
+  minimized: boolean
+}
+
+export interface WindowEvents {
+  /** A document has loaded: the first, or a later one. */
+  ready(): void
+  /** `state()` has changed. */
+  state(): void
+  /** The document is replaced, as by a reload. A navigation that was refused does not count. */
+  navigating(): void
+  /** A right click or the menu key, after the page's own handlers. */
+  contextMenu(): void
+  /** The page has logged an error or left one uncaught. */
+  consoleError(message: string): void
+  closed(): void
+}
+
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'
+
+/** Except on macOS, Ctrl+Shift+V and Shift+Insert paste in every window; the page sees the paste and not the key. */
 export interface ShellWindow {
-  readonly pageId: number // kept across reloads
-  send(channel: string, ...args: unknown[]): boolean // Uint8Array allowed; false: page gone
-  readonly sent: Promise<void> // settled when the page has taken all
-  state(): { focused: boolean; maximized: boolean; fullscreen: boolean; minimized: boolean }
+  /** Unique in the process, and kept across reloads. */
+  readonly pageId: number
+  /** Arguments are JSON values with byte arrays at any depth. False: there is no page to take them. */
+  send(channel: string, ...args: unknown[]): boolean
+  /** Settles when the page has taken all that was sent so far, or is gone. */
+  readonly sent: Promise<void>
+  state(): WindowState
   bounds(): Promise<Rect>
+  /** Where it is, or returns to when it is no longer maximised, minimised or in full screen. */
   normalBounds(): Promise<Rect>
-  setBounds(b: Partial<Rect>): Promise<void>
+  setBounds(bounds: Partial<Rect>): Promise<void>
   show(): void
   focus(): void
   minimize(): void
   maximize(): void
   restore(): void
   setFullScreen(on: boolean): void
+  /** The system's buttons in an "overlay" or "inset" window. */
   setTitleBar(look: { color: string; symbolColor: string; height: number }): void
-  setContentProtection(on: boolean): boolean // false: cannot
+  /** Keeps the window out of screenshots. False: this system cannot. */
+  setContentProtection(on: boolean): boolean
   reload(): Promise<void>
+  /** The value of an expression in the page, awaited. */
   run(script: string): Promise<unknown>
-  edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'): void
+  /** Acts on what has the keyboard, as the person's own key would. */
+  edit(command: EditCommand): void
+  /** At the pointer. Only the person can choose an entry, the page cannot. */
   popupMenu(menu: MenuEntry[]): void
   toggleDevTools(): void
+  /** As by its close button: `onClosing` is asked. */
   close(): void
+  /** Closes it without asking. */
   destroy(): void
-  on(event: 'ready' | 'state' | 'navigating' | 'contextMenu' | 'closed', f: () => void): Off
-  onClosing(f: () => boolean | Promise<boolean>): Off // false keeps it open
+  on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Off
+  /** Asked before the window closes, while its bounds can still be read. False keeps it open. */
+  onClosing(mayClose: () => boolean | Promise<boolean>): Off
+}
+
+/** The last four belong to the menu bar of macOS and do nothing without "nativeMenu". */
+export type MenuRole =
+  | EditCommand
+  | 'quit'
+  | 'toggleDevTools'
+  | 'minimize'
+  | 'zoom'
+  | 'about'
+  | 'hide'
+  | 'hideOthers'
+  | 'unhide'
+
+export interface MenuEntry {
+  kind: 'item' | 'separator' | 'submenu'
+  label?: string
+  /** Such as "CmdOrCtrl+Shift+N". Shown, not bound: only roles have keys, their usual ones. */
+  accelerator?: string
+  /** Done by the shell, in place of `click`. */
+  role?: MenuRole
+  enabled?: boolean
+  /** Given at all, it makes the entry a switch. */
+  checked?: boolean
+  click?(): void
+  items?: MenuEntry[]
+}
+
+export interface SchemeRequest {
+  url: string
+  method: string
+  /** Names in lower case. A range without an end has been given one: the page comes back for the rest. */
+  headers: Record<string, string>
+}
+export interface SchemeAnswer {
+  status: number
+  headers: Record<string, string>
+  /** At most 64 MiB. When it fails, so does the request. */
+  body?: AsyncIterable<Uint8Array>
+}
+export type SchemeHandler = (request: SchemeRequest) => Promise<SchemeAnswer>
+
+export interface FileFilter {
+  name: string
+  /** Without the dot; "*" for any file. */
+  extensions: string[]
+}
+export interface SaveDialogOptions {
+  title?: string
+  /** A folder or file to start in, or a name to suggest. */
+  defaultPath?: string
+  filters?: FileFilter[]
+}
+export interface OpenDialogOptions extends SaveDialogOptions {
+  folder?: boolean
+  multiple?: boolean
+}
+export interface MessageBoxOptions {
+  title: string
+  message: string
+  detail?: string
+  buttons: string[]
+  /** The button that has the keyboard at first. */
+  defaultId: number
+  /** The button that Escape stands for. */
+  cancelId: number
+}
+
+export interface Notifications {
+  supported(): boolean
+  create(options: NotificationOptions): ShellNotification
+}
+export interface NotificationOptions {
+  title: string
+  body: string
+  silent?: boolean
+  /** The path of a picture. */
+  icon?: string
+  /** Stays until the person acts. */
+  sticky?: boolean
+  critical?: boolean
 }
 export interface ShellNotification {
   show(): void
   close(): void
-  on(event: 'show' | 'click' | 'close' | 'failed', f: (error?: string) => void): Off
+  on(event: 'show' | 'click' | 'close' | 'failed', listener: (error?: string) => void): Off
 }
-export interface FileFilter {
-  name: string
-  extensions: string[]
+
+export interface Clipboard {
+  /** Empty when it holds no text. */
+  readText(): Promise<string>
+  /** Replaces the content. A format is a MIME type, "text/plain" for text, or a name of the system's own. */
+  write(formats: Record<string, string | Uint8Array>): Promise<void>
 }
-export interface MenuEntry {
-  kind: 'item' | 'separator' | 'submenu'
-  label?: string
-  accelerator?: string
-  role?: string
-  enabled?: boolean
-  checked?: boolean
-  click?(): void
-  items?: MenuEntry[]
+
+/** Seals texts with a key that the system keeps for this user. */
+export interface SecretStorage {
+  /** Not available when there is no keyring or it stays locked. The first call may wait for the person to unlock it. */
+  status(): Promise<{ available: boolean; backend?: string }>
+  encrypt(text: string): Promise<Uint8Array>
+  /** Fails on bytes that were changed, or sealed with another key. */
+  decrypt(sealed: Uint8Array): Promise<string>
+}
+
+/** Which program the system starts for links of a scheme. Each answers false when it could not. */
+export interface Links {
+  register(scheme: string): Promise<boolean>
+  remove(scheme: string): Promise<boolean>
+  isOurs(scheme: string): Promise<boolean>
 }

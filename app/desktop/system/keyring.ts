@@ -1,0 +1,80 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import type { SecretStorage } from '../desktop-shell.ts'
+import type { Bus } from './bus.ts'
+
+/** Sealed bytes are this mark, a nonce, the text under AES-256-GCM and its tag. */
+const MARK = Buffer.from('ks1')
+const CIPHER = 'aes-256-gcm'
+const KEY_BYTES = 32
+const NONCE_BYTES = 12
+const TAG_BYTES = 16
+const ACCOUNT = 'storage-key'
+const PING = {
+  destination: 'org.freedesktop.secrets',
+  path: '/org/freedesktop/secrets',
+  interface: 'org.freedesktop.DBus.Peer',
+  member: 'Ping',
+}
+
+/** One random key in the system's keyring seals everything. */
+export class Keyring implements SecretStorage {
+  readonly #bus: Bus
+  readonly #application: string
+  #key: Promise<Buffer> | undefined
+  #hasFailed = false
+
+  constructor(bus: Bus, application: string) {
+    this.#bus = bus
+    this.#application = application
+  }
+
+  /** Tells how the last attempt went: a person who refused to unlock is asked again only when the key is needed. */
+  async status(): Promise<{ available: boolean; backend?: string }> {
+    const backend = process.platform === 'linux' ? 'secret-service' : process.platform
+    return (this.#key ?? this.#needKey()).then(
+      () => ({ available: true, backend }),
+      () => ({ available: false }),
+    )
+  }
+
+  async encrypt(text: string): Promise<Uint8Array> {
+    const nonce = randomBytes(NONCE_BYTES)
+    const cipher = createCipheriv(CIPHER, await this.#needKey(), nonce)
+    return Buffer.concat([MARK, nonce, cipher.update(text, 'utf8'), cipher.final(), cipher.getAuthTag()])
+  }
+
+  async decrypt(sealed: Uint8Array): Promise<string> {
+    const start = MARK.length + NONCE_BYTES
+    if (sealed.length < start + TAG_BYTES || !MARK.equals(sealed.subarray(0, MARK.length)))
+      throw new Error('These bytes were not sealed by the secret storage')
+    const cipher = createDecipheriv(CIPHER, await this.#needKey(), sealed.subarray(MARK.length, start))
+    cipher.setAuthTag(sealed.subarray(-TAG_BYTES))
+    return Buffer.concat([cipher.update(sealed.subarray(start, -TAG_BYTES)), cipher.final()]).toString()
+  }
+
+  #needKey(): Promise<Buffer> {
+    if (this.#key && !this.#hasFailed) return this.#key
+    this.#hasFailed = false
+    this.#key = this.#fetchKey().catch((cause: Error) => {
+      this.#hasFailed = true
+      throw new Error(`The system's keyring is not available: ${cause.message}`, { cause })
+    })
+    return this.#key
+  }
+
+  async #fetchKey(): Promise<Buffer> {
+    // The library connects on this thread, and would hold it for as long as the service is silent.
+    if (process.platform === 'linux') await this.#bus.call(PING)
+    const { AsyncEntry } = await import('@napi-rs/keyring')
+    // Left to choose, it falls back to the kernel's keyring, which a restart empties.
+    const entry = new AsyncEntry(this.#application, ACCOUNT, { linux: { store: 'secret-service' } })
+    let stored = await entry.getPassword()
+    if (!stored) {
+      await entry.setPassword(randomBytes(KEY_BYTES).toString('base64'))
+      stored = await entry.getPassword()
+    }
+    const key = Buffer.from(stored ?? '', 'base64')
+    if (key.length !== KEY_BYTES) throw new Error('it holds no usable key')
+    return key
+  }
+}

@@ -1,0 +1,76 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { Links } from '../desktop-shell.ts'
+import { Turns } from '../turns.ts'
+import { outputOf } from './programs.ts'
+import { configFolder } from './user.ts'
+
+const SCHEME = /^[a-z][a-z0-9+.-]*$/
+
+/** Links on a free desktop: a hidden desktop entry for each scheme, made its default. */
+export class DesktopLinks implements Links {
+  readonly #application: string
+  readonly #command: string[]
+  /** All defaults stand in one file, which each change rewrites. */
+  readonly #turns = new Turns()
+
+  constructor(application: string, command: string[]) {
+    this.#application = application
+    this.#command = command
+  }
+
+  register(scheme: string): Promise<boolean> {
+    return this.#attempt(scheme, async (entry, type) => {
+      await Promise.all([entriesFolder(), configFolder()].map((folder) => mkdir(folder, { recursive: true })))
+      const lines = [
+        '[Desktop Entry]',
+        'Type=Application',
+        `Name=${this.#application}`,
+        `Exec=${this.#command.map(quote).join(' ')} %u`,
+        `MimeType=${type};`,
+        `StartupWMClass=${this.#application}`,
+        'NoDisplay=true',
+      ]
+      await writeFile(join(entriesFolder(), entry), `${lines.join('\n')}\n`)
+      await outputOf('xdg-mime', 'default', entry, type)
+      return isDefault(entry, type)
+    })
+  }
+
+  remove(scheme: string): Promise<boolean> {
+    return this.#attempt(scheme, async (entry, type) => {
+      await rm(join(entriesFolder(), entry))
+      const file = join(configFolder(), 'mimeapps.list')
+      const lines = (await readFile(file, 'utf8')).split('\n')
+      await writeFile(file, lines.filter((line) => line.replace(/;$/, '') !== `${type}=${entry}`).join('\n'))
+      return true
+    })
+  }
+
+  isOurs(scheme: string): Promise<boolean> {
+    return this.#attempt(scheme, isDefault)
+  }
+
+  async #attempt(scheme: string, work: (entry: string, type: string) => Promise<boolean>): Promise<boolean> {
+    if (!SCHEME.test(scheme)) return false
+    const entry = `${this.#application}-${scheme}.desktop`
+    // Whatever is missing, a program or a file, the answer is the same.
+    return this.#turns.take(() => work(entry, `x-scheme-handler/${scheme}`)).catch(() => false)
+  }
+}
+
+async function isDefault(entry: string, type: string): Promise<boolean> {
+  return (await outputOf('xdg-mime', 'query', 'default', type)) === entry
+}
+
+function entriesFolder(): string {
+  return join(process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share'), 'applications')
+}
+
+/** Only where needed, since xdg-open itself reads no quotes. Backslashes are undone twice: as a value, then as a word. */
+function quote(word: string): string {
+  if (/^[\w/.,:=+@-]+$/.test(word)) return word
+  const quoted = `"${word.replaceAll(/["`$\\]/g, '\\$&')}"`
+  return quoted.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('%', '%%')
+}

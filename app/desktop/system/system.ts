@@ -1,0 +1,73 @@
+import type { Ability, Clipboard, Display } from '../desktop-shell.ts'
+import { sessionBus, systemBus } from './bus.ts'
+import { DIALOG_PROGRAM } from './dialogs.ts'
+import { Keyring } from './keyring.ts'
+import { DesktopLinks } from './links.ts'
+import { BusNotifications } from './notifications.ts'
+import { watchPower } from './power.ts'
+import { findProgram } from './programs.ts'
+import { prefersDark } from './user.ts'
+import { XClipboard } from './x-clipboard.ts'
+import { XServer } from './x-server.ts'
+
+const USUAL_DISPLAY: Display = { workArea: { x: 0, y: 0, width: 1920, height: 1080 }, primary: true }
+
+/** The desktop around the windows. Nothing is connected to before it is needed. */
+export class System {
+  readonly can = new Set<Ability>()
+  readonly notify: BusNotifications
+  readonly secrets: Keyring
+  readonly links: DesktopLinks
+  readonly clipboard: Clipboard = {
+    readText: async () => (await this.#xClipboard()).readText(),
+    write: async (formats) => (await this.#xClipboard()).write(formats),
+  }
+  readonly #display = process.platform === 'linux' ? process.env['DISPLAY'] : undefined
+  readonly #sessionBus = sessionBus()
+  readonly #systemBus = systemBus()
+  #server: Promise<XServer> | undefined
+  #clipboard: Promise<XClipboard> | undefined
+
+  /** `command` starts the application. */
+  constructor(application: string, command: string[]) {
+    this.notify = new BusNotifications(this.#sessionBus, application)
+    this.secrets = new Keyring(this.#sessionBus, application)
+    this.links = new DesktopLinks(application, command)
+    if (this.#display) this.can.add('frameless').add('clipboard')
+    if (this.#display || process.platform !== 'linux') this.can.add('placeWindows')
+    if ((this.#display || process.env['WAYLAND_DISPLAY']) && findProgram(DIALOG_PROGRAM)) this.can.add('fileDialogs')
+    if (findProgram('xdg-mime')) this.can.add('links')
+  }
+
+  /** Begins to listen. Never fails: what is missing stays silent. */
+  async start(tell: Parameters<typeof watchPower>[2]): Promise<void> {
+    await Promise.all([this.notify.start(), watchPower(this.#systemBus, this.#sessionBus, tell)])
+  }
+
+  xServer(): Promise<XServer> {
+    if (!this.#display) return Promise.reject(new Error('This needs an X display, and there is none'))
+    return (this.#server ??= XServer.connect(this.#display))
+  }
+
+  prefersDark(): Promise<boolean> {
+    return prefersDark(this.#sessionBus)
+  }
+
+  async displays(): Promise<Display[]> {
+    const displays = await this.xServer()
+      .then((server) => server.displays())
+      .catch(() => [])
+    return displays.length > 0 ? displays : [USUAL_DISPLAY]
+  }
+
+  async dispose(): Promise<void> {
+    this.#sessionBus.dispose()
+    this.#systemBus.dispose()
+    const server = await this.#server?.catch(() => null)
+    server?.dispose()
+  }
+
+  #xClipboard(): Promise<XClipboard> {
+    return (this.#clipboard ??= this.xServer().then((server) => new XClipboard(server)))
+  }
+}
