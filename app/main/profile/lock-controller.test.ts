@@ -1,0 +1,126 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import type { LockState } from '#core-model/lock-state'
+import { temporaryFolder } from '../../../test/folder.ts'
+import { CHEAP_KDF, crypto, openApp } from '../../../test/profile.ts'
+import { hostIn } from '../../../test/records.ts'
+import { fakeSafeStorage } from '../../../test/safe-storage.ts'
+import { LockController, type LockControllerOptions } from './lock-controller.ts'
+import { profilePaths } from './paths.ts'
+import { detectSecretMode, readSecretsFile } from './secrets-file.ts'
+
+/** A computer with one profile; each `start` is another run of the application. */
+function computer(hasSafeStorage: boolean) {
+  const paths = profilePaths(temporaryFolder())
+  const safe = fakeSafeStorage()
+  const state = { now: 1_000_000, told: [] as LockState[] }
+  let lock: LockController | undefined
+  onTestFinished(() => lock?.app?.close())
+
+  async function start(options: Partial<LockControllerOptions> = {}) {
+    await lock?.app?.close()
+    const existing = await readSecretsFile(paths.secrets)
+    const mode = detectSecretMode(existing, hasSafeStorage)
+    const started = new LockController({
+      mode,
+      secretsPath: paths.secrets,
+      existing,
+      crypto,
+      safe,
+      kdf: CHEAP_KDF,
+      clock: () => state.now,
+      openApp: (secrets) => openApp(paths.db, { secrets, secretStoreFallback: mode === 'passphrase' }),
+      onChange: () => state.told.push(started.status()),
+      ...options,
+    })
+    lock = started
+    await started.start()
+    return started
+  }
+  return { paths, state, start }
+}
+
+test('with secret storage a profile opens by itself, and starts locked once it has a PIN', async () => {
+  const { start } = computer(true)
+  const first = await start()
+  expect(first.status()).toEqual({ locked: false, hasPin: false, mode: 'pin', failedAttempts: 0 })
+  await first.setPin('1234')
+
+  const second = await start()
+  expect(second.status()).toMatchObject({ locked: true, hasPin: true })
+  expect(await second.unlock('1234')).toMatchObject({ locked: false })
+  expect(await second.setPin(null, '1234')).toMatchObject({ hasPin: false })
+})
+
+test('first passphrase, restart, unlock; and nothing readable lies in the folder', async () => {
+  const { start, paths, state } = computer(false)
+  const first = await start()
+  expect(first.status()).toEqual({ locked: true, hasPin: false, mode: 'passphrase', failedAttempts: 0 })
+  await expect(first.setPin('1234567')).rejects.toMatchObject({ code: 'VALIDATION' })
+  expect([first.setupPending, existsSync(paths.secrets)]).toEqual([true, false])
+  await first.setPin('correct horse')
+  expect(state.told).toEqual([{ locked: false, hasPin: true, mode: 'passphrase', failedAttempts: 0 }])
+
+  const { entities, vaults, settings } = first.app!
+  const host = await entities.save(
+    hostIn(await vaults.personal(), { label: 'ledger', config: { password: 'hunter2' } }),
+  )
+  await settings.set({ fontFamily: 'Typewriter', 'sftp.downloadDir': '/home/somebody' })
+  const files = readdirSync(paths.dir)
+  expect(files).toContain('velmarch.db-wal')
+  const bytes = files.map((name) => readFileSync(join(paths.dir, name), 'latin1')).join()
+  expect(bytes).not.toMatch(/ledger|hunter2|Typewriter|somebody|Personal|correct horse|pinHash|velmarch\.ddk/)
+
+  const second = await start()
+  expect([second.app, second.setupPending]).toEqual([null, false])
+  await expect(second.setPin('another one')).rejects.toMatchObject({ code: 'LOCKED' })
+  const answers = await Promise.all([second.unlock('correct horse'), second.unlock('correct horse')])
+  expect(answers).toMatchObject([{ locked: false }, { locked: false }])
+  expect(await second.app?.entities.get(host.id)).toEqual(host)
+})
+
+test('wrong passphrases are slowed from the fifth on', async () => {
+  const { start, state } = computer(false)
+  await (await start()).unlock('correct horse')
+  const lock = await start()
+  for (let count = 1; count < 5; count++) expect(await lock.unlock('wrong')).not.toHaveProperty('backoffUntil')
+  const waiting = await lock.unlock('wrong')
+  expect(waiting).toMatchObject({ failedAttempts: 5, backoffUntil: state.now + 30_000 })
+  expect(state.told.at(-1)).toEqual(waiting)
+  expect(await lock.unlock('correct horse')).toEqual(waiting)
+  state.now += 30_000
+  expect(await lock.unlock('correct horse')).toMatchObject({ locked: false, failedAttempts: 0 })
+})
+
+test('a new passphrase seals the file anew, and cannot be removed', async () => {
+  const { start } = computer(false)
+  const first = await start()
+  await first.setPin('correct horse')
+  await expect(first.setPin(null, 'correct horse')).rejects.toThrow('Without an OS keychain')
+  await first.setPin('battery staple', 'correct horse')
+  await expect(first.setPin('a thief chose it', 'a guess')).rejects.toThrow('Current PIN is incorrect')
+
+  const second = await start()
+  await second.unlock('correct horse')
+  expect(second.app).toBeNull()
+  expect(await second.unlock('battery staple')).toMatchObject({ locked: false })
+})
+
+test('a first run that ended after the file was written still gets its app lock', async () => {
+  const { start } = computer(false)
+  const first = await start({ openApp: () => Promise.reject(new Error('no space')) })
+  await expect(first.setPin('correct horse')).rejects.toThrow('no space')
+
+  const second = await start()
+  await second.unlock('correct horse')
+  second.lockNow()
+  expect(second.status()).toMatchObject({ locked: true, hasPin: true })
+})
+
+test("a development build's passphrase opens without a question, if it is the right one", async () => {
+  const { start } = computer(false)
+  expect((await start({ testPassphrase: 'test' })).status()).toMatchObject({ locked: false, hasPin: false })
+  expect((await start({ testPassphrase: 'other' })).status()).toMatchObject({ locked: true, failedAttempts: 0 })
+  expect((await start({ testPassphrase: 'test' })).isLocked()).toBe(false)
+})

@@ -1,0 +1,162 @@
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import type { LockState } from '#core-model/lock-state'
+import { Serial } from '#core-model/serial'
+import type { KdfCost } from '#crypto/kdf'
+import type { CryptoProvider } from '#crypto/provider'
+import type { VelmarchApp } from '#services/app'
+import { afterWrongGuess, assertPassphrase, attemptsAt, isBackingOff, NO_ATTEMPTS } from '#services/lock-rules'
+import { validationError } from '#store/service-rules'
+import { PassphraseSealer } from './passphrase-sealer.ts'
+import { FileSecretStore, openSafeStorageSecrets, type SafeStorage, type SecretMode } from './secrets-file.ts'
+
+export interface LockControllerOptions {
+  mode: SecretMode
+  secretsPath: string
+  /** The secrets file as it was at the start; null when there was none. */
+  existing: Uint8Array | null
+  crypto: CryptoProvider
+  safe: SafeStorage
+  /** Tried at the start, so that a development build opens without a question. */
+  testPassphrase?: string | null | undefined
+  kdf?: KdfCost | undefined
+  openApp(secrets: FileSecretStore): Promise<VelmarchApp>
+  /** For what happens before the profile is open, and for its opening. Its app lock tells of all that follows. */
+  onChange(): void
+  clock?: () => number
+}
+
+/** The lock of a profile from its start: first the secrets file's passphrase, if it has one, then the app lock. */
+export class LockController {
+  readonly #options: LockControllerOptions
+  readonly #requests = new Serial()
+  #existing: Uint8Array | null
+  #open: { app: VelmarchApp; secrets: FileSecretStore } | undefined
+  #isWaiting = false
+  /** In memory only: there is nowhere to keep them before the profile is open. */
+  #attempts = NO_ATTEMPTS
+
+  constructor(options: LockControllerOptions) {
+    this.#options = options
+    this.#existing = options.existing
+  }
+
+  get mode(): SecretMode {
+    return this.#options.mode
+  }
+
+  get app(): VelmarchApp | null {
+    return this.#open?.app ?? null
+  }
+
+  /** A new profile waits for its first passphrase. */
+  get setupPending(): boolean {
+    return this.#isWaiting && !this.#open && !this.#existing
+  }
+
+  /** Opens the profile if that needs nobody's passphrase. */
+  async start(): Promise<void> {
+    const { mode, secretsPath, existing, safe, testPassphrase } = this.#options
+    if (mode === 'safe-storage') return this.#openApp(await openSafeStorageSecrets(secretsPath, existing, safe))
+    if (testPassphrase) {
+      const secrets = await this.#openSecrets(testPassphrase)
+      if (secrets) await this.#openApp(secrets)
+      await this.app?.lock.unlock(testPassphrase)
+    }
+    this.#isWaiting = !this.app
+  }
+
+  isLocked(): boolean {
+    return this.app?.lock.locked ?? true
+  }
+
+  status(): LockState {
+    if (this.app) return this.app.lock.status()
+    const attempts = attemptsAt(this.#attempts, this.#now())
+    return { locked: true, hasPin: this.#existing !== null, mode: 'passphrase', ...attempts }
+  }
+
+  /** A wrong PIN or passphrase is answered by a state that is still locked. */
+  unlock(pin: string): Promise<LockState> {
+    return this.#request(async () => {
+      if (this.app) await this.app.lock.unlock(pin)
+      else if (!this.#isWaiting) throw new VelmarchError('LOCKED', 'Velmarch is starting')
+      else if (!isBackingOff(this.#attempts, this.#now())) await this.#tryPassphrase(pin)
+    })
+  }
+
+  /** Null removes the app lock. */
+  setPin(pin: string | null, currentPin?: string): Promise<LockState> {
+    return this.#request(async () => {
+      if (!this.#open) {
+        if (!this.setupPending || pin === null) throw new VelmarchError('LOCKED', 'Velmarch is locked')
+        return this.#tryPassphrase(pin)
+      }
+      const { app, secrets } = this.#open
+      if (this.mode === 'safe-storage') return app.lock.setPin(pin, currentPin)
+      if (pin === null)
+        throw validationError('Without an OS keychain Velmarch needs an app lock passphrase to protect its data')
+      await app.lock.setPin(pin, currentPin)
+      await secrets.reseal((await this.#newSealer(pin)).seal)
+    })
+  }
+
+  lockNow(): void {
+    this.app?.lock.lockNow()
+  }
+
+  /** Waits for the requests under way. Whoever closes the profile does so first: one of them may be opening it. */
+  settled(): Promise<void> {
+    return this.#requests.settled()
+  }
+
+  #request(run: () => Promise<void>): Promise<LockState> {
+    return this.#requests.run(async () => {
+      await run()
+      return this.status()
+    })
+  }
+
+  async #tryPassphrase(passphrase: string): Promise<void> {
+    if (!this.#existing) assertPassphrase(passphrase)
+    const secrets = await this.#openSecrets(passphrase)
+    if (secrets) await this.#openApp(secrets)
+    else this.#attempts = afterWrongGuess(this.#attempts, this.#now())
+    try {
+      // Also when the first run ended between the file and this step: else the profile could never be locked.
+      if (this.app?.lock.hasPin()) await this.app.lock.unlock(passphrase)
+      else await this.app?.lock.setPin(passphrase)
+    } finally {
+      this.#options.onChange()
+    }
+  }
+
+  /** Nothing for a wrong passphrase. Without a file, makes one that this passphrase opens. */
+  async #openSecrets(passphrase: string): Promise<FileSecretStore | undefined> {
+    const { crypto, secretsPath } = this.#options
+    if (!this.#existing) {
+      const secrets = new FileSecretStore(secretsPath, (await this.#newSealer(passphrase)).seal)
+      await secrets.persist()
+      this.#existing = new Uint8Array()
+      return secrets
+    }
+    try {
+      const { sealer, text } = await PassphraseSealer.open(crypto, this.#existing, passphrase)
+      return new FileSecretStore(secretsPath, sealer.seal, text)
+    } catch (error) {
+      if (isVelmarchError(error, 'BAD_PASSPHRASE')) return undefined
+      throw error
+    }
+  }
+
+  async #openApp(secrets: FileSecretStore): Promise<void> {
+    this.#open = { app: await this.#options.openApp(secrets), secrets }
+  }
+
+  #newSealer(passphrase: string): Promise<PassphraseSealer> {
+    return PassphraseSealer.derive(this.#options.crypto, passphrase, this.#options.kdf)
+  }
+
+  #now(): number {
+    return (this.#options.clock ?? Date.now)()
+  }
+}

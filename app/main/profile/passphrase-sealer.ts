@@ -1,0 +1,72 @@
+import { z } from 'zod'
+import { bytesEqual, concatBytes, fromB64U, fromUtf8, toB64U, utf8 } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { isRecord, NONCE_BYTES } from '#crypto/envelope'
+import { assertParams, deriveMasterKey, KDF_MODERATE, type KdfCost, type KdfParams, newKdfParams } from '#crypto/kdf'
+import { CONTEXTS } from '#crypto/labels'
+import { attempt, type CryptoProvider } from '#crypto/provider'
+
+const HEADER = utf8('VELMARCHPW1\n')
+const ASSOCIATED_DATA = utf8(CONTEXTS.secretsFile)
+
+const StoredParams = z.object({
+  alg: z.literal('argon2id13'),
+  salt: z.string(),
+  opslimit: z.int(),
+  memlimit: z.int(),
+})
+
+export function isPassphraseFile(bytes: Uint8Array): boolean {
+  return bytesEqual(bytes.subarray(0, HEADER.length), HEADER)
+}
+
+/** Seals the secrets file with a key made from a passphrase. It keeps the key, so that only opening takes long. */
+export class PassphraseSealer {
+  readonly #crypto: CryptoProvider
+  readonly #params: KdfParams
+  readonly #key: Uint8Array
+
+  static derive(crypto: CryptoProvider, passphrase: string, cost: KdfCost = KDF_MODERATE): Promise<PassphraseSealer> {
+    return PassphraseSealer.#with(crypto, passphrase, newKdfParams(crypto, cost))
+  }
+
+  /** Gives what the file holds, and the sealer that writes it again. */
+  static async open(crypto: CryptoProvider, bytes: Uint8Array, passphrase: string) {
+    const { params, nonce, ct } = parseFile(bytes)
+    const sealer = await PassphraseSealer.#with(crypto, passphrase, params)
+    const plain = attempt(
+      () => crypto.aeadDecrypt(fromB64U(String(ct)), ASSOCIATED_DATA, fromB64U(String(nonce)), sealer.#key),
+      () => new VelmarchError('BAD_PASSPHRASE', 'Wrong passphrase'),
+    )
+    return { sealer, text: fromUtf8(plain) }
+  }
+
+  static async #with(crypto: CryptoProvider, passphrase: string, params: KdfParams): Promise<PassphraseSealer> {
+    // No floor: at a cost that somebody lowered, the key simply does not fit.
+    return new PassphraseSealer(crypto, params, await deriveMasterKey(crypto, passphrase, params, params))
+  }
+
+  private constructor(crypto: CryptoProvider, params: KdfParams, key: Uint8Array) {
+    this.#crypto = crypto
+    this.#params = params
+    this.#key = key
+  }
+
+  readonly seal = (text: string): Uint8Array => {
+    const nonce = this.#crypto.randomBytes(NONCE_BYTES)
+    const ct = this.#crypto.aeadEncrypt(utf8(text), ASSOCIATED_DATA, nonce, this.#key)
+    return concatBytes(HEADER, utf8(JSON.stringify({ v: 1, ...this.#params, nonce: toB64U(nonce), ct: toB64U(ct) })))
+  }
+}
+
+function parseFile(bytes: Uint8Array) {
+  const corrupt = (message: string) => new VelmarchError('SECRET_STORE_CORRUPT', message)
+  const unreadable = () => corrupt('secrets.bin header is unreadable')
+  if (!isPassphraseFile(bytes)) throw corrupt('secrets.bin is not passphrase-sealed')
+  const file: unknown = attempt(() => JSON.parse(fromUtf8(bytes.subarray(HEADER.length))), unreadable)
+  if (!isRecord(file) || file.v !== 1 || file.alg !== 'argon2id13') throw corrupt('Unsupported secrets.bin format')
+  // No passphrase opens a file whose salt or cost is damaged: that must lead to recovery, not back to the lock screen.
+  const params = attempt(() => StoredParams.parse(file), unreadable)
+  attempt(() => assertParams(params, params), unreadable)
+  return { params, nonce: file.nonce, ct: file.ct }
+}

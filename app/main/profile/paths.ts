@@ -1,0 +1,20 @@
+import { join } from 'node:path'
+
+export type ProfilePaths = ReturnType<typeof profilePaths>
+
+export function profilePaths(dir: string) {
+  return {
+    dir,
+    db: join(dir, 'velmarch.db'),
+    secrets: join(dir, 'secrets.bin'),
+    editTemp: join(dir, 'edit-in-place'),
+    uploadTemp: join(dir, 'terminal-uploads'),
+    snapshots: join(dir, 'snapshots'),
+    terminalBackground: join(dir, 'terminal-background'),
+  }
+}
+
+/** A time as part of a file name, which sorts as the times do: 2026-12-21T18-30-05Z. */
+export function fileStamp(time: number): string {
+  return `${new Date(time).toISOString().slice(0, 19).replaceAll(':', '-')}Z`
+}

@@ -1,0 +1,122 @@
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import { z } from 'zod'
+import { ProfileId, ProfileName, ProfileView } from '#contract/ipc/views/profiles'
+import { VelmarchError } from '#core-model/errors'
+import { Serial } from '#core-model/serial'
+import { validationError } from '#store/service-rules'
+import { writeWhole } from '../files/write-whole.ts'
+import { codeOf, unlessMissing } from './failure.ts'
+import { fileStamp, type ProfilePaths, profilePaths } from './paths.ts'
+
+const MAX_PROFILES = 32
+const DEFAULT_PROFILE = { id: 'default', name: 'Default', createdAt: 0 }
+
+const ProfileList = z.object({ active: ProfileId, profiles: z.array(ProfileView.omit({ active: true })) })
+type ProfileList = z.infer<typeof ProfileList>
+
+/** The profiles of an installation, each a folder of its own, and which of them opens. */
+export class ProfileManager {
+  readonly #userData: string
+  readonly #file: string
+  readonly #clock: () => number
+  readonly #changes = new Serial()
+  #list: Promise<ProfileList> | undefined
+  #isFileUnreadable = false
+
+  constructor(userData: string, clock: () => number = Date.now) {
+    this.#userData = userData
+    this.#file = join(userData, 'profiles.json')
+    this.#clock = clock
+  }
+
+  dirOf(id: string): string {
+    return id === DEFAULT_PROFILE.id ? this.#userData : join(this.#userData, 'profiles', id)
+  }
+
+  async active(): Promise<string> {
+    return (await this.#load()).active
+  }
+
+  async activePaths(): Promise<ProfilePaths> {
+    return profilePaths(this.dirOf(await this.active()))
+  }
+
+  async list(): Promise<{ active: string; profiles: ProfileView[] }> {
+    const { active, profiles } = await this.#load()
+    return { active, profiles: profiles.map((profile) => ({ ...profile, active: profile.id === active })) }
+  }
+
+  /** The new profile is not opened. */
+  create(givenName: string): Promise<ProfileView> {
+    return this.#changes.run(async () => {
+      const { data: name } = ProfileName.safeParse(givenName)
+      if (name === undefined) throw validationError('A profile name has 1 to 64 characters')
+      const { active, profiles } = await this.#load()
+      if (profiles.length >= MAX_PROFILES) throw new VelmarchError('LIMIT', `At most ${MAX_PROFILES} profiles`)
+      const profile = { id: this.#freeId(slug(name), profiles), name, createdAt: this.#clock() }
+      await mkdir(this.dirOf(profile.id), { recursive: true, mode: 0o700 })
+      await this.#save({ active, profiles: [...profiles, profile] })
+      return { ...profile, active: false }
+    })
+  }
+
+  /** Opening it is the caller's part. */
+  setActive(id: string): Promise<ProfilePaths> {
+    return this.#changes.run(async () => {
+      const { profiles } = await this.#load()
+      if (!profiles.some((profile) => profile.id === id))
+        throw new VelmarchError('NOT_FOUND', `Profile ${id} not found`, { id })
+      await this.#save({ active: id, profiles })
+      return profilePaths(this.dirOf(id))
+    })
+  }
+
+  #load(): Promise<ProfileList> {
+    return (this.#list ??= this.#read().then(withDefault))
+  }
+
+  async #read(): Promise<ProfileList> {
+    try {
+      return ProfileList.parse(JSON.parse(await readFile(this.#file, 'utf8')))
+    } catch (error) {
+      // Nothing here may stop the start: the default profile opens.
+      this.#isFileUnreadable = codeOf(error) !== 'ENOENT'
+      return { active: DEFAULT_PROFILE.id, profiles: [] }
+    }
+  }
+
+  async #save(list: ProfileList): Promise<void> {
+    // It may still name profiles that somebody wants back.
+    if (this.#isFileUnreadable)
+      await unlessMissing(rename(this.#file, `${this.#file}.unreadable-${fileStamp(this.#clock())}`))
+    this.#isFileUnreadable = false
+    await writeWhole(this.#file, JSON.stringify(list, null, 2))
+    this.#list = Promise.resolve(list)
+  }
+
+  /** A folder that no record names still holds somebody's data. */
+  #freeId(base: string, profiles: ProfileList['profiles']): string {
+    const isTaken = (id: string) => profiles.some((profile) => profile.id === id) || existsSync(this.dirOf(id))
+    let id = base
+    for (let number = 2; isTaken(id); number++) id = `${base}-${number}`
+    return id
+  }
+}
+
+function withDefault({ active, profiles }: ProfileList): ProfileList {
+  const has = (wanted: string) => profiles.some(({ id }) => id === wanted)
+  return {
+    active: has(active) ? active : DEFAULT_PROFILE.id,
+    profiles: has(DEFAULT_PROFILE.id) ? profiles : [DEFAULT_PROFILE, ...profiles],
+  }
+}
+
+function slug(name: string): string {
+  const plain = name
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/[^a-z0-9]+/g, '-')
+  return plain.replace(/^-|-$/g, '').slice(0, 40) || 'profile'
+}

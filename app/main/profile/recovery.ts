@@ -1,0 +1,157 @@
+import { readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import type { ProfileStatus } from '#contract/ipc/views/profiles'
+import { fromUtf8 } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { openBackup } from '#crypto/backup'
+import { attempt, CryptoError } from '#crypto/provider'
+import { createSodiumProvider } from '#crypto/sodium'
+import type { VelmarchApp } from '#services/app'
+import { type HostFacts, profileDiagnostics } from './diagnostics.ts'
+import { messageOf, type ProfileFailure } from './failure.ts'
+import { moveProfileAside } from './move-aside.ts'
+import type { ProfilePaths } from './paths.ts'
+import type { SecretMode } from './secrets-file.ts'
+
+const logger = createLogger('profile-recovery')
+
+/** What recovery needs to know of a container. */
+export interface RecoveredContainer {
+  readonly paths: ProfilePaths
+  readonly failure: ProfileFailure | null | undefined
+  readonly lock: { readonly mode: SecretMode; readonly app: VelmarchApp | null } | null | undefined
+}
+
+export interface RestartSteps {
+  /** The old container has closed. */
+  closed?(): Promise<void>
+  /** The new one has started, or failed to; no window has been loaded anew yet. */
+  started?(container: RecoveredContainer): Promise<void>
+}
+
+export interface RecoveryHost {
+  container(): RecoveredContainer
+  /** Replaces the container by a new one for the same profile; does nothing while profiles are being switched. */
+  restart(steps?: RestartSteps): Promise<void>
+  /** Puts what a backup file holds into an open profile. Absent in a build that reads no backups. */
+  restore?: (app: VelmarchApp, bytes: Uint8Array, password: string) => Promise<unknown>
+  writeClipboard(text: string): Promise<void>
+  facts(): HostFacts
+  now?(): number
+}
+
+type Recovered = NonNullable<ProfileStatus['recovered']>
+type Restore = (app: VelmarchApp) => Promise<unknown>
+
+/** What a person can do about a profile that does not open. It outlives the containers that it replaces. */
+export class ProfileRecovery {
+  readonly #host: RecoveryHost
+  #recovered: Recovered | null = null
+  #recoveryError: string | null = null
+  #isBusy = false
+
+  constructor(host: RecoveryHost) {
+    this.#host = host
+  }
+
+  /** Adds what became of the last recovery. Only one window is told of one that succeeded. */
+  status(own: ProfileStatus): ProfileStatus {
+    if (own.state === 'unavailable') return { ...own, recoveryError: this.#recoveryError }
+    const recovered = this.#recovered
+    this.#recovered = null
+    return { ...own, recovered }
+  }
+
+  retry(): Promise<void> {
+    return this.#exclusive(() => {
+      this.#recoveryError = null
+      return this.#host.restart()
+    })
+  }
+
+  startEmpty(): Promise<void> {
+    return this.#exclusive(() => this.#startAnew())
+  }
+
+  /** Nothing is moved unless the backup opens. */
+  restoreBackup(path: string, password: string): Promise<void> {
+    return this.#exclusive(async () => {
+      const { restore } = this.#host
+      if (!restore) throw new VelmarchError('NOT_AVAILABLE', 'This build reads no backups')
+      const bytes = await readFile(path.replace(/^~(?=$|[/\\])/, () => homedir()))
+      const text = attempt(
+        () => fromUtf8(bytes),
+        () => new CryptoError('CRYPTO_BAD_VERSION', 'Not a valid velmarchbackup file: it is not text'),
+      )
+      await openBackup(await createSodiumProvider(), password, text)
+      await this.#startAnew((app) => restore(app, bytes, password))
+    })
+  }
+
+  async copyDiagnostics(): Promise<void> {
+    const failure = this.#failure()
+    const { paths, lock } = this.#host.container()
+    const facts = { ...this.#host.facts(), secretsMode: lock?.mode }
+    await this.#host.writeClipboard(await profileDiagnostics(paths, failure, facts))
+  }
+
+  #failure(): ProfileFailure {
+    const { failure } = this.#host.container()
+    if (!failure) throw new VelmarchError('PROFILE_NOT_UNAVAILABLE', 'The profile is open: there is nothing to recover')
+    return failure
+  }
+
+  async #exclusive(action: () => Promise<void>): Promise<void> {
+    if (this.#isBusy) throw new VelmarchError('BUSY', 'A profile recovery is already in progress')
+    this.#failure()
+    this.#isBusy = true
+    try {
+      await action()
+    } finally {
+      this.#isBusy = false
+    }
+  }
+
+  /** The outcome is noted within the steps: the windows ask for it as soon as the restart has loaded them anew. */
+  async #startAnew(restore?: Restore): Promise<void> {
+    // Reading the backup took a while, in which another profile may have been opened.
+    this.#failure()
+    const { paths } = this.#host.container()
+    let backupDir: string | undefined
+    this.#recoveryError = 'A profile switch is already in progress'
+    await this.#host.restart({
+      closed: async () => {
+        try {
+          backupDir = await moveProfileAside(paths, this.#host.now?.() ?? Date.now())
+          this.#recoveryError = null
+        } catch (error) {
+          this.#recoveryError = messageOf(error)
+        }
+      },
+      started: async ({ lock }) => {
+        if (backupDir === undefined) return
+        const outcome = restore ? await restoreInto(lock?.app, restore) : ({ backup: 'none' } as const)
+        this.#recovered = { backupDir, ...outcome }
+        logger.info('the profile that did not open was moved aside', { backupDir, backup: outcome.backup })
+      },
+    })
+    if (backupDir === undefined)
+      logger.error('moving the profile aside failed; nothing was changed', { error: this.#recoveryError })
+  }
+}
+
+async function restoreInto(
+  app: VelmarchApp | null | undefined,
+  restore: Restore,
+): Promise<Omit<Recovered, 'backupDir'>> {
+  // The new profile waits for its first passphrase.
+  if (!app) return { backup: 'pending' }
+  try {
+    await restore(app)
+    return { backup: 'restored' }
+  } catch (error) {
+    logger.error('the backup was not restored into the new profile', { error })
+    return { backup: 'none', error: messageOf(error) }
+  }
+}

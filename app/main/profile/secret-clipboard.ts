@@ -1,0 +1,33 @@
+import { utf8 } from '#core-model/bytes'
+import type { PlatformClipboard } from '#services/clipboard'
+import type { DesktopShell } from '../../desktop/desktop-shell.ts'
+
+/** The desktop's clipboard as a profile uses it. */
+export function platformClipboard(clipboard: DesktopShell['clipboard'], platform: string): PlatformClipboard {
+  const writeText = (text: string) => clipboard.write({ 'text/plain': text })
+  return {
+    readText: () => clipboard.readText(),
+    writeText,
+    // Where the marks are refused, the person still wants the copy.
+    writeSecretText: (text) =>
+      clipboard.write({ 'text/plain': text, ...secretClipboardFormats(platform) }).catch(() => writeText(text)),
+  }
+}
+
+/** The marks by which a system's clipboard history, and its clipboard managers, know to leave a text alone. */
+export function secretClipboardFormats(platform: string): Record<string, Uint8Array> {
+  switch (platform) {
+    case 'win32':
+      return {
+        ExcludeClipboardContentFromMonitorProcessing: new Uint8Array(4),
+        CanIncludeInClipboardHistory: new Uint8Array(4),
+        CanUploadToCloudClipboard: new Uint8Array(4),
+      }
+    case 'darwin':
+      return { 'org.nspasteboard.ConcealedType': new Uint8Array() }
+    case 'linux':
+      return { 'x-kde-passwordManagerHint': utf8('secret') }
+    default:
+      return {}
+  }
+}

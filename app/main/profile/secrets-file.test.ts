@@ -1,0 +1,105 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { fromUtf8, utf8 } from '#core-model/bytes'
+import { temporaryFolder } from '../../../test/folder.ts'
+import { CHEAP_KDF, crypto } from '../../../test/profile.ts'
+import { fakeSafeStorage } from '../../../test/safe-storage.ts'
+import { PassphraseSealer } from './passphrase-sealer.ts'
+import { detectSecretMode, FileSecretStore, openSafeStorageSecrets, readSecretsFile } from './secrets-file.ts'
+
+const sealer = await PassphraseSealer.derive(crypto, 'caf\u00e9 au lait', CHEAP_KDF)
+const sealed = fromUtf8(sealer.seal('{"key":"AQID"}'))
+
+test.each([
+  [null, true, 'safe-storage'],
+  [null, false, 'passphrase'],
+  [sealed, true, 'passphrase'],
+  ['', false, 'safe-storage'],
+  ['VELMARCHPW1\r\n{}', false, 'safe-storage'],
+])('an existing file keeps its mode, a new one takes the best there is (%#)', (text, isAvailable, mode) => {
+  expect(detectSecretMode(text === null ? null : utf8(text), isAvailable)).toBe(mode)
+})
+
+test("the system's secret storage opens what it sealed, and another system's does not", async () => {
+  const [path, safe] = [join(temporaryFolder(), 'secrets.bin'), fakeSafeStorage()]
+  const secrets = await openSafeStorageSecrets(path, null, safe)
+  expect(await readSecretsFile(path)).toBeNull()
+  await Promise.all([secrets.set('key', Buffer.of(1, 2)), secrets.set('gone', Buffer.of(3)), secrets.delete('gone')])
+  ;(await secrets.get('key'))?.fill(0)
+  await secrets.persist()
+
+  const reopened = await openSafeStorageSecrets(path, await readSecretsFile(path), safe)
+  expect([await reopened.get('key'), await reopened.get('gone')]).toEqual([Uint8Array.of(1, 2), null])
+  await expect(openSafeStorageSecrets(path, await readSecretsFile(path), fakeSafeStorage())).rejects.toMatchObject({
+    code: 'SECRET_STORE_UNAVAILABLE',
+  })
+  await expect(openSafeStorageSecrets(path, await safe.encrypt('[]'), safe)).rejects.toThrow('is not a secret map')
+})
+
+test('a passphrase opens its file however its accents were typed; each write has a nonce of its own', async () => {
+  expect(sealed).toMatch(
+    /^VELMARCHPW1\n\{"v":1,"alg":"argon2id13","salt":"[\w-]{22}","opslimit":1,"memlimit":8192,"nonce":"[\w-]{32}","ct":"[\w-]+"\}$/,
+  )
+  const opened = await PassphraseSealer.open(crypto, utf8(sealed), 'cafe\u0301 au lait')
+  expect(opened.text).toBe('{"key":"AQID"}')
+  const [[head, nonce], [nextHead, nextNonce]] = [
+    sealed.split('nonce'),
+    fromUtf8(opened.sealer.seal('{}')).split('nonce'),
+  ]
+  expect(nextHead).toBe(head)
+  expect(nextNonce?.slice(0, 35)).not.toBe(nonce?.slice(0, 35))
+})
+
+test.each([
+  ['"ct":"', '"ct":"AAAA', 'Wrong passphrase'],
+  ['"nonce":"', '"nonce":"?', 'Wrong passphrase'],
+  ['"v":1', '"v":2', 'Unsupported secrets.bin format'],
+  ['"}', '', 'secrets.bin header is unreadable'],
+  ['"salt":"', '"salt":"?', 'secrets.bin header is unreadable'],
+  ['"opslimit":1', '"opslimit":0', 'secrets.bin header is unreadable'],
+])('with %s changed to %s: %s', async (good, bad, message) => {
+  await expect(PassphraseSealer.open(crypto, utf8(sealed.replace(good, bad)), 'caf\u00e9 au lait')).rejects.toThrow(
+    message,
+  )
+})
+
+const WRITER = `
+  import { readFileSync } from 'node:fs'
+  import { createSodiumProvider } from '#crypto/sodium'
+  import { PassphraseSealer } from './passphrase-sealer.ts'
+  import { FileSecretStore } from './secrets-file.ts'
+
+  const [, path, passphrase] = process.argv
+  const { sealer, text } = await PassphraseSealer.open(await createSodiumProvider(), readFileSync(path), passphrase)
+  const secrets = new FileSecretStore(path, sealer.seal, text)
+  for (let round = 0; ; round++) {
+    // Large enough to take several writes.
+    await secrets.set('filler', new Uint8Array(round % 2 === 0 ? 1 << 20 : 1))
+    if (round === 0) console.log('writing')
+  }
+`
+
+// VELMARCH_KILLS=100 makes a long run of it.
+const kills = Number(process.env['VELMARCH_KILLS'] ?? 4)
+
+test('a writer that is killed at any moment leaves a file that opens', { timeout: kills * 15_000 }, async () => {
+  const path = join(temporaryFolder(), 'secrets.bin')
+  await new FileSecretStore(path, sealer.seal).set('key', Uint8Array.of(1, 2, 3))
+  for (let kill = 0; kill < kills; kill++) {
+    const writer = spawn(process.execPath, ['--input-type=module', '--eval', WRITER, path, 'caf\u00e9 au lait'], {
+      cwd: import.meta.dirname,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    const ended = once(writer, 'exit')
+    await Promise.race([once(writer.stdout, 'data'), ended])
+    await sleep(Math.random() * 40)
+    writer.kill('SIGKILL')
+    expect(await ended).toEqual([null, 'SIGKILL'])
+    const { text } = await PassphraseSealer.open(crypto, readFileSync(path), 'caf\u00e9 au lait')
+    expect(JSON.parse(text).key).toBe('AQID')
+  }
+})
