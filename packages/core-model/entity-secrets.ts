@@ -1,6 +1,9 @@
 import type { EntityType } from './base.ts'
 import { SECRET_FIELDS, type Entity } from './entities.ts'
 
+/** What a window gets in place of a saved secret, and sends back when the person typed no new one. */
+export const SECRET_PLACEHOLDER = '••••••••'
+
 /** The records whose secrets are searched for in what goes to an AI provider. */
 export const AI_SECRET_ENTITY_TYPES = [
   'host',

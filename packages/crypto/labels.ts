@@ -26,6 +26,7 @@ export const KEY_INFO = {
 /** What a signature or a commitment begins with, before the bytes that it is made over. */
 export const STATEMENT_DOMAIN = 'velmarch:v1:team-statement|'
 export const COMMIT_DOMAIN = 'velmarch:v1:vault-key-commitment|'
+export const UPDATE_FEED_DOMAIN = 'velmarch:v1:update-feed\n'
 export const SIGNED_DOMAINS = {
   attestation: 'velmarch:v1:policy-attestation|',
   proposal: 'velmarch:v1:team-proposal|',

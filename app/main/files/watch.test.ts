@@ -1,0 +1,24 @@
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../test/folder.ts'
+import { watchSettled } from './watch.ts'
+
+test('every save is told, also one that puts another file in its place', async () => {
+  const path = join(temporaryFolder(), 'file')
+  const seen: string[] = []
+  writeFileSync(path, 'as it was')
+  onTestFinished(watchSettled(path, () => seen.push(readFileSync(path, 'utf8'))))
+  for (const text of ['first', 'second']) {
+    // Again until it is heard: nothing tells when the watch has had its first look.
+    await vi.waitFor(
+      () => {
+        writeFileSync(`${path}.new`, text)
+        renameSync(`${path}.new`, path)
+        expect(seen).toContain(text)
+      },
+      { interval: 500, timeout: 20_000 },
+    )
+  }
+  expect(seen).not.toContain('as it was')
+})

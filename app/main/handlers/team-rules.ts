@@ -1,0 +1,89 @@
+import type { EntityInput } from '#contract/ipc/views/entities'
+import type { Vault } from '#core-model/entities'
+import { SECRET_PLACEHOLDER } from '#core-model/entity-secrets'
+import { VelmarchError } from '#core-model/errors'
+import { effectiveFor } from '#core-model/policy'
+import type { DevicePolicies, PolicyKey, PolicyValue } from '#core-model/policy-catalogue'
+import type { VelmarchApp } from '#services/app'
+
+/** The rule of a team that stands in the way. One that it only suggests does so as well. */
+export interface TeamPolicyBlock {
+  teamId: string
+  teamName: string | null
+  key: PolicyKey
+  mode: 'locked' | 'default'
+  reason?: string
+}
+export type TeamOfVault = (vaultId: string) => string | null
+
+export function teamOfVault(vaults: readonly Vault[]): TeamOfVault {
+  return (vaultId) => vaults.find(({ id }) => id === vaultId)?.teamId ?? null
+}
+
+/** Fails for a team whose policy this device cannot read. */
+export function teamValue(
+  policies: DevicePolicies,
+  teamId: string,
+  key: PolicyKey,
+): { value: PolicyValue; block: TeamPolicyBlock } | undefined {
+  const entry = effectiveFor(policies, { teams: [teamId], personal: false })[key]
+  const chosen = entry?.locked ?? entry?.default
+  if (!chosen) return undefined
+  const { value, reason } = chosen
+  const teamName = policies.teams.find((team) => team.teamId === teamId)?.teamName ?? null
+  const mode = entry?.locked ? 'locked' : 'default'
+  return { value, block: { teamId, teamName, key, mode, ...(reason !== undefined && { reason }) } }
+}
+
+export function copyOutBlock(policies: DevicePolicies, teamOf: TeamOfVault, vaultIds: string[], targetVaultId: string) {
+  const leaving = vaultIds.map(teamOf).filter((team) => team !== teamOf(targetVaultId))
+  return firstBlock(policies, leaving, 'items.copyOut', 'sameTeamOnly')
+}
+
+export function plaintextExportBlock(policies: DevicePolicies, teamOf: TeamOfVault, vaultIds: string[]) {
+  return firstBlock(policies, vaultIds.map(teamOf), 'export.plaintext', 'blocked')
+}
+
+export function keysOnlyBlock(policies: DevicePolicies, teamOf: TeamOfVault, vaultId: string) {
+  return firstBlock(policies, [teamOf(vaultId)], 'hosts.keysOnly', true)
+}
+
+/** Before a move or a copy. What stays outside all teams, or inside one, needs no account. */
+export async function checkCopyOut(app: VelmarchApp, ids: readonly string[], targetVaultId: string): Promise<void> {
+  const teamOf = teamOfVault(await app.vaults.list())
+  const sources = new Set<string>()
+  for (const id of ids) {
+    const record = await app.entities.get(id)
+    if (record) sources.add(record.vaultId)
+  }
+  if ([...sources].map(teamOf).every((team) => team === null || team === teamOf(targetVaultId))) return
+  const block = copyOutBlock(await app.account.devicePolicies(), teamOf, [...sources], targetVaultId)
+  if (block) throw refusal(block, 'keeps its items in the team')
+}
+
+/** Before a save, with the record as it was sent: only a password that was typed just now counts. */
+export async function checkKeysOnly(app: VelmarchApp, sent: EntityInput): Promise<void> {
+  const password = 'config' in sent ? sent.config.password : sent.type === 'identity' && sent.password
+  if (!password || password === SECRET_PLACEHOLDER) return
+  const teamOf = teamOfVault(await app.vaults.list())
+  if (teamOf(sent.vaultId) === null) return
+  const block = keysOnlyBlock(await app.account.devicePolicies(), teamOf, sent.vaultId)
+  if (block) throw refusal(block, 'logs in to its hosts with keys only')
+}
+
+function firstBlock(
+  policies: DevicePolicies,
+  teams: (string | null)[],
+  key: PolicyKey,
+  blocking: PolicyValue,
+): TeamPolicyBlock | undefined {
+  for (const teamId of new Set(teams)) {
+    const found = teamId === null ? undefined : teamValue(policies, teamId, key)
+    if (found?.value === blocking) return found.block
+  }
+  return undefined
+}
+
+function refusal({ teamName, key, teamId }: TeamPolicyBlock, rule: string): VelmarchError {
+  return new VelmarchError('POLICY_LOCKED', `${teamName ?? 'The team'} ${rule}`, { key, teamId })
+}

@@ -1,0 +1,18 @@
+import { setImmediate as turn } from 'node:timers/promises'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { type LogRecord, setLogSink } from '#core-model/logger'
+import { LOOP_DELAY_MS, LoopWatch } from './loop-watch.ts'
+
+test('work that holds the loop up is named, also when it has waited first', async () => {
+  const records: LogRecord[] = []
+  const sink = setLogSink((record) => records.push(record))
+  const watch = new LoopWatch()
+  onTestFinished(watch.start())
+  onTestFinished(() => void setLogSink(sink))
+
+  await watch.track('entities.list', async () => {
+    await turn()
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2 * LOOP_DELAY_MS)
+  })
+  await vi.waitFor(() => expect(records.at(0)?.attrs).toMatchObject({ causes: 'entities.list' }))
+})

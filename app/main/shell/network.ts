@@ -1,0 +1,34 @@
+import { networkInterfaces } from 'node:os'
+
+type Interfaces = ReturnType<typeof networkInterfaces>
+
+/** Changes when the computer gains or loses an address by which others reach it. */
+export function networkSignature(interfaces: Interfaces): string {
+  return Object.entries(interfaces)
+    .flatMap(([name, addresses = []]) =>
+      addresses.filter(({ internal }) => !internal).map(({ family, address }) => `${name}|${family}|${address}`),
+    )
+    .toSorted()
+    .join(',')
+}
+
+/** Answers the way to end the watch. */
+export function watchNetwork(options: { onChange: () => void; intervalMs?: number; read?: () => Interfaces }) {
+  const { onChange, intervalMs = 5000, read = networkInterfaces } = options
+  const signature = () => {
+    try {
+      return networkSignature(read())
+    } catch {
+      // Seen while an interface comes or goes; the next look tells.
+      return undefined
+    }
+  }
+  let last = signature()
+  const timer = setInterval(() => {
+    const now = signature() ?? last
+    if (now === last) return
+    last = now
+    onChange()
+  }, intervalMs).unref()
+  return (): void => clearInterval(timer)
+}

@@ -1,0 +1,55 @@
+import { pathToFileURL } from 'node:url'
+import { CSP_DIRECTIVES } from '#core-model/csp'
+import { VelmarchError } from '#core-model/errors'
+import { isAllowedExternalUrl } from '#core-model/external-url'
+import type { Sender } from '../../desktop/desktop-shell.ts'
+
+export const ALLOWED_PERMISSIONS = ['clipboard-sanitized-write']
+
+/** Whether a message comes from the application's own page, and from its top frame. */
+export function isTrustedFrame(
+  frame: Sender['frame'],
+  entryPath: string,
+  devServer: string | undefined,
+  platform: string,
+): boolean {
+  const url = frame.isTop ? URL.parse(frame.url) : null
+  if (!url) return false
+  if (devServer !== undefined) {
+    const origin = URL.parse(devServer)?.origin
+    if (origin === undefined || origin === url.origin) return origin !== undefined
+  }
+  if (url.protocol !== 'file:') return false
+  const windows = platform === 'win32'
+  const entry = pathToFileURL(entryPath, { windows }).pathname
+  return windows ? windowsForm(url.pathname) === windowsForm(entry) : url.pathname === entry
+}
+
+/** The address in its normal form, if the system may be asked to open it. */
+export function assertExternalUrl(text: string): string {
+  const url = URL.parse(text)
+  if (!url) throw new VelmarchError('VALIDATION', 'Invalid URL')
+  if (!isAllowedExternalUrl(url.href))
+    throw new VelmarchError('VALIDATION', `URL scheme not allowed: ${url.protocol}`, { scheme: url.protocol })
+  return url.href
+}
+
+/** The pages' policy, widened by what a development server needs. */
+export function devCsp(origin: string): string {
+  const { 'frame-ancestors': _, ...kept } = CSP_DIRECTIVES
+  return Object.entries({
+    ...kept,
+    'script-src': `${kept['script-src']} 'unsafe-inline' ${origin}`,
+    'connect-src': `${kept['connect-src']} ${origin} ${origin.replace(/^http/, 'ws')}`,
+  })
+    .map((directive) => directive.join(' '))
+    .join('; ')
+}
+
+function windowsForm(path: string): string {
+  try {
+    return decodeURIComponent(path).toLowerCase()
+  } catch {
+    return path.toLowerCase()
+  }
+}

@@ -1,0 +1,25 @@
+import { z } from 'zod'
+import { Serial } from '#core-model/serial'
+import { readRecord } from '../files/read-record.ts'
+import { writeWhole } from '../files/write-whole.ts'
+
+/** When the newest feed that this installation has accepted was issued. It only grows. */
+export interface UpdateFeedState {
+  lastIssuedAt(): Promise<number | undefined>
+  accept(issuedAt: number): Promise<void>
+}
+
+const Stored = z.object({ lastIssuedAt: z.number() })
+
+export function fileUpdateFeedState(path: string): UpdateFeedState {
+  const writes = new Serial()
+  const lastIssuedAt = async () => (await readRecord(path, Stored))?.lastIssuedAt
+  return {
+    lastIssuedAt,
+    accept: (issuedAt) =>
+      writes.run(async () => {
+        if (issuedAt > ((await lastIssuedAt()) ?? -Infinity))
+          await writeWhole(path, JSON.stringify({ lastIssuedAt: issuedAt }))
+      }),
+  }
+}

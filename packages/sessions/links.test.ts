@@ -1,0 +1,59 @@
+import { expect, test, vi } from 'vitest'
+import { LinkHandler, memoryProtocols } from './links.ts'
+
+function handler(registrar = memoryProtocols()) {
+  const state = { isEnabled: true, isReady: true, notices: 0 }
+  const links = new LinkHandler({
+    registrar,
+    enabled: () => state.isEnabled,
+    ready: () => state.isReady,
+    notify: () => state.notices++,
+  })
+  return { links, state }
+}
+
+test('a link is read without its password and taken once', () => {
+  const { links, state } = handler()
+  const answers = ['SSH://alice:secret@db1:2222', 'https://db1', 'ssh://db1:0'].map((url) => links.receive(url))
+  expect(answers).toEqual([true, false, false])
+  expect(state.notices).toBe(1)
+  expect(links.take()).toEqual([
+    { protocol: 'ssh', username: 'alice', address: 'db1', port: 2222, jump: [], unsupported: ['password'] },
+  ])
+  expect(links.take()).toEqual([])
+})
+
+test.each([
+  [true, ['h4', 'h5', 'h6', 'h7', 'h8', 'h9', 'h10', 'h11']],
+  [false, []],
+])('under the lock the newest eight wait; the setting at the unlock (%s) decides', (isEnabled, addresses) => {
+  const { links, state } = handler()
+  state.isReady = false
+  for (let n = 0; n < 12; n++) links.receive(`sftp://h${n}`)
+  Object.assign(state, { isReady: true, isEnabled })
+  links.release()
+  expect(links.take().map(({ address }) => address)).toEqual(addresses)
+})
+
+test('a link that no window took before the lock is announced again after it', () => {
+  const { links, state } = handler()
+  links.receive('telnet://switch')
+  state.isReady = false
+  expect(links.take()).toEqual([])
+  state.isReady = true
+  links.release()
+  expect([state.notices, links.take().length]).toEqual([2, 1])
+})
+
+test("the registration follows the setting, and another program's is left alone", async () => {
+  const registrar = memoryProtocols()
+  const remove = vi.spyOn(registrar, 'remove')
+  const { links, state } = handler(registrar)
+  expect(await links.sync()).toEqual({ enabled: true, registered: true })
+  state.isReady = false
+  expect(await links.sync()).toEqual({ enabled: false, registered: true })
+  Object.assign(state, { isReady: true, isEnabled: false })
+  expect(await links.sync()).toEqual({ enabled: false, registered: false })
+  await links.sync()
+  expect(remove).toHaveBeenCalledTimes(1)
+})
