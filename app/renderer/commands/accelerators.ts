@@ -1,0 +1,123 @@
+export type ShortcutPlatform = 'darwin' | 'win32' | 'linux'
+
+export const MODIFIER_ORDER = ['Ctrl', 'Cmd', 'Alt', 'Shift'] as const
+
+const names = (record: Record<string, string>): ReadonlyMap<string, string> => new Map(Object.entries(record))
+
+const MODIFIER_ALIASES = names({
+  ctrl: 'Ctrl',
+  control: 'Ctrl',
+  cmd: 'Cmd',
+  command: 'Cmd',
+  meta: 'Cmd',
+  super: 'Cmd',
+  alt: 'Alt',
+  option: 'Alt',
+  shift: 'Shift',
+})
+
+const NAMED_KEYS = 'Escape Enter Space Tab Backspace Delete Up Down Left Right Home End PageUp PageDown'.split(' ')
+const KEY_ALIASES = names({
+  plus: '+',
+  esc: 'Escape',
+  return: 'Enter',
+  ...Object.fromEntries(NAMED_KEYS.map((key) => [key.toLowerCase(), key])),
+})
+
+const CODE_KEYS = names({
+  Equal: '=',
+  Minus: '-',
+  Comma: ',',
+  Period: '.',
+  Slash: '/',
+  Backslash: '\\',
+  Semicolon: ';',
+  Quote: "'",
+  Backquote: '`',
+  BracketLeft: '[',
+  BracketRight: ']',
+  ArrowUp: 'Up',
+  ArrowDown: 'Down',
+  ArrowLeft: 'Left',
+  ArrowRight: 'Right',
+  NumpadAdd: '+',
+  NumpadSubtract: '-',
+})
+
+const MODIFIER_KEYS = new Set(['Control', 'Meta', 'Alt', 'Shift', 'OS'])
+const MAC_MODIFIERS = names({ Ctrl: '⌃', Cmd: '⌘', Alt: '⌥', Shift: '⇧' })
+const MAC_ARROWS = names({ Left: '←', Right: '→', Up: '↑', Down: '↓' })
+const ARIA_KEYS = names({
+  Ctrl: 'Control',
+  Cmd: 'Meta',
+  Up: 'ArrowUp',
+  Down: 'ArrowDown',
+  Left: 'ArrowLeft',
+  Right: 'ArrowRight',
+  '+': 'Plus',
+})
+
+export const toShortcutPlatform = (platform: string): ShortcutPlatform =>
+  platform === 'darwin' || platform === 'win32' ? platform : 'linux'
+
+/** The one spelling in which accelerators are compared: "shift+control+w" is "Ctrl+Shift+W". */
+export function normalizeAccelerator(accelerator: string, platform: string): string {
+  const modifiers = new Set<string>()
+  let key: string | undefined
+  for (const part of partsOf(accelerator)) {
+    const lower = part.toLowerCase()
+    const isEither = lower === 'cmdorctrl' || lower === 'commandorcontrol'
+    const modifier = isEither ? (platform === 'darwin' ? 'Cmd' : 'Ctrl') : MODIFIER_ALIASES.get(lower)
+    if (modifier) modifiers.add(modifier)
+    else key = KEY_ALIASES.get(lower) ?? upperIfCharacter(part)
+  }
+  return [...MODIFIER_ORDER.filter((modifier) => modifiers.has(modifier)), ...(key ? [key] : [])].join('+')
+}
+
+/** For menus and hints. */
+export function formatAccelerator(accelerator: string, platform: string): string {
+  const text = normalizeAccelerator(accelerator, platform)
+  if (platform !== 'darwin') return text
+  return partsOf(text)
+    .map((part) => MAC_MODIFIERS.get(part) ?? part)
+    .join('')
+}
+
+/** What stands on each key cap. */
+export function keyCaps(accelerator: string, platform: string): string[] {
+  const parts = partsOf(accelerator)
+  return platform === 'darwin' ? parts.map((part) => MAC_MODIFIERS.get(part) ?? MAC_ARROWS.get(part) ?? part) : parts
+}
+
+/** The value of `aria-keyshortcuts`. */
+export function ariaKeyShortcuts(platform: string, ...accelerators: string[]): string | undefined {
+  const spell = (accelerator: string) =>
+    partsOf(normalizeAccelerator(accelerator, platform))
+      .map((part) => ARIA_KEYS.get(part) ?? part)
+      .join('+')
+  return accelerators.filter(Boolean).map(spell).join(' ') || undefined
+}
+
+/**
+ * Nothing for a modifier alone and for a key that makes text: one that an input method takes, or one with AltGr, which
+ * Windows reports as Ctrl and Alt. Keys are read by their place, so that neither layout nor Shift changes a shortcut.
+ */
+export function eventToAccelerator(event: KeyboardEvent): string | undefined {
+  if (isComposing(event) || event.getModifierState('AltGraph') || MODIFIER_KEYS.has(event.key)) return undefined
+  const [, character, functionKey] = /^(?:(?:Key|Digit)([A-Z\d])|(F\d\d?))$/.exec(event.code) ?? []
+  const key =
+    character ?? functionKey ?? CODE_KEYS.get(event.code) ?? (event.key === ' ' ? 'Space' : upperIfCharacter(event.key))
+  const isHeld = { Ctrl: event.ctrlKey, Cmd: event.metaKey, Alt: event.altKey, Shift: event.shiftKey }
+  return [...MODIFIER_ORDER.filter((modifier) => isHeld[modifier]), key].join('+')
+}
+
+/** The key belongs to an input method. The one that begins a composition shows only by its key code. */
+export const isComposing = (event: KeyboardEvent): boolean => event.isComposing || event.keyCode === 229
+
+/** The plus key is written "+" alone, or as a second plus at the end. */
+function partsOf(accelerator: string): string[] {
+  const parts = accelerator.split('+').filter(Boolean)
+  return accelerator === '+' || accelerator.endsWith('++') ? [...parts, '+'] : parts
+}
+
+const upperIfCharacter = (key: string): string => (key.length === 1 ? key.toUpperCase() : key)

@@ -1,0 +1,40 @@
+import type { ActionId } from '#core-model/shortcuts'
+import { isBarred } from '../state/lock.ts'
+
+/** Returns false when it has not handled the action: a key then goes on to the page. */
+export type ActionHandler = () => unknown
+
+type Registrations = Map<ActionId, ActionHandler[]>
+const handlers: Registrations = new Map()
+const overrides: Registrations = new Map()
+
+export const registerAction = (id: ActionId, handler: ActionHandler): (() => void) => register(handlers, id, handler)
+
+/** For a screen while it is shown, so that a key means the screen's own command there. */
+export const registerActionOverride = (id: ActionId, override: ActionHandler): (() => void) =>
+  register(overrides, id, override)
+
+export const hasAction = (id: ActionId): boolean => Boolean(handlers.get(id)?.length || overrides.get(id)?.length)
+
+/** Asks the newest override, then the newest handler. Keys, menus and the palette all pass here, so the lock stops them here. */
+export function runAction(id: ActionId): boolean {
+  if (isBarred()) return false
+  return [overrides, handlers].some((registrations) => {
+    const newest = registrations.get(id)?.at(-1)
+    return newest !== undefined && newest() !== false
+  })
+}
+
+/** Their default keys mean something to shells and terminal programs: Ctrl+E, Ctrl+/, Alt with a digit. */
+export const yieldsToTerminal = (id: ActionId): boolean =>
+  id.startsWith('nav.') || id === 'sidebar.toggle' || id === 'hosts.edit' || id === 'help.field'
+
+function register(registrations: Registrations, id: ActionId, handler: ActionHandler): () => void {
+  const list = registrations.get(id) ?? []
+  registrations.set(id, list)
+  list.push(handler)
+  return () => {
+    const at = list.lastIndexOf(handler)
+    if (at >= 0) list.splice(at, 1)
+  }
+}

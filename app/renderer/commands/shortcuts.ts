@@ -1,0 +1,74 @@
+import { type ActionId, type ShortcutSettings, effectiveShortcuts, shortcutOverrides } from '#core-model/shortcuts'
+import { platform } from '../bridge.ts'
+import { useSettings } from '../state/settings.ts'
+import {
+  type ShortcutPlatform,
+  eventToAccelerator,
+  formatAccelerator,
+  normalizeAccelerator,
+  toShortcutPlatform,
+} from './accelerators.ts'
+import { runAction, yieldsToTerminal } from './actions.ts'
+
+const NO_OVERRIDES: ShortcutSettings = { shortcuts: {}, shortcutsLocal: {} }
+
+export const shortcutPlatform = (): ShortcutPlatform => toShortcutPlatform(platform())
+
+/** The accelerator in force for an action; empty when it has none. */
+export const shortcutOf = (settings: ShortcutSettings, id: string): string =>
+  effectiveShortcuts(settings, shortcutPlatform())[id] ?? ''
+
+export const useShortcut = (id: string): string => useSettings(({ settings }) => shortcutOf(settings, id))
+
+/** The same as a person reads it. */
+export const useShortcutHint = (id: string): string => formatAccelerator(useShortcut(id), shortcutPlatform())
+
+/** Editors, and whatever records a shortcut, keep every key that is pressed inside them. */
+export const keepsItsKeys = (target: EventTarget | null): boolean => isInside(target, '[data-shortcuts="local"]')
+export const isInTerminal = (target: EventTarget | null): boolean => isInside(target, '.xterm')
+
+/** Other listeners of the window still hear the key; the page does not. */
+export function takeKey(event: KeyboardEvent): void {
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+interface DispatcherOptions {
+  platform: ShortcutPlatform
+  /** Nothing until the settings are loaded. */
+  getSettings: () => ShortcutSettings | undefined
+}
+
+/** A key-down listener for the window's capture phase. */
+export function createShortcutDispatcher({ platform, getSettings }: DispatcherOptions): (event: KeyboardEvent) => void {
+  let table: { settings: ShortcutSettings; bindings: Map<string, Binding> } | undefined
+  return (event) => {
+    const accelerator = eventToAccelerator(event)
+    if (!accelerator || keepsItsKeys(event.target)) return
+    const settings = getSettings() ?? NO_OVERRIDES
+    if (table?.settings !== settings) table = { settings, bindings: bindingsOf(settings, platform) }
+    const binding = table.bindings.get(accelerator)
+    if (!binding || (binding.yields && isInTerminal(event.target))) return
+    if (runAction(binding.id)) takeKey(event)
+  }
+}
+
+interface Binding {
+  id: ActionId
+  /** A focused terminal gets the key. Not one that the person chose, and none with Cmd, which no terminal program sees. */
+  yields: boolean
+}
+
+function bindingsOf(settings: ShortcutSettings, platform: ShortcutPlatform): Map<string, Binding> {
+  const chosen = shortcutOverrides(settings)
+  const bound = Object.entries(effectiveShortcuts(settings, platform)) as [ActionId, string][]
+  return new Map(
+    bound.map(([id, text]) => {
+      const accelerator = normalizeAccelerator(text, platform)
+      return [accelerator, { id, yields: yieldsToTerminal(id) && !chosen[id] && !accelerator.includes('Cmd') }]
+    }),
+  )
+}
+
+const isInside = (target: EventTarget | null, selector: string): boolean =>
+  target instanceof Element && target.closest(selector) !== null

@@ -1,0 +1,100 @@
+import type { ComponentType } from 'react'
+import { create } from 'zustand'
+import type { PromptKind, PromptResponse } from '#core-model/prompts'
+import type { TextKey } from '../i18n/keys.ts'
+import type { Prompt } from '../state/prompts.ts'
+import type { Pane } from '../workspace/panes.ts'
+
+/** A destination of the sidebar. */
+export interface NavItem {
+  id: string
+  titleKey: TextKey
+  order: number
+  /** "top" when absent. */
+  placement?: 'top' | 'bottom'
+  icon: ComponentType<{ className?: string }>
+  component?: ComponentType
+  /** It stands for the tabs: choosing it returns to the most recent one. */
+  workspace?: boolean
+  /** Its pages are the tabs of this scope; `openTab` opens the first. */
+  tabScope?: 'sftp'
+  openTab?: () => void
+  /** The count on its button; 0 shows none. */
+  useBadge?: () => number
+}
+
+/** An overlay, or a tool of the title bar. */
+export interface Entry {
+  id: string
+  order: number
+  component: ComponentType
+}
+
+export interface PaneProps<Kind extends Pane['kind'] = Pane['kind']> {
+  pane: Extract<Pane, { kind: Kind }>
+  tabId: string
+  active: boolean
+}
+
+export interface PromptProps<Kind extends PromptKind = PromptKind> {
+  prompt: Prompt<Kind>
+  /** To be called exactly once. */
+  respond: (response: PromptResponse<Kind>) => void
+}
+
+const navItems = new Map<string, NavItem>()
+const overlays = new Map<string, Entry>()
+const titleBarTools = new Map<string, Entry>()
+const panes = new Map<string, unknown>()
+const prompts = new Map<string, unknown>()
+const tabStrip = new Map<'only', ComponentType>()
+const tabRenderer = new Map<'only', ComponentType<{ tabId: string }>>()
+
+const useVersion = create(() => ({ version: 0 }))
+
+// The frame knows no feature by name: each adds itself here while it loads. Every registration returns its undoing.
+export const registerNav = (item: NavItem) => register(navItems, item.id, item)
+export const registerOverlay = (entry: Entry) => register(overlays, entry.id, entry)
+export const registerTitleBarTool = (id: string, order: number, component: ComponentType) =>
+  register(titleBarTools, id, { id, order, component })
+export const registerPane = <Kind extends Pane['kind']>(kind: Kind, component: ComponentType<PaneProps<Kind>>) =>
+  register(panes, kind, component)
+export const registerPrompt = <Kind extends PromptKind>(kind: Kind, component: ComponentType<PromptProps<Kind>>) =>
+  register(prompts, kind, component)
+export const registerTabStrip = (component: ComponentType) => register(tabStrip, 'only', component)
+export const registerTabRenderer = (component: ComponentType<{ tabId: string }>) =>
+  register(tabRenderer, 'only', component)
+
+export const getNav = (id: string): NavItem | undefined => navItems.get(id)
+export const getNavItems = (): NavItem[] => inOrder(navItems)
+export const getOverlays = (): Entry[] => inOrder(overlays)
+export const getTitleBarTools = (): Entry[] => inOrder(titleBarTools)
+export const getPane = (kind: Pane['kind']) => panes.get(kind) as ComponentType<PaneProps> | undefined
+export const getPrompt = (kind: PromptKind) => prompts.get(kind) as ComponentType<PromptProps> | undefined
+export const getTabStrip = () => tabStrip.get('only')
+export const getTabRenderer = () => tabRenderer.get('only')
+
+export function defaultNavId(items = getNavItems()): string | undefined {
+  return (items.find(({ placement }) => placement !== 'bottom') ?? items[0])?.id
+}
+
+export const subscribeRegistry = (listener: () => void): (() => void) => useVersion.subscribe(listener)
+
+/** For components that read the registry: they are drawn again when it changes. */
+export const useRegistryVersion = (): number => useVersion(({ version }) => version)
+
+/** The last registration under a key wins, and survives the undoing of an earlier one. */
+function register<Key, Value>(entries: Map<Key, Value>, key: Key, value: Value): () => void {
+  const announce = () => useVersion.setState(({ version }) => ({ version: version + 1 }))
+  entries.set(key, value)
+  announce()
+  return () => {
+    if (entries.get(key) !== value) return
+    entries.delete(key)
+    announce()
+  }
+}
+
+function inOrder<Item extends { id: string; order: number }>(entries: Map<string, Item>): Item[] {
+  return [...entries.values()].sort((a, b) => a.order - b.order || (a.id < b.id ? -1 : 1))
+}

@@ -1,0 +1,40 @@
+import { useSyncExternalStore } from 'react'
+import { onMediaChange } from '../look/media.ts'
+import { UI_SCALE_ROOT_PX, type UiScale, currentUiScale, subscribeUiScale } from '../look/scale.ts'
+import { useUiStore, writeSidebarPreference } from '../state/ui.ts'
+
+const SIDEBAR_AUTO_COLLAPSE_REM = 62.5
+
+export const sidebarAutoCollapsePx = (scale: UiScale): number => SIDEBAR_AUTO_COLLAPSE_REM * UI_SCALE_ROOT_PX[scale]
+
+/** In pixels, since a media query's rem ignores the root's font size. */
+const narrowQuery = (): string => `(max-width: ${sidebarAutoCollapsePx(currentUiScale()) - 0.02}px)`
+
+export const isNarrow = (): boolean => matchMedia(narrowQuery()).matches
+
+export function subscribeNarrow(onChange: () => void): () => void {
+  let stopQuery = onMediaChange(narrowQuery(), onChange)
+  const stopScale = subscribeUiScale(() => {
+    stopQuery()
+    stopQuery = onMediaChange(narrowQuery(), onChange)
+    onChange()
+  })
+  return () => {
+    stopQuery()
+    stopScale()
+  }
+}
+
+export const isSidebarCollapsed = (): boolean => useUiStore.getState().sidebarCollapsed ?? isNarrow()
+
+export function useSidebarCollapsed(): boolean {
+  const narrow = useSyncExternalStore(subscribeNarrow, isNarrow)
+  return useUiStore(({ sidebarCollapsed }) => sidebarCollapsed ?? narrow)
+}
+
+/** From the first toggle on, the window's width no longer decides. */
+export function toggleSidebar(): void {
+  const collapsed = !isSidebarCollapsed()
+  useUiStore.getState().setSidebarCollapsed(collapsed)
+  writeSidebarPreference(collapsed)
+}

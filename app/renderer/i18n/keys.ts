@@ -1,0 +1,45 @@
+import type { ParseKeys } from 'i18next'
+import type { CONNECT_TEXT } from '#core-model/connect-text'
+import type { MACRO_TEXT } from '#core-model/macro-text'
+import type { NOTIFY_TEXT } from '#core-model/notify-text'
+
+/** The English catalogues as types: a key that they lack does not compile, so no screen can show a bare one. */
+interface Catalogues {
+  account: typeof import('./en/account.json')
+  common: typeof import('./en/common.json')
+  forms: typeof import('./en/forms.json')
+  forwarding: typeof import('./en/forwarding.json')
+  hosts: typeof import('./en/hosts.json')
+  keychain: typeof import('./en/keychain.json')
+  knownhosts: typeof import('./en/knownhosts.json')
+  lock: typeof import('./en/lock.json')
+  logs: typeof import('./en/logs.json')
+  notifications: typeof import('./en/notifications.json')
+  palette: typeof import('./en/palette.json')
+  profile: typeof import('./en/profile.json')
+  prompts: typeof import('./en/prompts.json')
+  recordings: typeof import('./en/recordings.json')
+  sessions: typeof import('./en/sessions.json')
+  settings: typeof import('./en/settings.json')
+  sftp: typeof import('./en/sftp.json')
+  snippets: typeof import('./en/snippets.json')
+  teamPolicy: typeof import('./en/teamPolicy.json')
+  terminal: typeof import('./en/terminal.json')
+  connect: Record<keyof typeof CONNECT_TEXT, string>
+  macro: Record<keyof typeof MACRO_TEXT, string>
+  notify: Record<keyof typeof NOTIFY_TEXT, string>
+  /** Every lookup brings its English text along. */
+  fieldHelp: Record<string, string>
+}
+
+/** A key with its namespace, such as "common:nav.hosts", for a table that is translated where it is drawn. */
+export type TextKey<Namespace extends keyof Catalogues = 'common'> = Namespace extends unknown
+  ? `${Namespace}:${Exclude<ParseKeys<Namespace>, `${string}:${string}`>}`
+  : never
+
+declare module 'i18next' {
+  interface CustomTypeOptions {
+    defaultNS: 'common'
+    resources: Catalogues
+  }
+}

@@ -1,0 +1,74 @@
+import { useMemo, useState } from 'react'
+
+export interface Selection {
+  ids: ReadonlySet<string>
+  /** Where a range starts. */
+  anchor: string | null
+}
+
+export interface ClickModifiers {
+  /** Ctrl or Cmd is held. */
+  toggle?: boolean
+  /** Shift is held. */
+  range?: boolean
+}
+
+export const EMPTY_SELECTION: Selection = { ids: new Set(), anchor: null }
+
+/** `order` is the ids as the list shows them. */
+export function applyClick(
+  { ids, anchor }: Selection,
+  id: string,
+  { toggle, range }: ClickModifiers,
+  order: readonly string[],
+): Selection {
+  const from = range && anchor !== null ? order.indexOf(anchor) : -1
+  if (from >= 0) {
+    const to = order.indexOf(id)
+    const between = to < 0 ? [] : order.slice(Math.min(from, to), Math.max(from, to) + 1)
+    return { ids: new Set(toggle ? [...ids, ...between] : between), anchor }
+  }
+  const only = new Set([id])
+  return { ids: toggle ? only.symmetricDifference(ids) : only, anchor: id }
+}
+
+export const selectAll = (order: readonly string[]): Selection => ({ ids: new Set(order), anchor: order[0] ?? null })
+
+/** Stops at both ends. Without a cursor it enters from the end that it moves away from. */
+export function stepCursor(keys: readonly string[], current: string | null, delta: number): string | null {
+  const at = current === null ? -1 : keys.indexOf(current)
+  if (at < 0) return keys.at(delta < 0 ? -1 : 0) ?? null
+  return keys[Math.max(0, Math.min(keys.length - 1, at + delta))]!
+}
+
+/** A selection and a cursor over a list. Ids that have left `order` count as neither. */
+export function useListNav(order: readonly string[]) {
+  const [{ selection, at }, setState] = useState({ selection: EMPTY_SELECTION, at: null as string | null })
+  const shown = useMemo(() => new Set(order), [order])
+  const selectedIds = useMemo(() => order.filter((id) => selection.ids.has(id)), [order, selection])
+  const cursor = at !== null && shown.has(at) ? at : null
+
+  const isSelected = (id: string) => selection.ids.has(id) && shown.has(id)
+  const click = (id: string, modifiers: ClickModifiers) =>
+    setState((state) => ({ selection: applyClick(state.selection, id, modifiers, order), at: id }))
+  const select = (id: string) => click(id, {})
+
+  return {
+    selectedIds,
+    cursor,
+    isSelected,
+    click,
+    select,
+    clear: () => setState({ selection: EMPTY_SELECTION, at: null }),
+    /** A selected row keeps the whole selection, for the menu to act on. */
+    rightClick: (id: string) => (isSelected(id) ? setState({ selection, at: id }) : select(id)),
+    move: (to: 'first' | 'last' | number, extend = false) => {
+      const target = typeof to === 'number' ? stepCursor(order, cursor, to) : order.at(to === 'first' ? 0 : -1)
+      if (target != null) click(target, { range: extend })
+    },
+    toggleCursor: () => {
+      if (cursor !== null) click(cursor, { toggle: true })
+    },
+    selectEverything: () => setState({ selection: selectAll(order), at }),
+  }
+}

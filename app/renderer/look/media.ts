@@ -1,0 +1,5 @@
+export function onMediaChange(query: string, listener: () => void): () => void {
+  const media = matchMedia(query)
+  media.addEventListener('change', listener)
+  return () => media.removeEventListener('change', listener)
+}

@@ -1,0 +1,30 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+
+/** What a screen can be asked to do once it is shown. */
+export interface Intents {
+  hosts: { newHost?: boolean; select?: string; edit?: boolean }
+  importExport: { kind: string }
+  keychain: { tab?: string; select?: string; action?: string }
+  account: { sub: string }
+}
+
+export const useIntents = create<{ pending: Partial<Intents> }>(() => ({ pending: {} }))
+
+/** Replaces what the screen was asked before. */
+export function requestIntent<Screen extends keyof Intents>(screen: Screen, intent: Intents[Screen] | undefined): void {
+  useIntents.setState(({ pending }) => ({ pending: { ...pending, [screen]: intent } }))
+}
+
+/** A screen that cannot act yet returns false, and is offered the intent again after its next render. */
+export function useScreenIntent<Screen extends keyof Intents>(
+  screen: Screen,
+  handle: (intent: Intents[Screen]) => boolean | void,
+): void {
+  useIntents(({ pending }) => pending[screen])
+  useEffect(() => {
+    const waiting = () => useIntents.getState().pending[screen]
+    const intent = waiting()
+    if (intent && handle(intent) !== false && waiting() === intent) requestIntent(screen, undefined)
+  })
+}

@@ -1,0 +1,62 @@
+import { useEffect, useEffectEvent } from 'react'
+import { create } from 'zustand'
+import type { ProfileStatus } from '#contract/ipc/views/profiles'
+import type { LockState } from '#core-model/lock-state'
+import { invoke, on } from '../bridge.ts'
+import { mirror, stopAll } from './follow.ts'
+
+/** `status` is the main process's last word, null before its first. */
+export const useLockState = create<{ locked: boolean; status: LockState | null }>(() => ({
+  locked: false,
+  status: null,
+}))
+export const useProfileState = create<{ unavailable: boolean; status: ProfileStatus | null }>(() => ({
+  unavailable: false,
+  status: null,
+}))
+
+export const setLocked = (locked: boolean): void => useLockState.setState({ locked })
+export const setProfileUnavailable = (unavailable: boolean): void => useProfileState.setState({ unavailable })
+
+/** The window follows both itself, so that the lock holds for keys even before, or without, the overlay that shows it. */
+export function followLock(): () => void {
+  return stopAll(
+    mirror<LockState>(
+      () => invoke('lock.status'),
+      (listener) => on('lock.state', listener),
+      (status) => useLockState.setState({ locked: status.locked, status }),
+    ),
+    mirror<ProfileStatus>(
+      () => invoke('profile.status'),
+      (listener) => on('profile.state', listener),
+      (status) => useProfileState.setState({ unavailable: status.state === 'unavailable', status }),
+    ),
+  )
+}
+
+/** Locked, or without a profile: no key, menu, palette or drag may act. */
+export const isBarred = (): boolean => useLockState.getState().locked || useProfileState.getState().unavailable
+
+export function useIsBarred(): boolean {
+  const isLocked = useLockState(({ locked }) => locked)
+  return useProfileState(({ unavailable }) => unavailable) || isLocked
+}
+
+/** Calls the listener when the window can be used again: what it asked meanwhile was refused, what it missed is gone. */
+export function onUnbarred(listener: () => void): () => void {
+  let wasBarred = isBarred()
+  function check(): void {
+    const isOver = wasBarred && !isBarred()
+    wasBarred = isBarred()
+    if (isOver) listener()
+  }
+  return stopAll(useLockState.subscribe(check), useProfileState.subscribe(check))
+}
+
+export function useCloseOnLock(onLock: () => void): void {
+  const isLocked = useLockState(({ locked }) => locked)
+  const close = useEffectEvent(onLock)
+  useEffect(() => {
+    if (isLocked) close()
+  }, [isLocked])
+}

@@ -1,0 +1,56 @@
+import { create } from 'zustand'
+import type { PromptKind, PromptRequestMessage, PromptRespondMessage, PromptResponse } from '#core-model/prompts'
+import { send } from '../bridge.ts'
+
+export type Prompt<Kind extends PromptKind = PromptKind> = Extract<PromptRequestMessage, { kind: Kind }>
+
+/** What a question gets that is dismissed without an answer. */
+export const DENY_RESPONSES: { [Kind in PromptKind]: PromptResponse<Kind> } = {
+  'hostkey-new': { accept: false },
+  'hostkey-changed': { accept: false },
+  auth: { cancel: true },
+  passphrase: { cancel: true },
+  'xfer-conflict': { action: 'cancel', applyToAll: false },
+  'save-credentials': { save: false },
+  'broadcast-confirm': { confirm: false },
+  'team-host-changed': { accept: false },
+}
+
+interface PromptsStore {
+  /** The main process's open questions to this window, oldest first. */
+  queue: Prompt[]
+  /** A question that is queued already changes nothing: after an unlock all pending ones come again. */
+  push: (prompt: Prompt) => void
+  respond: (promptId: string, response: PromptResponse<PromptKind>) => void
+  /** Drops the questions of a connection attempt that has ended. The main process has withdrawn them itself. */
+  withdraw: (progressId: string) => void
+  dismiss: (promptId: string) => void
+}
+
+export const usePromptsStore = create<PromptsStore>((set, get) => {
+  const find = (promptId: string) => get().queue.find((prompt) => prompt.promptId === promptId)
+  return {
+    queue: [],
+    push(prompt) {
+      if (!find(prompt.promptId)) set({ queue: [...get().queue, prompt] })
+    },
+    respond(promptId, response) {
+      const prompt = find(promptId)
+      if (!prompt) return
+      set({ queue: get().queue.filter((other) => other !== prompt) })
+      send('prompt.respond', { promptId, kind: prompt.kind, response } as PromptRespondMessage)
+    },
+    withdraw(progressId) {
+      const queue = get().queue.filter((prompt) => promptProgressId(prompt) !== progressId)
+      if (queue.length < get().queue.length) set({ queue })
+    },
+    dismiss(promptId) {
+      const prompt = find(promptId)
+      if (prompt) get().respond(promptId, DENY_RESPONSES[prompt.kind])
+    },
+  }
+})
+
+/** The connection attempt that a question belongs to. */
+export const promptProgressId = ({ payload }: Prompt): string | undefined =>
+  'progressId' in payload ? payload.progressId : undefined

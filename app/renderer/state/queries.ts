@@ -1,0 +1,74 @@
+import { QueryClient, queryOptions, useQuery } from '@tanstack/react-query'
+import type { EntityView } from '#contract/ipc/views/entities'
+import type { EntityType } from '#core-model/base'
+import { invoke, on } from '../bridge.ts'
+import { stopAll } from './follow.ts'
+import { onUnbarred } from './lock.ts'
+
+export const ACCOUNT_STATUS_KEY = ['account', 'status'] as const
+export const TEAMS_KEY = ['teams', 'list'] as const
+export const TEAMS_STALE_MS = 10_000
+/** For the moment a team screen opens. */
+export const TEAMS_OPEN_STALE_MS = 2000
+
+export const queryKeys = {
+  entities: ['entities'] as const,
+  entityList: (type: EntityType, vaultId?: string) => ['entities', type, vaultId ?? null] as const,
+  vaults: ['vaults'] as const,
+}
+
+/** A change of one of these can alter what any host resolves to. */
+const RESOLVE_INPUTS: ReadonlySet<EntityType> = new Set(['host', 'group', 'identity', 'key', 'certificate'] as const)
+
+export function createQueryClient(): QueryClient {
+  // The main process answers whether or not the machine is online.
+  const networkMode = 'always'
+  return new QueryClient({
+    defaultOptions: {
+      queries: { staleTime: 30_000, retry: false, refetchOnWindowFocus: false, networkMode },
+      mutations: { networkMode },
+    },
+  })
+}
+
+export const queryClient = createQueryClient()
+
+export function entitiesQuery<Type extends EntityType>(type: Type, vaultId?: string) {
+  return queryOptions({
+    queryKey: queryKeys.entityList(type, vaultId),
+    queryFn: async () => (await invoke('entities.list', { type, ...(vaultId && { vaultId }) })) as EntityView<Type>[],
+  })
+}
+
+/** Of every vault, unless one is named. */
+export const useEntities = <Type extends EntityType>(type: Type, vaultId?: string) =>
+  useQuery(entitiesQuery(type, vaultId))
+
+export const useAccountStatus = () =>
+  useQuery({ queryKey: ACCOUNT_STATUS_KEY, queryFn: () => invoke('account.status') })
+
+export const useTeams = (staleTime = TEAMS_STALE_MS) =>
+  useQuery({ queryKey: TEAMS_KEY, queryFn: () => invoke('teams.list'), staleTime })
+
+export const useAppInfo = () =>
+  useQuery({ queryKey: ['app', 'info'], queryFn: () => invoke('app.info'), refetchOnMount: 'always' })
+
+/** Marks cached answers stale when the main process reports a change, and all of them after a time under the lock. */
+export function subscribeEntityInvalidation(client: QueryClient): () => void {
+  const invalidate = (...queryKey: string[]) => void client.invalidateQueries({ queryKey })
+  let lastStatus: string | undefined
+  return stopAll(
+    on('sync.state', ({ status }) => {
+      invalidate('vaults')
+      if (status !== lastStatus && status !== 'syncing') invalidate('teams')
+      lastStatus = status
+    }),
+    on('entities.changed', ({ types }) => {
+      invalidate('vaults')
+      for (const type of new Set(types)) invalidate('entities', type)
+      if (types.includes('session_log')) invalidate('logs.list')
+      if (types.some((type) => RESOLVE_INPUTS.has(type))) invalidate('hosts.resolve')
+    }),
+    onUnbarred(() => invalidate()),
+  )
+}

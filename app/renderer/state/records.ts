@@ -1,0 +1,6 @@
+/** Stores replace their maps and never edit them, so that readers can compare by identity. */
+export function without<Value>(record: Readonly<Record<string, Value>>, ...keys: string[]): Record<string, Value> {
+  const rest = { ...record }
+  for (const key of keys) delete rest[key]
+  return rest
+}

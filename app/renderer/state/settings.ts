@@ -1,0 +1,45 @@
+import { create } from 'zustand'
+import type { SettingsPatch, SettingsView } from '#contract/ipc/views/settings'
+import { createLogger } from '#core-model/logger'
+import { defaultSettings } from '#core-model/settings'
+import { errorMessage, invoke, on } from '../bridge.ts'
+
+const log = createLogger('settings')
+
+/** A copy of the main process's record. Every change brings a new one, so readers may compare by identity. */
+export const useSettings = create<{ settings: SettingsView; loaded: boolean }>(() => ({
+  settings: defaultSettings(),
+  loaded: false,
+}))
+
+export const currentSettings = (): SettingsView => useSettings.getState().settings
+
+/** Never fails: under the lock, for instance, the window runs on what it has. */
+export async function loadSettings(): Promise<SettingsView> {
+  try {
+    return adopt(await invoke('settings.get'))
+  } catch (error) {
+    log.warn('settings.get failed; using defaults', { error: errorMessage(error) })
+    return adopt(currentSettings())
+  }
+}
+
+export const subscribeSettings = (): (() => void) => on('settings.changed', adopt)
+
+/** The window never shows a value that the main process has not accepted. */
+export async function patchSettings(patch: SettingsPatch): Promise<SettingsView> {
+  return adopt(await invoke('settings.set', { patch }))
+}
+
+/** Calls `apply` once the settings are loaded, and again whenever one of the named ones changes. */
+export function followSettings(keys: (keyof SettingsView)[], apply: (settings: SettingsView) => void): () => void {
+  if (useSettings.getState().loaded) apply(currentSettings())
+  return useSettings.subscribe(({ settings, loaded }, before) => {
+    if (loaded && (!before.loaded || keys.some((key) => settings[key] !== before.settings[key]))) apply(settings)
+  })
+}
+
+function adopt(settings: SettingsView): SettingsView {
+  useSettings.setState({ settings, loaded: true })
+  return settings
+}

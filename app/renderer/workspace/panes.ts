@@ -1,0 +1,91 @@
+import { newId } from '#core-model/ids'
+import type { SessionOpenRequest } from '#core-model/session-request'
+import { i18n } from '../i18n/i18n.ts'
+
+/** What a terminal's session is opened with. */
+export type TerminalSpec = Pick<SessionOpenRequest, 'target' | 'protocol' | 'tmuxSession'> & { title?: string }
+
+interface PaneBase {
+  /** Kept for the pane's whole life, also when it moves to another tab. */
+  paneId: string
+  title: string
+}
+
+export interface TerminalPane extends PaneBase {
+  kind: 'terminal'
+  spec: TerminalSpec
+  sessionId: string | null
+}
+
+export interface SftpPane extends PaneBase {
+  kind: 'sftp'
+  hostId: string | null
+  /** The terminal session whose connection it browses. */
+  sessionId: string | null
+  /** How to reach the machine again when that session had no saved host. */
+  origin?: TerminalSpec
+  /** Reopened at start, and not yet connected. */
+  restored?: true
+  /** It still asks which host to open. */
+  picker?: true
+}
+
+export interface LogPane extends PaneBase {
+  kind: 'log'
+  logId: string
+}
+
+export interface SharePane extends PaneBase {
+  kind: 'share'
+  shareId: string
+}
+
+export type Pane = TerminalPane | SftpPane | LogPane | SharePane
+export type Panes = Readonly<Record<string, Pane>>
+
+const NUMBER_SUFFIX = / \(\d+\)$/
+
+export function terminalPane(spec: TerminalSpec, panes: Panes, paneId = newId()): TerminalPane {
+  const title = defaultTitle(spec)
+  const isSavedHost = 'hostId' in spec.target
+  return {
+    kind: 'terminal',
+    paneId,
+    title: isSavedHost ? numbered(panes, title, 'terminal') : title,
+    spec,
+    sessionId: null,
+  }
+}
+
+/** A copied terminal opens a session of its own. */
+export function clonePane(pane: Pane, paneId: string, panes: Panes): Pane {
+  const isNumbered = pane.kind === 'sftp' || hostIdOf(pane) !== null
+  const title = isNumbered ? numbered(panes, baseTitle(pane.title), pane.kind) : pane.title
+  return pane.kind === 'terminal' ? { ...pane, paneId, title, sessionId: null } : { ...pane, paneId, title }
+}
+
+/** "web", or "web (2)" and so on while other panes of the kind have that title. */
+export function numbered(panes: Panes, base: string, kind: Pane['kind'], except?: string): string {
+  const others = Object.values(panes).filter((pane) => pane.kind === kind && pane.paneId !== except)
+  const taken = new Set(others.map(({ title }) => title))
+  let title = base
+  for (let number = 2; taken.has(title); number++) title = `${base} (${number})`
+  return title
+}
+
+export const baseTitle = (title: string): string => title.replace(NUMBER_SUFFIX, '')
+
+export function hostIdOf(pane: Pane): string | null {
+  if (pane.kind === 'sftp') return pane.hostId
+  return pane.kind === 'terminal' && 'hostId' in pane.spec.target ? pane.spec.target.hostId : null
+}
+
+export const sessionIdOf = (pane: Pane | undefined): string | null =>
+  pane && 'sessionId' in pane ? pane.sessionId : null
+
+function defaultTitle({ title, target, protocol }: TerminalSpec): string {
+  if (title) return title
+  if ('quick' in target) return [target.quick.username, target.quick.address].filter(Boolean).join('@')
+  if ('local' in target) return i18n.t('sessions:protocol.local')
+  return 'serial' in target ? target.serial.path : protocol.toUpperCase()
+}

@@ -1,0 +1,144 @@
+import { create } from 'zustand'
+import type { EventPayload } from '#contract/ipc/messages'
+import { without } from '../state/records.ts'
+
+type SessionStateEvent = EventPayload<'session.state'>
+
+export interface PaneStatus {
+  /** "disconnected" waits for the person to connect it. */
+  state: SessionStateEvent['state'] | 'idle' | 'disconnected'
+  /** Output came while the pane was not on screen. */
+  unread: boolean
+  /** The last line asks for a password. */
+  awaitingInput: boolean
+  /** The connection waits for the answer to a prompt. */
+  asking?: boolean
+  /** A command runs, as the shell's marks tell. */
+  running?: boolean
+  cwd?: string
+  remoteTitle?: string
+  attempt?: number
+  /** The quick tries to reconnect are used up. */
+  steady?: boolean
+  error?: { code: number | string; message: string; kind?: string }
+  connectedAt?: number
+  endedAt?: number
+  exitCode?: number
+  byUser?: boolean
+}
+
+interface WorkspaceStatus {
+  panes: Record<string, PaneStatus>
+  sessionToPane: Record<string, string>
+  /** Restored panes that have not been started. */
+  pendingConnect: Record<string, true>
+  /** The last state of sessions without a pane: it can overtake the answer of "session.open". */
+  early: Record<string, SessionStateEvent>
+}
+
+/** The worst first. */
+const DOTS = ['error', 'awaiting', 'unread', 'connecting', 'ready'] as const
+export type StatusDot = (typeof DOTS)[number] | 'none'
+
+const IDLE: PaneStatus = { state: 'idle', unread: false, awaitingInput: false }
+
+/** The sessions of other windows are never bound here. This is more than open at once: 32 tabs of 16 panes. */
+const EARLY_MAX = 512
+const LAST_LINE_MAX = 512
+const CONTROL_SEQUENCE = /\x1b(?:\[[\d;?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\\]^_])/g
+
+export const useWorkspaceStatus = create<WorkspaceStatus>(() => ({
+  panes: {},
+  sessionToPane: {},
+  pendingConnect: {},
+  early: {},
+}))
+const { getState, setState } = useWorkspaceStatus
+
+export const paneStatus = (paneId: string): PaneStatus => getState().panes[paneId] ?? IDLE
+export const usePaneStatus = (paneId: string): PaneStatus => useWorkspaceStatus(({ panes }) => panes[paneId] ?? IDLE)
+export const paneOfSession = (sessionId: string): string | undefined => getState().sessionToPane[sessionId]
+
+/** A patch that changes nothing tells nobody: this is called for every chunk of output. */
+export function patchPane(paneId: string, patch: Partial<PaneStatus>): void {
+  const status = paneStatus(paneId)
+  if ((Object.keys(patch) as (keyof PaneStatus)[]).every((field) => patch[field] === status[field])) return
+  setState(({ panes }) => ({ panes: { ...panes, [paneId]: { ...status, ...patch } } }))
+}
+
+export function applySessionState(event: SessionStateEvent): void {
+  const paneId = paneOfSession(event.sessionId)
+  if (paneId) return applyEvent(paneId, event)
+  const others = Object.entries(without(getState().early, event.sessionId)).slice(1 - EARLY_MAX)
+  setState({ early: Object.fromEntries([...others, [event.sessionId, event]]) })
+}
+
+export function applyEvent(paneId: string, event: SessionStateEvent): void {
+  const { state, error, cwd, title, attempt } = event
+  const patch: Partial<PaneStatus> = { state, steady: event.steady === true }
+  if (cwd !== undefined) patch.cwd = cwd
+  if (title !== undefined) patch.remoteTitle = title
+  if (attempt !== undefined) patch.attempt = attempt
+
+  const hasEnded = state === 'closed' || state === 'error'
+  if (hasEnded) {
+    const endedAt = event.endedAt ?? Date.now()
+    Object.assign(patch, { awaitingInput: false, endedAt, exitCode: event.exitCode, byUser: false })
+  } else if (state === 'ready' || state === 'connecting') {
+    Object.assign(patch, { error: undefined, endedAt: undefined, exitCode: undefined, byUser: undefined })
+  }
+  if (hasEnded || state === 'connecting') patch.connectedAt = undefined
+  if (state === 'ready' && paneStatus(paneId).state !== 'ready') patch.connectedAt = Date.now()
+  if (error) patch.error = { code: error.code, message: error.message, kind: error.kind }
+  patchPane(paneId, patch)
+}
+
+export function bindSession(paneId: string, sessionId: string): void {
+  const { early, sessionToPane } = getState()
+  setState({ sessionToPane: { ...sessionToPane, [sessionId]: paneId }, early: without(early, sessionId) })
+  if (early[sessionId]) applyEvent(paneId, early[sessionId])
+}
+
+export function unbindSession(sessionId: string): void {
+  setState(({ sessionToPane }) => ({ sessionToPane: without(sessionToPane, sessionId) }))
+}
+
+export function markOutput(paneId: string, line: string, visible: boolean): void {
+  patchPane(paneId, { awaitingInput: /pass(?:word|phrase)[^:]*:\s*$/i.test(line), ...(!visible && { unread: true }) })
+}
+
+export const markAnswered = (paneId: string): void => patchPane(paneId, { awaitingInput: false })
+export const markSeen = (paneId: string): void => patchPane(paneId, { unread: false })
+
+export function setPendingConnect(paneId: string, pending: boolean): void {
+  const { pendingConnect } = getState()
+  setState({ pendingConnect: pending ? { ...pendingConnect, [paneId]: true } : without(pendingConnect, paneId) })
+  if (pending) patchPane(paneId, { state: 'disconnected' })
+}
+
+export function forgetPane(paneId: string): void {
+  setState(({ panes, pendingConnect, sessionToPane }) => ({
+    panes: without(panes, paneId),
+    pendingConnect: without(pendingConnect, paneId),
+    sessionToPane: Object.fromEntries(Object.entries(sessionToPane).filter(([, bound]) => bound !== paneId)),
+  }))
+}
+
+export function statusDot({ state, awaitingInput, asking, unread }: PaneStatus = IDLE): StatusDot {
+  if (state === 'error' || state === 'closed') return 'error'
+  if (awaitingInput || asking) return 'awaiting'
+  if (unread) return 'unread'
+  if (state === 'connecting' || state === 'authenticating' || state === 'reconnecting') return 'connecting'
+  return state === 'ready' ? 'ready' : 'none'
+}
+
+export const worstDot = (dots: StatusDot[]): StatusDot => DOTS.find((dot) => dots.includes(dot)) ?? 'none'
+
+/** The line that the cursor stands in after a chunk of output. Only that line is looked at, however long the chunk. */
+export function lastLine(tail: string, chunk: string): string {
+  const lineStart = chunk.lastIndexOf('\n') + 1
+  const line = lineStart > 0 ? chunk.slice(lineStart) : tail + chunk
+  return stripAnsi(line).replaceAll('\r', '').slice(-LAST_LINE_MAX)
+}
+
+export const stripAnsi = (text: string): string => text.replace(CONTROL_SEQUENCE, '')

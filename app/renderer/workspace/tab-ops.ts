@@ -1,0 +1,158 @@
+import { VelmarchError } from '#core-model/errors'
+import { useUiStore } from '../state/ui.ts'
+import {
+  type Direction,
+  type SplitSide,
+  countLeaves,
+  gridLayout,
+  leaf,
+  leafIds,
+  mergeLayouts,
+  neighbor,
+  removePane,
+  setSplitSizes,
+  swapPanes,
+} from './layout.ts'
+import { type Pane, type TerminalPane, type TerminalSpec, terminalPane } from './panes.ts'
+import {
+  type Tab,
+  activate,
+  activeTab,
+  checkPaneCount,
+  findTab,
+  insertTab,
+  mustTab,
+  newTab,
+  placePane,
+  replaceTab,
+  tabOfPane,
+  useTabsStore,
+  withTab,
+  withTabsAfter,
+} from './tabs-store.ts'
+import { tabs } from './tabs.ts'
+
+const current = useTabsStore.getState
+
+/** Rearranges panes inside and across tabs. A pane that moves keeps its id, and so its session and what it shows. */
+export const tabOps = {
+  /** A second terminal on the same target; gives its id, or null when the focused pane is no terminal. */
+  splitFocused(split: SplitSide, tabId = tabs.activeTabId()): string | null {
+    const tab = findTab(tabId)
+    const pane = tab && tabs.getPane(tab.focusedPaneId)
+    if (!tab || pane?.kind !== 'terminal') return null
+    return tabs.openSession(pane.spec, { tabId: tab.id, split, fromPaneId: pane.paneId })
+  },
+
+  /** Whether the focus has moved. */
+  focusDirection(direction: Direction, tabId = tabs.activeTabId()): boolean {
+    const tab = findTab(tabId)
+    if (!tab) return false
+    const target =
+      tab.viewMode === 'focus' ? nextInTurn(tab, direction) : neighbor(tab.layout, tab.focusedPaneId, direction)
+    if (target) tabs.focusPane(target)
+    return target !== null
+  },
+
+  setSizes(tabId: string, path: number[], sizes: number[]): void {
+    const tab = findTab(tabId)
+    if (tab) replaceTab({ ...tab, layout: setSplitSizes(tab.layout, path, sizes) })
+  },
+
+  swapPanes(tabId: string, a: string, b: string): void {
+    const tab = findTab(tabId)
+    // A pane may close while it is dragged; the other one must not be swapped for nothing.
+    if (tab && tabOfPane(a) === tab && tabOfPane(b) === tab) replaceTab({ ...tab, layout: swapPanes(tab.layout, a, b) })
+  },
+
+  /** The first tab receives the panes of the others. Gives its id. */
+  mergeTabs(tabIds: string[]): string {
+    const [first, ...others] = [...new Set(tabIds)].map(mustTab)
+    if (!first || others.length === 0) return first?.id ?? ''
+    const layout = others.reduce((merged, tab) => mergeLayouts(merged, tab.layout), first.layout)
+    checkPaneCount(countLeaves(layout))
+    activate(first.id, { tabs: withTab({ ...first, layout }).filter((tab) => !others.includes(tab)) })
+    return first.id
+  },
+
+  movePaneToTab(paneId: string, targetTabId: string): void {
+    const source = tabOfPane(paneId)
+    const target = findTab(targetTabId)
+    if (!source || !target || source === target) return
+    const layout = mergeLayouts(target.layout, leaf(paneId))
+    checkPaneCount(countLeaves(layout))
+    const strip = withTab({ ...target, layout, focusedPaneId: paneId })
+    const rest = removePane(source.layout, paneId)
+    activate(target.id, {
+      tabs: rest ? withTab({ ...source, layout: rest }, strip) : strip.filter((tab) => tab !== source),
+    })
+  },
+
+  /** Gives the id of the tab that holds the pane afterwards. */
+  movePaneToNewTab(paneId: string): string | null {
+    const source = tabOfPane(paneId)
+    const layout = source && removePane(source.layout, paneId)
+    if (!source || !layout) return source?.id ?? null
+    const tab = offshoot(source, paneId)
+    activate(tab.id, { tabs: withTabsAfter(source.id, [tab], withTab({ ...source, layout })) })
+    return tab.id
+  },
+
+  /** One tab for each pane; gives their ids, the given one first. */
+  splitTabIntoTabs(tabId: string): string[] {
+    const source = mustTab(tabId)
+    const [first, ...others] = leafIds(source.layout)
+    const added = others.map((paneId) => offshoot(source, paneId))
+    const focused = added.find((tab) => tab.focusedPaneId === source.focusedPaneId) ?? source
+    activate(focused.id, { tabs: withTabsAfter(tabId, added, withTab({ ...source, layout: leaf(first!) })) })
+    return [tabId, ...added.map(({ id }) => id)]
+  },
+
+  /** The pane's id is the one that joining the share gave; joining twice shows the pane again. */
+  openShareGuest(shareId: string, paneId: string, title: string): string {
+    if (tabs.getPane(paneId)) tabs.focusPane(paneId)
+    else placePane({ kind: 'share', paneId, title, shareId })
+    return paneId
+  },
+
+  /** One tab with a grid of sessions; gives its id. */
+  openWorkspace(specs: TerminalSpec[]): string {
+    if (specs.length === 0) throw new VelmarchError('VALIDATION', 'No sessions to open')
+    checkPaneCount(specs.length)
+    const panes = specs.map((spec) => terminalPane(spec, current().panes))
+    return insertTab(gridLayout(panes.map(({ paneId }) => paneId)), panes)
+  },
+
+  allTerminalPanes: (): TerminalPane[] => current().tabs.flatMap(({ id }) => tabOps.terminalPanesOf(id)),
+
+  terminalPanesOf(tabId: string): TerminalPane[] {
+    const tab = findTab(tabId)
+    return (tab ? leafIds(tab.layout) : []).map(tabs.getPane).filter((pane) => pane?.kind === 'terminal')
+  },
+
+  isPaneVisible(paneId: string): boolean {
+    const tab = activeTab()
+    if (!tab || useUiStore.getState().view !== 'tabs') return false
+    return tab.viewMode === 'split' ? leafIds(tab.layout).includes(paneId) : tab.focusedPaneId === paneId
+  },
+
+  getTab: findTab,
+
+  focusedPane(): Pane | undefined {
+    const tab = activeTab()
+    return tab && tabs.getPane(tab.focusedPaneId)
+  },
+}
+
+/** With one pane on screen there are no sides: right and down mean the next, left and up the one before. */
+function nextInTurn({ layout, focusedPaneId }: Tab, direction: Direction): string | null {
+  const paneIds = leafIds(layout)
+  const step = direction === 'right' || direction === 'down' ? 1 : -1
+  return paneIds.length > 1 ? paneIds.at((paneIds.indexOf(focusedPaneId) + step) % paneIds.length)! : null
+}
+
+const offshoot = ({ broadcast, color }: Tab, paneId: string): Tab => ({
+  ...newTab(leaf(paneId)),
+  broadcast,
+  ...(color && { color }),
+})

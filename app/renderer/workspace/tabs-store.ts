@@ -1,0 +1,153 @@
+import { create } from 'zustand'
+import { VelmarchError } from '#core-model/errors'
+import type { TabColor } from '#core-model/host-config'
+import { newId } from '#core-model/ids'
+import { useUiStore } from '../state/ui.ts'
+import { type Layout, MAX_PANES, type SplitSide, countLeaves, leaf, leafIds, splitPane } from './layout.ts'
+import type { Pane, Panes } from './panes.ts'
+
+export interface Tab {
+  id: string
+  /** Follows the panes, unless it is a custom one. */
+  title: string
+  customTitle: boolean
+  layout: Layout
+  focusedPaneId: string
+  /** "focus" shows only the focused pane. */
+  viewMode: 'split' | 'focus'
+  /** Typed input goes to every terminal of the tab. */
+  broadcast: boolean
+  /** When absent, its host's. */
+  color?: TabColor
+  /** The workspace template it was saved to or opened from, and its saved form at that moment. */
+  templateId: string | null
+  savedSnapshot: string | null
+}
+
+export interface Workspace {
+  /** In the order of the strip. */
+  tabs: Tab[]
+  /** Exactly the panes of the tabs' layouts. */
+  panes: Panes
+  activeTabId: string | null
+}
+
+export interface Placement {
+  tabId?: string
+  /** Beside the focused pane; of the active tab unless one is named. */
+  split?: SplitSide
+  newWorkspace?: boolean
+  /** The pane that the new one copies. */
+  fromPaneId?: string
+}
+
+export class PaneLimitError extends VelmarchError {
+  constructor() {
+    super('PANE_LIMIT', `A tab can hold at most ${MAX_PANES} panes`)
+  }
+}
+
+export const useTabsStore = create<Workspace>(() => ({ tabs: [], panes: {}, activeTabId: null }))
+
+const current = useTabsStore.getState
+
+export const findTab = (tabId: string | null): Tab | undefined => current().tabs.find(({ id }) => id === tabId)
+
+export function mustTab(tabId: string): Tab {
+  const tab = findTab(tabId)
+  if (!tab) throw new VelmarchError('NOT_FOUND', `No tab ${tabId}`)
+  return tab
+}
+
+export const activeTab = ({ tabs, activeTabId } = current()): Tab | undefined =>
+  tabs.find(({ id }) => id === activeTabId)
+
+export const tabOfPane = (paneId: string): Tab | undefined =>
+  current().tabs.find(({ layout }) => leafIds(layout).includes(paneId))
+
+export function checkPaneCount(count: number): void {
+  if (count > MAX_PANES) throw new PaneLimitError()
+}
+
+interface Change {
+  tabs?: Tab[]
+  /** New and changed ones. */
+  panes?: Pane[]
+  activeTabId?: string | null
+}
+
+/**
+ * The one way the store changes, in one step: a pane that was missing for a moment would lose its session. Panes that no
+ * layout holds are dropped, titles and focus are put right, and what has not changed stays the same object.
+ */
+export function commit({
+  tabs = current().tabs,
+  panes: changed = [],
+  activeTabId = current().activeTabId,
+}: Change): void {
+  const before = current()
+  const known: Panes = { ...before.panes, ...Object.fromEntries(changed.map((pane) => [pane.paneId, pane])) }
+  const paneIds = tabs.flatMap(({ layout }) => leafIds(layout))
+  const hasSamePanes = changed.length === 0 && paneIds.length === Object.keys(before.panes).length
+  const panes = hasSamePanes ? before.panes : Object.fromEntries(paneIds.map((id) => [id, known[id]!]))
+  const settled = tabs.map((tab) => finalize(tab, panes))
+  const hasSameTabs = settled.length === before.tabs.length && settled.every((tab, at) => tab === before.tabs[at])
+  useTabsStore.setState({ tabs: hasSameTabs ? before.tabs : settled, panes, activeTabId })
+}
+
+/** Makes the tab the active one and shows it, in one step with the change. */
+export function activate(tabId: string, change: Change = {}): void {
+  commit({ ...change, activeTabId: tabId })
+  useUiStore.getState().showTabs()
+}
+
+/** The strip with this tab in place of its former self. */
+export const withTab = (tab: Tab, tabs = current().tabs): Tab[] =>
+  tabs.map((other) => (other.id === tab.id ? tab : other))
+
+/** The strip with new tabs behind the named one, or at its end. */
+export function withTabsAfter(afterId: string | null, added: Tab[], tabs = current().tabs): Tab[] {
+  const at = tabs.findIndex(({ id }) => id === afterId)
+  return tabs.toSpliced(at < 0 ? tabs.length : at + 1, 0, ...added)
+}
+
+export const replaceTab = (tab: Tab, panes: Pane[] = []): void => commit({ tabs: withTab(tab), panes })
+
+export function newTab(layout: Layout, focusedPaneId = leafIds(layout)[0]!): Tab {
+  return {
+    id: newId(),
+    title: '',
+    customTitle: false,
+    layout,
+    focusedPaneId,
+    viewMode: 'split',
+    broadcast: false,
+    templateId: null,
+    savedSnapshot: null,
+  }
+}
+
+/** Behind the active tab, and shown. Gives the tab's id. */
+export function insertTab(layout: Layout, panes: Pane[], focus?: string): string {
+  const tab = newTab(layout, focus)
+  activate(tab.id, { tabs: withTabsAfter(current().activeTabId, [tab]), panes })
+  return tab.id
+}
+
+/** Gives the id of the tab that the pane went into. */
+export function placePane(pane: Pane, { tabId, split, newWorkspace }: Placement = {}): string {
+  const target = newWorkspace ? undefined : tabId ? mustTab(tabId) : split && activeTab()
+  if (!target) return insertTab(leaf(pane.paneId), [pane])
+  checkPaneCount(countLeaves(target.layout) + 1)
+  const layout = splitPane(target.layout, target.focusedPaneId, pane.paneId, split ?? 'right')
+  activate(target.id, { tabs: withTab({ ...target, layout, focusedPaneId: pane.paneId }), panes: [pane] })
+  return target.id
+}
+
+function finalize(tab: Tab, panes: Panes): Tab {
+  const [first, ...others] = leafIds(tab.layout) as [string, ...string[]]
+  const focusedPaneId = others.includes(tab.focusedPaneId) ? tab.focusedPaneId : first
+  const automatic = `${panes[first]?.title ?? ''}${others.length > 0 ? ` +${others.length}` : ''}`
+  const title = tab.customTitle ? tab.title : automatic
+  return focusedPaneId === tab.focusedPaneId && title === tab.title ? tab : { ...tab, focusedPaneId, title }
+}

@@ -1,0 +1,195 @@
+import type { TabColor } from '#core-model/host-config'
+import { newId } from '#core-model/ids'
+import { forgetPaneAppearance, inheritSessionTheme } from './appearance.ts'
+import { leafIds, mapPaneIds, removePane } from './layout.ts'
+import {
+  type Pane,
+  type SftpPane,
+  type TerminalSpec,
+  baseTitle,
+  clonePane,
+  hostIdOf,
+  numbered,
+  sessionIdOf,
+  terminalPane,
+} from './panes.ts'
+import {
+  type Placement,
+  activate,
+  activeTab,
+  commit,
+  findTab,
+  mustTab,
+  newTab,
+  placePane,
+  replaceTab,
+  tabOfPane,
+  useTabsStore,
+  withTab,
+  withTabsAfter,
+} from './tabs-store.ts'
+
+export interface SftpOptions {
+  hostId?: string | null
+  sessionId?: string | null
+  title?: string
+  picker?: boolean
+  /** Never show an open pane of the host instead. */
+  duplicate?: boolean
+  where?: Placement
+  origin?: TerminalSpec
+  restored?: boolean
+}
+
+const current = useTabsStore.getState
+const allPanes = (): Pane[] => Object.values(current().panes)
+
+/** Whole tabs and single panes. The terminal runtime follows the store: it opens and closes the sessions. */
+export const tabs = {
+  /** Gives the new pane's id. */
+  openSession(spec: TerminalSpec, placement?: Placement): string {
+    const pane = terminalPane(spec, current().panes)
+    // Before the pane exists, so that its terminal is made in that theme.
+    if (placement?.fromPaneId) inheritSessionTheme(placement.fromPaneId, pane.paneId)
+    try {
+      placePane(pane, placement)
+    } catch (error) {
+      forgetPaneAppearance(pane.paneId)
+      throw error
+    }
+    return pane.paneId
+  },
+
+  /** Gives the id of the pane, new or shown again. */
+  openSftp(options: SftpOptions = {}): string {
+    const open = reusableSftpPane(options)
+    const pane = open ?? sftpPane(options)
+    if (open) tabs.focusPane(open.paneId)
+    else placePane(pane, options.where)
+    return pane.paneId
+  },
+
+  openLogViewer(logId: string, title = 'Log'): string {
+    const paneId = newId()
+    placePane({ kind: 'log', paneId, title, logId })
+    return paneId
+  },
+
+  /** After a host's label has changed. Each pane keeps its number. */
+  retitleHost(hostId: string, terminalTitle: string, sftpTitle: string): void {
+    const panes = allPanes().flatMap((pane): Pane[] => {
+      const base = pane.kind === 'terminal' ? terminalTitle : sftpTitle
+      const title = base + pane.title.slice(baseTitle(pane.title).length)
+      if (hostIdOf(pane) !== hostId || title === pane.title) return []
+      return [pane.kind === 'terminal' ? { ...pane, title, spec: { ...pane.spec, title: base } } : { ...pane, title }]
+    })
+    if (panes.length > 0) commit({ panes })
+  },
+
+  /** A null host is the files of this computer. */
+  retargetSftp(paneId: string, hostId: string | null, label: string): void {
+    if (tabs.getPane(paneId)?.kind !== 'sftp') return
+    const title = numbered(current().panes, baseTitle(label), 'sftp', paneId)
+    commit({ panes: [{ kind: 'sftp', paneId, title, hostId, sessionId: null }] })
+  },
+
+  closePane(paneId: string): void {
+    const tab = tabOfPane(paneId)
+    if (!tab) return
+    const layout = removePane(tab.layout, paneId)
+    if (!layout) return tabs.closeTab(tab.id)
+    const rest = leafIds(layout)
+    const heir = rest[leafIds(tab.layout).indexOf(paneId)] ?? rest.at(-1)!
+    replaceTab({ ...tab, layout, focusedPaneId: tab.focusedPaneId === paneId ? heir : tab.focusedPaneId })
+  },
+
+  closeTab(tabId: string): void {
+    const { tabs: open, activeTabId } = current()
+    const at = open.findIndex(({ id }) => id === tabId)
+    if (at < 0) return
+    const heir = (open[at + 1] ?? open[at - 1])?.id ?? null
+    commit({ tabs: open.toSpliced(at, 1), activeTabId: activeTabId === tabId ? heir : activeTabId })
+  },
+
+  focusPane(paneId: string): void {
+    const tab = tabOfPane(paneId)
+    if (tab) activate(tab.id, tab.focusedPaneId === paneId ? {} : { tabs: withTab({ ...tab, focusedPaneId: paneId }) })
+  },
+
+  activateTab: (tabId: string): void => activate(mustTab(tabId).id),
+
+  setBroadcast: (tabId: string, broadcast: boolean): void => replaceTab({ ...mustTab(tabId), broadcast }),
+
+  toggleViewMode(tabId: string): void {
+    const tab = mustTab(tabId)
+    replaceTab({ ...tab, viewMode: tab.viewMode === 'split' ? 'focus' : 'split' })
+  },
+
+  setTabColor(tabId: string, color?: TabColor): void {
+    const { color: _, ...tab } = mustTab(tabId)
+    replaceTab(color ? { ...tab, color } : tab)
+  },
+
+  /** A blank title brings the automatic one back. */
+  renameTab(tabId: string, text: string): void {
+    const title = text.trim()
+    replaceTab({ ...mustTab(tabId), title, customTitle: title !== '' })
+  },
+
+  /** Gives the copy's id. It neither broadcasts nor belongs to a template. */
+  duplicateTab(tabId: string): string {
+    const { layout, focusedPaneId, title, customTitle, viewMode, color } = mustTab(tabId)
+    const { panes } = current()
+    const copies = new Map(leafIds(layout).map((paneId) => [paneId, clonePane(panes[paneId]!, newId(), panes)]))
+    const copyOf = (paneId: string) => copies.get(paneId)!.paneId
+    for (const paneId of copies.keys()) inheritSessionTheme(paneId, copyOf(paneId))
+    const bare = newTab(mapPaneIds(layout, copyOf), copyOf(focusedPaneId))
+    const copy = { ...bare, title, customTitle, viewMode, ...(color && { color }) }
+    activate(copy.id, { tabs: withTabsAfter(tabId, [copy]), panes: [...copies.values()] })
+    return copy.id
+  },
+
+  moveTab(tabId: string, index: number): void {
+    const tab = findTab(tabId)
+    const others = current().tabs.filter((other) => other !== tab)
+    if (tab) commit({ tabs: others.toSpliced(Math.max(0, index), 0, tab) })
+  },
+
+  attachSession(paneId: string, sessionId: string | null): void {
+    const pane = tabs.getPane(paneId)
+    if (pane && 'sessionId' in pane) commit({ panes: [{ ...pane, sessionId }] })
+  },
+
+  listTabs: () => current().tabs.map((tab) => ({ ...tab, paneIds: leafIds(tab.layout) })),
+
+  getPane: (paneId: string): Pane | undefined => current().panes[paneId],
+
+  activeTabId: (): string | null => current().activeTabId,
+
+  activeSessionId(): string | null {
+    const tab = activeTab()
+    return sessionIdOf(tab && tabs.getPane(tab.focusedPaneId))
+  },
+}
+
+function reusableSftpPane({ picker, hostId, duplicate, where }: SftpOptions): SftpPane | undefined {
+  const panes = allPanes().filter((pane) => pane.kind === 'sftp')
+  if (picker) return panes.find((pane) => pane.picker)
+  return hostId && !duplicate && !where ? panes.find((pane) => pane.hostId === hostId) : undefined
+}
+
+function sftpPane({ hostId = null, sessionId = null, title, picker, restored, ...options }: SftpOptions): SftpPane {
+  const terminals = sessionId && !hostId ? allPanes().filter((pane) => pane.kind === 'terminal') : []
+  const origin =
+    options.origin ?? terminals.find((pane) => pane.sessionId === sessionId && 'quick' in pane.spec.target)?.spec
+  return {
+    kind: 'sftp',
+    paneId: newId(),
+    title: numbered(current().panes, title || 'SFTP', 'sftp'),
+    hostId,
+    sessionId,
+    ...(origin && { origin }),
+    ...(restored && { restored }),
+    ...(picker && { picker }),
+  }
+}

@@ -1,0 +1,81 @@
+import { expect, onTestFinished } from 'vitest'
+import type { EventChannel, InvokeChannel, SendChannel } from '#contract/ipc/channels'
+import type { Schema } from '#contract/ipc/conventions'
+import type { IpcResult } from '#contract/ipc/envelope'
+import { type InvokeInput, type InvokeResult, invokeContract } from '#contract/ipc/invoke'
+import { type EventPayload, type SendPayload, eventContract, sendContract } from '#contract/ipc/messages'
+import { VelmarchError, isVelmarchError } from '#core-model/errors'
+
+/** What the main process answers. A handler refuses by throwing a `VelmarchError`; a channel without one fails. */
+export type Answers = {
+  [C in InvokeChannel]?: (input: InvokeInput<C>) => InvokeResult<C> | Promise<InvokeResult<C>>
+}
+
+export interface FakeBridge {
+  /** May be changed while the test runs. */
+  answers: Answers
+  emit<E extends EventChannel>(event: E, payload: EventPayload<E>): void
+  /** The inputs of every request of a channel so far. */
+  asked<C extends InvokeChannel>(channel: C): InvokeInput<C>[]
+  sent<C extends SendChannel>(channel: C): SendPayload<C>[]
+}
+
+/**
+ * Stands in for the main process until the test ends. Whatever crosses, in either direction, is checked against the
+ * channel's real schema, and a misfit fails the test even where the window ignores failures.
+ */
+export function installFakeBridge(answers: Answers = {}, platform = 'linux'): FakeBridge {
+  const listeners = new Set<{ event: string; listener: (payload: unknown) => void }>()
+  const received: { channel: string; payload: unknown }[] = []
+  const misfits: string[] = []
+
+  function check(what: string, schema: Schema, value: unknown): unknown {
+    const parsed = schema.safeParse(structuredClone(value))
+    if (parsed.success) return parsed.data
+    misfits.push(`${what}: ${parsed.error.message}`)
+    throw new VelmarchError('VALIDATION', `Invalid payload for ${what}`)
+  }
+
+  const velmarch = {
+    platform,
+    pathForFile: (file: File) => `/dropped/${file.name}`,
+    async invoke(channel: InvokeChannel, input?: unknown): Promise<IpcResult> {
+      try {
+        const payload = check(channel, invokeContract[channel].in, input)
+        received.push({ channel, payload })
+        const answer = answers[channel] as ((input: unknown) => unknown) | undefined
+        if (!answer) throw new VelmarchError('NOT_IMPLEMENTED', `No answer for ${channel}`)
+        return {
+          ok: true,
+          value: check(`the answer of ${channel}`, invokeContract[channel].out, await answer(payload)),
+        }
+      } catch (error) {
+        if (!isVelmarchError(error)) throw error
+        return { ok: false, error: { code: error.code, message: error.message, details: error.details } }
+      }
+    },
+    send(channel: SendChannel, payload: unknown): void {
+      received.push({ channel, payload: check(channel, sendContract[channel], payload) })
+    },
+    on(event: string, listener: (payload: unknown) => void): () => void {
+      const entry = { event, listener }
+      listeners.add(entry)
+      return () => listeners.delete(entry)
+    },
+  }
+  // It stays until the next one replaces it: what the test has drawn is taken down later, and may still reach for it.
+  Object.assign(globalThis, { velmarch })
+  onTestFinished(() => expect(misfits).toEqual([]))
+
+  const payloadsOf = <Payload>(name: string) =>
+    received.filter(({ channel }) => channel === name).map(({ payload }) => payload as Payload)
+  return {
+    answers,
+    emit(name, payload) {
+      check(name, eventContract[name], payload)
+      for (const { event, listener } of [...listeners]) if (event === name) listener(structuredClone(payload))
+    },
+    asked: payloadsOf,
+    sent: payloadsOf,
+  }
+}
