@@ -24,3 +24,16 @@ export const ZERO_WIDTH = /^[\p{Mn}\p{Me}\p{Emoji_Modifier}\u200b-\u200d]$/u
 export function isWide(codePoint: number): boolean {
   return codePoint >= 0x1100 && WIDE.some(([from, to]) => codePoint >= from && codePoint <= to)
 }
+
+/** How many cells a text takes in a terminal. */
+export function terminalCellWidth(text: string): number {
+  let cells = 0
+  let isJoined = false
+  for (const character of text) {
+    const codePoint = character.codePointAt(0)!
+    const joinsLastCell: boolean = codePoint >= 0x300 && (isJoined || ZERO_WIDTH.test(character))
+    isJoined = joinsLastCell && codePoint === ZERO_WIDTH_JOINER
+    if (!joinsLastCell && codePoint >= 0x20 && codePoint !== 0x7f) cells += isWide(codePoint) ? 2 : 1
+  }
+  return cells
+}

@@ -1,4 +1,4 @@
-import { isValidHostAddress, normalizeHostAddress } from './host-address.ts'
+import { bracketAddress, isValidHostAddress, normalizeHostAddress } from './host-address.ts'
 
 export interface QuickAddress {
   username: string | null
@@ -170,7 +170,7 @@ function validAddress(raw: string): string | null {
 export function quickConnectLabel({ username, address, port }: QuickAddress): string {
   const user = username ? `${username}@` : ''
   if (port === null || port === 22) return user + address
-  return `${user}${address.includes(':') ? `[${address}]` : address}:${port}`
+  return `${user}${bracketAddress(address)}:${port}`
 }
 
 const LINK_PROTOCOLS = ['ssh', 'sftp', 'telnet'] as const

@@ -20,6 +20,11 @@ export function normalizeHostAddress(value: string): string {
   return trimmed.startsWith('[') && trimmed.endsWith(']') ? trimmed.slice(1, -1) : trimmed
 }
 
+/** As it stands before a port or in a URL, where the colons of an IPv6 address would be misread. */
+export function bracketAddress(address: string): string {
+  return address.includes(':') ? `[${address}]` : address
+}
+
 export function isValidIPv4(value: string): boolean {
   return IPV4_RE.test(value)
 }

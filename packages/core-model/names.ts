@@ -21,3 +21,6 @@ export function zipFolderName(label: string, taken: ReadonlySet<string>): string
   for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${safe} (${number})`
   return name
 }
+
+/** How a team is named at single sign-on: 2 to 48 characters. */
+export const SSO_ORGANIZATION_RE = /^[a-z0-9][a-z0-9-]{0,46}[a-z0-9]$/

@@ -3,9 +3,12 @@ import { HostAddress, Id, Port } from './base.ts'
 import { TMUX_SESSION_NAME_RE } from './tmux.ts'
 import { isSafeCwd } from './workspace.ts'
 
+export const MIN_BAUD = 50
+export const MAX_BAUD = 4_000_000
+
 export const SerialParams = z.object({
   path: z.string().min(1),
-  baud: z.int().min(50).max(4_000_000),
+  baud: z.int().min(MIN_BAUD).max(MAX_BAUD),
   dataBits: z.literal([5, 6, 7, 8]),
   stopBits: z.enum(['1', '1.5', '2']),
   parity: z.enum(['none', 'even', 'odd', 'mark', 'space']),

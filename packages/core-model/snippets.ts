@@ -2,6 +2,8 @@ import { z } from 'zod'
 import { Base, Id } from './base.ts'
 import { TagRule } from './hosts.ts'
 
+export const MAX_SCRIPT_LENGTH = 65_536
+
 /**
  * A command is typed and run, a note is only pasted, a macro is a list of steps. The list is closed, so that a kind
  * that only a newer version knows is never typed as a command.
@@ -13,7 +15,7 @@ export const Snippet = Base.extend({
   type: z.literal('snippet'),
   name: z.string().min(1).max(256),
   description: z.string().max(2000),
-  script: z.string().max(65_536),
+  script: z.string().max(MAX_SCRIPT_LENGTH),
   packageId: Id.nullable(),
   targetHostIds: z.array(Id).max(200),
   targetTagRule: TagRule.optional(),

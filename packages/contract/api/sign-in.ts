@@ -1,10 +1,9 @@
 import { z } from 'zod'
+import { SSO_ORGANIZATION_RE } from '#core-model/names'
 import { EpochMs } from './values.ts'
 
 /** How a team is named by those who sign in through its identity provider. */
-export const SamlOrganization = z
-  .string()
-  .regex(/^[a-z0-9](?:[a-z0-9-]{0,46}[a-z0-9])$/, 'lowercase letters, digits and dashes (2-48)')
+export const SamlOrganization = z.string().regex(SSO_ORGANIZATION_RE, 'lowercase letters, digits and dashes (2-48)')
 
 /** "enforced": nobody signs in with a password alone. */
 export const SsoMode = z.enum(['off', 'hybrid', 'enforced'])
