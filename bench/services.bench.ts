@@ -1,25 +1,20 @@
-// What a person waits for in a profile of 20,000 hosts: the letters of a search, a save, a connection, a copied group.
+// What a person waits for in an open profile of 20,000 hosts: the letters of a search, a save, a connection.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { searchHosts } from '#core-model/host-search'
-import { HostService } from '#services/hosts'
-import { byId, makeLibrary } from '../test/library.ts'
-import { openProfile } from '../test/profile.ts'
+import { openApp } from '../test/profile.ts'
+import { fillProfile } from './profile.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'velmarch-services-'))
-const { entities, store, addVault, app } = await openProfile(join(folder, 'velmarch.db'))
-const library = makeLibrary()
-const { vaultId, groups, tags, identities, keys } = library
-await addVault({ id: vaultId, kind: 'local', teamId: null })
-await store.putItems([...tags, ...keys, ...identities, ...groups, ...library.hosts].map((entity) => ({ entity })))
-const hosts = await entities.list('host')
+const app = await openApp(join(folder, 'velmarch.db'))
+await fillProfile(app)
+const hosts = await app.entities.list('host')
 
-async function time(what: string, runs: readonly (() => unknown)[]): Promise<void> {
+async function timeEach<Input>(what: string, inputs: readonly Input[], run: (input: Input) => Promise<unknown>) {
   const times = []
-  for (const run of runs) {
+  for (const input of inputs) {
     const start = performance.now()
-    await run()
+    await run(input)
     times.push(performance.now() - start)
   }
   const [median, slowest] = [times.toSorted((a, b) => a - b)[times.length >> 1]!, Math.max(...times)]
@@ -29,24 +24,12 @@ async function time(what: string, runs: readonly (() => unknown)[]): Promise<voi
 const typed = ['web-00120 fra', 'root db', 'wf12', 'nothing'].flatMap((query) =>
   Array.from(query, (_, index) => query.slice(0, index + 1)),
 )
-const tagsById = byId(tags)
-await time(
-  'a letter of a search (16 ms at most)',
-  typed.map((query) => () => searchHosts(query, hosts, tagsById)),
+await timeEach('a letter of a search (16 ms at most)', typed, (query) => app.hosts.search(query))
+await timeEach('a saved host (2 ms at most)', hosts.slice(0, 500), (host) =>
+  app.entities.save({ ...host, label: 'new' }),
 )
-await time(
-  'a saved host (2 ms at most)',
-  hosts.slice(0, 500).map((host) => () => entities.save({ ...host, label: 'new' })),
-)
-const service = new HostService(entities)
-await time(
-  'what a connection needs',
-  hosts.slice(0, 50).map(
-    ({ id }) =>
-      () =>
-        service.buildConnectContext(id),
-  ),
-)
+await timeEach('what a connection needs', hosts.slice(0, 50), ({ id }) => app.hosts.buildConnectContext(id))
+await timeEach('a changed setting', [12, 13, 14, 15, 16], (fontSize) => app.settings.set({ fontSize }))
 
 await app.close()
 rmSync(folder, { recursive: true })

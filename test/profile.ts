@@ -8,14 +8,16 @@ import { openNodeSqlite } from '#store/driver'
 
 export const crypto = await createSodiumProvider()
 
+export const PROFILE_KEY = new Uint8Array(32).fill(7)
+
 /** The least that Argon2id takes. */
 export const CHEAP_KDF: KdfCost = { opslimit: 1, memlimit: 8192 }
 
 /** A profile as the application opens it, with the same key each time. */
 export function openApp(path = ':memory:', options: Partial<AppOpenOptions> = {}): Promise<VelmarchApp> {
   return VelmarchApp.open({
-    driver: openNodeSqlite(path),
-    secrets: { get: async () => new Uint8Array(32).fill(7), set: async () => {} },
+    driver: options.driver ?? openNodeSqlite(path),
+    secrets: { get: async () => PROFILE_KEY, set: async () => {} },
     crypto,
     profileId: 'default',
     deviceName: 'test',

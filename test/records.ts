@@ -6,7 +6,7 @@ import { newId } from '#core-model/ids'
 import type { Snippet, SnippetPackage } from '#core-model/snippets'
 
 type In = Pick<Vault, 'id'>
-const base = ({ id }: In) => ({ id: newId(), vaultId: id, createdAt: 1, updatedAt: 1 })
+export const base = ({ id }: In) => ({ id: newId(), vaultId: id, createdAt: 1, updatedAt: 1 })
 
 export const hostIn = (vault: In, fields: Partial<Host> = {}): Host => ({
   ...base(vault),

@@ -25,12 +25,11 @@ export function isBoundToDevice(entity: Readonly<Entity>): boolean {
 }
 
 /**
- * Moves what is stored already to where the person now wants credentials kept. Gives the ids of the records that could
- * not follow; they hold back no other.
+ * Moves what is stored already to where the person now wants credentials kept. A record that cannot follow is
+ * logged, and holds back no other.
  */
-export function applyCredentialPolicy(entities: EntityService): Promise<string[]> {
+export function applyCredentialPolicy(entities: EntityService): Promise<void> {
   return entities.transaction(async (inner) => {
-    const failed: string[] = []
     for (const vault of (await visibleVaults(inner.context)).filter(isPersonalKind)) {
       const isActive = credentialPolicyActive(inner.context, vault)
       const types = [...CREDENTIAL_TYPES, 'group', 'host'] as const
@@ -48,10 +47,8 @@ export function applyCredentialPolicy(entities: EntityService): Promise<string[]
           await inner.save(record)
         } catch (error) {
           logger.error('The credentials of a record stay where they were', { id: record.id, error })
-          failed.push(record.id)
         }
       }
     }
-    return failed
   })
 }

@@ -1,7 +1,11 @@
 import type { Entity } from '#core-model/entities'
 import type { ConfigOverrides } from '#core-model/host-config'
+import { createLogger } from '#core-model/logger'
+import { isCryptoError } from '#crypto/provider'
 import type { Store } from '#store/store'
 import type { ServiceContext } from './context.ts'
+
+const logger = createLogger('core-services:entities')
 
 const SECRET_FIELDS = ['password', 'proxy.password'] as const
 type Secrets = { [Field in (typeof SECRET_FIELDS)[number]]?: string }
@@ -14,7 +18,7 @@ export class CredentialSecrets {
   readonly #context: Pick<ServiceContext, 'store'>
   readonly #outer: CredentialSecrets | undefined
   /** Those of a transaction hold what it changed; an empty entry stands for secrets that are gone. */
-  readonly #byItem = new Map<string, Secrets>()
+  #byItem = new Map<string, Secrets>()
 
   constructor(context: Pick<ServiceContext, 'store'>, outer?: CredentialSecrets) {
     this.#context = context
@@ -23,18 +27,24 @@ export class CredentialSecrets {
 
   async load(): Promise<void> {
     const { meta, secrets } = this.#context.store
-    this.#byItem.clear()
+    const loaded = new Map<string, Secrets>()
     const index = await meta.get(INDEX_META_KEY)
     for (const itemId of Array.isArray(index) ? index.map(String) : []) {
       // An earlier version kept one here.
       await secrets.delete(secretName(itemId, 'telnetPassword'))
       const found: Secrets = {}
       for (const field of SECRET_FIELDS) {
-        const text = await secrets.get(secretName(itemId, field))
+        const text = await secrets.get(secretName(itemId, field)).catch((error: unknown) => {
+          if (!isCryptoError(error)) throw error
+          logger.error('A stored password cannot be read and is left out', { itemId, error })
+          return null
+        })
         if (text !== null) found[field] = text
       }
-      if (!isEmpty(found)) this.#byItem.set(itemId, found)
+      if (!isEmpty(found)) loaded.set(itemId, found)
     }
+    // In one step: a record that is read meanwhile, and saved again, would lose its passwords.
+    this.#byItem = loaded
   }
 
   has(itemId: string): boolean {

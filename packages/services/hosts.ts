@@ -6,7 +6,7 @@ import type { Group, Host } from '#core-model/hosts'
 import { type ConnectContext, hostResolver, type ResolvedHostConfig } from '#core-model/resolve-host'
 import type { Snippet } from '#core-model/snippets'
 import { hostsForTagRule } from '#core-model/tags'
-import { throwIfInvalid } from '#store/service-rules'
+import { throwIfInvalid, visibleVaults } from '#store/service-rules'
 import type { EntityService } from './context.ts'
 import { getPersonalVault } from './personal-vault.ts'
 
@@ -57,6 +57,8 @@ export async function loadResolveSnapshot(entities: EntityService): Promise<Reso
 
 export class HostService {
   readonly #entities: EntityService
+  /** The next letter is searched in the same list, for which the search has prepared itself. */
+  #searched: readonly Host[] = []
 
   constructor(entities: EntityService) {
     this.#entities = entities
@@ -73,11 +75,18 @@ export class HostService {
     tagIds: string[] = [],
     { vaultId, groupId }: { vaultId?: string; groupId?: string } = {},
   ): Promise<string[]> {
-    const hosts = await this.#entities.list('host', vaultId)
+    const { context } = this.#entities
+    const vaultIds = new Set((await visibleVaults(context)).map(({ id }) => id))
+    // As they are stored, without their passwords: then a host is the same object for as long as it is unchanged.
+    const stored = await context.store.listItems({ type: 'host', vaultId })
+    const hosts = stored.filter((host) => vaultIds.has(host.vaultId))
     const groupIds = groupId === undefined ? undefined : subtreeOf(groupId, await this.#entities.list('group'))
     const inScope = groupIds ? hosts.filter(({ parentGroupId }) => groupIds.has(parentGroupId)) : hosts
     const tagged = tagIds.length > 0 ? hostsForTagRule(inScope, { tagIds, match: 'all' }) : inScope
-    return searchHosts(query, tagged, byId(await this.#entities.list('tag'))).map(({ id }) => id)
+    const isUnchanged =
+      tagged.length === this.#searched.length && tagged.every((host, at) => host === this.#searched[at])
+    if (!isUnchanged) this.#searched = tagged
+    return searchHosts(query, this.#searched, byId(await this.#entities.list('tag'))).map(({ id }) => id)
   }
 
   /** What a connection to the host needs. It holds secrets in the clear. */

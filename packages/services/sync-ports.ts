@@ -17,7 +17,7 @@ export interface SyncPort {
   stop(): unknown
   on(event: 'state', listener: () => void): () => void
 }
-export type SyncFactory = (context: SyncContext & { onWipe(code?: string): Promise<void> }) => SyncPort
+export type SyncFactory = (context: SyncContext & { onWipe: (code?: string) => Promise<void> }) => SyncPort
 
 /** Synchronises through a shared folder, while no account is signed in. */
 export interface FolderSyncPort {
@@ -26,4 +26,4 @@ export interface FolderSyncPort {
   follow(): Promise<unknown>
   close(): Promise<unknown>
 }
-export type FolderSyncFactory = (context: SyncContext & { signedIn(): Promise<boolean> }) => FolderSyncPort
+export type FolderSyncFactory = (context: SyncContext & { signedIn: () => Promise<boolean> }) => FolderSyncPort

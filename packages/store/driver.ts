@@ -2,6 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { VelmarchError } from '#core-model/errors'
 import { startCheckpoints } from './checkpoints.ts'
+import { overdueTurn } from './time-slice.ts'
 import type { SqlDriver, SqlHandle, SqlRow, SqlValue } from './types.ts'
 
 /** The top level, or one transaction. */
@@ -122,26 +123,6 @@ export function makeNodeSqliteDriver(database: DatabaseSync): SqlDriver {
         return new VelmarchError('STORE_TX_OUTER', 'Inside a transaction, use the handle that its body was given')
     return undefined
   }
-}
-
-/** Short enough that the echo of a key press does not suffer while thousands of records are written. */
-const SLICE_MS = 10
-let sliceStart = 0
-let turn: Promise<void> | undefined
-
-/** The event loop's next turn, once statements have followed each other for a whole slice. */
-function overdueTurn(): Promise<void> | undefined {
-  const now = performance.now()
-  if (!turn) {
-    sliceStart = now
-    turn = new Promise((resolve) => {
-      setImmediate(() => {
-        turn = undefined
-        resolve()
-      })
-    })
-  }
-  return now - sliceStart > SLICE_MS ? turn : undefined
 }
 
 /** SQLite's primary result codes, by which a failed opening is explained. */

@@ -18,6 +18,7 @@ import {
   recordingTable,
   secretTable,
 } from './side-tables.ts'
+import { overdueTurn } from './time-slice.ts'
 import type {
   ChangeEvent,
   DeleteOptions,
@@ -144,6 +145,8 @@ export class Store {
   }
 
   async getItem(id: string): Promise<StoredRecord | undefined> {
+    // A loop over thousands of records in memory runs no statement, and would never let the event loop turn.
+    await overdueTurn()
     const known = this.#records.get(id)
     if (known) return known
     this.#keep(await this.#sql.all<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE id = ? AND deleted = 0`, [id]))

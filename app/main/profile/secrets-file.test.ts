@@ -1,11 +1,9 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { fromUtf8, utf8 } from '#core-model/bytes'
 import { temporaryFolder } from '../../../test/folder.ts'
+import { KILLS, killWhileWriting } from '../../../test/kill.ts'
 import { CHEAP_KDF, crypto } from '../../../test/profile.ts'
 import { fakeSafeStorage } from '../../../test/safe-storage.ts'
 import { PassphraseSealer } from './passphrase-sealer.ts'
@@ -83,22 +81,11 @@ const WRITER = `
   }
 `
 
-// VELMARCH_KILLS=100 makes a long run of it.
-const kills = Number(process.env['VELMARCH_KILLS'] ?? 4)
-
-test('a writer that is killed at any moment leaves a file that opens', { timeout: kills * 15_000 }, async () => {
+test('a writer that is killed at any moment leaves a file that opens', { timeout: KILLS * 15_000 }, async () => {
   const path = join(temporaryFolder(), 'secrets.bin')
   await new FileSecretStore(path, sealer.seal).set('key', Uint8Array.of(1, 2, 3))
-  for (let kill = 0; kill < kills; kill++) {
-    const writer = spawn(process.execPath, ['--input-type=module', '--eval', WRITER, path, 'caf\u00e9 au lait'], {
-      cwd: import.meta.dirname,
-      stdio: ['ignore', 'pipe', 'inherit'],
-    })
-    const ended = once(writer, 'exit')
-    await Promise.race([once(writer.stdout, 'data'), ended])
-    await sleep(Math.random() * 40)
-    writer.kill('SIGKILL')
-    expect(await ended).toEqual([null, 'SIGKILL'])
+  for (let kill = 0; kill < KILLS; kill++) {
+    await killWhileWriting(WRITER, import.meta.dirname, [path, 'caf\u00e9 au lait'], 40)
     const { text } = await PassphraseSealer.open(crypto, readFileSync(path), 'caf\u00e9 au lait')
     expect(JSON.parse(text).key).toBe('AQID')
   }

@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest'
+import type { AccountStatus } from '#core-model/account-records'
+import { ENTITY_TYPES } from '#core-model/base'
+import { NO_POLICIES } from '#core-model/policy-catalogue'
+import { fakeAccount } from '../../test/account.ts'
+import { openProfile } from '../../test/profile.ts'
+import { base, hostIn } from '../../test/records.ts'
+import type { AccountPort } from './account.ts'
+
+/** A profile whose sync only notes what it is told. */
+async function signedIn(locked: boolean, answers: Partial<AccountPort> = {}) {
+  const steps: string[] = []
+  const note = (step: string) => async () => void steps.push(step)
+  let status: AccountStatus = { mode: 'account', serverUrl: 'https://sync.example', locked }
+  let end = async (_code?: string) => {}
+  const profile = await openProfile(undefined, {
+    policies: undefined,
+    sync: ({ onWipe }) => {
+      steps.push('made')
+      end = (code) => {
+        status = { mode: 'local', locked: false }
+        return onWipe(code)
+      }
+      const account = fakeAccount({
+        status: async () => status,
+        unlock: async () => {},
+        'auth.logout': () => end(),
+        devicePolicies: async () => ({ ...NO_POLICIES, personalOptIn: [status.mode] }),
+        ...answers,
+      })
+      return { account, start: note('start'), stop: note('stop'), on: () => () => {} }
+    },
+    folderSync: () => ({ init: note('init'), follow: note('follow'), close: note('close') }),
+  })
+  const heard: unknown[] = []
+  profile.app.account.onAccountEvent((event) => heard.push(event))
+  return { ...profile, steps, heard, end: (code: string) => end(code) }
+}
+
+test('an account that needs its password syncs once it has it; its policies hold from the start', async () => {
+  const { app, steps } = await signedIn(true)
+  expect([app.sync, app.policy.current().personalOptIn]).toEqual([null, ['account']])
+  await app.account.unlock('password')
+  await app.account.unlock('password')
+  expect(app.sync).not.toBeNull()
+  await Promise.all([app.close(), app.close()])
+  expect(steps).toEqual(['made', 'init', 'start', 'follow', 'stop', 'close'])
+})
+
+test('a sign-out ends the account once, and is no revocation', async () => {
+  const { app, steps, heard } = await signedIn(false)
+  await app.account.logout()
+  expect(steps).toEqual(['made', 'start', 'init', 'stop', 'made', 'follow'])
+  expect([app.sync, heard]).toEqual([null, []])
+})
+
+test('a revoked device goes on by itself, without the policies, and everybody reads anew', async () => {
+  const { app, context, heard, end } = await signedIn(false)
+  context.onChange((event) => heard.push(event))
+  await end('ACCOUNT_DELETED')
+  expect(heard).toEqual([
+    { types: ENTITY_TYPES, ids: [] },
+    { status: { mode: 'local', locked: false }, reason: 'device-revoked', code: 'ACCOUNT_DELETED' },
+  ])
+  expect([app.sync, app.policy.current().personalOptIn]).toEqual([null, ['local']])
+})
+
+test('the summary counts what synchronises, also without the server', async () => {
+  const { app, entities, personal, addVault } = await signedIn(false)
+  await entities.save(hostIn(personal))
+  await entities.save(hostIn(personal), { localOnly: true })
+  await entities.save(hostIn(await addVault({ kind: 'local', teamId: null })))
+  expect(await app.syncSummary()).toEqual({
+    serverUrl: 'https://sync.example',
+    deviceName: null,
+    deviceCount: null,
+    items: 1,
+  })
+})
+
+test('logging is turned off on the server first, and only then are the logs deleted', async () => {
+  let isReached = false
+  const update = async () => {
+    if (!isReached) throw new Error('offline')
+  }
+  const { app, entities, addVault } = await signedIn(false, { 'vaults.update': update })
+  const vault = await addVault({ loggingEnabled: true })
+  const numbers = { startedAt: 1, endedAt: 2, byteLength: 0, chunkCount: 0, cols: 80, rows: 24 }
+  const texts = { hostLabel: 'web', protocol: 'ssh', charset: 'UTF-8', comment: '', deviceName: 'test' } as const
+  const flags = { hostId: null, authorUserId: null, truncated: false, bookmarked: false }
+  await entities.save({ ...base(vault), type: 'session_log', ...numbers, ...texts, ...flags })
+  const state = async () => [
+    (await app.vaults.list()).find(({ id }) => id === vault.id)?.loggingEnabled,
+    app.settings.get()['logging.byVault'][vault.id],
+    (await entities.list('session_log')).length,
+  ]
+
+  await expect(app.vaults.setLogging(vault.id, false)).rejects.toThrow('offline')
+  expect(await state()).toEqual([true, undefined, 1])
+  isReached = true
+  await app.vaults.setLogging(vault.id, false)
+  expect(await state()).toEqual([false, false, 0])
+})

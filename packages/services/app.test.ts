@@ -1,0 +1,74 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openNodeSqlite } from '#store/driver'
+import { RowSeal } from '#store/row-seal'
+import { temporaryFolder } from '../../test/folder.ts'
+import { KILLS, killWhileWriting } from '../../test/kill.ts'
+import { crypto, openApp, PROFILE_KEY } from '../../test/profile.ts'
+import { hostIn } from '../../test/records.ts'
+
+test('an empty folder gives one local vault, and keeps it', async () => {
+  const path = join(temporaryFolder(), 'velmarch.db')
+  const first = await openApp(path)
+  const vault = await first.vaults.personal()
+  expect(vault).toMatchObject({ kind: 'local', name: 'Personal', permission: 'owner', keyVersion: 1 })
+  expect((await first.store.getVaultKeys(vault.id)).get(1)).toHaveLength(32)
+  await first.close()
+
+  const second = await openApp(path)
+  expect(await second.vaults.list()).toEqual([vault])
+  await second.close()
+})
+
+test('retired settings go at the next opening; a damaged password costs only itself', async () => {
+  const path = join(temporaryFolder(), 'velmarch.db')
+  const rows = new RowSeal(crypto, PROFILE_KEY)
+  const first = await openApp(path)
+  await first.settings.set({ 'sync.syncCredentials': false })
+  const vault = await first.vaults.personal()
+  const damaged = await first.entities.save(hostIn(vault, { config: { password: 'lost' } }))
+  const old = await first.entities.save(hostIn(vault))
+  await first.close()
+  const driver = openNodeSqlite(path)
+  const stored = rows.sealJson('host', old.id, { ...old, config: { telnetPassword: 'old' } })
+  await driver.run('UPDATE items SET enc = ? WHERE id = ?', [stored, old.id])
+  await driver.exec("UPDATE local_secrets SET enc = x'00'")
+
+  const second = await openApp(path)
+  expect(await second.entities.get(damaged.id)).toHaveProperty('config', {})
+  await second.close()
+  const row = await driver.get<{ enc: Uint8Array }>('SELECT enc FROM items WHERE id = ?', [old.id])
+  expect(rows.openJson('host', old.id, row!.enc)).toEqual(
+    expect.objectContaining({ config: {}, updatedAt: old.updatedAt }),
+  )
+  await driver.close()
+})
+
+const BATCH = 50
+const WRITER = `
+  import { openApp } from '../../test/profile.ts'
+  import { hostIn } from '../../test/records.ts'
+
+  const app = await openApp(process.argv[1])
+  const vault = await app.vaults.personal()
+  await app.settings.set({ 'sync.syncCredentials': false })
+  for (;;) {
+    await app.entities.transaction(async (entities) => {
+      for (let count = 0; count < ${BATCH}; count++) await entities.save(hostIn(vault, { config: { password: 'kept' } }))
+    })
+    console.log('written')
+  }
+`
+
+test('killed at any moment, a profile opens with whole batches only', { timeout: KILLS * 20_000 }, async () => {
+  const path = join(temporaryFolder(), 'velmarch.db')
+  for (let kill = 1; kill <= KILLS; kill++) {
+    await killWhileWriting(WRITER, import.meta.dirname, [path], 100)
+    const app = await openApp(path)
+    const hosts = await app.entities.list('host')
+    await app.close()
+    expect(hosts.length).toBeGreaterThanOrEqual(kill * BATCH)
+    expect(hosts.length % BATCH).toBe(0)
+    expect(hosts.every(({ config }) => config.password === 'kept')).toBe(true)
+  }
+})

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { newId } from '#core-model/ids'
+import { openProfile } from '../../test/profile.ts'
+import { base } from '../../test/records.ts'
+
+test("clearing a host's history leaves that of others, and what the person may only view", async () => {
+  const { app, store, personal, addVault } = await openProfile()
+  const [web, db, viewed] = [newId(), newId(), await addVault({ permission: 'view' })]
+  for (const [vault, hostId, executedAt] of [
+    [personal, web, 1],
+    [personal, db, 2],
+    [viewed, web, 3],
+  ] as const)
+    await store.putItem({ ...base(vault), type: 'command_history', hostId, command: 'ls', executedAt })
+  const times = async (hostId?: string) =>
+    (await app.history.list('command', hostId)).map(({ executedAt }) => executedAt)
+
+  await app.history.clear('connection')
+  expect(await times(web)).toEqual([3, 1])
+  await app.history.clear('command', web)
+  expect(await times()).toEqual([3, 2])
+})

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { openProfile } from '../../test/profile.ts'
+import { commitKnownHosts, type KnownHostDraft } from './known-hosts.ts'
+
+const publicKey = 'AAAAC3NzaC1lZDI1NTE5AAAAIGzVreon3wV3nZfmqP1qBIFeZbV03tc3gWbHerOqqMFK'
+const draft: KnownHostDraft = { hostPattern: 'web', port: 22, keyType: 'ssh-ed25519', publicKey, marker: 'none' }
+
+test('entries are stored once, with the fingerprint that ssh-keygen prints', async () => {
+  const { app, entities, personal } = await openProfile()
+  const drafts: KnownHostDraft[] = [
+    { ...draft, publicKey: ` ${publicKey} `, comment: 'Rack 4' },
+    { ...draft, comment: 'again' },
+    { ...draft, marker: 'revoked' },
+    { ...draft, hostPattern: 'db', publicKey: 'AAA' },
+  ]
+  const warnings = [{ message: 'Invalid public key for db' }]
+  expect(await commitKnownHosts(entities, drafts, personal.id)).toEqual({ created: 2, skipped: 2, warnings })
+  expect(await commitKnownHosts(entities, drafts, personal.id)).toEqual({ created: 0, skipped: 4, warnings })
+  expect(await app.knownHosts.search(' rACK ')).toMatchObject([
+    { publicKey, fingerprintSha256: 'SHA256:RRxf2BHKYlJsewInii+BEtZyVdAyQG8jVSKiLgFTZ6w' },
+  ])
+  expect(await app.knownHosts.search(' ')).toHaveLength(2)
+})

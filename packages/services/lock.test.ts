@@ -1,0 +1,72 @@
+import { join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../test/folder.ts'
+import { openApp, openProfile } from '../../test/profile.ts'
+
+afterEach(() => vi.useRealTimers())
+
+test('wrong PINs are counted and slowed, across restarts and at whatever cost the PIN was set', async () => {
+  const path = join(temporaryFolder(), 'velmarch.db')
+  let now = 1000
+  const first = await openApp(path, { clock: () => now, lockKdf: { opslimit: 2, memlimit: 16_384 } })
+  await first.lock.setPin('caf\u00e9')
+  first.lock.lockNow()
+  for (let count = 0; count < 5; count++) expect(await first.lock.unlock('0000')).toBe(false)
+  await first.close()
+
+  const app = await openApp(path, { clock: () => now })
+  const { lock } = app
+  expect(await lock.unlock('caf\u00e9')).toBe(false)
+  expect(lock.status()).toEqual({ locked: true, hasPin: true, mode: 'pin', failedAttempts: 5, backoffUntil: 31_000 })
+  now = 31_000
+  expect(lock.status()).not.toHaveProperty('backoffUntil')
+  await lock.unlock('0000')
+  expect(lock.status().backoffUntil).toBe(91_000)
+  now = 91_000
+  expect(await lock.unlock('cafe\u0301')).toBe(true)
+  expect(lock.status()).toMatchObject({ locked: false, failedAttempts: 0 })
+  await app.close()
+})
+
+test('changing the PIN is no way to guess it faster', async () => {
+  const { lock } = (await openProfile()).app
+  await lock.setPin('1234')
+  await expect(lock.setPin(null)).rejects.toThrow('The current PIN is required')
+  for (const guess of ['1', '2', '3', '4', '5', '1234'])
+    await expect(lock.setPin(null, guess)).rejects.toThrow('Current PIN is incorrect')
+  expect(lock.status()).toMatchObject({ hasPin: true, failedAttempts: 5 })
+})
+
+test.each([
+  [false, '123', '1234'],
+  [true, '123456789', 'abcdefgh'],
+  [true, 'abcdefg', '12345678a'],
+])('as a passphrase: %s; %s is refused and %s is taken', async (secretStoreFallback, bad, good) => {
+  const { lock } = await openApp(undefined, { secretStoreFallback })
+  await expect(lock.setPin(bad)).rejects.toMatchObject({ code: 'VALIDATION' })
+  await lock.setPin(good)
+  expect(lock.hasPin()).toBe(true)
+})
+
+test('a lock that a team requires stays', async () => {
+  const { app, setPolicy, team } = await openProfile()
+  await app.lock.setPin('1234')
+  await setPolicy(team, { 'lock.required': true })
+  await expect(app.lock.setPin(null, '1234')).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
+})
+
+test('it locks that many minutes after the last activity, and never without a PIN or at 0', async () => {
+  const { lock, settings } = await openApp()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const locksAfter = (minutes: number) => {
+    lock.touch()
+    vi.advanceTimersByTime(minutes * 60_000)
+    return lock.locked
+  }
+  expect(locksAfter(9)).toBe(false)
+  await lock.setPin('1234')
+  expect([locksAfter(4), locksAfter(4), locksAfter(5)]).toEqual([false, false, true])
+  await lock.unlock('1234')
+  await settings.set({ 'security.autoLockMinutes': 0 })
+  expect(locksAfter(9999)).toBe(false)
+})

@@ -1,0 +1,19 @@
+/** Short enough that the echo of a key press does not suffer while thousands of records are written. */
+const SLICE_MS = 10
+let sliceStart = 0
+let turn: Promise<void> | undefined
+
+/** The event loop's next turn, once statements and readings have followed each other for a whole slice. */
+export function overdueTurn(): Promise<void> | undefined {
+  const now = performance.now()
+  if (!turn) {
+    sliceStart = now
+    turn = new Promise((resolve) => {
+      setImmediate(() => {
+        turn = undefined
+        resolve()
+      })
+    })
+  }
+  return now - sliceStart > SLICE_MS ? turn : undefined
+}
