@@ -11,13 +11,22 @@ export function searchHosts<Item extends Searched>(query: string, hosts: readonl
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
   if (words.length === 0) return [...hosts]
   for (const scoresOf of [placesOf, abbreviationsOf]) {
-    const scores = words.map((word) => withTags(scoresOf(textsOf(hosts), word), hosts, tags, word))
-    const found = hosts
-      .map((host, index) => ({ host, score: Math.min(...scores.map((ofWord) => ofWord[index]!)) }))
-      .filter(({ score }) => score > 0)
-    if (found.length > 0) return found.sort((a, b) => b.score - a.score).map(({ host }) => host)
+    const scores = words.map((word) => withTags(scoresOf(textsOf(hosts), word), hosts, tags, word)).reduce(lowerOf)
+    const found = bestFirst(hosts, scores)
+    if (found.length > 0) return found
   }
   return []
+}
+
+function lowerOf(scores: Float32Array, others: Float32Array): Float32Array {
+  return scores.map((score, host) => Math.min(score, others[host]!))
+}
+
+/** There are only a few scores, so the hosts are dealt out to them and need no sorting. */
+function bestFirst<Item>(hosts: readonly Item[], scores: Float32Array): Item[] {
+  const byScore = Map.groupBy(hosts, (_, host) => scores[host]!)
+  byScore.delete(0)
+  return [...byScore].sort(([a], [b]) => b - a).reduce<Item[]>((found, [, equals]) => found.concat(equals), [])
 }
 
 /** One text for all hosts, since a search in a long text is far faster than many in short ones. */

@@ -21,7 +21,9 @@ export class Records {
     const below = this.#below?.list(type) ?? []
     const own = this.#byType.get(type)
     if (!own) return below
-    return [...below.filter(({ id }) => !own.has(id)), ...own.values().filter((record) => record !== undefined)]
+    const records = below.filter(({ id }) => !own.has(id))
+    for (const record of own.values()) if (record) records.push(record)
+    return records
   }
 
   /** Keeps what was read from the database, unless a later state is already here. */

@@ -158,7 +158,8 @@ export class Store {
   async listItems({ type = ENTITY_TYPES, vaultId }: Partial<ItemFilter<EntityType>> = {}): Promise<StoredRecord[]> {
     const types = typeof type === 'string' ? [type] : type
     for (const wanted of types) await this.#load(wanted)
-    const records = types.flatMap((wanted) => this.#records.list(wanted))
+    // Not `flatMap`, which takes a millisecond for 20,000.
+    const records = ([] as StoredRecord[]).concat(...types.map((wanted) => this.#records.list(wanted)))
     return vaultId === undefined ? records : records.filter((record) => record.vaultId === vaultId)
   }
 
