@@ -70,6 +70,8 @@ export function openHop(request: HopRequest): Promise<Hop> {
       if (error.level === 'agent' && !endsLogin(error)) talk.log('warn', `A key cannot sign: ${error.message}`)
       else fail(error instanceof RpcError ? error : connectError(error, login))
     })
+    // A tunnel stays half open when the server behind it goes away: nothing would tell of the loss.
+    client.on('end', () => sock.destroy())
     client.on('close', () => fail(new RpcError('CONNECTION_LOST', 'The server closed the connection')))
     client.on('banner', (text) => talk.log('info', text.trimEnd()))
 

@@ -41,7 +41,7 @@ export class Streams {
 
   readonly methods: Area['methods'] = {
     'stream.resize': ({ sid, cols, rows }) => this.#get(sid).source.resize?.(cols, rows),
-    'stream.close': ({ sid }) => this.#get(sid).source.close(),
+    'stream.close': ({ sid }) => this.#get(sid).close(),
   }
 
   #get(sid: string): TerminalStream {
@@ -61,6 +61,7 @@ export class TerminalStream {
   #unacknowledged = 0
   #seq = 0
   #isPaused = false
+  #isClosing = false
   #hasEnded = false
 
   constructor(app: JsonRpcPeer, source: Source, onEnd: () => void) {
@@ -70,6 +71,7 @@ export class TerminalStream {
   }
 
   output(bytes: Buffer): void {
+    if (this.#isClosing) return
     if (this.#gatheredBytes === 0) setImmediate(() => this.#flush())
     this.#gathered.push(bytes)
     this.#gatheredBytes += bytes.length
@@ -81,6 +83,14 @@ export class TerminalStream {
     if (!this.#isPaused || this.#unacknowledged > WINDOW_BYTES / 2) return
     this.#isPaused = false
     this.source.resume()
+  }
+
+  /** Further output is dropped: a source that is held back would wait with its end until somebody had read it all. */
+  close(): void {
+    this.#flush()
+    this.#isClosing = true
+    this.acknowledge(this.#unacknowledged)
+    this.source.close()
   }
 
   /** Only the first end is reported. */
