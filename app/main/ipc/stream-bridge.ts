@@ -89,7 +89,7 @@ export class StreamBridge {
     const owner = this.#owners.get(sessionId)
     if (!stream || (owner !== undefined && owner !== pageId)) return
     stream.acked = Math.min(stream.emitted, stream.acked + bytes)
-    stream.lastActivity = Date.now()
+    stream.lastActivity = performance.now()
     this.#settle(stream)
   }
 
@@ -124,7 +124,7 @@ export class StreamBridge {
     if (this.#emit(sessionId, data, this.#owners.get(sessionId)) === 0) return release()
     stream.emitted += data.length
     stream.inFlight.push({ threshold: stream.emitted, release })
-    stream.lastActivity = Date.now()
+    stream.lastActivity = performance.now()
     stream.timer ??= this.#watchSilence(stream, this.#silenceMs)
   }
 
@@ -133,7 +133,7 @@ export class StreamBridge {
     return setTimeout(() => {
       stream.timer = undefined
       if (stream.inFlight.length === 0) return
-      const silence = Date.now() - stream.lastActivity
+      const silence = performance.now() - stream.lastActivity
       if (silence < this.#silenceMs) stream.timer = this.#watchSilence(stream, this.#silenceMs - silence)
       else this.#settleAll(stream)
     }, delay)

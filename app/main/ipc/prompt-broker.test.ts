@@ -1,0 +1,46 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { PromptRequestMessage } from '#core-model/prompts'
+import { PROMPT_TIMEOUT_MS, PromptBroker } from './prompt-broker.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function start() {
+  const sent: PromptRequestMessage[] = []
+  const broker = new PromptBroker((message) => sent.push(message))
+  return {
+    broker,
+    sent,
+    ask: (progressId?: string) => broker.request('passphrase', { keyRef: 'key', attempt: 1, progressId }),
+  }
+}
+
+test('the first answer of the right kind settles a question, which keeps its id when it is sent again', async () => {
+  const { broker, sent, ask } = start()
+  const answer = ask()
+  broker.resendPending()
+  const { promptId } = sent[0]!
+  expect(sent).toEqual([sent[0], sent[0]])
+  expect([
+    broker.respond({ promptId, kind: 'auth', response: { cancel: true } }),
+    broker.respond({ promptId, kind: 'passphrase', response: { passphrase: 'first' } }),
+    broker.respond({ promptId, kind: 'passphrase', response: { passphrase: 'second' } }),
+  ]).toEqual([false, true, false])
+  expect(await answer).toEqual({ passphrase: 'first' })
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+test('a question ends with its own connect, with its time, or with all others', async () => {
+  const { broker, ask } = start()
+  const early = Promise.allSettled([ask('one'), ask('two')])
+  broker.cancelFor('one')
+  vi.advanceTimersByTime(PROMPT_TIMEOUT_MS)
+  const late = Promise.allSettled([ask()])
+  broker.cancelAll('over')
+  expect([...(await early), ...(await late)]).toMatchObject([
+    { reason: { code: 'PROMPT_CANCELLED', message: 'the connection was cancelled' } },
+    { reason: { code: 'PROMPT_TIMEOUT', details: { kind: 'passphrase' } } },
+    { reason: { code: 'PROMPT_CANCELLED', message: 'over' } },
+  ])
+  expect([broker.openPrompts(), vi.getTimerCount()]).toEqual([[], 0])
+})

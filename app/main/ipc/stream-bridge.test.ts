@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ACK_TIMEOUT_MS, StreamBridge } from './stream-bridge.ts'
+
+const OWNER = 1
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** One session of one window. Chunks are told apart by their lengths. */
+function attach() {
+  const world = { isLocked: false, windows: 1, shown: [] as number[], end: () => {} }
+  const released: number[] = []
+  let listener: (data: Uint8Array) => Promise<void>
+  const bridge = new StreamBridge(
+    (_id, data) => (world.windows > 0 ? (world.shown.push(data.length), 1) : 0),
+    () => world.isLocked,
+  )
+  bridge.setOwner('id', OWNER)
+  bridge.attach(
+    {
+      onData: (_id, onData) => ((listener = onData), () => {}),
+      onClosed: (_id, onClosed) => ((world.end = onClosed), () => {}),
+    },
+    'id',
+  )
+  return {
+    bridge,
+    world,
+    print: (...lengths: number[]) => {
+      for (const length of lengths) void listener(new Uint8Array(length)).then(() => released.push(length))
+    },
+    releasedAfter: async (ms = 0) => (await vi.advanceTimersByTimeAsync(ms), released),
+  }
+}
+
+test('a chunk is released when its owner has acknowledged all of it, and none in advance', async () => {
+  const { bridge, world, print, releasedAfter } = attach()
+  print(10, 20)
+  bridge.ack('id', 2, OWNER)
+  bridge.ack('id', 100, OWNER + 1)
+  expect(await releasedAfter()).toEqual([])
+  bridge.ack('id', 8, OWNER)
+  expect(await releasedAfter()).toEqual([10])
+  bridge.ack('id', 100, OWNER)
+  print(30)
+  expect(await releasedAfter()).toEqual([10, 20])
+  world.windows = 0
+  print(40)
+  expect(await releasedAfter()).toEqual([10, 20, 40])
+})
+
+test('only an unbroken silence releases what is in flight, whatever the time of day does', async () => {
+  const { bridge, print, releasedAfter } = attach()
+  print(10)
+  await releasedAfter(ACK_TIMEOUT_MS - 1)
+  bridge.ack('id', 1, OWNER)
+  vi.setSystemTime(0)
+  expect(await releasedAfter(ACK_TIMEOUT_MS - 1)).toEqual([])
+  expect(await releasedAfter(1)).toEqual([10])
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+test('under the lock output waits, and nothing overtakes it; acknowledgements lost there hold nothing back', async () => {
+  const { bridge, world, print, releasedAfter } = attach()
+  print(1)
+  world.isLocked = true
+  print(2, 3)
+  bridge.flush()
+  world.isLocked = false
+  print(4)
+  expect([world.shown, bridge.heldBytes('id')]).toEqual([[1], 9])
+  bridge.flush()
+  bridge.ack('id', 2, OWNER)
+  expect([world.shown, await releasedAfter()]).toEqual([
+    [1, 2, 3, 4],
+    [1, 2],
+  ])
+})
+
+test.each([
+  ['ends', [5]],
+  ['is detached', []],
+])('a session that %s under the lock is released at once', async (how, shown) => {
+  const { bridge, world, print, releasedAfter } = attach()
+  world.isLocked = true
+  print(5)
+  if (how === 'ends') world.end()
+  else bridge.detach('id')
+  expect(await releasedAfter()).toEqual([5])
+  world.isLocked = false
+  bridge.flush()
+  expect(world.shown).toEqual(shown)
+})
