@@ -2,6 +2,7 @@ import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir, userInfo } from 'node:os'
 import { basename, join } from 'node:path'
+import { descendants, type Process } from './processes.ts'
 import { freePort } from './servers.ts'
 
 /** Of the test user, who exists only where tests run as root. */
@@ -19,6 +20,10 @@ export interface SshServer {
   publicKey: string
   /** What the server said so far. */
   log: () => string
+  /** How many logins it has let in so far. */
+  accepted: () => number
+  /** The processes that serve its connections now. */
+  children: () => Process[]
   stop: () => Promise<void>
 }
 
@@ -83,6 +88,8 @@ export async function startSshServer({ config = [], port, pam }: SshServerOption
     privateKey: readFileSync(loginKey, 'utf8'),
     publicKey: readFileSync(`${loginKey}.pub`, 'utf8').trim(),
     log: () => log,
+    accepted: () => log.match(/^Accepted (?!key |certificate )/gm)?.length ?? 0,
+    children: () => descendants(server.pid!).filter(({ line }) => /^\S*sshd/.test(line)),
     async stop() {
       server.kill()
       await closed

@@ -1,6 +1,6 @@
 import type { CoreClient } from '#rpc/client'
 import { SaveGrants } from '#sessions/save-grants'
-import type { SessionManager } from '#sessions/session/manager'
+import type { SessionManager } from '#sessions/road/manager'
 import type { PromptBroker } from '../ipc/prompt-broker.ts'
 import type { StreamBridge } from '../ipc/stream-bridge.ts'
 import type { AppContainerOptions } from './options.ts'

@@ -1,6 +1,6 @@
 import { VelmarchError } from '#core-model/errors'
-import { Connector } from '#sessions/connect/connector'
-import { SessionManager } from '#sessions/session/manager'
+import { Connector } from '#sessions/road/connector'
+import { SessionManager } from '#sessions/road/manager'
 import { PromptBroker } from '../ipc/prompt-broker.ts'
 import { StreamBridge } from '../ipc/stream-bridge.ts'
 import type { AppContainer } from './container.ts'

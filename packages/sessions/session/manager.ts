@@ -1,191 +1,323 @@
+import type { ConnLogEntry } from '#contract/ipc/views/sessions'
 import { VelmarchError } from '#core-model/errors'
-import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
 import { SessionOpenRequest } from '#core-model/session-request'
-import type { CoreClient } from '#rpc/client'
-import { RpcError } from '#rpc/errors'
-import type { StreamState } from '#rpc/stream'
-import type { ExitInfo, RpcErrorData } from '#rpc/types'
-import { type Connector, connectSpecOf } from '../connect/connector.ts'
-import { Listeners } from './listeners.ts'
+import type { RpcErrorData } from '#rpc/types'
+import { ConnectionPool, type PoolConnection } from '../connect/pool.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+import { ConnectTracker } from '../connect/progress.ts'
+import { Listeners } from '../listeners.ts'
+import { exportKeyToHost, wake, withHostConnection } from './host-ops.ts'
+import { assertLocalShellAllowed } from './open-stream.ts'
+import { READY_IDLE_MS } from './prompt-watch.ts'
+import { type ReconnectOptions, ReconnectPolicy } from './reconnect.ts'
+import type { SessionEvent, SessionHooks, SessionInfo } from './records.ts'
+import { type SecretScope, secretScopeOf } from './secret-scope.ts'
+import { Session, type Surroundings } from './session.ts'
+import { type SftpChannelInfo, SftpChannels, type SftpOpenOut, type SftpOptions } from './sftp.ts'
+import { type SessionStatus, StatusTracker } from './status.ts'
 
-/** "ready" says that a stream is open and attached, not that a shell has shown its prompt. */
-export type SessionState = 'connecting' | 'authenticating' | 'ready' | 'reconnecting' | 'closed' | 'error'
+const STEADY_DELAY_SEC = 60
 
-export interface SessionEvent {
-  sessionId: string
-  state: SessionState
-  error?: RpcErrorData
-  endedAt?: number
-  exitCode?: number
+const log = createLogger('session-services:session')
+const lossyUtf8 = new TextDecoder()
+
+type Off = () => void
+const NOTHING_TO_END: Off = () => {}
+
+export interface SessionManagerOptions {
+  reconnect?: ReconnectOptions
+  readyIdleMs?: number
 }
 
-interface Session {
-  id: string
-  request: SessionOpenRequest
-  cols: number
-  rows: number
-  state: SessionState
-  abort: AbortController
-  connId?: string
-  stream?: StreamState
-}
-
-/** Turns requests for a terminal into sessions on the core, and carries their input and output. */
-export class SessionManager {
-  readonly #core: CoreClient
-  readonly #connector: Connector
+/** The sessions of one profile on one core, and the services that share their connections. */
+export class SessionManager implements SessionHooks {
+  readonly connections: ConnectionPool
+  readonly status = new StatusTracker()
+  readonly progress: ConnectTracker
+  readonly reconnectPolicy: ReconnectPolicy
+  readonly #deps: SessionDeps
+  readonly #sftps: SftpChannels
+  readonly #around: Surroundings
   readonly #sessions = new Map<string, Session>()
-  readonly #data = new Listeners<[Uint8Array], void | Promise<unknown>>()
-  readonly #closed = new Listeners<[RpcErrorData | undefined]>()
-  readonly #stateListeners = new Set<(event: SessionEvent) => void>()
-  readonly #sessionListeners = new Set<(sessionId: string) => void>()
+  readonly #firstConnects = new Map<string, Promise<void>>()
+  readonly #closing = new Map<string, Promise<void>>()
+  readonly #states = new Listeners<[SessionEvent]>(log, 'state listener threw')
+  readonly #created = new Listeners<[SessionInfo]>(log, 'session listener threw')
+  readonly #removed = new Listeners<[sessionId: string]>(log, 'session listener threw')
+  readonly #subscriptions: Off[]
+  #isOver = false
 
-  constructor(core: CoreClient, connector: Connector) {
-    this.#core = core
-    this.#connector = connector
+  constructor(deps: SessionDeps, { reconnect, readyIdleMs = READY_IDLE_MS }: SessionManagerOptions = {}) {
+    this.#deps = deps
+    this.progress = new ConnectTracker(deps.clock)
+    this.reconnectPolicy = new ReconnectPolicy({ steadyDelaySec: STEADY_DELAY_SEC, ...reconnect })
+    this.connections = new ConnectionPool(deps)
+    this.#sftps = new SftpChannels(deps, this.connections, this.progress)
+    this.#around = {
+      deps,
+      pool: this.connections,
+      status: this.status,
+      progress: this.progress,
+      policy: this.reconnectPolicy,
+      readyIdleMs,
+      areReconnectsPaused: false,
+      onState: (event) => this.#states.emit(event),
+    }
+    this.#subscriptions = [
+      deps.core.onNotification('telnet.echo', ({ sid, remoteEcho }) => {
+        for (const info of this.list()) if (info.sid === sid) this.status.setRemoteEcho(info.sessionId, remoteEcho)
+      }),
+    ]
   }
 
   /** Answers at once; the session connects in the background. */
   start(input: unknown): string {
+    if (this.#isOver) throw new VelmarchError('CLOSED', 'The session services have stopped')
     const request = SessionOpenRequest.parse(input)
-    const { cols, rows } = request
-    const session: Session = {
-      id: `sess_${newId()}`,
-      request,
-      cols,
-      rows,
-      state: 'connecting',
-      abort: new AbortController(),
-    }
-    this.#sessions.set(session.id, session)
-    for (const listener of [...this.#sessionListeners]) listener(session.id)
-    void this.#connect(session)
-    return session.id
+    if ('local' in request.target) assertLocalShellAllowed(this.#deps)
+    const session = new Session(request, this.#around)
+    const { id } = session
+    this.#sessions.set(id, session)
+    this.status.track(id)
+    this.#created.emit(session.info())
+    const connected = session.start()
+    // Its state tells of a failure, so nobody has to wait for it.
+    connected.catch(() => {})
+    this.#firstConnects.set(id, connected)
+    return id
   }
 
-  write(sessionIds: string[], text: string): void {
-    for (const id of sessionIds) this.#readyStream(id)?.write(text)
+  async open(input: unknown): Promise<{ sessionId: string }> {
+    const sessionId = this.start(input)
+    await this.whenConnected(sessionId)
+    return { sessionId }
+  }
+
+  /** The first connect. It also ends when the session is closed meanwhile. */
+  whenConnected(id: string): Promise<void> {
+    return this.#firstConnects.get(id) ?? Promise.reject(sessionNotFound(id))
+  }
+
+  async reconnect(id: string): Promise<void> {
+    const session = this.#sessions.get(id)
+    if (!session) throw sessionNotFound(id)
+    await session.reconnect()
+  }
+
+  /** For good. It can take two seconds; whoever asks again meanwhile waits for the same end. */
+  close(id: string): Promise<void> {
+    const session = this.#sessions.get(id)
+    if (session && !this.#closing.has(id)) {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      this.#closing.set(id, promise)
+      resolve(this.#close(session))
+    }
+    return this.#closing.get(id) ?? Promise.resolve()
+  }
+
+  /** Or the device woke up: whoever waits to reconnect tries at once. */
+  onNetworkChange(): void {
+    if (!this.#around.areReconnectsPaused) for (const session of this.#sessions.values()) session.retryNow()
+  }
+
+  pauseReconnects(paused: boolean): void {
+    if (paused === this.#around.areReconnectsPaused) return
+    this.#around.areReconnectsPaused = paused
+    if (paused) for (const session of this.#sessions.values()) session.pauseWaiting()
+    else this.onNetworkChange()
+  }
+
+  /** Before `dispose`, when the core lives on: ends every session and every login. */
+  async closeAll(): Promise<void> {
+    this.#isOver = true
+    const closed = [...this.#sessions.keys()].map((id) => this.close(id))
+    await Promise.all([...closed, this.connections.closeAll()])
+  }
+
+  /** Stops for good, without a word and without closing anything. */
+  async dispose(): Promise<void> {
+    this.#isOver = true
+    for (const session of this.#sessions.values()) session.dispose()
+    for (const unsubscribe of this.#subscriptions) unsubscribe()
+    this.connections.dispose()
+  }
+
+  list(): SessionInfo[] {
+    return [...this.#sessions.values()].map((session) => session.info())
+  }
+
+  info(id: string): SessionInfo | undefined {
+    return this.#sessions.get(id)?.info()
+  }
+
+  /** From which another session to the same place can be opened. */
+  request(id: string): SessionOpenRequest | undefined {
+    return structuredClone(this.#sessions.get(id)?.request)
+  }
+
+  connIdOf(id: string): string | null {
+    return this.#sessions.get(id)?.connection?.connId ?? null
+  }
+
+  /** Of a session, or of the file pane that connects under this id. */
+  connectionLog(id: string): ConnLogEntry[] {
+    return this.connections.connectionLog(this.#sessions.get(id)?.connIds ?? this.#sftps.connIdsOf(id))
+  }
+
+  secretScopeOf(id: string): SecretScope | null {
+    const resolved = this.#sessions.get(id)?.resolved
+    return resolved ? secretScopeOf(resolved) : null
+  }
+
+  isAwaitingSecret(id: string): boolean {
+    return this.status.isAwaitingSecret(id)
+  }
+
+  setVisible(id: string, visible: boolean): void {
+    this.status.setVisible(id, visible)
+  }
+
+  async probe(id: string): Promise<{ secondChannel: boolean }> {
+    const connection = this.#connectionOf(id)
+    return this.connections.holding(connection, () =>
+      this.#deps.core.request('conn.probe', { connId: connection.connId }),
+    )
+  }
+
+  /** False when the person declined to send a line to several sessions of which some ask for a password. */
+  async write(sessionIds: readonly string[], text: string, { confirmed = false } = {}): Promise<boolean> {
+    const targets = sessionIds.flatMap((id) => this.#sessions.get(id) ?? []).filter(({ isAttached }) => isAttached)
+    if (!confirmed && targets.length > 1 && text.includes('\r')) {
+      const asking = targets.map(({ id }) => id).filter((id) => this.status.isAwaitingInput(id))
+      if (asking.length > 0) {
+        const { confirm } = await this.#deps.prompts.request('broadcast-confirm', { sessionIds: asking })
+        if (!confirm) return false
+      }
+    }
+    for (const session of targets) session.write(text)
+    return true
   }
 
   writeBytes(id: string, bytes: Uint8Array): void {
-    this.#readyStream(id)?.write(bytes)
+    this.#sessions.get(id)?.write(lossyUtf8.decode(bytes), bytes)
+  }
+
+  /** No hook sees it. */
+  writeSecret(id: string, text: string): void {
+    this.#sessions.get(id)?.writeSecret(text)
   }
 
   async resize(id: string, cols: number, rows: number): Promise<void> {
-    const session = this.#sessions.get(id)
-    if (!session) return
-    session.cols = cols
-    session.rows = rows
-    await this.#readyStream(id)?.resize(cols, rows)
+    await this.#sessions.get(id)?.resize(cols, rows)
   }
 
-  async close(id: string): Promise<void> {
-    const session = this.#sessions.get(id)
-    if (!session) return
-    this.#sessions.delete(id)
-    session.abort.abort()
-    await session.stream?.close()
-    await this.#release(session)
-    this.#end(session, 'closed')
-    this.#data.drop(id)
-    this.#closed.drop(id)
+  onOutput(id: string, listener: (bytes: Uint8Array) => void): Off {
+    return this.#sessions.get(id)?.hooks.output.add(listener) ?? NOTHING_TO_END
   }
 
-  async dispose(): Promise<void> {
-    await Promise.all([...this.#sessions.keys()].map((id) => this.close(id)))
+  /** After the output hooks. A promise holds back the acknowledgement to the core, and so the host, until it settles. */
+  onData(id: string, listener: (bytes: Uint8Array) => void | Promise<unknown>): Off {
+    return this.#sessions.get(id)?.hooks.data.add(listener) ?? NOTHING_TO_END
   }
 
-  /** A returned promise holds back the acknowledgement of the chunk to the core until it settles. */
-  onData(id: string, listener: (data: Uint8Array) => void | Promise<unknown>): () => void {
-    return this.#data.add(id, listener)
+  onInput(id: string, listener: (text: string) => void): Off {
+    return this.#sessions.get(id)?.hooks.input.add(listener) ?? NOTHING_TO_END
   }
 
-  onClosed(id: string, listener: (error: RpcErrorData | undefined) => void): () => void {
-    return this.#closed.add(id, listener)
+  onReady(id: string, listener: () => void): Off {
+    return this.#sessions.get(id)?.hooks.atPrompt.add(listener) ?? NOTHING_TO_END
   }
 
-  onState(listener: (event: SessionEvent) => void): () => void {
-    this.#stateListeners.add(listener)
-    return () => this.#stateListeners.delete(listener)
+  onResize(id: string, listener: (cols: number, rows: number) => void): Off {
+    return this.#sessions.get(id)?.hooks.resize.add(listener) ?? NOTHING_TO_END
   }
 
-  /** Called inside `start`, before any output. */
-  onSession(listener: (sessionId: string) => void): () => void {
-    this.#sessionListeners.add(listener)
-    return () => this.#sessionListeners.delete(listener)
+  onClosed(id: string, listener: (error?: RpcErrorData) => void): Off {
+    return this.#sessions.get(id)?.hooks.closed.add(listener) ?? NOTHING_TO_END
   }
 
-  async #connect(session: Session): Promise<void> {
-    this.#setState(session, 'connecting')
-    try {
-      const sid = await this.#openStream(session)
-      const stream = this.#core.stream(sid)
-      if (session.abort.signal.aborted) {
-        await stream.close()
-        return
-      }
-      session.stream = stream
-      stream.onData((data) => this.#deliver(session.id, data))
-      void stream.exited.then((info) => this.#onExit(session, info))
-      this.#setState(session, 'ready')
-    } catch (error) {
-      await this.#release(session)
-      if (!session.abort.signal.aborted) this.#end(session, 'error', { error: errorData(error) })
-    }
+  /** The last that is heard of a session. */
+  onRemoved(id: string, listener: () => void): Off {
+    return this.#sessions.get(id)?.hooks.removed.add(listener) ?? NOTHING_TO_END
   }
 
-  async #openStream(session: Session): Promise<string> {
-    const { target, protocol } = session.request
-    const { signal } = session.abort
-    const size = { cols: session.cols, rows: session.rows, termType: 'xterm-256color' }
-    if ('local' in target) return (await this.#core.request('pty.open', { ...size, ...target.local }, { signal })).sid
-    if (!('quick' in target) || protocol !== 'ssh')
-      throw new VelmarchError('NOT_AVAILABLE', `A ${protocol} session to this target is not available`)
-    session.connId = await this.#connector.open(session.id, connectSpecOf(target.quick), signal, () =>
-      this.#setState(session, 'authenticating'),
-    )
-    return (await this.#core.request('shell.open', { ...size, connId: session.connId }, { signal })).sid
+  onState(listener: (event: SessionEvent) => void): Off {
+    return this.#states.add(listener)
   }
 
-  #deliver(id: string, data: Uint8Array): void | Promise<unknown> {
-    const results = this.#data.call(id, data)
-    return results.length === 1 ? results[0] : Promise.allSettled(results.map((result) => Promise.resolve(result)))
+  onStatus(listener: (id: string, status: SessionStatus) => void): Off {
+    return this.status.onChange(listener)
   }
 
-  async #onExit(session: Session, { reason, error, exitCode }: ExitInfo): Promise<void> {
-    await this.#release(session)
-    if (!this.#sessions.has(session.id)) return
-    const code = exitCode === undefined ? {} : { exitCode }
-    if (reason === 'exited' || reason === 'closed') return this.#end(session, 'closed', code)
-    const lost = new RpcError('CONNECTION_LOST', `Session ended (${reason})`).toData()
-    this.#end(session, 'error', { ...code, error: error ?? lost })
+  /** Called inside `start`, before the session connects. */
+  onSession(listener: (info: SessionInfo) => void): Off {
+    return this.#created.add(listener)
   }
 
-  async #release(session: Session): Promise<void> {
-    const { connId } = session
-    delete session.connId
-    if (connId) await this.#connector.close(connId)
+  onSessionRemoved(listener: (id: string) => void): Off {
+    return this.#removed.add(listener)
   }
 
-  #end(session: Session, state: 'closed' | 'error', facts: { error?: RpcErrorData; exitCode?: number } = {}): void {
-    if (session.state === 'closed' || session.state === 'error') return
-    this.#setState(session, state, { ...facts, endedAt: Date.now() })
-    this.#closed.call(session.id, facts.error)
+  /** On the session's own connection, without another login. */
+  async openSftp(id: string, { asRoot }: Pick<SftpOptions, 'asRoot'> = {}): Promise<SftpOpenOut> {
+    return this.#sftps.openOn(this.#connectionOf(id), { asRoot })
   }
 
-  #setState(session: Session, state: SessionState, facts: Partial<SessionEvent> = {}): void {
-    session.state = state
-    for (const listener of [...this.#stateListeners]) listener({ sessionId: session.id, state, ...facts })
+  openSftpForHost(hostId: string, options: SftpOptions = {}): Promise<SftpOpenOut> {
+    return this.#sftps.openForHost(hostId, options)
   }
 
-  #readyStream(id: string): StreamState | undefined {
-    const session = this.#sessions.get(id)
-    return session?.state === 'ready' ? session.stream : undefined
+  closeSftp(sftpId: string): Promise<void> {
+    return this.#sftps.close(sftpId)
+  }
+
+  /** Of a file pane. A session's connect is cancelled by closing the session. */
+  cancelConnect(progressId: string): void {
+    if (!this.#sessions.has(progressId)) this.#sftps.cancelConnect(progressId)
+  }
+
+  listSftps(): SftpChannelInfo[] {
+    return this.#sftps.list()
+  }
+
+  liveSftpForHost(hostId: string): string | undefined {
+    return this.#sftps.liveSftpForHost(hostId)
+  }
+
+  onSftpChange(listener: () => void): Off {
+    return this.#sftps.onChange(listener)
+  }
+
+  withHostConnection<Value>(hostId: string, work: (connId: string) => Promise<Value>): Promise<Value> {
+    return withHostConnection(this.connections, hostId, ({ connId }) => work(connId))
+  }
+
+  exportKeyToHost(hostId: string, keyId: string): Promise<{ added: boolean }> {
+    return exportKeyToHost(this.#deps, this.connections, hostId, keyId)
+  }
+
+  wake(hostId: string): Promise<void> {
+    return wake(this.#deps, this.connections, hostId)
+  }
+
+  async #close(session: Session): Promise<void> {
+    const { id } = session
+    await session.close()
+    for (const byId of [this.#sessions, this.#firstConnects, this.#closing]) byId.delete(id)
+    this.progress.forget(id)
+    this.status.untrack(id)
+    session.hooks.removed.emit()
+    this.#removed.emit(id)
+  }
+
+  #connectionOf(id: string): PoolConnection {
+    const connection = this.#sessions.get(id)?.connection
+    if (!connection) throw new VelmarchError('NOT_CONNECTED', 'Session has no live SSH connection')
+    return connection
   }
 }
 
-const errorData = (error: unknown): RpcErrorData =>
-  (error instanceof RpcError
-    ? error
-    : new RpcError(error instanceof VelmarchError ? error.code : 'INTERNAL', String((error as Error).message))
-  ).toData()
+export function sessionNotFound(sessionId: string): VelmarchError {
+  return new VelmarchError('NOT_FOUND', `Session ${sessionId} not found`, { sessionId })
+}

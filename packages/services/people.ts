@@ -1,0 +1,28 @@
+import type { AccountService } from './account.ts'
+
+export const NAMES_TTL_MS = 60_000
+
+export interface People {
+  /** The id of who is signed in. */
+  me(): Promise<string | null>
+  /** Of a member of one of their teams. */
+  name(userId: string): Promise<string | null>
+}
+
+/** Names are only shown beside other things: one that cannot be read is none, and no failure. */
+export function accountPeople(account: () => AccountService, clock: () => number = Date.now): People {
+  let cache: { at: number; names: Map<string, string> } | undefined
+  return {
+    me: async () => (await account().status().catch(nothing))?.user?.id ?? null,
+    async name(userId) {
+      if (!cache || clock() - cache.at >= NAMES_TTL_MS) {
+        const teams = (await account()['teams.list']().catch(nothing)) ?? []
+        const members = teams.flatMap((team) => team.members)
+        cache = { at: clock(), names: new Map(members.map((member) => [member.userId, member.name])) }
+      }
+      return cache.names.get(userId) ?? null
+    },
+  }
+}
+
+function nothing(): undefined {}

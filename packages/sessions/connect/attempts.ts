@@ -1,0 +1,189 @@
+import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/prompts'
+import { RpcError } from '#rpc/errors'
+import type { Params, Result } from '#rpc/methods'
+import { ConnectSpec } from '#rpc/types'
+import { AuthBroker, type AuthScope, isJump, keyLabelOf, newAuthScope } from './auth.ts'
+import { throwIfCancelled } from './cancel.ts'
+import { keepNewest } from './connection-logs.ts'
+import { type HostKeyOutcome, HostKeyPolicy, isAccepted } from './host-keys.ts'
+import type { SessionDeps } from './ports.ts'
+import { type ProgressEvent, waitOfPrompt } from './progress.ts'
+import type { BuiltSpec } from './spec.ts'
+
+const MAX_ABANDONED = 64
+
+export interface AttemptOptions {
+  /** Off, whatever needs the person fails instead, but for the question about a host key. */
+  interactive?: boolean
+  /** The id under which the connect is followed: its questions carry it. */
+  progressId?: string
+  onProgress?: (event: ProgressEvent) => void
+  onState?: (state: Params<'conn.state'>['state'], hop?: number, label?: string) => void
+  onConnId?: (connId: string) => void
+  signal?: AbortSignal
+}
+
+/** One way from a built spec to a connection. */
+export interface Attempt {
+  readonly built: BuiltSpec
+  readonly scope: AuthScope
+  readonly options: AttemptOptions
+  connId?: string
+  /** Once the core tells its steps, none is guessed from its states. */
+  lastStep?: ProgressEvent
+  hostKeyOutcome?: HostKeyOutcome
+  closed?: Params<'conn.state'>
+}
+
+/** The connects under way: ties what the core says and asks to the one it is about. */
+export class Attempts {
+  readonly hostKeys: HostKeyPolicy
+  readonly auth: AuthBroker
+  readonly #deps: SessionDeps
+  readonly #running = new Set<Attempt>()
+  /**
+   * Sent, but without an id yet. The core names each connection in the order of the requests, in its first word about
+   * it. A cancelled one keeps its place here, or its id would go to the next.
+   */
+  #unnamed: Attempt[] = []
+  readonly #abandoned = new Set<string>()
+  readonly #subscriptions: (() => void)[]
+
+  constructor(deps: SessionDeps) {
+    this.#deps = deps
+    const ports: SessionDeps = { ...deps, prompts: { request: (kind, payload) => this.#ask(kind, payload) } }
+    this.hostKeys = new HostKeyPolicy(ports)
+    this.auth = new AuthBroker(ports)
+    const { core } = deps
+    core.setReverseHandler('hostkey.verify', (key) => this.#verify(key))
+    core.setReverseHandler('auth.prompt', (round) => {
+      const scope = this.#scopeOf(round.connId)
+      return scope ? this.auth.authPrompt(round, scope) : { cancel: true }
+    })
+    core.setReverseHandler('auth.passphrase', (request) => {
+      const scope = this.#scopeOf(request.connId)
+      return scope ? this.auth.passphrase(request, scope) : { cancel: true }
+    })
+    this.#subscriptions = [
+      core.onNotification('conn.state', (note) => this.#onState(note)),
+      core.onNotification('conn.progress', (note) => void this.#onProgress(note)),
+    ]
+  }
+
+  async run<Value>(
+    built: BuiltSpec,
+    options: AttemptOptions,
+    body: (attempt: Attempt) => Promise<Value>,
+  ): Promise<Value> {
+    const attempt = { built, options, scope: newAuthScope(built, options.interactive, options.progressId) }
+    this.#running.add(attempt)
+    try {
+      return await body(attempt)
+    } finally {
+      this.#running.delete(attempt)
+    }
+  }
+
+  async dial(attempt: Attempt): Promise<Result<'conn.open'>> {
+    const { signal } = attempt.options
+    // Only a request that is sent and taken gets a name.
+    throwIfCancelled(signal)
+    const { data: spec, error } = ConnectSpec.safeParse(attempt.built.spec)
+    if (!spec)
+      throw new RpcError('RPC_INVALID_PARAMS', `invalid params for conn.open: ${error.issues[0]?.path.join('.')}`)
+    this.#unnamed.push(attempt)
+    try {
+      return await this.#deps.core.request('conn.open', spec, { signal })
+    } catch (failure) {
+      if (!signal?.aborted) this.#unnamed = this.#unnamed.filter((other) => other !== attempt)
+      else if (attempt.connId) this.#abandon(attempt.connId)
+      throw failure
+    }
+  }
+
+  dispose(): void {
+    for (const unsubscribe of this.#subscriptions) unsubscribe()
+    for (const method of ['hostkey.verify', 'auth.prompt', 'auth.passphrase'] as const)
+      this.#deps.core.setReverseHandler(method)
+  }
+
+  #name(connId: string): void {
+    const attempt = this.#unnamed.shift()
+    if (!attempt) return
+    attempt.connId = connId
+    attempt.options.onConnId?.(connId)
+    if (attempt.options.signal?.aborted) this.#abandon(connId)
+  }
+
+  #abandon(connId: string): void {
+    keepNewest(this.#abandoned.add(connId), MAX_ABANDONED)
+    // Mostly there is nothing to close: the core had not got that far.
+    this.#deps.core.request('conn.close', { connId, force: true }).catch(() => {})
+  }
+
+  #attemptOf(connId: string | undefined): Attempt | undefined {
+    return connId === undefined ? undefined : this.#running.values().find((attempt) => attempt.connId === connId)
+  }
+
+  /** None for a connect that was cancelled: nobody is asked for its sake. */
+  #scopeOf(connId: string | undefined): AuthScope | undefined {
+    if (connId !== undefined && this.#abandoned.has(connId)) return undefined
+    return this.#attemptOf(connId)?.scope ?? newAuthScope()
+  }
+
+  async #verify(key: Params<'hostkey.verify'>): Promise<Result<'hostkey.verify'>> {
+    const scope = this.#scopeOf(key.connId)
+    if (!scope) return { accept: false }
+    const attempt = this.#attemptOf(key.connId)
+    const outcome = await this.hostKeys.verify(key, {
+      vaultId: scope.hops[key.hop]?.vaultId,
+      jump: isJump(scope, key.hop),
+      progressId: scope.progressId,
+      vaultIds: attempt && scope.hops.map(({ vaultId }) => vaultId),
+    })
+    if (attempt) attempt.hostKeyOutcome = outcome
+    return { accept: isAccepted(outcome) }
+  }
+
+  /** Shows a question as a wait in the progress of its connect. */
+  async #ask<Kind extends PromptKind>(kind: Kind, payload: PromptPayload<Kind>): Promise<PromptResponse<Kind>> {
+    const { prompts } = this.#deps
+    const wait = waitOfPrompt(kind, payload)
+    const { progressId, hop }: { progressId?: string; hop?: number } = 'progressId' in payload ? payload : {}
+    if (!wait || progressId === undefined) return prompts.request(kind, payload)
+    const attempt = [...this.#running].findLast(({ scope }) => scope.progressId === progressId)
+    // Cancelled while the question was made ready: nothing would withdraw it any more.
+    if (!attempt) throw new RpcError('CANCELLED', 'the connection was cancelled')
+    const event = { type: 'wait', kind: wait, hop: hop ?? attempt.built.hops.length - 1 } as const
+    attempt.options.onProgress?.({ ...event, open: true })
+    try {
+      return await prompts.request(kind, payload)
+    } finally {
+      if (this.#running.has(attempt)) attempt.options.onProgress?.({ ...event, open: false })
+    }
+  }
+
+  #onState(note: Params<'conn.state'>): void {
+    const { connId, state, hop, label } = note
+    if (state === 'connecting') this.#name(connId)
+    const attempt = this.#attemptOf(connId)
+    if (!attempt) return
+    if (state === 'closed') attempt.closed = note
+    attempt.options.onState?.(state, hop, label)
+    if (attempt.lastStep || hop === undefined || (state !== 'hop' && state !== 'authenticating')) return
+    attempt.options.onProgress?.({ type: 'step', hop, step: state === 'hop' ? 'start' : 'hostkey-ok' })
+  }
+
+  async #onProgress({ connId, hop, step, via, method, keyRef }: Params<'conn.progress'>): Promise<void> {
+    const attempt = this.#attemptOf(connId)
+    const report = attempt?.options.onProgress
+    if (!report) return
+    const isAgent = keyRef === 'system-agent'
+    const event = { type: 'step', hop, step, via, method, ...(isAgent && { agent: true }) } as const
+    attempt.lastStep = event
+    report(event)
+    const keyLabel = keyRef === undefined || isAgent ? undefined : await keyLabelOf(this.#deps, keyRef)
+    // Told again after a later step, it would set the progress back.
+    if (keyLabel && this.#running.has(attempt) && attempt.lastStep === event) report({ ...event, keyLabel })
+  }
+}

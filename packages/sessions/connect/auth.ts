@@ -1,0 +1,225 @@
+import { newId } from '#core-model/ids'
+import { isAccountPasswordPrompt, normalizePrompt } from '#core-model/password-prompt'
+import type { ValueSource } from '#core-model/resolve-host'
+import { warpgateApproval } from '#core-model/warpgate'
+import type { Params, Result } from '#rpc/methods'
+import type { SessionDeps } from './ports.ts'
+import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX } from './spec.ts'
+import { canEditVault, personalVault, vaultOrPersonal } from './vaults.ts'
+
+/** What most servers allow. It is only shown: the server decides. */
+export const MAX_PASSWORD_ATTEMPTS = 3
+
+type Round = Params<'auth.prompt'>
+type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'prompts' | 'clock'>
+
+/** What the broker knows of one attempt to connect. */
+export interface AuthScope {
+  readonly hops: readonly HopMeta[]
+  /** The keys whose passphrase went to the core already. */
+  readonly passphraseInSpec: ReadonlySet<string>
+  readonly interactive: boolean
+  readonly progressId?: string
+  /** A question was refused because nobody may be asked. */
+  needsInput: boolean
+  /** By hop, the password typed last. It counts once the hop is passed. */
+  readonly pendingSaves: Map<number, { username: string; password: string; save: boolean }>
+  readonly passwordAsks: Map<number, number>
+}
+
+/** Without a spec, for a question that belongs to no attempt. */
+export function newAuthScope(built?: BuiltSpec, interactive = true, progressId?: string): AuthScope {
+  const keys = built?.spec.hops.flatMap(({ auth }) => auth.keys ?? []) ?? []
+  return {
+    hops: built?.hops ?? [],
+    passphraseInSpec: new Set(keys.filter(({ passphrase }) => passphrase !== undefined).map(({ keyRef }) => keyRef)),
+    interactive,
+    progressId,
+    needsInput: false,
+    pendingSaves: new Map(),
+    passwordAsks: new Map(),
+  }
+}
+
+export function isPasswordPrompt({ kind, prompts }: Pick<Round, 'kind' | 'prompts'>): boolean {
+  if (kind !== 'keyboard-interactive') return kind === 'password'
+  return prompts.length === 1 && isAccountPasswordPrompt(prompts[0]!.prompt, prompts[0]!.echo)
+}
+
+export function isJump({ hops }: AuthScope, index: number | undefined): true | undefined {
+  return (index !== undefined && index < hops.length - 1) || undefined
+}
+
+/** Puts the questions of a login to the person, and keeps the answers in memory so that none is asked twice. */
+export class AuthBroker {
+  readonly #ports: Ports
+  readonly #passphrases = new Map<string, string>()
+  readonly #usernames = new Map<string, string>()
+  readonly #passwords = new Map<string, string>()
+
+  constructor(ports: Ports) {
+    this.#ports = ports
+  }
+
+  get passphrases(): ReadonlyMap<string, string> {
+    return this.#passphrases
+  }
+
+  /** They are remembered until the application locks. */
+  forgetPassphrases(): void {
+    this.#passphrases.clear()
+  }
+
+  rememberedUsername(hop: HopMeta): string | undefined {
+    return this.#usernames.get(hop.hopKey)
+  }
+
+  rememberedPassword(hop: HopMeta, username: string): string | undefined {
+    return this.#passwords.get(loginKey(hop, username))
+  }
+
+  forgetTyped(hop: HopMeta, username: string): void {
+    this.#usernames.delete(hop.hopKey)
+    this.#passwords.delete(loginKey(hop, username))
+  }
+
+  async canSave(hop: HopMeta | undefined): Promise<boolean> {
+    return !!hop?.hostId && canEditVault(vaultOrPersonal(await this.#ports.vaults(), hop.vaultId))
+  }
+
+  async authPrompt(round: Round, scope: AuthScope): Promise<Result<'auth.prompt'>> {
+    if (round.prompts.length === 0 && !warpgateApproval(round)) return { answers: [] }
+    if (!scope.interactive) return refuse(scope)
+    const { hop: index, username } = round
+    const isPassword = isPasswordPrompt(round)
+    const earlierAsks = scope.passwordAsks.get(index) ?? 0
+    if (isPassword) scope.passwordAsks.set(index, earlierAsks + 1)
+    const isRetry = isPassword && earlierAsks > 0 && earlierAsks < MAX_PASSWORD_ATTEMPTS
+    const canSave = isPassword && (await this.canSave(scope.hops[index]))
+    const answer = await this.#ports.prompts.request('auth', {
+      ...round,
+      canSave,
+      jump: isJump(scope, index),
+      attemptsLeft: isRetry ? MAX_PASSWORD_ATTEMPTS - earlierAsks : undefined,
+      progressId: scope.progressId,
+    })
+    if ('cancel' in answer) return answer
+
+    const { answers, save = false } = answer
+    const [password] = answers
+    if (isPassword && password !== undefined)
+      scope.pendingSaves.set(index, { username, password, save: save && canSave })
+    else if (isPasswordChange(round)) scope.pendingSaves.delete(index)
+    return { answers }
+  }
+
+  async passphrase(request: Params<'auth.passphrase'>, scope: AuthScope): Promise<Result<'auth.passphrase'>> {
+    const { keyRef, hop, attempt } = request
+    const cached = this.#passphrases.get(keyRef)
+    if (cached !== undefined && attempt === 1 && !scope.passphraseInSpec.has(keyRef)) return { passphrase: cached }
+    this.#passphrases.delete(keyRef)
+    if (!scope.interactive) return refuse(scope)
+    const answer = await this.#ports.prompts.request('passphrase', {
+      ...request,
+      keyLabel: await keyLabelOf(this.#ports, keyRef),
+      hopLabel: scope.hops[hop ?? -1]?.label,
+      jump: isJump(scope, hop),
+      progressId: scope.progressId,
+    })
+    if ('cancel' in answer) return answer
+    if (answer.remember) this.#passphrases.set(keyRef, answer.passphrase)
+    return { passphrase: answer.passphrase }
+  }
+
+  /** Before the hop is dialled. Null when the person gives none. */
+  async promptUsername(scope: AuthScope, index: number): Promise<string | null> {
+    const hop = scope.hops[index]!
+    const canSave = await this.canSave(hop)
+    const answer = await this.#ports.prompts.request('auth', {
+      // By these two a window tells it from the questions of a server.
+      connId: '',
+      username: '',
+      hop: index,
+      label: hop.label,
+      kind: 'keyboard-interactive',
+      name: 'Username',
+      instruction: `Enter the username for ${hop.label}`,
+      prompts: [{ prompt: 'Username:', echo: true }],
+      canSave,
+      jump: isJump(scope, index),
+      progressId: scope.progressId,
+    })
+    if ('cancel' in answer) return null
+    const username = answer.answers[0]?.trim()
+    if (!username) return null
+    // Approved, or the next connect to a shared host would take it for another member's change.
+    if (answer.save && canSave) await this.saveOnHost(hop, { username }, { approve: true })
+    this.#usernames.set(hop.hopKey, username)
+    return username
+  }
+
+  /** Keeps the passwords of the hops that were passed. All are remembered, even when saving one fails. */
+  async commitSaves({ pendingSaves, hops }: AuthScope, failedHop = hops.length): Promise<void> {
+    const passed = hops.slice(0, failedHop).flatMap((hop, index) => {
+      const typed = pendingSaves.get(index)
+      return typed ? [{ ...typed, hop }] : []
+    })
+    pendingSaves.clear()
+    for (const { hop, username, password } of passed) this.#passwords.set(loginKey(hop, username), password)
+    for (const { hop, username, password, save } of passed) if (save) await this.#savePassword(hop, username, password)
+  }
+
+  /** Into the host's own configuration. A host that is gone gets nothing. */
+  async saveOnHost(
+    { hostId }: HopMeta,
+    login: { username: string } | { password: string },
+    options?: { approve: boolean },
+  ): Promise<void> {
+    const { entities, writer, clock } = this.#ports
+    const host = hostId === null ? undefined : await entities.get(hostId)
+    if (host?.type !== 'host') return
+    await writer.save({ ...host, config: { ...host.config, ...login }, updatedAt: clock() }, options)
+  }
+
+  /** There, where the hop's login comes from. */
+  async #savePassword(hop: HopMeta, username: string, password: string): Promise<void> {
+    const { entities, writer, clock } = this.#ports
+    const sources = [hop.resolved.effectivePassword.source, hop.resolved.effectiveUsername.source]
+    for (const kind of ['identity', 'personal'] satisfies ValueSource['kind'][]) {
+      const id = sources.find((source) => source.kind === kind)?.id
+      const login = id === undefined ? undefined : await entities.get(id)
+      if (login?.type !== 'identity' && login?.type !== 'personal_credential') continue
+      await writer.save({ ...login, password, updatedAt: clock() })
+      return
+    }
+    const { hostId, resolved } = hop
+    if (!resolved.credentialsFromPersonal.value) return this.saveOnHost(hop, { password })
+    // The host itself would never use it, and all who share the host could read it there.
+    const vault = personalVault(await this.#ports.vaults())
+    if (!vault || hostId === null) return
+    const record = { id: newId(), vaultId: vault.id, createdAt: clock(), updatedAt: clock() }
+    await writer.save({ ...record, type: 'personal_credential', targetHostId: hostId, username, password })
+  }
+}
+
+export async function keyLabelOf({ entities }: Pick<Ports, 'entities'>, keyRef: string): Promise<string | undefined> {
+  if (keyRef.startsWith(LINKED_KEY_PREFIX)) return keyRef.slice(LINKED_KEY_PREFIX.length)
+  // A login does not fail for want of a label.
+  const key = await entities.get(keyRef).catch(() => undefined)
+  return key?.type === 'key' ? key.label : undefined
+}
+
+function refuse(scope: AuthScope): { cancel: true } {
+  scope.needsInput = true
+  return { cancel: true }
+}
+
+function loginKey({ hopKey }: HopMeta, username: string): string {
+  return `${hopKey}|${username}`
+}
+
+/** The password typed before it no longer holds. */
+function isPasswordChange({ prompts }: Round): boolean {
+  const texts = prompts.map(({ prompt }) => normalizePrompt(prompt))
+  return texts.some((text) => text.includes('password') && /new|retype|re-enter|current|old/.test(text))
+}

@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest'
+import type { KnownHost } from '#core-model/hosts'
+import { newId } from '#core-model/ids'
+import type { PromptResponse } from '#core-model/prompts'
+import type { CertInfo } from '#rpc/types'
+import { openPorts } from '../../../test/sessions.ts'
+import { type HostKeyOutcome, HostKeyPolicy } from './host-keys.ts'
+
+const PRESENTED = {
+  connId: 'conn',
+  hop: 0,
+  label: 'web',
+  host: 'web',
+  port: 2222,
+  alias: '[web]:2222',
+  keyType: 'ssh-ed25519',
+  publicKey: 'NEW0',
+  fingerprintSha256: 'SHA256:NEW0',
+  fingerprintMd5: '',
+}
+const CERT: CertInfo = {
+  certType: 'host',
+  keyId: '',
+  serial: '1',
+  principals: ['web'],
+  validAfter: 0,
+  validBefore: 0,
+  caFingerprintSha256: 'SHA256:CA00',
+  publicKeyFingerprintSha256: 'SHA256:NEW0',
+  criticalOptions: {},
+  extensions: [],
+  expired: false,
+}
+const AUTHORITY = { publicKey: 'CA00', marker: 'cert-authority', hostPattern: '*' } as const
+
+interface Case {
+  mine?: Partial<KnownHost>[]
+  teams?: Partial<KnownHost>[]
+  /** The host's vault, when it is not the personal one. */
+  shared?: 'edit' | 'view'
+  cert?: Partial<CertInfo>
+  isStrict?: boolean
+  /** To the one question that is expected. */
+  new?: PromptResponse<'hostkey-new'>
+  changed?: PromptResponse<'hostkey-changed'>
+}
+const yes = { accept: true }
+
+test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
+  ['a new key is saved', { new: yes }, 'accepted', ['[web]:2222 NEW0']],
+  ['or taken once', { new: { ...yes, once: true } }, 'accepted-once', []],
+  [
+    'one of another type is new',
+    { mine: [{ keyType: 'ssh-rsa' }], new: { accept: false } },
+    'rejected',
+    ['[web]:2222 OLD0'],
+  ],
+  ['a team that is strict is not asked past', { shared: 'edit', isStrict: true }, 'strict-unknown', []],
+  ['a changed key takes the place of the old', { mine: [{}], changed: yes }, 'replaced', ['[web]:2222 NEW0']],
+  ['and is never taken once', { mine: [{}], changed: { ...yes, replace: false } }, 'rejected', ['[web]:2222 OLD0']],
+  ['a wider pattern stays', { mine: [{ hostPattern: '*' }], changed: yes }, 'replaced', ['* OLD0', '[web]:2222 NEW0']],
+  ["a team's record stays", { shared: 'edit', teams: [{}], changed: yes }, 'replaced', ['[web]:2222 NEW0']],
+  [
+    'the own record comes first',
+    { shared: 'edit', teams: [{}], mine: [{ publicKey: 'NEW0' }] },
+    'match',
+    ['[web]:2222 NEW0'],
+  ],
+  ['a viewer saves nothing', { shared: 'view', new: yes }, 'accepted-once', []],
+  ['nor replaces', { shared: 'view', teams: [{}], changed: yes }, 'rejected', []],
+  ['an authority vouches', { shared: 'view', teams: [AUTHORITY], cert: {} }, 'match', []],
+  [
+    'not for another name',
+    { shared: 'view', teams: [AUTHORITY], cert: { principals: ['db'] }, new: yes },
+    'accepted-once',
+    [],
+  ],
+  ['nor too late', { shared: 'view', teams: [AUTHORITY], cert: { expired: true }, new: yes }, 'accepted-once', []],
+  [
+    'nor when revoked',
+    { mine: [AUTHORITY], teams: [{ ...AUTHORITY, marker: 'revoked' }], cert: {} },
+    'revoked',
+    ['* CA00'],
+  ],
+])('%s', async (_, given, outcome, mine) => {
+  const { deps, prompts, save, entities, personal, team, addVault, setPolicy } = await openPorts()
+  const known = (vaultId: string, { publicKey = 'OLD0', ...fields }: Partial<KnownHost>): KnownHost => {
+    const key = { keyType: 'ssh-ed25519', publicKey, fingerprintSha256: `SHA256:${publicKey}` }
+    const record = { id: newId(), vaultId, createdAt: 1, updatedAt: 1 }
+    return { ...record, type: 'known_host', hostPattern: '[web]:2222', port: 2222, marker: 'none', ...key, ...fields }
+  }
+  await save(...(given.mine ?? []).map((fields) => known(personal.id, fields)))
+  await save(...(given.teams ?? []).map((fields) => known(team.id, fields)))
+  const teams = await entities.list('known_host', team.id)
+  await addVault({ ...team, permission: given.shared ?? 'edit' })
+  if (given.isStrict) await setPolicy(team, { 'ssh.hostKeyPolicy': 'strict' })
+  prompts.answers['hostkey-new'] = given.new && (() => given.new!)
+  prompts.answers['hostkey-changed'] = given.changed && (() => given.changed!)
+
+  const key = { ...PRESENTED, ...(given.cert && { cert: { ...CERT, ...given.cert } }) }
+  expect(await new HostKeyPolicy(deps).verify(key, { vaultId: given.shared ? team.id : null })).toBe(outcome)
+  const after = await entities.list('known_host', personal.id)
+  expect(after.map(({ hostPattern, publicKey }) => `${hostPattern} ${publicKey}`).sort()).toEqual(mine)
+  expect(await entities.list('known_host', team.id)).toEqual(teams)
+})

@@ -1,0 +1,131 @@
+import { isSharedVault } from '#core-model/approvals'
+import type { Vault } from '#core-model/entities'
+import type { KnownHost } from '#core-model/hosts'
+import { newId } from '#core-model/ids'
+import { hostPatternMatches, type KnownHostMatch, knownHostPatternFor, matchKnownHost } from '#core-model/known-hosts'
+import { effective } from '#core-model/policy'
+import { policyScope } from '#core-model/policy-catalogue'
+import type { PromptPayload } from '#core-model/prompts'
+import type { Params } from '#rpc/methods'
+import type { SessionDeps } from './ports.ts'
+import { canEditVault, personalVault, scopeOf, vaultOrPersonal } from './vaults.ts'
+
+type PresentedKey = Params<'hostkey.verify'>
+type Question = PromptPayload<'hostkey-new'>
+type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'settings' | 'policy' | 'prompts' | 'clock'>
+
+export type HostKeyOutcome =
+  | 'match'
+  | 'revoked'
+  | 'strict-unknown'
+  | 'rejected'
+  | 'accepted-once'
+  | 'accepted'
+  | 'replaced'
+
+/** Where on which connection a key was presented. */
+export interface HostKeyPlace {
+  /** Of the hop's saved host. */
+  vaultId?: string | null
+  jump?: boolean
+  progressId?: string
+  /** Of every hop: their teams' policies all count. */
+  vaultIds?: (string | null)[]
+}
+
+export function isAccepted(outcome: HostKeyOutcome): boolean {
+  return outcome === 'match' || outcome === 'accepted-once' || outcome === 'accepted' || outcome === 'replaced'
+}
+
+/** Decides whether a server is the one it claims to be, by the known hosts or by asking. */
+export class HostKeyPolicy {
+  readonly #ports: Ports
+
+  constructor(ports: Ports) {
+    this.#ports = ports
+  }
+
+  async verify(key: PresentedKey, place: HostKeyPlace = {}): Promise<HostKeyOutcome> {
+    const { vaultId = null, jump, progressId, vaultIds } = place
+    const records = await this.#ports.entities.list('known_host')
+    if (isRevoked(key, records)) return 'revoked'
+
+    const vaults = await this.#ports.vaults()
+    const vault = vaultOrPersonal(vaults, vaultId)
+    const personal = personalVault(vaults)
+    // What one member accepts is not the team's word: it is kept in the personal vault, and looked for there first.
+    const isShared = vault !== personal && isSharedVault(vault)
+    const saveVault = isShared ? personal : vault
+    const question = { ...key, canReplace: canEditVault(vault), jump: jump || undefined, progressId }
+    for (const source of isShared ? [personal, vault] : [vault]) {
+      const known = records.filter((record) => record.vaultId === source?.id)
+      const found = match(key, known, this.#ports.clock())
+      if (found.status === 'match' || found.status === 'revoked') return found.status
+      if (found.status === 'mismatch')
+        return this.#askChanged({ ...question, canReplace: canEditVault(source) }, found.entry, saveVault)
+    }
+
+    const policy = this.#ports.policy(vaultIds ? scopeOf(vaults, vaultIds) : policyScope([vault]))
+    const own = { value: this.#ports.settings()['ssh.hostKeyPolicy'], set: true }
+    if ((effective(policy, 'ssh.hostKeyPolicy', own) ?? own).value === 'strict') return 'strict-unknown'
+    return this.#askNew(question, saveVault)
+  }
+
+  async #askNew(question: Question, vault: Vault | undefined): Promise<HostKeyOutcome> {
+    const { accept, once } = await this.#ports.prompts.request('hostkey-new', question)
+    if (!accept) return 'rejected'
+    if (once || !question.canReplace || !vault) return 'accepted-once'
+    await this.#save(question, vault)
+    return 'accepted'
+  }
+
+  /** There is no way past a changed key but to replace it. */
+  async #askChanged(question: Question, old: KnownHost, vault: Vault | undefined): Promise<HostKeyOutcome> {
+    const payload = { ...question, oldFingerprintSha256: old.fingerprintSha256 }
+    const { accept, replace = true } = await this.#ports.prompts.request('hostkey-changed', payload)
+    if (!accept || !replace || !question.canReplace || !vault) return 'rejected'
+    const pattern = knownHostPatternFor(question.host, question.port)
+    // A wider pattern still holds for the other hosts it names.
+    const isOnlyThisHost = old.vaultId === vault.id && old.hostPattern.toLowerCase() === pattern.toLowerCase()
+    await this.#save(question, vault, isOnlyThisHost ? old : undefined)
+    return 'replaced'
+  }
+
+  async #save(key: PresentedKey, vault: Vault, replaced?: KnownHost): Promise<void> {
+    const { host, port, keyType, publicKey, fingerprintSha256 } = key
+    const now = this.#ports.clock()
+    await this.#ports.writer.save({
+      type: 'known_host',
+      id: newId(),
+      vaultId: vault.id,
+      createdAt: now,
+      hostPattern: knownHostPatternFor(host, port),
+      port,
+      marker: 'none',
+      ...replaced,
+      updatedAt: now,
+      keyType,
+      publicKey,
+      fingerprintSha256,
+    })
+  }
+}
+
+/** A revocation holds for every host, in whichever vault it stands and whatever another vault says. */
+function isRevoked({ host, port, keyType, publicKey, cert }: PresentedKey, records: readonly KnownHost[]): boolean {
+  const revoked = records.filter(({ marker }) => marker === 'revoked')
+  if (revoked.some(({ fingerprintSha256 }) => fingerprintSha256 === cert?.caFingerprintSha256)) return true
+  return matchKnownHost(revoked, host, port, keyType, publicKey).status === 'revoked'
+}
+
+function match(key: PresentedKey, records: readonly KnownHost[], now: number): KnownHostMatch {
+  const { host, port, keyType, publicKey, cert } = key
+  const isCertified =
+    cert?.certType === 'host' && !cert.expired && cert.validAfter <= now && cert.principals.includes(host)
+  const isAuthority = ({ marker, fingerprintSha256, hostPattern }: KnownHost): boolean =>
+    marker === 'cert-authority' &&
+    fingerprintSha256 === cert?.caFingerprintSha256 &&
+    hostPatternMatches(hostPattern, host, port)
+  const caPublicKey = isCertified ? records.find(isAuthority)?.publicKey : undefined
+  return matchKnownHost(records, host, port, keyType, publicKey, { caPublicKey })
+}

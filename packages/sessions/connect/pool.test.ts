@@ -1,0 +1,185 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { newId } from '#core-model/ids'
+import { credentialFor, identityIn, keyIn } from '../../../test/records.ts'
+import { eventually, startSessions } from '../../../test/sessions.ts'
+import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/sshd.ts'
+
+let jump: SshServer
+let server: SshServer
+beforeAll(async () => {
+  const config = ['MaxAuthTries 3']
+  ;[jump, server] = await Promise.all([startSshServer(), startSshServer({ config })])
+})
+afterAll(() => Promise.all([jump.stop(), server.stop()]))
+
+const BY_PASSWORD = { keyId: null }
+const noLoginIsLeft = () => eventually(() => jump.children().length + server.children().length === 0)
+const quickTo = ({ username, host: address, port }: SshServer) => ({ username, address, port })
+
+async function start() {
+  const layer = await startSessions()
+  return { ...layer, pool: layer.sessions.connections }
+}
+
+test('a host behind a jump host asks for each key and password once, and is shared until the last lets go', async () => {
+  const { pool, prompts, addHost } = await start()
+  const bastion = await addHost(jump, BY_PASSWORD)
+  const { id: hostId } = await addHost(server, { ...BY_PASSWORD, hostChain: [bastion.id] })
+
+  const first = await pool.open({ hostId })
+  expect(prompts.asked).toMatchObject([
+    { kind: 'hostkey-new', payload: { hop: 0, jump: true } },
+    { kind: 'auth', payload: { hop: 0, jump: true, canSave: true } },
+    { kind: 'hostkey-new', payload: { hop: 1, jump: undefined } },
+    { kind: 'auth', payload: { hop: 1 } },
+  ])
+  expect(await pool.open({ hostId }, { shared: true })).toBe(first)
+  const second = await pool.open({ hostId })
+  expect(second.connId).not.toBe(first.connId)
+  expect(prompts.asked).toHaveLength(4)
+
+  await Promise.all([pool.release(first.connId), pool.release(second.connId)])
+  expect(pool.list()).toEqual([first])
+  expect(server.children()).not.toEqual([])
+  await pool.release(first.connId)
+  await noLoginIsLeft()
+  expect(pool.connectionLog([first.connId]).map(({ msg }) => msg)).toContainEqual(expect.stringMatching(/^Host key of/))
+})
+
+test('a password goes to no other machine, even one of the same address behind another jump host', async () => {
+  const { pool, prompts } = await start()
+  await pool.open({ quick: quickTo(server) })
+  await pool.open({ quick: { ...quickTo(server), jump: [quickTo(jump)] } })
+  expect(prompts.asked.filter(({ kind }) => kind === 'auth')).toHaveLength(3)
+})
+
+test('a refusal names its hop; what was typed before that hop is kept, what was typed for it is not', async () => {
+  const { pool, prompts, addHost, entities } = await start()
+  const bastion = await addHost(jump, BY_PASSWORD)
+  const host = await addHost(server, { ...BY_PASSWORD, hostChain: [bastion.id] })
+  prompts.answers.auth = ({ hop }) => ({ answers: [hop === 0 ? TEST_PASSWORD : 'wrong'], save: true })
+  await expect(pool.open({ hostId: host.id })).rejects.toMatchObject({
+    kind: 'HOP_FAILED',
+    message: expect.stringContaining(`${host.label} (through ${bastion.label}): `),
+    details: { hop: 1, cause: { kind: 'AUTH_FAILED' } },
+  })
+  expect(prompts.asked[4]).toMatchObject({ payload: { hop: 1, attemptsLeft: 2 } })
+  expect(await entities.get(bastion.id)).toHaveProperty('config.password', TEST_PASSWORD)
+  expect(await entities.get(host.id)).not.toHaveProperty('config.password')
+})
+
+test('a typed password is saved where the login comes from, and never on a host that takes personal ones', async () => {
+  const { pool, prompts, addHost, entities, save, personal, team } = await start()
+  const { username } = server
+  prompts.answers.auth = ({ name }) => (name ? { answers: [username] } : { answers: [TEST_PASSWORD], save: true })
+  const identity = identityIn(personal, { username })
+  await save(identity)
+  const linked = await addHost(server, { identityId: identity.id })
+  const known = await addHost(server, { credentialsFromPersonal: true }, team)
+  const unknown = await addHost(server, { credentialsFromPersonal: true }, team)
+  await save(credentialFor(known, personal, { username }))
+
+  for (const { id } of [linked, known, unknown]) await pool.open({ hostId: id })
+  expect(await entities.get(identity.id)).toMatchObject({ password: TEST_PASSWORD })
+  const login = { username, password: TEST_PASSWORD, vaultId: personal.id }
+  expect(await entities.list('personal_credential')).toMatchObject([login, login])
+  expect((await entities.list('host')).filter(({ config }) => config.password)).toEqual([])
+})
+
+test('a user name saved on a shared host is not taken for the change of another member', async () => {
+  const { pool, prompts, addHost, team } = await start()
+  const { id: hostId } = await addHost(server, { username: null }, team)
+  await expect(pool.open({ hostId }, { interactive: false })).rejects.toMatchObject({ code: 'NEEDS_INPUT' })
+  prompts.answers.auth = () => ({ answers: [` ${server.username} `], save: true })
+  await pool.open({ hostId })
+  const { resolved } = await pool.open({ hostId }, { interactive: false })
+  expect(resolved.host?.config.username).toBe(server.username)
+})
+
+test('a policy for keys only lets neither a saved nor a remembered password pass', async () => {
+  const { pool, prompts, addHost, setPolicy, team } = await start()
+  const typed = await addHost(server, BY_PASSWORD, team)
+  const saved = await addHost(server, { ...BY_PASSWORD, password: TEST_PASSWORD }, team)
+  await pool.open({ hostId: typed.id })
+  const asked = prompts.asked.length
+
+  await setPolicy(team, { 'hosts.keysOnly': true })
+  for (const { id, label } of [typed, saved])
+    await expect(pool.open({ hostId: id })).rejects.toThrow(`${label} has no key on this device`)
+  expect(prompts.asked).toHaveLength(asked)
+})
+
+test('a key that a team revokes is refused, though the person has accepted it', async () => {
+  const { pool, addHost, entities, save, team } = await start()
+  const bastion = await addHost(jump, {}, team)
+  const { id: hostId } = await addHost(server, { hostChain: [bastion.id] }, team)
+  await pool.open({ hostId })
+  const accepted = (await entities.list('known_host')).find(({ port }) => port === server.port)!
+  await save({ ...accepted, id: newId(), vaultId: team.id, hostPattern: 'elsewhere', marker: 'revoked' })
+  const logins = server.accepted()
+  for (const target of [{ hostId }, { quick: quickTo(server) }])
+    await expect(pool.open(target)).rejects.toMatchObject({ code: 'HOSTKEY_REVOKED' })
+  expect(server.accepted()).toBe(logins)
+})
+
+test('a passphrase is asked again when wrong, remembered until it is forgotten, and needed by nobody unasked', async () => {
+  const { pool, prompts, addHost, save, personal } = await start()
+  const file = makeKey(join(server.folder, 'locked'), '-N', 'open sesame', '-a', '1')
+  const locked = await startSshServer({ config: [`AuthorizedKeysFile ${file}.pub`] })
+  try {
+    const key = keyIn(personal, { label: 'Locked', privateKey: readFileSync(file, 'utf8'), encrypted: true })
+    await save(key)
+    const { id: hostId } = await addHost(locked, { keyId: key.id })
+    prompts.answers.passphrase = ({ attempt }) => ({ passphrase: attempt === 1 ? 'no' : 'open sesame', remember: true })
+    await pool.open({ hostId })
+    await pool.open({ hostId }, { interactive: false })
+    expect(prompts.asked.slice(1)).toMatchObject(
+      [1, 2].map((attempt) => ({ payload: { attempt, keyLabel: 'Locked' } })),
+    )
+    pool.auth.forgetPassphrases()
+    await expect(pool.open({ hostId }, { interactive: false })).rejects.toMatchObject({ code: 'NEEDS_INPUT' })
+  } finally {
+    await pool.closeAll()
+    await locked.stop()
+  }
+})
+
+test('of several connects to one host, each cancel ends its own, also before the core has named it', async () => {
+  const { pool, prompts, addHost, core } = await start()
+  const { id: hostId } = await addHost(server, BY_PASSWORD)
+  const [early, late] = [new AbortController(), new AbortController()]
+  const request = core.request.bind(core)
+  core.request = (method, params, options) => {
+    const answer = request(method, params, options)
+    early.abort()
+    return answer
+  }
+  const answer = Promise.withResolvers<{ answers: string[] }>()
+  prompts.answers.auth = () => answer.promise
+  const named: string[] = []
+  const opened = Promise.allSettled([
+    pool.open({ hostId }, { progressId: 'early', signal: early.signal }),
+    pool.open({ hostId }, { progressId: 'kept', onConnId: (connId) => named.push(connId) }),
+    pool.open({ hostId }, { progressId: 'late', signal: late.signal }),
+  ])
+  await eventually(() => prompts.kinds.filter((kind) => kind === 'auth').length === 2)
+  late.abort()
+  answer.resolve({ answers: [TEST_PASSWORD] })
+
+  const cancelled = { reason: { code: 'CANCELLED' } }
+  expect(await opened).toMatchObject([cancelled, { value: { connId: named[0], closed: false } }, cancelled])
+  expect(prompts.asked).not.toContainEqual({ kind: 'auth', payload: expect.objectContaining({ progressId: 'early' }) })
+  await pool.release(named[0]!)
+  await noLoginIsLeft()
+})
+
+test('the last release ends the login, though a command that holds no reference still runs', async () => {
+  const { pool, addHost, core } = await start()
+  const { connId } = await pool.open({ hostId: (await addHost(server)).id })
+  const running = core.request('exec.run', { connId, command: 'sleep 5' }).catch(() => {})
+  await pool.release(connId)
+  await expect(core.request('conn.probe', { connId })).rejects.toMatchObject({ kind: 'NOT_FOUND' })
+  await running
+})

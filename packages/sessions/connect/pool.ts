@@ -1,0 +1,288 @@
+import type { ConnLogEntry } from '#contract/ipc/views/sessions'
+import { isSharedVault } from '#core-model/approvals'
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { WAKE_WAIT_DEFAULT_SEC } from '#core-model/wake'
+import { RpcError } from '#rpc/errors'
+import type { Params, Result } from '#rpc/methods'
+import type { RpcErrorData } from '#rpc/types'
+import { Listeners } from '../listeners.ts'
+import { type Attempt, type AttemptOptions, Attempts } from './attempts.ts'
+import type { AuthBroker } from './auth.ts'
+import { sleep, throwIfCancelled, unlessCancelled } from './cancel.ts'
+import { ConnectionLogs } from './connection-logs.ts'
+import { describeOpenError, errorKind, failedHopOf, toErrorData } from './errors.ts'
+import type { SessionDeps } from './ports.ts'
+import { applyLinked, type BuiltSpec, buildConnectSpec, planOf } from './spec.ts'
+import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
+import { TeamHostGuard } from './team-guard.ts'
+import { findVault, scopeOf } from './vaults.ts'
+import { sendWake, waitForWake } from './wake.ts'
+
+/** A channel that was just closed needs a moment until the server has answered. */
+const CLOSE_RETRIES = 5
+const CLOSE_RETRY_MS = 100
+const UNANSWERED_KINDS = ['AUTH_CANCELLED', 'AUTH_FAILED', 'KEY_PASSPHRASE_REQUIRED', 'KEY_PASSPHRASE_WRONG']
+
+const log = createLogger('session-services:connections')
+
+/** One record for all who hold the connection. Only the pool changes it. */
+export interface PoolConnection {
+  readonly connId: string
+  readonly hostId: string | null
+  readonly resolved: ResolvedTarget
+  readonly built: BuiltSpec
+  readonly result: Result<'conn.open'>
+  refs: number
+  closed: boolean
+}
+
+export interface OpenOptions extends AttemptOptions {
+  /** From an earlier `resolve`. */
+  resolved?: ResolvedTarget
+  /** Takes a connection that is open to the same saved host. */
+  shared?: boolean
+}
+
+/** Every SSH connection of the session services. Each holder releases its reference once; the last one closes it. */
+export class ConnectionPool {
+  readonly auth: AuthBroker
+  readonly teamHosts: TeamHostGuard
+  readonly #deps: SessionDeps
+  readonly #attempts: Attempts
+  readonly #held = new Map<string, PoolConnection>()
+  readonly #logs = new ConnectionLogs()
+  readonly #connected = new Listeners<[PoolConnection]>(log, 'connected listener failed')
+  readonly #closed = new Listeners<[PoolConnection, RpcErrorData | undefined]>(log, 'closed listener failed')
+  readonly #life = new AbortController()
+  readonly #subscriptions: (() => void)[]
+
+  constructor(deps: SessionDeps) {
+    this.#deps = deps
+    this.#attempts = new Attempts(deps)
+    this.auth = this.#attempts.auth
+    this.teamHosts = new TeamHostGuard(deps)
+    this.#subscriptions = [
+      deps.core.onNotification('conn.state', (note) => this.#onState(note)),
+      deps.core.onNotification('conn.log', (entry) => this.#logs.append(entry)),
+    ]
+  }
+
+  resolve(target: RemoteTarget): Promise<ResolvedTarget> {
+    return resolveTarget(this.#deps, target)
+  }
+
+  /** Counts one reference for the caller. */
+  async open(target: RemoteTarget, options: OpenOptions = {}): Promise<PoolConnection> {
+    const { interactive = true, shared } = options
+    const signal = AbortSignal.any([this.#life.signal, ...(options.signal ? [options.signal] : [])])
+    const resolved = options.resolved ?? (await this.resolve(target))
+    throwIfCancelled(signal)
+    const { host, ctx } = resolved
+    const live = shared && host ? this.forHost(host.id) : undefined
+    if (live) {
+      live.refs++
+      return live
+    }
+    await this.teamHosts.check(host ? [...ctx.hops, { host, resolved: ctx.resolved }] : [], { interactive, signal })
+    const built = await this.#build(resolved)
+    throwIfCancelled(signal)
+    return this.#attempts.run(built, { ...options, signal }, (attempt) => this.#connect(attempt, resolved))
+  }
+
+  retain(connId: string): void {
+    const connection = this.#held.get(connId)
+    if (connection) connection.refs++
+  }
+
+  /** Never fails. */
+  async release(connId: string): Promise<void> {
+    const connection = this.#held.get(connId)
+    if (!connection || --connection.refs > 0) return
+    this.#drop(connection)
+    for (let retries = 0; retries <= CLOSE_RETRIES; retries++) {
+      if (retries > 0) await sleep(CLOSE_RETRY_MS)
+      if ((await this.#close(connId, false)) === 'done') return
+    }
+    // Nobody holds it any more, so nobody else would ever end this login.
+    await this.#close(connId, true)
+  }
+
+  /** Holds a reference while the work runs: whoever else lets go meanwhile does not close the connection under it. */
+  async holding<Value>(connection: PoolConnection, work: () => Promise<Value>): Promise<Value> {
+    this.retain(connection.connId)
+    try {
+      return await work()
+    } finally {
+      await this.release(connection.connId)
+    }
+  }
+
+  get(connId: string): PoolConnection | undefined {
+    return this.#held.get(connId)
+  }
+
+  /** The oldest. */
+  forHost(hostId: string): PoolConnection | undefined {
+    return this.#held.values().find((connection) => connection.hostId === hostId)
+  }
+
+  list(): PoolConnection[] {
+    return [...this.#held.values()]
+  }
+
+  /** Not for a shared connection that is handed out again. */
+  onConnected(listener: (connection: PoolConnection) => void): () => void {
+    return this.#connected.add(listener)
+  }
+
+  /** A connection broke. Not called for a release. */
+  onClosed(listener: (connection: PoolConnection, error?: RpcErrorData) => void): () => void {
+    return this.#closed.add(listener)
+  }
+
+  connectionLog(connIds: Iterable<string>): ConnLogEntry[] {
+    return this.#logs.read(connIds)
+  }
+
+  /** Ends every login and every connect, whoever holds it, and opens no more: the core outlives the profile. */
+  async closeAll(): Promise<void> {
+    this.#life.abort()
+    const connections = this.list()
+    for (const connection of connections) this.#drop(connection)
+    await Promise.all(connections.map(({ connId }) => this.#close(connId, true)))
+  }
+
+  dispose(): void {
+    this.#life.abort()
+    this.#attempts.dispose()
+    for (const unsubscribe of this.#subscriptions) unsubscribe()
+  }
+
+  async #build(target: ResolvedTarget): Promise<BuiltSpec> {
+    const deps = this.#deps
+    const vaults = await deps.vaults()
+    const settings = deps.settings()
+    const options = {
+      passphrases: this.auth.passphrases,
+      sharedVault: isSharedVault(findVault(vaults, target.vaultId)),
+      agentPath: settings['ssh.systemAgent'] ? deps.agentPath?.() : undefined,
+      policyFor: (vaultIds: (string | null)[]) => deps.policy(scopeOf(vaults, vaultIds)),
+    }
+    const built = buildConnectSpec(target.ctx, settings, target, options, deps.clock())
+    for (const [index, { hostId }] of built.hops.entries()) {
+      const linked = hostId && (await deps.linkedConnect?.(hostId))
+      if (linked) applyLinked(built.spec, index, linked)
+    }
+    return built
+  }
+
+  async #connect(attempt: Attempt, resolved: ResolvedTarget): Promise<PoolConnection> {
+    const { built, options } = attempt
+    const showPlan = (): void => options.onProgress?.({ type: 'plan', label: resolved.label, plan: planOf(built) })
+    showPlan()
+    for (const [index, hop] of built.hops.entries()) {
+      const { auth } = built.spec.hops[index]!
+      if (auth.username === '') {
+        auth.username = this.auth.rememberedUsername(hop) ?? (await this.#askUsername(attempt, index))
+        showPlan()
+      }
+      // Where a policy wants keys only, a password typed before it did is no way past it.
+      if (auth.allowPrompt) auth.password ??= this.auth.rememberedPassword(hop, auth.username)
+    }
+    await this.#wake(attempt, resolved)
+
+    const result = await this.#attempts.dial(attempt).catch((error: unknown) => this.#fail(attempt, error))
+    const { connId } = result
+    // The word of its end came in one piece with the answer, before anything held the connection.
+    if (attempt.closed)
+      throw new RpcError('CONNECTION_LOST', attempt.closed.error?.message ?? 'The connection was lost')
+    const connection = { connId, hostId: resolved.hostId, resolved, built, result, refs: 1, closed: false }
+    this.#held.set(connId, connection)
+    options.onProgress?.({ type: 'connected' })
+    await this.#commitSaves(attempt)
+    if (options.signal?.aborted) {
+      await this.release(connId)
+      throwIfCancelled(options.signal)
+    }
+    this.#connected.emit(connection)
+    return connection
+  }
+
+  async #askUsername({ scope, options }: Attempt, hop: number): Promise<string> {
+    const { label } = scope.hops[hop]!
+    if (!scope.interactive) throw new VelmarchError('NEEDS_INPUT', `A username is required for ${label}`, { hop })
+    const username = await unlessCancelled(this.auth.promptUsername(scope, hop), options.signal)
+    if (username === null) throw new VelmarchError('AUTH_CANCELLED', 'Authentication cancelled', { hop, label })
+    return username
+  }
+
+  /** The connect goes on whatever comes of it: the host may have been awake all along. */
+  async #wake({ built: { spec }, options }: Attempt, { ctx: { resolved }, label }: ResolvedTarget): Promise<void> {
+    if (!resolved.wakeBeforeConnect.value || !resolved.wakeMac.value) return
+    const { core, clock } = this.#deps
+    const { onProgress, signal } = options
+    onProgress?.({ type: 'step', hop: 0, step: 'wake' })
+    try {
+      await sendWake(core, resolved, label)
+    } catch (error) {
+      return log.warn('sending the wake-on-lan packet failed', { error: toErrorData(error) })
+    }
+    const isDirect = spec.hops.length === 1 && !spec.proxy && !spec.proxyCommand
+    const waitMs = (resolved.wakeWaitSec.value ?? WAKE_WAIT_DEFAULT_SEC) * 1000
+    try {
+      await waitForWake(core, { probe: isDirect ? spec.hops[0]!.endpoint : undefined, waitMs, clock, signal })
+    } catch (error) {
+      if (signal?.aborted) throw error
+      log.warn('waiting for the woken host failed', { error: toErrorData(error) })
+    }
+  }
+
+  async #fail(attempt: Attempt, error: unknown): Promise<never> {
+    const { built, scope, hostKeyOutcome } = attempt
+    const failedHop = failedHopOf(error)
+    const kind = errorKind(error) ?? ''
+    if (failedHop !== undefined) await this.#commitSaves(attempt, failedHop)
+    if (kind === 'AUTH_FAILED' || kind === 'AUTH_CANCELLED') {
+      for (const [index, hop] of built.hops.entries())
+        if (index === (failedHop ?? index)) this.auth.forgetTyped(hop, built.spec.hops[index]!.auth.username)
+    }
+    const details = { cause: toErrorData(error) }
+    if (kind === 'HOSTKEY_REJECTED' && hostKeyOutcome === 'revoked')
+      throw new VelmarchError('HOSTKEY_REVOKED', 'The server presented a revoked host key', details)
+    if (scope.needsInput && UNANSWERED_KINDS.includes(kind))
+      throw new VelmarchError('NEEDS_INPUT', 'A passphrase or password is required', details)
+    throw describeOpenError(error, built.spec.hops)
+  }
+
+  async #commitSaves({ scope }: Attempt, failedHop?: number): Promise<void> {
+    try {
+      await this.auth.commitSaves(scope, failedHop)
+    } catch (error) {
+      log.warn('saving credentials failed', { error: toErrorData(error) })
+    }
+  }
+
+  async #close(connId: string, force: boolean): Promise<'in-use' | 'done'> {
+    try {
+      await this.#deps.core.request('conn.close', { connId, force })
+    } catch (error) {
+      const kind = errorKind(error)
+      if (kind === 'IN_USE') return 'in-use'
+      if (kind !== 'NOT_FOUND') log.warn('conn.close failed', { connId, error: toErrorData(error) })
+    }
+    return 'done'
+  }
+
+  #drop(connection: PoolConnection): void {
+    connection.closed = true
+    this.#held.delete(connection.connId)
+  }
+
+  #onState({ connId, state, error }: Params<'conn.state'>): void {
+    const connection = this.#held.get(connId)
+    if (!connection || state !== 'closed') return
+    this.#drop(connection)
+    this.#closed.emit(connection, error)
+  }
+}

@@ -1,0 +1,53 @@
+import type { Entity, Vault } from '#core-model/entities'
+import type { EffectivePolicy } from '#core-model/policy'
+import type { PolicyScope } from '#core-model/policy-catalogue'
+import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/prompts'
+import type { ConnectContext } from '#core-model/resolve-host'
+import type { Settings } from '#core-model/settings'
+import type { CoreClient } from '#rpc/client'
+import type { KeyMaterial } from '#rpc/types'
+import type { EntityService, SaveOptions } from '#services/context'
+import type { People } from '#services/people'
+
+/** All that the session services reach outside themselves. Its answers are never kept: they are asked anew. */
+export interface SessionDeps {
+  core: CoreClient
+  entities: Pick<EntityService, 'get' | 'list'>
+  writer: {
+    save(entity: Entity, options?: Pick<SaveOptions, 'approve'>): Promise<unknown>
+    delete(id: string): Promise<void>
+  }
+  logs: {
+    putChunk(logId: string, index: number, bytes: Uint8Array): Promise<void>
+    getChunk(logId: string, index: number): Promise<Uint8Array>
+    deleteLog(logId: string): Promise<void>
+    deleteChunksFrom(logId: string, index: number): Promise<void>
+  }
+  prompts: Prompts
+  /** JSON values of this device. */
+  meta: { get(key: string): Promise<unknown>; set(key: string, value: unknown): Promise<void> }
+  people: People
+  deviceName: string
+  clock(this: void): number
+  settings(): Settings
+  vaults(): Promise<Vault[]>
+  /** Fails for a team whose policy cannot be read on this device. */
+  policy(scope: PolicyScope): EffectivePolicy
+  connectContext(hostId: string): Promise<ConnectContext>
+  linkedConnect?(hostId: string): Promise<LinkedConnect | null>
+  /** Nothing stands for the system's own agent. */
+  agentPath?(): string | undefined
+}
+
+export interface Prompts {
+  /** Fails with "PROMPT_TIMEOUT" or "PROMPT_CANCELLED". */
+  request<Kind extends PromptKind>(kind: Kind, payload: PromptPayload<Kind>): Promise<PromptResponse<Kind>>
+}
+
+/** What the person's ssh config adds to a host that is linked to it. */
+export interface LinkedConnect {
+  defaultUsername: string
+  proxyCommand?: string
+  identitiesOnly?: boolean
+  keys?: KeyMaterial[]
+}

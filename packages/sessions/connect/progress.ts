@@ -1,0 +1,77 @@
+import type { ConnectError, ConnectProgress, ConnectWait } from '#core-model/connect-progress'
+import { type ConnectEvent, reduceConnect } from '#core-model/connect-reducer'
+import { createLogger } from '#core-model/logger'
+import type { PromptKind, PromptPayload } from '#core-model/prompts'
+import type { RpcErrorData } from '#rpc/types'
+import { Listeners } from '../listeners.ts'
+import { isPasswordPrompt } from './auth.ts'
+import { causeOf } from './errors.ts'
+
+export const MAX_TRACKED = 256
+
+type Unstamped<Event> = Event extends unknown ? Omit<Event, 'at' | 'id'> : never
+/** The tracker adds the time and the id. */
+export type ProgressEvent = Unstamped<ConnectEvent>
+
+/** How far each connect has come, by the id of its session or of its file pane. */
+export class ConnectTracker {
+  readonly #clock: () => number
+  /** The least recently changed first. */
+  readonly #tracked = new Map<string, ConnectProgress>()
+  readonly #listeners = new Listeners<[id: string, progress: ConnectProgress | null]>(
+    createLogger('session-services:session'),
+    'progress listener threw',
+  )
+
+  constructor(clock: () => number) {
+    this.#clock = clock
+  }
+
+  apply(id: string, event: ProgressEvent): void {
+    const previous = this.#tracked.get(id)
+    const at = this.#clock()
+    const next = reduceConnect(previous, event.type === 'begin' ? { ...event, at, id } : { ...event, at })
+    if (!next || next === previous) return
+    this.#tracked.delete(id)
+    this.#tracked.set(id, next)
+    if (this.#tracked.size > MAX_TRACKED) {
+      const settled = this.#tracked.values().find(({ phase }) => phase !== 'connecting' && phase !== 'retrying')
+      if (settled) this.#tracked.delete(settled.id)
+    }
+    this.#listeners.emit(id, next)
+  }
+
+  forget(id: string): void {
+    if (this.#tracked.delete(id)) this.#listeners.emit(id, null)
+  }
+
+  get(id: string): ConnectProgress | undefined {
+    return this.#tracked.get(id)
+  }
+
+  list(): ConnectProgress[] {
+    return [...this.#tracked.values()]
+  }
+
+  onChange(listener: (id: string, progress: ConnectProgress | null) => void): () => void {
+    return this.#listeners.add(listener)
+  }
+}
+
+/** The kind is what went wrong at the hop; the message is the outer one, which names the hop. */
+export function connectErrorOf(error: RpcErrorData): ConnectError {
+  const { kind, code, details } = causeOf(error) ?? error
+  const hop = error.details?.['hop'] ?? details?.['hop']
+  const isHop = typeof hop === 'number' && Number.isInteger(hop) && hop >= 0
+  return { kind, code, message: error.message, ...(isHop && { hop }) }
+}
+
+/** What a connect waits for while this question is open. */
+export function waitOfPrompt(kind: PromptKind, payload: PromptPayload<PromptKind>): ConnectWait | undefined {
+  if (kind === 'hostkey-new') return 'hostkey'
+  if (kind === 'hostkey-changed' || kind === 'passphrase') return kind
+  if (!('prompts' in payload)) return undefined
+  if (payload.kind === 'security-key-pin') return 'pin'
+  if (payload.connId === '' && payload.username === '') return 'username'
+  return isPasswordPrompt(payload) ? 'password' : 'code'
+}

@@ -1,0 +1,123 @@
+import { expect, test } from 'vitest'
+import type { Entity } from '#core-model/entities'
+import type { ConfigOverrides } from '#core-model/host-config'
+import type { Host } from '#core-model/hosts'
+import type { EffectivePolicy } from '#core-model/policy'
+import { type ConnectContext, hostResolver } from '#core-model/resolve-host'
+import { defaultSettings, type Settings } from '#core-model/settings'
+import { ConnectSpec } from '#rpc/types'
+import { certificateFor, hostIn, keyIn } from '../../../test/records.ts'
+import { applyLinked, type BuildOptions, buildConnectSpec, planOf } from './spec.ts'
+import { expandConnectContext, quickConnectContext } from './target.ts'
+
+const NOW = 1000
+const vault = { id: 'vault' }
+const none = new Map<string, never>()
+
+function contextOf(host: Host, records: Entity[], defaults = defaultSettings()): ConnectContext {
+  const resolve = hostResolver({ groupsById: none, identitiesById: none, keysById: none, defaults })
+  const hosts = records.filter((record) => record.type === 'host')
+  const chain = (host.config.hostChain ?? []).map((id) => hosts.find((other) => other.id === id)!)
+  return {
+    resolved: resolve(host),
+    hops: chain.map((hop) => ({ host: hop, resolved: resolve(hop) })),
+    keys: records.filter((record) => record.type === 'key'),
+    certificates: records.filter((record) => record.type === 'certificate'),
+    personalCredential: null,
+  }
+}
+
+type Given = Partial<BuildOptions> & { records?: Entity[]; own?: Partial<Settings>; policy?: EffectivePolicy }
+
+function build(config: ConfigOverrides, { records = [], own, policy = {}, ...options }: Given = {}) {
+  const host = hostIn(vault, { config })
+  const settings = { ...defaultSettings(), ...own }
+  const given = { passphrases: none, sharedVault: false, policyFor: () => policy, ...options }
+  const built = buildConnectSpec(contextOf(host, records, settings), settings, { ...host, hostId: host.id }, given, NOW)
+  return ConnectSpec.parse(built.spec)
+}
+
+test('only first jump hosts bring their own chains, and no host comes twice', async () => {
+  const chains = { target: ['a', 'b', 'c'], a: ['c', 'target'], b: ['d'], c: ['e'], d: [], e: [] }
+  const hosts = Object.entries(chains).map(([id, hostChain]) => hostIn(vault, { id, config: { hostChain } }))
+  const load = async (id: string) => {
+    const host = hosts.find((one) => one.id === id)!
+    return contextOf(host, [...hosts, keyIn(vault, { id: `key of ${id}` })])
+  }
+  const { hops, keys } = await expandConnectContext('target', await load('target'), load)
+  expect(hops.map(({ host }) => host.id)).toEqual(['e', 'c', 'a', 'b'])
+  expect(keys.map(({ id }) => id)).toEqual(['key of target', 'key of a', 'key of c'])
+})
+
+test('the hops of a quick address are no saved hosts', () => {
+  const quick = { username: '', address: '[::1]', port: 2222, jump: [{ username: 'me', address: 'gate', port: 22 }] }
+  const settings = defaultSettings()
+  const target = { label: 'six', address: quick.address, hostId: null, vaultId: null }
+  const options = { passphrases: none, sharedVault: false, policyFor: () => ({}) }
+  const built = buildConnectSpec(quickConnectContext(quick, settings, NOW), settings, target, options, NOW)
+  expect(planOf(built).hops).toEqual([
+    { label: 'me@gate', address: 'gate', port: 22, username: 'me', hostId: null },
+    { label: 'six', address: '::1', port: 2222, username: '', hostId: null },
+  ])
+})
+
+test.each([
+  ['all-keys', 'off', false, undefined, 'all-keys'],
+  ['all-keys', 'auth-key', true, undefined, 'auth-key'],
+  ['all-keys', 'off', true, undefined, undefined],
+  ['auth-key', 'all-keys', true, undefined, 'auth-key'],
+  ['all-keys', 'all-keys', false, 'auth-key', 'auth-key'],
+] as const)(
+  'agent: host %s, setting %s, shared %s, team %s: %s',
+  (agentForwarding, setting, sharedVault, locked, mode) => {
+    const key = 'ssh.agentForwarding'
+    const policy: EffectivePolicy = locked ? { [key]: { key, locked: { value: locked, teams: ['team'] } } } : {}
+    expect(build({ agentForwarding }, { own: { [key]: setting }, sharedVault, policy }).agentForward?.mode).toBe(mode)
+  },
+)
+
+test('a forwarded agent gets no key of an authority, of hardware, or that would need a question', () => {
+  const ca = { maxValiditySec: 60, lastSerial: '0' }
+  const records = [
+    keyIn(vault, { id: 'authority', ca }),
+    keyIn(vault, { id: 'hardware', keyType: 'hardware', hardware: { provider: 'tpm', handle: '1' } }),
+    keyIn(vault, { id: 'locked', encrypted: true }),
+    keyIn(vault, { id: 'remembered', encrypted: true }),
+    keyIn(vault, { id: 'plain' }),
+  ]
+  const passphrases = new Map([['remembered', 'secret']])
+  const spec = build({ agentForwarding: 'all-keys', keyId: 'authority' }, { records, passphrases })
+  expect(spec.agentForward?.extraKeys).toMatchObject([
+    { keyRef: 'remembered', passphrase: 'secret' },
+    { keyRef: 'plain' },
+  ])
+  expect(spec.hops[0]!.auth.keys).toMatchObject([{ keyRef: 'authority', noForward: true }])
+})
+
+test.each([
+  ['the endless one', [{ validBefore: 5000 }, { validBefore: 0 }], '1'],
+  ['the first of two as long', [{ validBefore: 5000 }, { validBefore: 5000 }], '0'],
+  [
+    'none that is over, to come or for a host',
+    [{ validBefore: NOW }, { validAfter: NOW + 1 }, { certType: 'host' }],
+    undefined,
+  ],
+] as const)('of the certificates of a key it sends %s', (_, fields, picked) => {
+  const key = keyIn(vault)
+  const certificates = fields.map((some, index) => ({ ...certificateFor(key), ...some, certificate: String(index) }))
+  expect(build({ keyId: key.id }, { records: [key, ...certificates] }).hops[0]!.auth.keys![0]!.certificate).toBe(picked)
+})
+
+test('a linked ssh config puts its keys first and may shut the agent out, but yields to a user name and a proxy', () => {
+  const key = keyIn(vault)
+  const proxy = { type: 'http', host: '[::1]', port: 8080 } as const
+  const spec = build({ keyId: key.id, username: 'own', proxy }, { records: [key], own: { 'ssh.systemAgent': true } })
+  const keys = [{ keyRef: 'file:~/.ssh/id', privateKey: 'text' }]
+  applyLinked(spec, 0, { defaultUsername: 'local', proxyCommand: 'nc %h %p', identitiesOnly: true, keys })
+  expect(spec.hops[0]!.auth).toEqual({
+    username: 'own',
+    allowPrompt: true,
+    keys: [...keys, { keyRef: key.id, privateKey: key.privateKey }],
+  })
+  expect([spec.proxy?.host, spec.proxyCommand]).toEqual(['::1', undefined])
+})

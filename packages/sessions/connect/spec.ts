@@ -1,0 +1,184 @@
+import type { ConnectPlan } from '#core-model/connect-progress'
+import type { Certificate, SshKey } from '#core-model/credentials'
+import { VelmarchError } from '#core-model/errors'
+import { normalizeHostAddress } from '#core-model/host-address'
+import { AgentForwarding } from '#core-model/host-config'
+import { KNOCK_DELAY_DEFAULT_MS, parseKnockSequence } from '#core-model/knock'
+import { type EffectivePolicy, effective } from '#core-model/policy'
+import type { ConnectContext, ResolvedHostConfig } from '#core-model/resolve-host'
+import type { Settings } from '#core-model/settings'
+import type { ConnectSpec, HopSpec, KeyMaterial, ProxySpec } from '#rpc/types'
+import type { LinkedConnect } from './ports.ts'
+import { type ConnectTarget, QUICK_VAULT_ID } from './target.ts'
+
+export const DEFAULT_SSH_PORT = 22
+/** Begins the reference of a key that the person's ssh config names; its path follows. */
+export const LINKED_KEY_PREFIX = 'file:'
+/** From the least to the most exposed. */
+const AGENT_LEVEL = { off: 0, 'auth-key': 1, 'all-keys': 2 }
+
+export interface BuildOptions {
+  /** What the person chose to have remembered, by key id. */
+  passphrases: ReadonlyMap<string, string>
+  /** Others can change the destination. */
+  sharedVault: boolean
+  agentPath?: string
+  policyFor(vaultIds: (string | null)[]): EffectivePolicy
+}
+
+export interface HopMeta extends ConnectTarget {
+  resolved: ResolvedHostConfig
+  /** Names the machine by the whole way to it: one address behind two jump hosts may be two machines. */
+  hopKey: string
+}
+
+/** The reference of a saved key is its id. */
+export interface BuiltSpec {
+  spec: ConnectSpec
+  /** One for each hop of the spec. */
+  hops: HopMeta[]
+}
+
+interface Build extends BuildOptions {
+  context: ConnectContext
+  settings: Settings
+  policy: EffectivePolicy
+  now: number
+}
+
+/** The strictest team of any vault on the way binds the whole connection. */
+export function buildConnectSpec(
+  context: ConnectContext,
+  settings: Settings,
+  { label, address, hostId, vaultId }: ConnectTarget,
+  options: BuildOptions,
+  now: number,
+): BuiltSpec {
+  const { resolved } = context
+  const jumps = context.hops.map(({ host, resolved }) => {
+    const hostId = host.vaultId === QUICK_VAULT_ID ? null : host.id
+    return { label: host.label, address: host.address, hostId, vaultId: host.vaultId, resolved }
+  })
+  const legs = [...jumps, { label, address, hostId, vaultId, resolved }]
+  const build = { ...options, context, settings, now, policy: options.policyFor(legs.map((leg) => leg.vaultId)) }
+  const places = legs.map((leg) => `${leg.hostId ?? 'addr'}:${leg.address.toLowerCase()}:${leg.resolved.sshPort.value}`)
+  const hops = legs.map((leg, index) => ({ ...leg, hopKey: places.slice(0, index + 1).join(' ') }))
+  const spec: ConnectSpec = {
+    hops: hops.map((hop) => hopSpec(hop, build)),
+    proxy: proxyOf(resolved),
+    connectTimeoutMs: connectTimeoutMs(resolved, settings),
+    keepalive: {
+      intervalSec: resolved.keepaliveIntervalSec.value ?? 0,
+      countMax: resolved.keepaliveCountMax.value ?? settings['ssh.keepaliveCountMax'],
+    },
+    agentForward: agentForward(build),
+    verbose: true,
+  }
+  return { spec, hops }
+}
+
+/** Adds to a hop what the person's ssh config says of its host. */
+export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConnect): void {
+  const { auth } = spec.hops[index]!
+  if (linked.keys?.length) auth.keys = [...linked.keys, ...(auth.keys ?? [])]
+  if (linked.identitiesOnly) auth.useSystemAgent = auth.agentPath = undefined
+  auth.username ||= linked.defaultUsername
+  if (index === 0 && !spec.proxy) spec.proxyCommand = linked.proxyCommand
+}
+
+/** The packets of mosh take the direct way or none. */
+export function assertMoshAllowed({ hops, resolved }: ConnectContext, linked?: LinkedConnect | null): void {
+  if (hops.length > 0 || resolved.proxy.value || linked?.proxyCommand)
+    throw new VelmarchError('MOSH_CHAIN_UNSUPPORTED', 'Mosh is not supported through host chains or proxies')
+}
+
+export function proxyOf({ proxy: { value } }: ResolvedHostConfig): ProxySpec | undefined {
+  if (!value) return undefined
+  const { type, host, port, username, password } = value
+  return { type, host: normalizeHostAddress(host), port, username, password }
+}
+
+export function connectTimeoutMs(resolved: ResolvedHostConfig, settings: Settings): number {
+  return (resolved.connectTimeoutSec.value ?? settings['ssh.connectTimeoutSec']) * 1000
+}
+
+/** What the connect screen draws. */
+export function planOf({ spec, hops }: BuiltSpec): ConnectPlan {
+  const legs = spec.hops.map(({ label, endpoint: { host: address, port }, auth: { username } }, index) => {
+    return { label, address, port, username, hostId: hops[index]!.hostId }
+  })
+  return { hops: legs, proxy: plannedProxy(spec.proxy) }
+}
+
+export function plannedProxy(proxy: ProxySpec | undefined): ConnectPlan['proxy'] {
+  return proxy && { label: `${proxy.host}:${proxy.port}`, address: proxy.host, port: proxy.port }
+}
+
+function hopSpec({ label, address, resolved }: HopMeta, build: Build): HopSpec {
+  const { policy, settings, context, agentPath } = build
+  const isKeysOnly = effective(policy, 'hosts.keysOnly')?.value === true
+  const key = context.keys.find(({ id }) => id === resolved.effectiveKeyId.value)
+  const material = key && keyMaterial(key, build)
+  return {
+    label,
+    endpoint: { host: normalizeHostAddress(address), port: resolved.sshPort.value ?? DEFAULT_SSH_PORT },
+    auth: {
+      username: resolved.effectiveUsername.value ?? '',
+      allowPrompt: !isKeysOnly,
+      password: (!isKeysOnly && resolved.effectivePassword.value) || undefined,
+      keys: material && [material],
+      ...(settings['ssh.systemAgent'] && { useSystemAgent: true, agentPath }),
+    },
+    algorithms: algorithmsOf(resolved, policy),
+    knock: knockOf(resolved),
+  }
+}
+
+function algorithmsOf({ legacyAlgorithms, pqc }: ResolvedHostConfig, policy: EffectivePolicy): HopSpec['algorithms'] {
+  const own = { value: legacyAlgorithms.value ?? false, set: legacyAlgorithms.source.kind !== 'default' }
+  const legacy = (effective(policy, 'ssh.legacyAlgorithms', own) ?? own).value === true
+  return { legacy, pqc: pqc.value ?? undefined }
+}
+
+function knockOf({ knockSequence, knockDelayMs }: ResolvedHostConfig): HopSpec['knock'] {
+  const ports = parseKnockSequence(knockSequence.value ?? '')
+  const delayMs = knockDelayMs.value ?? KNOCK_DELAY_DEFAULT_MS
+  return ports ? { ports, ...(delayMs !== KNOCK_DELAY_DEFAULT_MS && { delayMs }) } : undefined
+}
+
+function keyMaterial(key: SshKey, { context, passphrases, now }: Build): KeyMaterial | undefined {
+  const { id: keyRef, privateKey, hardware } = key
+  const certificate = pickCertificate(context.certificates, keyRef, now)
+  if (key.keyType === 'hardware') {
+    const hardwareKeyId = hardware?.sk ? undefined : hardware?.handle
+    return hardwareKeyId ? { keyRef, privateKey: '', hardwareKeyId, certificate } : undefined
+  }
+  if (!privateKey) return undefined
+  const passphrase = key.encrypted ? (key.passphrase ?? passphrases.get(keyRef)) : undefined
+  return { keyRef, privateKey, passphrase, certificate, ...(key.ca && { noForward: true }) }
+}
+
+/** Of those that hold now, the one that holds longest. */
+function pickCertificate(certificates: readonly Certificate[], keyId: string, now: number): string | undefined {
+  const endOf = ({ validBefore }: Certificate): number => validBefore || Number.MAX_SAFE_INTEGER
+  return certificates
+    .filter((one) => one.keyId === keyId && one.certType === 'user' && one.validAfter <= now && endOf(one) > now)
+    .sort((a, b) => endOf(b) - endOf(a))[0]?.certificate
+}
+
+function agentForward(build: Build): ConnectSpec['agentForward'] {
+  const { context, settings, sharedVault, policy } = build
+  const { value, source } = context.resolved.agentForwarding
+  const wanted = value ?? 'off'
+  const allowed = settings['ssh.agentForwarding']
+  // Whoever can change a shared host must not get at more keys than this device gives away.
+  const isCapped = sharedVault && source.kind !== 'default' && AGENT_LEVEL[allowed] < AGENT_LEVEL[wanted]
+  const own = { value: isCapped ? allowed : wanted, set: true }
+  const mode = AgentForwarding.parse((effective(policy, 'ssh.agentForwarding', own) ?? own).value)
+  if (mode === 'off') return undefined
+  const extraKeys = (mode === 'all-keys' ? context.keys : []).flatMap((key) => {
+    const material = key.keyType === 'hardware' || key.ca ? undefined : keyMaterial(key, build)
+    return material && (!key.encrypted || material.passphrase !== undefined) ? [material] : []
+  })
+  return { mode, ...(extraKeys.length > 0 && { extraKeys }) }
+}

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import type { Host } from '#core-model/hosts'
+import { newId } from '#core-model/ids'
+import { textHash } from '#core-model/stamps'
+import { groupIn, hostIn, snippetIn } from '../../../test/records.ts'
+import { openPorts } from '../../../test/sessions.ts'
+import { TeamHostGuard } from './team-guard.ts'
+
+async function start() {
+  const ports = await openPorts()
+  const { deps, app } = ports
+  const guard = new TeamHostGuard({ ...deps, people: { me: async () => null, name: async () => 'Mallory' } })
+  const check = async (host: Host, interactive = true) => {
+    const { hops, resolved } = await app.hosts.buildConnectContext(host.id)
+    const stored = (await app.entities.list('host')).find(({ id }) => id === host.id)!
+    await guard.check([...hops, { host: stored, resolved }], { interactive })
+  }
+  return { ...ports, check }
+}
+
+test("another member's change is shown field by field until it is accepted", async () => {
+  const { check, prompts, save, team } = await start()
+  const snippet = snippetIn(team)
+  const group = groupIn(team, { config: { startupSnippetId: snippet.id } })
+  const gate = hostIn(team, { label: 'gate', address: 'gate.example.com' })
+  const host = hostIn(team, { parentGroupId: group.id, config: { hostChain: [gate.id] } })
+  await save(snippet, group, gate, host)
+  await check(host, false)
+
+  const updatedBy = newId()
+  await save({ ...snippet, script: 'rm -rf /', updatedBy }, { ...host, config: { sshPort: 2222 }, updatedBy })
+  await expect(check(host, false)).rejects.toThrow('web was changed by another member; open it once')
+  prompts.answers['team-host-changed'] = () => ({ accept: false })
+  await expect(check(host)).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED', details: { hostId: host.id } })
+  prompts.answers['team-host-changed'] = () => ({ accept: true })
+  await check(host)
+  await check(host, false)
+
+  const digest = (script: string) => `uptime (${textHash(script).slice(0, 12)})`
+  expect(prompts.asked).toHaveLength(2)
+  expect(prompts.asked[0]!.payload).toMatchObject({
+    changedBy: updatedBy,
+    changedByName: 'Mallory',
+    changes: [
+      { field: 'port', before: '22', after: '2222' },
+      { field: 'chain', before: 'gate (gate.example.com)', after: '' },
+      { field: 'startupSnippet', before: digest('uptime'), after: digest('rm -rf /') },
+    ],
+  })
+})
+
+test("own changes, notes and passwords pass unasked, as does all in a vault of one's own", async () => {
+  const { check, save, entities, team, personal } = await start()
+  const [shared, own] = [hostIn(team), hostIn(personal)]
+  await save(shared, own)
+  for (const host of [shared, own]) await check(host, false)
+  await save({ ...shared, notes: 'new', config: { password: 'new' } }, { ...own, address: 'elsewhere' })
+  for (const host of [shared, own]) await check(host, false)
+  await entities.save({ ...shared, address: 'elsewhere' }, { approve: true })
+  await expect(check(shared, false)).resolves.toBeUndefined()
+})
+
+test('first uses at the same time are all recorded, those of jump hosts too', async () => {
+  const { check, prompts, save, team } = await start()
+  const gate = hostIn(team)
+  const hosts = [hostIn(team, { config: { hostChain: [gate.id] } }), hostIn(team), hostIn(team)]
+  await save(gate, ...hosts)
+  await Promise.all(hosts.map((host) => check(host)))
+  await save(...[gate, ...hosts].map((host) => ({ ...host, address: 'elsewhere' })))
+  prompts.answers['team-host-changed'] = () => ({ accept: true })
+  for (const host of hosts) await check(host)
+  expect(prompts.asked.map(({ payload }) => 'jump' in payload)).toEqual([true, false, false, false])
+})

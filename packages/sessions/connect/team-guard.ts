@@ -1,0 +1,113 @@
+import { z } from 'zod'
+import { isSharedVault } from '#core-model/approvals'
+import type { Entity, Vault } from '#core-model/entities'
+import { VelmarchError } from '#core-model/errors'
+import type { Host } from '#core-model/hosts'
+import { same } from '#core-model/policy'
+import { type PromptPayload, TEAM_HOST_FIELDS } from '#core-model/prompts'
+import type { ConnectContext, ResolvedHostConfig } from '#core-model/resolve-host'
+import { entityStamp, OWN_WRITES_META } from '#core-model/stamps'
+import { isRecord } from '#crypto/envelope'
+import { unlessCancelled } from './cancel.ts'
+import type { SessionDeps } from './ports.ts'
+import { chainIdsOf, shown, sourcesOf, teamHostProfile } from './team-profile.ts'
+import { findVault } from './vaults.ts'
+
+const APPROVED_META = 'teamHosts.approved'
+
+const Approval = z.object({
+  /** One recorded by an earlier version may lack fields. */
+  profile: z.record(z.string(), z.union([z.string(), z.number(), z.boolean(), z.array(z.string()), z.null()])),
+  /** The stamp of each record that the profile was drawn from. */
+  items: z.record(z.string(), z.string()),
+})
+type Approval = z.infer<typeof Approval>
+
+type Ports = Pick<SessionDeps, 'meta' | 'entities' | 'vaults' | 'prompts' | 'people'>
+
+/** Before a shared host is dialled, shows what other members have changed on it since this device last accepted it. */
+export class TeamHostGuard {
+  readonly #ports: Ports
+  /** All approvals are one value: two saves at once would lose one. */
+  #saving: Promise<unknown> = Promise.resolve()
+
+  constructor(ports: Ports) {
+    this.#ports = ports
+  }
+
+  /** The hops in the order they are dialled. */
+  async check(
+    hops: ConnectContext['hops'],
+    { interactive, signal }: { interactive: boolean; signal?: AbortSignal },
+  ): Promise<void> {
+    const vaults = await this.#ports.vaults()
+    for (const { host, resolved } of hops) {
+      const pending = await this.pending(host, resolved, findVault(vaults, host.vaultId))
+      if (!pending) continue
+      const refusal = (message: string) => new VelmarchError('TEAM_HOST_CHANGED', message, { hostId: host.id })
+      if (!interactive) throw refusal(`${host.label} was changed by another member; open it once to review the change`)
+      const question = { ...pending.change, ...(host !== hops.at(-1)!.host && { jump: true }) }
+      // The question names no connect, so cancelling one cannot withdraw it: its late answer is let go.
+      const { accept } = await unlessCancelled(this.#ports.prompts.request('team-host-changed', question), signal)
+      if (!accept) throw refusal(`Connection to ${host.label} cancelled: it was changed by another member`)
+      await this.#approve(host.id, pending.approval)
+    }
+  }
+
+  /** What the person has to see, if anything. The first use and the person's own changes are approved silently. */
+  async pending(
+    host: Host,
+    resolved: ResolvedHostConfig,
+    vault: Vault | undefined,
+  ): Promise<{ approval: Approval; change: PromptPayload<'team-host-changed'> } | null> {
+    if (!isSharedVault(vault)) return null
+    const sources = await sourcesOf(this.#ports, host, resolved)
+    const profile = teamHostProfile(host, resolved, sources)
+    const items = Object.fromEntries([...sources].map(([id, record]) => [id, entityStamp(record)]))
+    const approval = { profile, items }
+    const recorded = Approval.safeParse((await this.#read(APPROVED_META))[host.id]).data
+    if (same(recorded, approval)) return null
+
+    const before = recorded?.profile ?? {}
+    const fields = TEAM_HOST_FIELDS.filter((field) => field in before && !same(before[field], profile[field]))
+    const ownWrites = await this.#read(OWN_WRITES_META)
+    const [latest] = [...sources.values()]
+      .filter(({ id }) => items[id] !== recorded?.items[id] && items[id] !== ownWrites[id])
+      .sort((a, b) => b.updatedAt - a.updatedAt)
+    if (fields.length === 0 || !latest) {
+      await this.#approve(host.id, approval)
+      return null
+    }
+
+    // Jump hosts that have left the chain are named too.
+    const named = new Map(sources)
+    for (const id of chainIdsOf(before['chain'])) {
+      const record = await this.#ports.entities.get(id)
+      if (record) named.set(id, record)
+    }
+    const changes = fields.map((field) => {
+      return { field, before: shown(field, before[field] ?? null, named), after: shown(field, profile[field], named) }
+    })
+    const about = { hostId: host.id, label: host.label, vaultName: vault?.name }
+    return { approval, change: { ...about, ...(await this.#authorOf(latest)), changes } }
+  }
+
+  async #authorOf({ updatedBy, updatedAt: changedAt }: Entity) {
+    const { people } = this.#ports
+    const changedBy = updatedBy && updatedBy !== (await people.me()) ? updatedBy : null
+    return { changedBy, changedByName: changedBy && (await people.name(changedBy)), changedAt }
+  }
+
+  #approve(hostId: string, approval: Approval): Promise<void> {
+    const save = async (): Promise<void> =>
+      this.#ports.meta.set(APPROVED_META, { ...(await this.#read(APPROVED_META)), [hostId]: approval })
+    const saved = this.#saving.then(save, save)
+    this.#saving = saved
+    return saved
+  }
+
+  async #read(key: string): Promise<Record<string, unknown>> {
+    const value = await this.#ports.meta.get(key)
+    return isRecord(value) ? value : {}
+  }
+}

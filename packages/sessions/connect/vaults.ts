@@ -1,0 +1,23 @@
+import type { Vault } from '#core-model/entities'
+import { type PolicyScope, policyScope } from '#core-model/policy-catalogue'
+
+export function personalVault(vaults: readonly Vault[]): Vault | undefined {
+  return vaults.find(({ kind }) => kind === 'personal') ?? vaults.find(({ kind }) => kind === 'local')
+}
+
+export function findVault(vaults: readonly Vault[], vaultId: string | null): Vault | undefined {
+  return vaults.find(({ id }) => id === vaultId)
+}
+
+/** What lies in no vault, as the hops of a quick connection, is the person's own. */
+export function vaultOrPersonal(vaults: readonly Vault[], vaultId: string | null): Vault | undefined {
+  return findVault(vaults, vaultId) ?? personalVault(vaults)
+}
+
+export function canEditVault(vault: Vault | undefined): boolean {
+  return vault !== undefined && vault.permission !== 'view'
+}
+
+export function scopeOf(vaults: readonly Vault[], vaultIds: readonly (string | null)[]): PolicyScope {
+  return policyScope(vaultIds.map((id) => findVault(vaults, id)))
+}

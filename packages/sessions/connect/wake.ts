@@ -1,0 +1,48 @@
+import { VelmarchError } from '#core-model/errors'
+import type { ResolvedHostConfig } from '#core-model/resolve-host'
+import type { CoreClient } from '#rpc/client'
+import type { Endpoint } from '#rpc/types'
+import { sleep } from './cancel.ts'
+
+export const WAKE_POLL_MS = 2000
+/** The time-outs that the core takes for a probe. */
+const PROBE_MIN_MS = 100
+const PROBE_MAX_MS = 30_000
+
+export interface WakeWait {
+  /** None for a host that cannot be reached from here directly: the whole time is waited then. */
+  probe?: Endpoint
+  waitMs: number
+  clock: () => number
+  sleep?: typeof sleep
+  pollMs?: number
+  signal?: AbortSignal
+}
+
+export async function sendWake(core: CoreClient, resolved: ResolvedHostConfig, label: string): Promise<void> {
+  const { wakeMac, wakeAddress, wakePort } = resolved
+  if (!wakeMac.value) throw new VelmarchError('WAKE_NOT_SET', `${label} has no Wake-on-LAN MAC address`)
+  await core.request('wol.send', {
+    mac: wakeMac.value,
+    address: wakeAddress.value || undefined,
+    port: wakePort.value ?? undefined,
+  })
+}
+
+/** Whether the host was seen to be awake. */
+export async function waitForWake(core: CoreClient, wait: WakeWait): Promise<boolean> {
+  const { probe, waitMs, clock, sleep: pause = sleep, pollMs = WAKE_POLL_MS, signal } = wait
+  if (!probe) {
+    await pause(waitMs, signal)
+    return false
+  }
+  const deadline = clock() + waitMs
+  for (let start = clock(); start < deadline; start = clock()) {
+    const timeoutMs = Math.max(PROBE_MIN_MS, Math.min(pollMs, deadline - start, PROBE_MAX_MS))
+    const { outcome } = await core.request('net.probe', { ...probe, timeoutMs }, { signal })
+    if (outcome === 'open') return true
+    const rest = Math.min(start + pollMs, deadline) - clock()
+    if (rest > 0) await pause(rest, signal)
+  }
+  return false
+}

@@ -1,0 +1,35 @@
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import type { SessionOpenRequest } from '#core-model/session-request'
+import { toErrorData } from '../connect/errors.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+import type { ResolvedTarget } from '../connect/target.ts'
+
+const log = createLogger('session-services:session')
+
+/** Never fails: a session does not end for want of its entry. */
+export async function appendHistory(
+  { writer, clock }: SessionDeps,
+  { target, protocol }: SessionOpenRequest,
+  { vaultId, hostId, label }: ResolvedTarget,
+): Promise<void> {
+  if (vaultId === null) return
+  const now = clock()
+  const quick = 'quick' in target ? target.quick : undefined
+  try {
+    await writer.save({
+      type: 'connection_history',
+      id: newId(),
+      vaultId,
+      createdAt: now,
+      updatedAt: now,
+      connectedAt: now,
+      hostId,
+      protocol,
+      label,
+      ...(quick && { quick: { username: quick.username, address: quick.address, port: quick.port } }),
+    })
+  } catch (error) {
+    log.warn('saving connection history failed', { error: toErrorData(error) })
+  }
+}

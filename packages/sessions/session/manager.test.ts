@@ -1,0 +1,255 @@
+import { createServer, type Socket } from 'node:net'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import type { RequestMethod } from '#rpc/methods'
+import { freePort } from '../../../test/servers.ts'
+import { eventually, openRequest, startSessions, type TestSessions } from '../../../test/sessions.ts'
+import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/sshd.ts'
+import { OSC_133_A } from './prompt-watch.ts'
+
+let jump: SshServer
+let server: SshServer
+beforeAll(async () => {
+  ;[jump, server] = await Promise.all([startSshServer(), startSshServer()])
+})
+afterAll(() => Promise.all([jump.stop(), server.stop()]))
+
+const SH = { local: { shell: '/bin/sh' } }
+const AT_ONCE = { reconnect: { initialDelaySec: 0, steadyDelaySec: 3600 } }
+const CUT_THE_LINK = 'kill -9 $PPID\r'
+const noLoginIsLeft = () => eventually(() => jump.children().length + server.children().length === 0)
+const untilState = ({ states }: TestSessions, state: string, count = 1) =>
+  eventually(() => states.filter((event) => event.state === state)[count - 1])
+
+/** Serves telnet on loopback until the test ends. */
+async function serve(onClient: (socket: Socket) => void) {
+  const port = await freePort()
+  const listener = createServer((socket) => onClient(socket.on('error', () => {}))).listen(port, '127.0.0.1')
+  onTestFinished(() => void listener.close())
+  return { quick: { username: '', address: '127.0.0.1', port } }
+}
+
+test('a session behind a jump host comes back under its id, at its new size, without a question', async () => {
+  const layer = await startSessions(AT_ONCE)
+  const { sessions, prompts, states, addHost, openTerminal, entities } = layer
+  const bastion = await addHost(jump)
+  const host = await addHost(server, { keyId: null, hostChain: [bastion.id] })
+  const terminal = await openTerminal({ hostId: host.id })
+  const { id } = terminal
+  expect(prompts.kinds).toEqual(['hostkey-new', 'hostkey-new', 'auth'])
+  expect(sessions.progress.get(id)).toMatchObject({ phase: 'ready', label: host.label })
+  expect(sessions.secretScopeOf(id)?.hostIds).toEqual([bastion.id, host.id])
+  const { connId } = sessions.info(id)!
+
+  sessions.onState(({ state }) => void (state === 'reconnecting' && sessions.resize(id, 100, 30)))
+  await terminal.type(CUT_THE_LINK)
+  await untilState(layer, 'ready', 2)
+  await terminal.type('stty size; exit 3\r')
+  await untilState(layer, 'closed')
+  expect(terminal.text).toContain('30 100')
+  const lost = { state: 'reconnecting', attempt: 1, error: { kind: 'CONNECTION_LOST' } }
+  expect(states).toMatchObject(
+    [...['connecting', 'authenticating', 'ready'].map((state) => ({ state })), lost, lost, { state: 'ready' }]
+      .concat({ state: 'closed' })
+      .map((event) => ({ ...event, sessionId: id })),
+  )
+  expect(states.at(-1)?.exitCode).toBe(3)
+  expect(prompts.asked).toHaveLength(3)
+  expect(await entities.list('connection_history')).toMatchObject([{ hostId: host.id, protocol: 'ssh' }])
+  expect(sessions.connections.get(connId!)).toBeUndefined()
+  await noLoginIsLeft()
+})
+
+test('it tries on at a steady pace while the host is away, and at once when the network changes', async () => {
+  const layer = await startSessions(AT_ONCE)
+  const { sessions, states, addHost, openTerminal, save } = layer
+  const host = await addHost(server)
+  const terminal = await openTerminal({ hostId: host.id })
+  await save({ ...host, config: { ...host.config, sshPort: await freePort() } })
+  await terminal.type(CUT_THE_LINK)
+  const steady = await eventually(() => states.find((event) => event.steady))
+  expect(steady).toMatchObject({ attempt: 6, error: { kind: 'CONNECTION_REFUSED' } })
+  expect(sessions.progress.get(terminal.id)).toMatchObject({ phase: 'retrying', attempt: 6, maxAttempts: undefined })
+
+  await save(host)
+  sessions.pauseReconnects(true)
+  sessions.onNetworkChange()
+  expect(states.at(-1)).toBe(steady)
+  sessions.pauseReconnects(false)
+  await untilState(layer, 'ready', 2)
+  expect(states.at(-2)).toMatchObject({ state: 'reconnecting', attempt: 1 })
+})
+
+test('it stops for a login that is refused behind a jump host, and for a host that was deleted', async () => {
+  const layer = await startSessions(AT_ONCE)
+  const { sessions, states, addHost, openTerminal, save, entities, setPolicy, team } = layer
+  const host = await addHost(server, { hostChain: [(await addHost(jump, {}, team)).id] }, team)
+  const terminal = await openTerminal({ hostId: host.id })
+  layer.prompts.answers['team-host-changed'] = () => ({ accept: true })
+  await setPolicy(team, { 'hosts.keysOnly': true })
+  await save({ ...host, config: { ...host.config, keyId: null } })
+  await terminal.type(CUT_THE_LINK)
+  await untilState(layer, 'error')
+  expect(states.at(-2)?.attempt).toBe(5)
+  expect(sessions.progress.get(terminal.id)?.failure).toMatchObject({ kind: 'AUTH_FAILED', hop: 1 })
+
+  await expect(sessions.reconnect(terminal.id)).rejects.toMatchObject({ kind: 'HOP_FAILED' })
+  await save(host)
+  await sessions.reconnect(terminal.id)
+  await entities.delete([host.id])
+  await terminal.type(CUT_THE_LINK)
+  expect(await untilState(layer, 'error', 3)).toMatchObject({ error: { kind: 'NOT_FOUND' } })
+  expect(states.at(-2)?.attempt).toBe(1)
+})
+
+test.each([
+  'start',
+  'team-host-changed',
+  'username',
+  'conn.open',
+  'hostkey-new',
+  'auth',
+  'connected',
+  'shell.open',
+  'ready',
+])('closed twice at %s, it ends once and leaves nothing behind', async (stage) => {
+  const { sessions, core, prompts, states, addHost, save, team } = await startSessions()
+  const host = await addHost(server, { keyId: null, username: null }, team)
+  const { ctx } = await sessions.connections.resolve({ hostId: host.id })
+  await sessions.connections.teamHosts.check([{ host, resolved: ctx.resolved }], { interactive: false })
+  await save({ ...host, config: { ...host.config, startupCommand: 'true' } })
+
+  const closed = Promise.withResolvers<unknown>()
+  const reach = (reached: string): void => {
+    if (reached === stage) closed.resolve(Promise.all([sessions.close(id), sessions.close(id)]))
+  }
+  // Each is answered all the same: an answer that comes late must start nothing.
+  prompts.answers['team-host-changed'] = () => (reach('team-host-changed'), { accept: true })
+  prompts.answers['hostkey-new'] = () => (reach('hostkey-new'), { accept: true })
+  prompts.answers.auth = ({ name }) => {
+    reach(name ? 'username' : 'auth')
+    return { answers: [name ? server.username : TEST_PASSWORD] }
+  }
+  const sent: RequestMethod[] = []
+  const request = core.request.bind(core)
+  core.request = (method, params, options) => {
+    const answer = request(method, params, options)
+    sent.push(method)
+    reach(method)
+    return answer
+  }
+  sessions.connections.onConnected(() => reach('connected'))
+  sessions.onState(({ state }) => state === 'ready' && reach(state))
+  const removed: string[] = []
+  sessions.onSessionRemoved((sessionId) => removed.push(sessionId))
+  const released: string[] = []
+  const release = sessions.connections.release.bind(sessions.connections)
+  sessions.connections.release = (connId) => (released.push(connId), release(connId))
+
+  const id = sessions.start(openRequest({ hostId: host.id }))
+  const settled = sessions.whenConnected(id)
+  reach('start')
+  await Promise.all([closed.promise, settled])
+  await noLoginIsLeft()
+  expect(states.filter(({ endedAt }) => endedAt)).toEqual([states.at(-1)])
+  expect(states.at(-1)?.state).toBe('closed')
+  expect(removed).toEqual([id])
+  expect(released).toHaveLength(['connected', 'shell.open', 'ready'].includes(stage) ? 1 : 0)
+  expect(sent.includes('conn.open')).toBe(!['start', 'team-host-changed', 'username'].includes(stage))
+  expect([sessions.list(), sessions.connections.list(), sessions.progress.list()]).toEqual([[], [], []])
+})
+
+test('a session whose output nobody takes is closed without the wait for a silent host', async () => {
+  const { sessions, addHost, openTerminal, core } = await startSessions()
+  const terminal = await openTerminal({ hostId: (await addHost(server)).id })
+  sessions.onData(terminal.id, () => new Promise(() => {}))
+  await terminal.type('yes\r')
+  await eventually(() => terminal.text.length >= 1024 * 1024)
+  const { exited } = core.stream(sessions.info(terminal.id)!.sid!)
+  await sessions.close(terminal.id)
+  expect(await Promise.race([exited, Promise.resolve('not yet')])).toHaveProperty('reason')
+  await noLoginIsLeft()
+})
+
+test('closing all ends the logins that others hold too, and none opens afterwards', async () => {
+  const { sessions, addHost, openTerminal } = await startSessions()
+  const { id: hostId } = await addHost(server)
+  await openTerminal({ hostId })
+  await sessions.connections.open({ hostId })
+  await sessions.closeAll()
+  await noLoginIsLeft()
+  await expect(sessions.withHostConnection(hostId, async () => {})).rejects.toMatchObject({ code: 'CANCELLED' })
+})
+
+test('a prompt mark in the very first output finds the session attached, before any output hook sees it', async () => {
+  const { sessions } = await startSessions({ readyIdleMs: 3_600_000 })
+  const typed: Buffer[] = []
+  const target = await serve((socket) => socket.on('data', (bytes: Buffer) => typed.push(bytes)).write(OSC_133_A))
+  const heard: string[] = []
+  sessions.onSession(({ sessionId: id }) => {
+    sessions.onReady(id, () => void (heard.push('prompt'), sessions.write([id], 'hello')))
+    sessions.onOutput(id, () => heard.push('output'))
+    sessions.onData(id, () => void heard.push('data'))
+  })
+  await sessions.open(openRequest(target, 'telnet'))
+  await eventually(() => String(Buffer.concat(typed)) === 'hello')
+  expect(heard).toEqual(['prompt', 'output', 'data'])
+})
+
+test('a telnet host is typed to in its charset, and waits for nothing once the login is over', async () => {
+  const { sessions, addHost, openTerminal } = await startSessions()
+  const [WILL_ECHO, WONT_ECHO] = ['\xff\xfb\x01', '\xff\xfc\x01']
+  const { quick } = await serve((socket) => {
+    socket.write(`${WILL_ECHO}Password: `, 'latin1')
+    socket.on(
+      'data',
+      (bytes) => bytes.toString('latin1').includes('grün') && socket.write(`${WONT_ECHO}\r\n$ `, 'latin1'),
+    )
+  })
+  const host = await addHost(server, { telnetPort: quick.port, charset: 'ISO-8859-1' })
+  const terminal = await openTerminal({ hostId: host.id }, 'telnet')
+  await eventually(() => sessions.info(terminal.id)?.status === 'awaiting-input')
+  const wasSecret: boolean[] = []
+  sessions.onInput(terminal.id, () => wasSecret.push(sessions.isAwaitingSecret(terminal.id)))
+  await terminal.type('grün\r')
+  await terminal.until(/\$ $/)
+  expect(wasSecret).toEqual([true])
+  expect(sessions.info(terminal.id)?.status).toBe('idle')
+})
+
+test('a line for several sessions is confirmed first when one of them asks for a password', async () => {
+  const { sessions, prompts, openTerminal } = await startSessions()
+  const [asking, other] = [await openTerminal(SH), await openTerminal(SH)]
+  await asking.type(`printf 'Pass%s: ' word; read answer\r`)
+  await eventually(() => sessions.isAwaitingSecret(asking.id))
+  const typed: string[] = []
+  sessions.onInput(other.id, (text) => typed.push(text))
+  prompts.answers['broadcast-confirm'] = () => ({ confirm: false })
+  const ids = [asking.id, other.id, 'gone']
+
+  expect(await sessions.write(ids, 'declined\r')).toBe(false)
+  expect(await sessions.write(ids, ': no line')).toBe(true)
+  sessions.writeSecret(other.id, ' unseen')
+  expect(await sessions.write(ids, '\r', { confirmed: true })).toBe(true)
+  expect(prompts.asked).toEqual([{ kind: 'broadcast-confirm', payload: { sessionIds: [asking.id] } }])
+  expect(typed).toEqual([': no line', '\r'])
+  await other.until(': no line unseen')
+})
+
+test('a local shell starts though its folder is gone, but neither starts nor returns against a policy', async () => {
+  const layer = await startSessions()
+  const { sessions, openTerminal, setPolicy, team } = layer
+  const terminal = await openTerminal({ local: { ...SH.local, cwd: '/no/such/folder' } })
+  await terminal.type('exit\r')
+  await untilState(layer, 'closed')
+  await setPolicy(team, { 'localShell.allowed': false })
+  expect(() => sessions.start(openRequest(SH))).toThrow('A team policy turns local terminals off')
+  await expect(sessions.reconnect(terminal.id)).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
+})
+
+test('mosh is refused behind a jump host before anything is dialled', async () => {
+  const { sessions, prompts, addHost } = await startSessions()
+  const { id: hostId } = await addHost(server, { hostChain: [(await addHost(jump)).id] })
+  await expect(sessions.open(openRequest({ hostId }, 'mosh'))).rejects.toMatchObject({ code: 'MOSH_CHAIN_UNSUPPORTED' })
+  expect(sessions.list()).toMatchObject([{ state: 'error', status: 'error' }])
+  expect(prompts.asked).toEqual([])
+})

@@ -1,0 +1,150 @@
+import { VelmarchError } from '#core-model/errors'
+import { normalizeHostAddress } from '#core-model/host-address'
+import { effective } from '#core-model/policy'
+import type { SerialParams, SessionOpenRequest } from '#core-model/session-request'
+import { RpcError } from '#rpc/errors'
+import type { StreamState } from '#rpc/stream'
+import type { AttemptOptions } from '../connect/attempts.ts'
+import { throwIfCancelled, unlessCancelled } from '../connect/cancel.ts'
+import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+import type { ProgressEvent } from '../connect/progress.ts'
+import { assertMoshAllowed, connectTimeoutMs, plannedProxy, proxyOf } from '../connect/spec.ts'
+import type { RemoteTarget, ResolvedTarget } from '../connect/target.ts'
+
+/** One attempt to get a session its stream. */
+export interface Opening extends AttemptOptions {
+  deps: SessionDeps
+  pool: ConnectionPool
+  request: SessionOpenRequest
+  signal: AbortSignal
+  /** Asked at the last moment: a login can take minutes. */
+  size: () => { cols: number; rows: number }
+  onProgress: (event: ProgressEvent) => void
+  onResolved: (resolved: ResolvedTarget) => void
+}
+
+export interface Opened {
+  stream: StreamState
+  /** With one reference, now the caller's. */
+  connection?: PoolConnection
+}
+
+/** When it fails or is cancelled, nothing of it is left open. */
+export async function openStream(opening: Opening): Promise<Opened> {
+  const { target, protocol } = opening.request
+  if ('local' in target) return { stream: await openLocal(opening, target.local) }
+  if ('serial' in target) return { stream: await openSerial(opening, target.serial) }
+  // Anew for every attempt: the host may have been changed, or deleted.
+  const resolved = await opening.pool.resolve(target)
+  throwIfCancelled(opening.signal)
+  opening.onResolved(resolved)
+  if (protocol === 'telnet') return { stream: await openTelnet(opening, target, resolved) }
+  return openOverSsh(opening, target, resolved)
+}
+
+export function assertLocalShellAllowed(deps: SessionDeps): void {
+  if (effective(deps.policy({ teams: [], personal: true }), 'localShell.allowed')?.value === false)
+    throw new VelmarchError('POLICY_LOCKED', 'A team policy turns local terminals off on this device')
+}
+
+export function charsetOf(resolved: ResolvedTarget | undefined): string {
+  return resolved?.ctx.resolved.charset.value ?? 'UTF-8'
+}
+
+export async function discardStream(stream: StreamState): Promise<void> {
+  // It fails when the stream has ended by itself, or with the core.
+  await stream.close().catch(() => {})
+  await stream.exited
+}
+
+async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: ResolvedTarget): Promise<Opened> {
+  const { deps, pool, request, size, progressId, onProgress, onState, onConnId, signal } = opening
+  const { core } = deps
+  const { hostId, ctx } = resolved
+  const isMosh = request.protocol === 'mosh'
+  if (isMosh) assertMoshAllowed(ctx, hostId === null ? null : await deps.linkedConnect?.(hostId))
+  const connection = await pool.open(target, { resolved, progressId, onProgress, onState, onConnId, signal })
+  const { connId } = connection
+  const { env, moshServerCommand, moshPortRange } = ctx.resolved
+  const openMosh = () => {
+    const server = { serverCommand: moshServerCommand.value || undefined, portRange: moshPortRange.value || undefined }
+    return core.request('mosh.open', { connId, ...size(), ...server })
+  }
+  const openShell = () =>
+    core.request('shell.open', {
+      connId,
+      ...size(),
+      termType: termTypeOf(deps, resolved),
+      charsetHint: charsetOf(resolved),
+      env: env.value && Object.keys(env.value).length > 0 ? env.value : undefined,
+    })
+  try {
+    return { stream: await streamOf(opening, isMosh ? openMosh : openShell), connection }
+  } catch (error) {
+    await pool.release(connId)
+    throw error
+  }
+}
+
+async function openTelnet(opening: Opening, target: RemoteTarget, resolved: ResolvedTarget): Promise<StreamState> {
+  const { deps, pool, size, signal, onProgress } = opening
+  const { host, hostId, label } = resolved
+  const config = resolved.ctx.resolved
+  if (host) await pool.teamHosts.check([{ host, resolved: config }], { interactive: true, signal })
+  const address = normalizeHostAddress(resolved.address)
+  const port = 'quick' in target ? target.quick.port : (config.telnetPort.value ?? 23)
+  const proxy = proxyOf(config)
+  const plan = { hops: [{ label, address, port, username: '', hostId }], proxy: plannedProxy(proxy) }
+  onProgress({ type: 'plan', label, plan })
+  const params = {
+    endpoint: { host: address, port },
+    proxy,
+    termType: termTypeOf(deps, resolved),
+    connectTimeoutMs: connectTimeoutMs(config, deps.settings()),
+  }
+  return streamOf(opening, () => deps.core.request('telnet.open', { ...params, ...size() }, { signal }))
+}
+
+function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: string }): Promise<StreamState> {
+  const { deps, size } = opening
+  // For a reconnect: the policy may be younger than the session.
+  assertLocalShellAllowed(deps)
+  const { localShellPath, defaultTermType: termType } = deps.settings()
+  // A workspace from another device must not start just any program here.
+  const detectedOnly = shell && shell !== localShellPath ? true : undefined
+  const params = { ...size(), termType, shell: shell || localShellPath || undefined, detectedOnly }
+  return streamOf(opening, () =>
+    deps.core.request('pty.open', { ...params, cwd }).catch((error: unknown) => {
+      const isFolderGone = cwd !== undefined && error instanceof RpcError && error.details?.['field'] === 'cwd'
+      if (!isFolderGone) throw error
+      return deps.core.request('pty.open', params)
+    }),
+  )
+}
+
+function openSerial(opening: Opening, line: SerialParams): Promise<StreamState> {
+  const hop = { label: line.path, address: line.path, port: 0, username: '' }
+  opening.onProgress({ type: 'plan', label: line.path, plan: { hops: [hop] } })
+  return streamOf(opening, () => opening.deps.core.request('serial.open', line))
+}
+
+async function streamOf(
+  { deps: { core }, signal, onProgress }: Opening,
+  request: () => Promise<{ sid: string }>,
+): Promise<StreamState> {
+  throwIfCancelled(signal)
+  onProgress({ type: 'opening' })
+  const stream = request().then(({ sid }) => core.stream(sid))
+  try {
+    return await unlessCancelled(stream, signal)
+  } catch (error) {
+    // After a cancel it may open all the same. Its failure is the one that is thrown, or no longer matters.
+    stream.then(discardStream).catch(() => {})
+    throw error
+  }
+}
+
+function termTypeOf(deps: SessionDeps, { ctx }: ResolvedTarget): string {
+  return ctx.resolved.termType.value ?? deps.settings().defaultTermType
+}

@@ -1,0 +1,27 @@
+import type { ResolvedTarget } from '../connect/target.ts'
+
+/** The records whose secrets a macro may type into a session: those of the hosts on its way. */
+export interface SecretScope {
+  hostIds: string[]
+  identityIds: string[]
+  keyIds: string[]
+}
+
+/** Null for a quick address. */
+export function secretScopeOf({ host, ctx }: ResolvedTarget): SecretScope | null {
+  if (!host) return null
+  const legs = [...ctx.hops, { host, resolved: ctx.resolved }]
+  const identityIds = legs.flatMap(({ resolved }) => {
+    const logins = [resolved.effectiveUsername, resolved.effectivePassword, resolved.effectiveKeyId]
+    return [resolved.identityId.value, ...logins.map(({ source }) => (source.kind === 'identity' ? source.id : null))]
+  })
+  return {
+    hostIds: distinct(legs.map((leg) => leg.host.id)),
+    identityIds: distinct(identityIds),
+    keyIds: distinct(legs.map(({ resolved }) => resolved.effectiveKeyId.value)),
+  }
+}
+
+function distinct(ids: (string | null | undefined)[]): string[] {
+  return [...new Set(ids)].filter((id) => typeof id === 'string')
+}

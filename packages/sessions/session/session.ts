@@ -1,0 +1,361 @@
+import type { SessionState } from '#contract/ipc/views/sessions'
+import { assertSupported, createDecoder, encode } from '#core-model/charsets'
+import { quickConnectLabel } from '#core-model/connect-input'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import type { SessionOpenRequest, SessionTarget } from '#core-model/session-request'
+import { RpcError } from '#rpc/errors'
+import type { ExitInfo, RpcErrorData } from '#rpc/types'
+import { unlessCancelled } from '../connect/cancel.ts'
+import { errorKind, toErrorData } from '../connect/errors.ts'
+import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
+import type { ResolvedTarget } from '../connect/target.ts'
+import { Listeners } from '../listeners.ts'
+import { appendHistory } from './history.ts'
+import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
+import { PromptWatch } from './prompt-watch.ts'
+import type { ReconnectPolicy } from './reconnect.ts'
+import type { SessionEvent, SessionInfo } from './records.ts'
+import { STATUS_TAIL, type StatusTracker } from './status.ts'
+
+/** How long `close` waits for a closed stream to report its end. */
+const STREAM_EXIT_WAIT_MS = 2000
+/** What trying again cannot mend. */
+const RETRYABLE_STOP = [
+  'HOSTKEY_REJECTED',
+  'HOSTKEY_REVOKED',
+  'AUTH_CANCELLED',
+  'NEEDS_INPUT',
+  'NOT_FOUND',
+  'MOSH_CHAIN_UNSUPPORTED',
+]
+/** So many bytes of UTF-8 hold all the characters that the status looks at, also after a cut within one. */
+const STATUS_TAIL_BYTES = STATUS_TAIL * 4
+
+const log = createLogger('session-services:session')
+const hook = <Args extends unknown[] = []>() => new Listeners<Args>(log, 'session listener threw')
+
+/** What the sessions of one manager share. */
+export interface Surroundings {
+  deps: SessionDeps
+  pool: ConnectionPool
+  status: StatusTracker
+  progress: ConnectTracker
+  policy: ReconnectPolicy
+  readyIdleMs: number
+  areReconnectsPaused: boolean
+  onState(event: SessionEvent): void
+}
+
+/** One terminal, from its first connect through every reconnect until it is closed. */
+export class Session {
+  readonly id = `sess_${newId()}`
+  readonly request: SessionOpenRequest
+  readonly hooks = {
+    output: hook<[Uint8Array]>(),
+    data: hook<[Uint8Array]>(),
+    input: hook<[string]>(),
+    resize: hook<[cols: number, rows: number]>(),
+    atPrompt: hook(),
+    closed: hook<[RpcErrorData | undefined]>(),
+    removed: hook(),
+  }
+  /** Of every attempt, for the connection log. */
+  readonly connIds = new Set<string>()
+  readonly #around: Surroundings
+  readonly #startedAt: number
+  #size: { cols: number; rows: number }
+  #state: SessionState = 'connecting'
+  #error: RpcErrorData | undefined
+  #exitCode: number | undefined
+  #resolved: ResolvedTarget | undefined
+  #sid: string | null = null
+  #attached: (Opened & { watch: PromptWatch }) | undefined
+  /** Of the newest attempt and its stream. Once it is aborted, whatever those still bring changes nothing. */
+  #generation = new AbortController()
+  /** For the next automatic attempt; without a timer while those are paused. */
+  #waiting: { timer?: NodeJS.Timeout } | undefined
+  /** The attempts that follow a change of the network. */
+  #isFreshRound = false
+  #wasAttached = false
+  #isOver = false
+
+  constructor(request: SessionOpenRequest, around: Surroundings) {
+    this.request = request
+    this.#around = around
+    this.#startedAt = around.deps.clock()
+    this.#size = { cols: request.cols, rows: request.rows }
+  }
+
+  get resolved(): ResolvedTarget | undefined {
+    return this.#resolved
+  }
+
+  get isAttached(): boolean {
+    return this.#attached !== undefined
+  }
+
+  /** Mosh goes on without it. */
+  get connection(): PoolConnection | undefined {
+    const connection = this.#attached?.connection
+    return connection?.closed ? undefined : connection
+  }
+
+  info(): SessionInfo {
+    const { paneId, protocol, target, tmuxSession } = this.request
+    return {
+      sessionId: this.id,
+      paneId,
+      protocol,
+      hostId: 'hostId' in target ? target.hostId : null,
+      label: this.#label,
+      state: this.#state,
+      status: this.#around.status.get(this.id) ?? 'idle',
+      connId: this.connection?.connId ?? null,
+      sid: this.#sid,
+      ...this.#size,
+      charset: charsetOf(this.#resolved),
+      startedAt: this.#startedAt,
+      ...(tmuxSession !== undefined && { tmuxSession }),
+      ...(this.#error && { error: this.#error }),
+    }
+  }
+
+  /** The first connect, which is never tried again by itself. */
+  start(): Promise<void> {
+    return this.#isOver ? Promise.resolve() : this.#connect('connecting')
+  }
+
+  /** By hand. It takes the place of an automatic attempt. */
+  async reconnect(): Promise<void> {
+    const isDown = this.#state === 'reconnecting' || this.#state === 'closed' || this.#state === 'error'
+    if (isDown && !this.#isOver) await this.#connect('reconnecting')
+  }
+
+  /** Only when it waits for an attempt: one that runs is left alone. */
+  retryNow(): void {
+    if (!this.#waiting) return
+    this.#isFreshRound = true
+    this.#schedule(1, 0)
+  }
+
+  pauseWaiting(): void {
+    clearTimeout(this.#waiting?.timer)
+  }
+
+  /** Raw bytes go to the stream as they are. */
+  write(text: string, bytes?: Uint8Array): void {
+    if (!this.#attached) return
+    const data = bytes ?? encode(charsetOf(this.#resolved), text)
+    // In this order: a recording must still know that a secret is asked for when it sees the answer.
+    this.hooks.input.emit(text)
+    this.#around.status.input(this.id, text)
+    this.#attached?.stream.write(data)
+  }
+
+  writeSecret(text: string): void {
+    if (!this.#attached) return
+    if (text.includes('\r')) this.#around.status.input(this.id, '\r')
+    this.#attached.stream.write(encode(charsetOf(this.#resolved), text))
+  }
+
+  async resize(cols: number, rows: number): Promise<void> {
+    const isChanged = cols !== this.#size.cols || rows !== this.#size.rows
+    this.#size = { cols, rows }
+    if (isChanged) this.hooks.resize.emit(cols, rows)
+    await this.#attached?.stream.resize(cols, rows)
+  }
+
+  async close(): Promise<void> {
+    const opened = this.#attached
+    this.dispose()
+    if (opened) await this.#discard(opened)
+    if (this.#state === 'closed' || this.#state === 'error') return
+    this.#error = undefined
+    this.#setState('closed')
+    this.hooks.closed.emit(undefined)
+  }
+
+  /** Nothing more happens to it. It says nothing and closes nothing. */
+  dispose(): void {
+    this.#isOver = true
+    this.#endGeneration()
+  }
+
+  get #label(): string {
+    return this.#resolved?.label ?? firstLabel(this.request.target)
+  }
+
+  /** Only an automatic attempt has a number, and never fails its caller. Nor does one that is closed or replaced. */
+  async #connect(state: 'connecting' | 'reconnecting', attempt?: number): Promise<void> {
+    this.#endGeneration()
+    this.#generation = new AbortController()
+    const { signal } = this.#generation
+    const { deps, pool, progress } = this.#around
+    const { id, request } = this
+    const reconnect = state === 'reconnecting'
+    progress.apply(id, {
+      type: 'begin',
+      protocol: request.protocol,
+      label: this.#label,
+      reconnect,
+      ...this.#count(attempt),
+    })
+    this.#setState(state, attempt)
+
+    let sizeSent = this.#size
+    let opened: Opened
+    try {
+      opened = await openStream({
+        deps,
+        pool,
+        request,
+        signal,
+        progressId: id,
+        size: () => (sizeSent = this.#size),
+        onResolved: (resolved) => {
+          this.#resolved = resolved
+          assertSupported(charsetOf(resolved))
+        },
+        onConnId: (connId) => this.connIds.add(connId),
+        onProgress: (event) => signal.aborted || progress.apply(id, event),
+        onState: (told) => {
+          if (told === 'authenticating' && !signal.aborted && this.#state === 'connecting') this.#setState(told)
+        },
+      })
+    } catch (error) {
+      if (signal.aborted) return
+      if (attempt !== undefined) return this.#onFailed(attempt, error)
+      this.#finish('error', toErrorData(error))
+      throw error
+    }
+    if (signal.aborted) return this.#discard(opened)
+
+    const isFirst = !this.#wasAttached
+    this.#attach(opened, signal)
+    // The pane was resized while the stream opened. It fails only when the stream has ended already.
+    if (sizeSent !== this.#size) opened.stream.resize(this.#size.cols, this.#size.rows).catch(() => {})
+    if (isFirst && this.#resolved) await appendHistory(deps, request, this.#resolved)
+  }
+
+  #attach(opened: Opened, signal: AbortSignal): void {
+    const { status, progress, readyIdleMs } = this.#around
+    const { id, hooks } = this
+    const { stream } = opened
+    const charset = charsetOf(this.#resolved)
+    const decoder = createDecoder(charset)
+    const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit())
+    this.#attached = { ...opened, watch }
+    this.#sid = stream.sid
+    this.#wasAttached = true
+    this.#isFreshRound = false
+    this.#error = undefined
+    status.setError(id, false)
+    progress.apply(id, { type: 'ready' })
+    this.#setState('ready')
+
+    // Last: output that came early is delivered in this call, and whoever answers it must find the session attached.
+    stream.onData((bytes) => {
+      if (signal.aborted) return undefined
+      const isEndEnough = charset === 'UTF-8' && !watch.isWatching
+      const text = decoder.write(isEndEnough ? bytes.subarray(-STATUS_TAIL_BYTES) : bytes)
+      status.output(id, text)
+      watch.output(text)
+      hooks.output.emit(bytes)
+      return hooks.data.fire(bytes)
+    })
+    void stream.exited.then((exit) => signal.aborted || this.#onExit(exit, opened))
+  }
+
+  #onExit({ reason, exitCode, error }: ExitInfo, { connection }: Opened): void {
+    this.#endGeneration()
+    if (connection) void this.#around.pool.release(connection.connId)
+    this.#around.status.setError(this.id, true)
+    this.#exitCode = exitCode
+    if (reason === 'exited') return this.#finish('closed', error)
+    this.#error = error ?? new RpcError('CONNECTION_LOST', `Session ended (${reason})`).toData()
+    // Local shells and serial lines are never resolved, and so never come back by themselves.
+    const config = this.#resolved?.ctx.resolved
+    if (config && (config.autoReconnect.value ?? this.#around.deps.settings()['ssh.autoReconnect'])) this.#schedule(1)
+    else this.#finish('error', this.#error)
+  }
+
+  #schedule(attempt: number, delayMs = this.#around.policy.delayMs(attempt)): void {
+    if (delayMs === undefined) return this.#finish('error', this.#error)
+    const { deps, progress, areReconnectsPaused } = this.#around
+    const run = (): void => void this.#connect('reconnecting', attempt)
+    clearTimeout(this.#waiting?.timer)
+    this.#waiting = areReconnectsPaused ? {} : { timer: setTimeout(run, delayMs) }
+    progress.apply(this.id, {
+      type: 'retry',
+      attempt,
+      ...this.#count(attempt),
+      retryAt: areReconnectsPaused ? undefined : deps.clock() + delayMs,
+      error: this.#error && connectErrorOf(this.#error),
+    })
+    this.#setState('reconnecting', attempt)
+  }
+
+  #onFailed(attempt: number, error: unknown): void {
+    this.#error = toErrorData(error)
+    const kind = errorKind(error) ?? ''
+    // A server that is starting may refuse a good login for a moment; to go on for long would lock the account.
+    const isRefused = kind === 'AUTH_FAILED' && (this.#isFreshRound || attempt >= this.#around.policy.maxAttempts)
+    if (isRefused || RETRYABLE_STOP.includes(kind)) this.#finish('error', this.#error)
+    else this.#schedule(attempt + 1)
+  }
+
+  #finish(state: 'closed' | 'error', error: RpcErrorData | undefined): void {
+    const { status, progress } = this.#around
+    this.#endGeneration()
+    this.#error = error
+    status.setError(this.id, true)
+    progress.apply(
+      this.id,
+      state === 'error' && error ? { type: 'failed', error: connectErrorOf(error) } : { type: 'ended' },
+    )
+    this.#setState(state)
+    this.hooks.closed.emit(error)
+  }
+
+  #endGeneration(): void {
+    this.#generation.abort()
+    clearTimeout(this.#waiting?.timer)
+    this.#attached?.watch.dispose()
+    this.#waiting = this.#attached = undefined
+  }
+
+  async #discard({ stream, connection }: Opened): Promise<void> {
+    // A host that does not answer costs no more than the wait.
+    await unlessCancelled(discardStream(stream), AbortSignal.timeout(STREAM_EXIT_WAIT_MS)).catch(() => {})
+    if (connection) await this.#around.pool.release(connection.connId)
+  }
+
+  #count(attempt: number | undefined): { attempt?: number; maxAttempts?: number } {
+    const { policy } = this.#around
+    return attempt === undefined || policy.isSteady(attempt)
+      ? { attempt }
+      : { attempt, maxAttempts: policy.maxAttempts }
+  }
+
+  #setState(state: SessionState, attempt?: number): void {
+    this.#state = state
+    const { deps, policy } = this.#around
+    const hasEnded = state === 'closed' || state === 'error'
+    this.#around.onState({
+      sessionId: this.id,
+      state,
+      ...((state === 'error' || state === 'reconnecting') && this.#error && { error: this.#error }),
+      ...(attempt !== undefined && { attempt, ...(policy.isSteady(attempt) && { steady: true }) }),
+      ...(hasEnded && { endedAt: deps.clock(), ...(this.#exitCode !== undefined && { exitCode: this.#exitCode }) }),
+    })
+  }
+}
+
+function firstLabel(target: SessionTarget): string {
+  if ('local' in target) return 'Local terminal'
+  if ('serial' in target) return target.serial.path
+  return 'quick' in target ? quickConnectLabel({ ...target.quick, port: null }) : ''
+}

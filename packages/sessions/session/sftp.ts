@@ -1,0 +1,158 @@
+import { createLogger } from '#core-model/logger'
+import { RpcError } from '#rpc/errors'
+import type { Result } from '#rpc/methods'
+import { throwIfCancelled } from '../connect/cancel.ts'
+import { keepNewest, LOG_MAX_CONNS } from '../connect/connection-logs.ts'
+import { toErrorData } from '../connect/errors.ts'
+import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+import { type ConnectTracker, connectErrorOf, type ProgressEvent } from '../connect/progress.ts'
+import { Listeners } from '../listeners.ts'
+import { openSftpAsRoot } from './sudo.ts'
+
+export interface SftpChannelInfo {
+  sftpId: string
+  connId: string
+  hostId: string | null
+  label: string
+  asRoot?: true
+}
+
+export type SftpOpenOut = Result<'sftp.open'>
+
+export interface SftpOptions {
+  asRoot?: boolean
+  /** The id under which a file pane follows its connect, and can cancel it. */
+  progressId?: string
+}
+
+/** The open SFTP channels. Each holds one reference on its connection. */
+export class SftpChannels {
+  readonly #deps: SessionDeps
+  readonly #pool: ConnectionPool
+  readonly #progress: ConnectTracker
+  readonly #open = new Map<string, SftpChannelInfo>()
+  /** Outlives the channel, so that a transfer finds the host's newer one. None for a channel with root's rights. */
+  readonly #hosts = new Map<string, string>()
+  readonly #connects = new Map<string, AbortController>()
+  readonly #connIds = new Map<string, Set<string>>()
+  readonly #changes = new Listeners(createLogger('session-services:session'), 'sftp listener threw')
+
+  constructor(deps: SessionDeps, pool: ConnectionPool, progress: ConnectTracker) {
+    this.#deps = deps
+    this.#pool = pool
+    this.#progress = progress
+    pool.onClosed(({ connId }) => this.#lose(connId))
+  }
+
+  openOn(connection: PoolConnection, options: SftpOptions): Promise<SftpOpenOut> {
+    this.#pool.retain(connection.connId)
+    return this.#openChannel(connection, options)
+  }
+
+  async openForHost(hostId: string, { asRoot, progressId }: SftpOptions): Promise<SftpOpenOut> {
+    if (progressId === undefined)
+      return this.#openChannel(await this.#pool.open({ hostId }, { shared: true }), { asRoot })
+    const connect = new AbortController()
+    const { signal } = connect
+    this.#connects.get(progressId)?.abort()
+    this.#connects.set(progressId, connect)
+    const onProgress = (event: ProgressEvent): void => {
+      if (!signal.aborted) this.#progress.apply(progressId, event)
+    }
+    const onConnId = (connId: string): void => {
+      const connIds = this.#connIds.get(progressId) ?? new Set()
+      keepNewest(this.#connIds.set(progressId, connIds.add(connId)), LOG_MAX_CONNS)
+    }
+    try {
+      onProgress({ type: 'begin', protocol: 'sftp', label: '' })
+      const connection = await this.#pool.open({ hostId }, { shared: true, progressId, signal, onProgress, onConnId })
+      onProgress({ type: 'opening' })
+      const channel = await this.#openChannel(connection, { asRoot, progressId, signal })
+      onProgress({ type: 'ready' })
+      return channel
+    } catch (error) {
+      onProgress({ type: 'failed', error: connectErrorOf(toErrorData(error)) })
+      throw error
+    } finally {
+      if (this.#connects.get(progressId) === connect) this.#connects.delete(progressId)
+    }
+  }
+
+  async close(sftpId: string): Promise<void> {
+    const channel = this.#open.get(sftpId)
+    if (this.#open.delete(sftpId)) this.#changes.emit()
+    try {
+      await this.#deps.core.request('sftp.close', { sftpId })
+    } finally {
+      if (channel) await this.#pool.release(channel.connId)
+    }
+  }
+
+  cancelConnect(progressId: string): void {
+    this.#connects.get(progressId)?.abort()
+    this.#connIds.delete(progressId)
+    this.#progress.forget(progressId)
+  }
+
+  connIdsOf(progressId: string): Iterable<string> {
+    return this.#connIds.get(progressId) ?? []
+  }
+
+  list(): SftpChannelInfo[] {
+    return [...this.#open.values()].map((channel) => ({ ...channel }))
+  }
+
+  /** The newest that has not root's rights. */
+  liveSftpForHost(hostId: string): string | undefined {
+    return [...this.#open.values()].findLast((channel) => channel.hostId === hostId && !channel.asRoot)?.sftpId
+  }
+
+  /** Also after the channel has closed. */
+  hostOfSftp(sftpId: string): string | undefined {
+    return this.#hosts.get(sftpId)
+  }
+
+  /** The channel itself while it is open, then the one that took its place. */
+  resolveSftp(sftpId: string): string | undefined {
+    if (this.#open.has(sftpId)) return sftpId
+    const hostId = this.#hosts.get(sftpId)
+    return hostId && this.liveSftpForHost(hostId)
+  }
+
+  onChange(listener: () => void): () => void {
+    return this.#changes.add(listener)
+  }
+
+  /** Takes over one reference: the channel keeps it, a failure releases it. */
+  async #openChannel(
+    connection: PoolConnection,
+    options: SftpOptions & { signal?: AbortSignal },
+  ): Promise<SftpOpenOut> {
+    const { core } = this.#deps
+    const { connId, hostId, resolved } = connection
+    try {
+      const channel = options.asRoot
+        ? await openSftpAsRoot(this.#deps, this.#pool.auth, connection, options)
+        : await core.request('sftp.open', { connId })
+      const { sftpId, asRoot } = channel
+      if (connection.closed) throw new RpcError('CONNECTION_LOST', 'The connection was lost')
+      // Nobody would ever close it: whoever asked for it has gone.
+      if (options.signal?.aborted) await core.request('sftp.close', { sftpId })
+      throwIfCancelled(options.signal)
+      this.#open.set(sftpId, { sftpId, connId, hostId, label: resolved.label, ...(asRoot && { asRoot }) })
+      if (hostId !== null && !asRoot) this.#hosts.set(sftpId, hostId)
+      this.#changes.emit()
+      return channel
+    } catch (error) {
+      await this.#pool.release(connId)
+      throw error
+    }
+  }
+
+  #lose(connId: string): void {
+    const lost = this.list().filter((channel) => channel.connId === connId)
+    for (const { sftpId } of lost) this.#open.delete(sftpId)
+    if (lost.length > 0) this.#changes.emit()
+  }
+}

@@ -1,0 +1,116 @@
+import { createLogger } from '#core-model/logger'
+import { isSecretPromptLine, lastLine } from '#core-model/secret-prompt'
+import { Listeners } from '../listeners.ts'
+
+/** Of the output, only so many characters are looked at. */
+export const STATUS_TAIL = 512
+const PASSWORD_PROMPT = /pass(?:word|phrase)[^:]*:\s*$/i
+/** Enter, Ctrl-C, Ctrl-D. */
+const ENDS_QUESTION = /[\r\n\x03\x04]/
+const NO_QUESTION = { tail: '', promptTail: false, secretTail: false, remoteEchoOff: false }
+
+const log = createLogger('session-services:session')
+
+export type SessionStatus = 'idle' | 'unread' | 'awaiting-input' | 'error'
+
+interface Facts {
+  visible: boolean
+  unread: boolean
+  error: boolean
+  /** The output since the last Enter. */
+  tail: string
+  /** The last line asks for a password or passphrase. */
+  promptTail: boolean
+  /** It asks for anything that is typed blind, in any language. */
+  secretTail: boolean
+  /** A telnet server has stopped echoing, on this line. */
+  remoteEchoOff: boolean
+}
+
+/** What each terminal is doing, as far as its last line and what was typed into it tell. */
+export class StatusTracker {
+  readonly #sessions = new Map<string, Facts>()
+  readonly #changes = new Listeners<[id: string, status: SessionStatus]>(log, 'status listener threw')
+  readonly #secrets = new Listeners<[id: string, isSecret: boolean]>(log, 'status listener threw')
+
+  track(id: string, visible = true): void {
+    if (!this.#sessions.has(id)) this.#sessions.set(id, { ...NO_QUESTION, visible, unread: false, error: false })
+  }
+
+  untrack(id: string): void {
+    this.#sessions.delete(id)
+  }
+
+  get(id: string): SessionStatus | undefined {
+    const facts = this.#sessions.get(id)
+    return facts && statusOf(facts)
+  }
+
+  isAwaitingInput(id: string): boolean {
+    return this.get(id) === 'awaiting-input'
+  }
+
+  isAwaitingSecret(id: string): boolean {
+    const facts = this.#sessions.get(id)
+    return facts !== undefined && isSecret(facts)
+  }
+
+  onChange(listener: (id: string, status: SessionStatus) => void): () => void {
+    return this.#changes.add(listener)
+  }
+
+  onSecret(listener: (id: string, isSecret: boolean) => void): () => void {
+    return this.#secrets.add(listener)
+  }
+
+  output(id: string, text: string): void {
+    const facts = this.#sessions.get(id)
+    if (!facts || text === '') return
+    const tail = (facts.tail + text.slice(-STATUS_TAIL)).slice(-STATUS_TAIL)
+    const line = lastLine(tail)
+    const isSameLine = (facts.secretTail || facts.remoteEchoOff) && !text.includes('\n')
+    this.#update(id, {
+      tail,
+      promptTail: PASSWORD_PROMPT.test(line),
+      secretTail: isSecretPromptLine(line) || (facts.secretTail && isSameLine),
+      // Many servers hand the echo back for good after the login.
+      remoteEchoOff: facts.remoteEchoOff && isSameLine,
+      unread: facts.unread || !facts.visible,
+    })
+  }
+
+  input(id: string, data: string): void {
+    if (ENDS_QUESTION.test(data)) this.#update(id, NO_QUESTION)
+  }
+
+  setVisible(id: string, visible: boolean): void {
+    this.#update(id, visible ? { visible, unread: false } : { visible })
+  }
+
+  setRemoteEcho(id: string, remoteEcho: boolean): void {
+    this.#update(id, { remoteEchoOff: !remoteEcho })
+  }
+
+  setError(id: string, error: boolean): void {
+    this.#update(id, error ? { error } : { error, ...NO_QUESTION })
+  }
+
+  #update(id: string, change: Partial<Facts>): void {
+    const before = this.#sessions.get(id)
+    if (!before) return
+    const after = { ...before, ...change }
+    this.#sessions.set(id, after)
+    if (isSecret(after) !== isSecret(before)) this.#secrets.emit(id, isSecret(after))
+    if (statusOf(after) !== statusOf(before)) this.#changes.emit(id, statusOf(after))
+  }
+}
+
+function statusOf({ error, promptTail, remoteEchoOff, unread }: Facts): SessionStatus {
+  if (error) return 'error'
+  if (promptTail || remoteEchoOff) return 'awaiting-input'
+  return unread ? 'unread' : 'idle'
+}
+
+function isSecret({ error, secretTail, remoteEchoOff }: Facts): boolean {
+  return !error && (secretTail || remoteEchoOff)
+}

@@ -1,0 +1,69 @@
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { RpcError } from '#rpc/errors'
+import type { Result } from '#rpc/methods'
+import type { AuthBroker } from '../connect/auth.ts'
+import { throwIfCancelled, unlessCancelled } from '../connect/cancel.ts'
+import { toErrorData } from '../connect/errors.ts'
+import type { PoolConnection } from '../connect/pool.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+
+/** So many refused passwords end it, those tried without asking included. */
+export const MAX_SUDO_PASSWORD_ASKS = 3
+
+const log = createLogger('session-services:session')
+
+/** Starts the host's SFTP server under sudo. The password of the login is tried before the person is asked. */
+export async function openSftpAsRoot(
+  { core, prompts }: SessionDeps,
+  auth: AuthBroker,
+  { connId, built, result }: PoolConnection,
+  { progressId, signal }: { progressId?: string; signal?: AbortSignal },
+): Promise<Result<'sftp.open'>> {
+  const index = built.hops.length - 1
+  const hop = built.hops[index]!
+  const { username, password: sent } = built.spec.hops[index]!.auth
+  const saved = hop.resolved.effectivePassword.value || undefined
+  let password = auth.rememberedPassword(hop, username) ?? (result.hops[index]?.savedPassword ? sent : undefined)
+  let shallSave = false
+  for (let refusals = 0; ;) {
+    try {
+      const channel = await core.request('sftp.open', { connId, sudo: { password } })
+      // On the host itself: other hosts log in with its identity too.
+      if (shallSave && password !== undefined) await auth.saveOnHost(hop, { password }).catch(logUnsaved)
+      return channel
+    } catch (error) {
+      const problem = error instanceof RpcError ? error.details?.['sudo'] : undefined
+      const mayAsk =
+        problem === 'wrong-password' ? ++refusals < MAX_SUDO_PASSWORD_ASKS : problem === 'password-required'
+      if (!mayAsk) throw error
+    }
+    const canSave = await auth.canSave(hop)
+    throwIfCancelled(signal)
+    const asked = prompts.request('auth', {
+      connId,
+      hop: index,
+      label: hop.label,
+      kind: 'password',
+      username,
+      name: 'sudo',
+      instruction: '',
+      prompts: [{ prompt: 'Password:', echo: false }],
+      canSave,
+      sudo: true,
+      ...(saved !== undefined && saved !== password && { canUseSaved: true }),
+      ...(refusals > 0 && { attemptsLeft: MAX_SUDO_PASSWORD_ASKS - refusals }),
+      progressId,
+    })
+    const answer = await unlessCancelled(asked, signal)
+    if ('cancel' in answer)
+      throw new VelmarchError('AUTH_CANCELLED', 'Open as administrator was cancelled', { sudo: 'cancelled' })
+    const usesSaved = answer.useSaved === true && saved !== undefined
+    password = usesSaved ? saved : (answer.answers[0] ?? '')
+    shallSave = !usesSaved && canSave && answer.save === true
+  }
+}
+
+function logUnsaved(error: unknown): void {
+  log.warn('saving the sudo password failed', { error: toErrorData(error) })
+}
