@@ -5,7 +5,12 @@ import { defineConfig } from 'vitest/config'
 export default defineConfig({
   root: 'app/renderer',
   plugins: [tailwindcss()],
-  build: { outDir: '../../dist/renderer', emptyOutDir: true },
+  build: {
+    outDir: '../../dist/renderer',
+    emptyOutDir: true,
+    // The libraries mark their modules for rendering on a server, which means nothing here.
+    rolldownOptions: { checks: { moduleLevelDirective: false } },
+  },
   test: {
     root: '.',
     projects: [

@@ -22,6 +22,8 @@ export function navigateTo(id: string): void {
   else useUiStore.getState().setActiveNav(id)
 }
 
+export const navActionId = (id: string): string => (id === 'settings' ? 'settings.open' : `nav.${id}`)
+
 export function openSettingsSection(sectionId: string): void {
   useUiStore.getState().setSettingsSection(sectionId)
   navigateTo('settings')

@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import { create } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
 import type { PromptKind, PromptResponse } from '#core-model/prompts'
 import type { TextKey } from '../i18n/keys.ts'
 import type { Prompt } from '../state/prompts.ts'
@@ -80,8 +81,8 @@ export function defaultNavId(items = getNavItems()): string | undefined {
 
 export const subscribeRegistry = (listener: () => void): (() => void) => useVersion.subscribe(listener)
 
-/** For components that read the registry: they are drawn again when it changes. */
-export const useRegistryVersion = (): number => useVersion(({ version }) => version)
+/** Draws the component again only when what it reads has changed. */
+export const useRegistered = <Value>(read: () => Value): Value => useVersion(useShallow(read))
 
 /** The last registration under a key wins, and survives the undoing of an earlier one. */
 function register<Key, Value>(entries: Map<Key, Value>, key: Key, value: Value): () => void {

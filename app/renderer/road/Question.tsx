@@ -1,18 +1,13 @@
 import type { FormEvent, ReactNode } from 'react'
-import type { PromptRequestMessage, PromptRespondMessage } from '#core-model/prompts'
+import type { PromptProps } from '../frame/registry.ts'
 import { texts } from './texts.ts'
 
-interface Props {
-  message: PromptRequestMessage
-  onAnswer: (answer: PromptRespondMessage) => void
-}
-
 /** What a connection asks on its way: whether a host key is right, and the secrets to sign in with. */
-export function Question({ message, onAnswer }: Props) {
-  const { promptId, kind, payload } = message
+export function Question({ prompt, respond }: PromptProps<'hostkey-new' | 'hostkey-changed' | 'auth' | 'passphrase'>) {
+  const { kind, payload } = prompt
   if (kind === 'hostkey-new' || kind === 'hostkey-changed') {
     const isChanged = kind === 'hostkey-changed'
-    const answer = (accept: boolean) => onAnswer({ promptId, kind, response: { accept } })
+    const answer = (accept: boolean) => respond({ accept })
     return (
       <Card
         title={isChanged ? texts.hostKeyChanged(payload.host) : texts.hostKeyNew(payload.host)}
@@ -40,8 +35,8 @@ export function Question({ message, onAnswer }: Props) {
       <Card
         title={texts.signInTo(payload.label)}
         action={texts.signIn}
-        onSubmit={(answers) => onAnswer({ promptId, kind, response: { answers } })}
-        onCancel={() => onAnswer({ promptId, kind, response: { cancel: true } })}
+        onSubmit={(answers) => respond({ answers })}
+        onCancel={() => respond({ cancel: true })}
       >
         {payload.instruction && <p className="text-muted select-text">{payload.instruction}</p>}
         {payload.prompts.map(({ prompt, echo }, at) => (
@@ -55,8 +50,8 @@ export function Question({ message, onAnswer }: Props) {
       <Card
         title={texts.passphraseOf(payload.keyLabel ?? payload.keyRef)}
         action={texts.signIn}
-        onSubmit={([passphrase = '']) => onAnswer({ promptId, kind, response: { passphrase } })}
-        onCancel={() => onAnswer({ promptId, kind, response: { cancel: true } })}
+        onSubmit={([passphrase = '']) => respond({ passphrase })}
+        onCancel={() => respond({ cancel: true })}
       >
         <Field label={texts.passphraseOf(payload.keyLabel ?? payload.keyRef)} isSecret hasFocus />
       </Card>
@@ -82,7 +77,7 @@ function Card({ title, isDanger = false, hasFocus = false, action, children, onS
     onSubmit([...event.currentTarget.querySelectorAll('input')].map((input) => input.value))
   }
   return (
-    <div className="absolute inset-0 flex items-start justify-center bg-overlay pt-16">
+    <div className="fixed inset-x-0 top-titlebar bottom-0 z-dialog flex items-start justify-center bg-overlay pt-16">
       <form
         role="dialog"
         aria-label={title}

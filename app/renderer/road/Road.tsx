@@ -1,10 +1,9 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react'
-import type { PromptRequestMessage, PromptRespondMessage } from '#core-model/prompts'
-import { errorMessage, on, send } from '../bridge.ts'
+import { errorMessage, on } from '../bridge.ts'
+import { usePromptsStore } from '../state/prompts.ts'
 import { type Target, TerminalRuntime, deliverOutput } from '../workspace/runtime/runtime.ts'
 import { DEFAULT_TERMINAL_OPTIONS } from '../workspace/runtime/look.ts'
 import { readAddress } from './address.ts'
-import { Question } from './Question.tsx'
 import { texts } from './texts.ts'
 
 type Status = { text: string; isFailure?: boolean; canRetry?: boolean }
@@ -16,7 +15,6 @@ export function Road() {
   const runtime = useRef<TerminalRuntime>(undefined)
   const [target, setTarget] = useState<Target>()
   const [status, setStatus] = useState<Status>({ text: texts.idle })
-  const [questions, setQuestions] = useState<PromptRequestMessage[]>([])
 
   useEffect(() => {
     const terminal = new TerminalRuntime(DEFAULT_TERMINAL_OPTIONS)
@@ -30,14 +28,11 @@ export function Road() {
       on('session.state', ({ sessionId, state, error, exitCode }) => {
         if (sessionId !== terminal.sessionId) return
         if (state === 'closed' || state === 'error') {
-          setQuestions([])
+          usePromptsStore.getState().withdraw(sessionId)
           addressLine.current?.focus()
         } else if (state === 'ready') terminal.terminal.focus()
         setStatus(statusOf(state, error?.message, exitCode))
       }),
-      on('prompt.request', (message) =>
-        setQuestions((open) => [...open.filter(({ promptId }) => promptId !== message.promptId), message]),
-      ),
     ]
     return () => {
       for (const stop of stops) stop()
@@ -64,14 +59,9 @@ export function Road() {
     else void connect(read)
   }
 
-  function answer(message: PromptRespondMessage): void {
-    setQuestions((open) => open.filter(({ promptId }) => promptId !== message.promptId))
-    send('prompt.respond', message)
-  }
-
   return (
-    <main className="flex h-full flex-col">
-      <form onSubmit={submit} className="flex items-center gap-3 border-b border-border/40 bg-surface px-3 py-2">
+    <div className="flex h-full flex-col">
+      <form onSubmit={submit} className="flex items-center gap-3 border-b bg-surface px-3 py-2">
         <input
           ref={addressLine}
           autoFocus
@@ -92,9 +82,8 @@ export function Road() {
       </form>
       <div className="relative min-h-0 flex-1 bg-[#10131a] p-1.5">
         <div ref={place} className="h-full w-full" data-testid="terminal" />
-        {questions[0] && <Question key={questions[0].promptId} message={questions[0]} onAnswer={answer} />}
       </div>
-    </main>
+    </div>
   )
 }
 

@@ -1,0 +1,30 @@
+import { createLogger } from '#core-model/logger'
+
+type Loaders = Record<string, () => Promise<unknown>>
+
+const log = createLogger('routes')
+
+/** Loading a feature's module is what registers it with the frame. */
+const featureLoaders: Loaders = {
+  sessions: () => import('./sessions/index.ts'),
+  links: () => import('./links/index.ts'),
+  palette: () => import('./palette/index.ts'),
+}
+
+let loading: Promise<string[]> | undefined
+
+/** Once for the page. Gives the ids of the features that failed; the window runs without them. */
+export const loadFeatures = (): Promise<string[]> => (loading ??= loadSideBySide(featureLoaders))
+
+async function loadSideBySide(loaders: Loaders): Promise<string[]> {
+  const failures = Object.entries(loaders).map(([feature, load]) =>
+    load().then(
+      () => [],
+      (error: unknown) => {
+        log.error('feature failed to load', { feature, error: String(error) })
+        return [feature]
+      },
+    ),
+  )
+  return (await Promise.all(failures)).flat()
+}

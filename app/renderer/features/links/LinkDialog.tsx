@@ -1,0 +1,64 @@
+import type { MouseEvent } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ConnectLink } from '#core-model/connect-input'
+import { Button } from '../../kit/Button.tsx'
+import { Dialog } from '../../kit/Dialog.tsx'
+import { linkPort, linkTargetLabel } from '../../rules/ssh-text.ts'
+
+interface LinkDialogProps {
+  link: ConnectLink
+  /** How many more links wait. */
+  others: number
+  onCancel: () => void
+  onConnect: () => void
+}
+
+export function LinkDialog({ link, others, onCancel, onConnect }: LinkDialogProps) {
+  const { t } = useTranslation(['hosts', 'common'])
+  const hops = link.jump.map((hop) => linkTargetLabel({ ...hop, protocol: 'ssh' }))
+  return (
+    <Dialog
+      open
+      dismissible={false}
+      onOpenChange={onCancel}
+      title={t(`openLink.title.${link.protocol}`)}
+      description={t('openLink.body')}
+      footer={
+        <>
+          {others > 0 && <span className="mr-auto text-sm text-muted">{t('openLink.more', { count: others })}</span>}
+          <Button autoFocus onClick={once(onCancel)}>
+            {t('common:actions.cancel')}
+          </Button>
+          <Button variant="primary" onClick={once(onConnect)}>
+            {t('quickConnect.connect')}
+          </Button>
+        </>
+      }
+    >
+      <dl className="grid grid-cols-[auto_1fr] items-baseline gap-x-6 gap-y-1.5">
+        <Fact label={t('openLink.host')} value={link.address} />
+        <Fact label={t('openLink.user')} value={link.username ?? t('openLink.userAsked')} />
+        <Fact label={t('openLink.port')} value={String(linkPort(link))} />
+        {hops.length > 0 && <Fact label={t('openLink.jump')} value={hops.join(' → ')} />}
+      </dl>
+      {link.unsupported.length > 0 && (
+        <>
+          <p className="text-warning">{t('openLink.unsupported', { count: link.unsupported.length })}</p>
+          <pre>{link.unsupported.join('\n')}</pre>
+        </>
+      )}
+    </Dialog>
+  )
+}
+
+function Fact({ label, value }: { label: string; value: string }) {
+  return (
+    <>
+      <dt className="text-muted">{label}</dt>
+      <dd className="font-mono wrap-anywhere select-text">{value}</dd>
+    </>
+  )
+}
+
+/** The next link's dialog comes up under the pointer, and the second half of a double click is no answer to it. */
+const once = (answer: () => void) => (event: MouseEvent) => event.detail <= 1 && answer()

@@ -1,0 +1,75 @@
+import { useTranslation } from 'react-i18next'
+import { Kbd } from '../../commands/Kbd.tsx'
+import { shortcutPlatform } from '../../commands/shortcuts.ts'
+import { cn } from '../../kit/cn.ts'
+import { ChevronIcon, HostsIcon, PlugIcon, SessionsIcon } from '../../kit/icons.tsx'
+import type { PaletteEntry } from './ranking.ts'
+
+interface PaletteRowProps {
+  id: string
+  entry: PaletteEntry
+  /** Most rows are not drawn, so each says which of how many it is. */
+  position: [number, number]
+  opensGroup: boolean
+  isHighlighted: boolean
+  pick?: false | { isPicked: boolean; toggle: () => void }
+  onHighlight: () => void
+  onChoose: () => void
+}
+
+export const ROW_REM = 2
+
+const GROUPS = {
+  quick: { heading: 'groups.quick', Icon: PlugIcon },
+  host: { heading: 'groups.hosts', Icon: HostsIcon },
+  tab: { heading: 'groups.tabs', Icon: SessionsIcon },
+  action: { heading: 'groups.actions', Icon: ChevronIcon },
+} as const
+
+export function PaletteRow({
+  id,
+  entry,
+  position,
+  opensGroup,
+  isHighlighted,
+  pick,
+  onHighlight,
+  onChoose,
+}: PaletteRowProps) {
+  const { t } = useTranslation('palette')
+  const { label, detail, shortcut, group } = entry
+  const { heading, Icon } = GROUPS[group]
+  return (
+    <>
+      {opensGroup && <div className="px-2.5 pt-2 pb-1 text-xs font-medium text-muted">{t(heading)}</div>}
+      <div
+        id={id}
+        role="option"
+        aria-selected={isHighlighted}
+        aria-posinset={position[0]}
+        aria-setsize={position[1]}
+        // Not on entering: rows that scroll under a resting pointer must not take the highlight from the keys.
+        onPointerMove={onHighlight}
+        onClick={onChoose}
+        className={cn('flex h-control items-center gap-2.5 rounded-md px-2.5', isHighlighted && 'bg-primary-surface')}
+      >
+        {pick ? (
+          <input
+            type="checkbox"
+            tabIndex={-1}
+            aria-label={t('newTab.select', { label })}
+            checked={pick.isPicked}
+            onChange={pick.toggle}
+            onClick={(event) => event.stopPropagation()}
+            className="mx-px size-3.5 shrink-0 accent-primary"
+          />
+        ) : (
+          <Icon className={isHighlighted ? 'text-primary' : 'text-subtle'} />
+        )}
+        <span className="truncate">{label}</span>
+        <span className="min-w-0 flex-1 truncate text-sm text-muted">{detail}</span>
+        {shortcut && <Kbd accelerator={shortcut} platform={shortcutPlatform()} />}
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,3 @@
+import { registerPaletteFeature } from './PaletteOverlay.tsx'
+
+registerPaletteFeature()

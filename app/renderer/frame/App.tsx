@@ -1,0 +1,81 @@
+import { type QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { useEffect, useLayoutEffect } from 'react'
+import { I18nextProvider } from 'react-i18next'
+import { i18n } from '../i18n/i18n.ts'
+import { cn } from '../kit/cn.ts'
+import { ToastProvider } from '../kit/ToastProvider.tsx'
+import { TooltipProvider } from '../kit/Tooltip.tsx'
+import { useUiScale } from '../look/scale.ts'
+import { useAppScheme } from '../look/theme.ts'
+import { wireWindow } from '../start/wiring.ts'
+import { useIsBarred } from '../state/lock.ts'
+import { queryClient as windowClient } from '../state/queries.ts'
+import { useSettings } from '../state/settings.ts'
+import { Boundary } from './Boundary.tsx'
+import { reportTitleBarLook } from './chrome.ts'
+import { Content } from './Content.tsx'
+import { PromptHost } from './PromptHost.tsx'
+import { getNavItems, getOverlays, useRegistered } from './registry.ts'
+import { Sidebar } from './Sidebar.tsx'
+import { TabStrip } from './TabStrip.tsx'
+import { TitleBar } from './TitleBar.tsx'
+
+/** The root of every window. It names no feature: all that it shows comes from the registry. */
+export function App({
+  platform = 'linux',
+  queryClient = windowClient,
+}: {
+  platform?: string
+  queryClient?: QueryClient
+}) {
+  useLayoutEffect(() => wireWindow(platform, queryClient), [platform, queryClient])
+  return (
+    <I18nextProvider i18n={i18n}>
+      <QueryClientProvider client={queryClient}>
+        <TooltipProvider>
+          <ToastProvider>
+            <div className="flex h-full flex-col">
+              <TitleBar platform={platform}>
+                <TabStrip />
+              </TitleBar>
+              <Body />
+            </div>
+            <PromptHost />
+            <Overlays />
+            <TitleBarLookReporter />
+          </ToastProvider>
+        </TooltipProvider>
+      </QueryClientProvider>
+    </I18nextProvider>
+  )
+}
+
+/** Under the lock it keeps its state and its size, and can be neither seen nor reached, whatever the overlay does. */
+function Body() {
+  const items = useRegistered(getNavItems)
+  const isBarred = useIsBarred()
+  return (
+    <div inert={isBarred} className={cn('flex min-h-0 flex-1', isBarred && 'invisible')}>
+      <Sidebar items={items} />
+      <main className="@container/main relative flex min-w-0 flex-1 flex-col">
+        <Content items={items} />
+      </main>
+    </div>
+  )
+}
+
+function Overlays() {
+  return useRegistered(getOverlays).map(({ id, component: Overlay }) => (
+    <Boundary key={id} name={id}>
+      <Overlay />
+    </Boundary>
+  ))
+}
+
+function TitleBarLookReporter() {
+  const scheme = useAppScheme()
+  const scale = useUiScale()
+  const palette = useSettings(({ settings }) => `${settings.appThemeName} ${settings.appAccent}`)
+  useEffect(() => reportTitleBarLook(scheme, scale), [scheme, scale, palette])
+  return null
+}

@@ -1,0 +1,126 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { MenuLeaf, MenuNode } from '#contract/ipc/views/menu'
+import { invoke } from '../bridge.ts'
+import { eventToAccelerator, formatAccelerator } from '../commands/accelerators.ts'
+import { hasAction } from '../commands/actions.ts'
+import { isInTerminal, keepsItsKeys, shortcutOf, takeKey } from '../commands/shortcuts.ts'
+import { i18n } from '../i18n/i18n.ts'
+import { IconButton } from '../kit/IconButton.tsx'
+import { MenuIcon } from '../kit/icons.tsx'
+import { type MenuEntry, orderMenuEntries } from '../kit/menu-entries.ts'
+import { Menu } from '../kit/Menu.tsx'
+import { dialogOpen } from '../lists/keys.ts'
+import { ignoreFailure } from '../state/follow.ts'
+import { useIsBarred } from '../state/lock.ts'
+import { currentSettings } from '../state/settings.ts'
+import { getNav } from './registry.ts'
+
+/** The main process's menu, for windows where the system shows no menu bar. */
+export function AppMenu({ platform }: { platform: string }) {
+  const { t } = useTranslation()
+  const isBarred = useIsBarred()
+  const model = useMenuModel(isBarred)
+  const [isOpen, setOpen] = useState(false)
+  if (isBarred && isOpen) setOpen(false)
+
+  // Copy, Cut and Select all act on what had the focus before the menu took it.
+  const prior = useRef<HTMLElement>(null)
+  function notePrior(): void {
+    const focused = document.activeElement
+    if (!isOpen) prior.current = focused instanceof HTMLElement && focused !== document.body ? focused : null
+  }
+
+  const onMenuKey = useEffectEvent((event: KeyboardEvent) => {
+    if (isBarred || dialogOpen() || keepsItsKeys(event.target)) return
+    takeKey(event)
+    notePrior()
+    setOpen(!isOpen)
+  })
+  useEffect(() => listenForMenuKeys((event) => onMenuKey(event)), [])
+
+  return (
+    <Menu
+      open={isOpen}
+      onOpenChange={setOpen}
+      items={isOpen ? appMenuEntries(model, platform) : []}
+      returnFocus={() => prior.current}
+      trigger={
+        <IconButton
+          size="sm"
+          label={t('titleBar.menu')}
+          aria-keyshortcuts="Alt F10"
+          className="text-muted"
+          onPointerDown={notePrior}
+          onKeyDown={notePrior}
+        >
+          <MenuIcon />
+        </IconButton>
+      }
+    />
+  )
+}
+
+function useMenuModel(isBarred: boolean): MenuNode[] {
+  const { language } = useTranslation().i18n
+  const [model, setModel] = useState<MenuNode[]>([])
+  useEffect(() => {
+    let isWanted = true
+    if (!isBarred) ignoreFailure(invoke('app.menu').then((answer) => isWanted && setModel(answer)))
+    return () => void (isWanted = false)
+  }, [language, isBarred])
+  return model
+}
+
+/** Alt, pressed and let go with nothing in between, and F10 outside a terminal. */
+function listenForMenuKeys(onKey: (event: KeyboardEvent) => void): () => void {
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  let isAltAlone = false
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Alt') isAltAlone = false
+    else if (!event.repeat) isAltAlone = !event.ctrlKey && !event.shiftKey && !event.metaKey
+    if (eventToAccelerator(event) === 'F10' && !isInTerminal(event.target)) onKey(event)
+  }
+  function onKeyUp(event: KeyboardEvent): void {
+    if (event.key === 'Alt' && isAltAlone) onKey(event)
+    isAltAlone = false
+  }
+  const cancel = () => (isAltAlone = false)
+
+  addEventListener('keydown', onKeyDown, options)
+  addEventListener('keyup', onKeyUp, options)
+  addEventListener('pointerdown', cancel, options)
+  addEventListener('blur', cancel, { signal: listening.signal })
+  return () => listening.abort()
+}
+
+/** Without what no feature of this window can do, and without the submenus and lines that this leaves empty. */
+function appMenuEntries(model: MenuNode[], platform: string, path = 'm'): MenuEntry[] {
+  const entries = model.flatMap((node, at): MenuEntry[] => {
+    if (node.kind === 'separator') return [{ id: `${path}-sep-${at}`, type: 'separator' }]
+    if (node.kind !== 'submenu') return canRun(node) ? [leafEntry(node, platform)] : []
+    const submenu = appMenuEntries(node.submenu, platform, node.id)
+    return submenu.length > 0 ? [{ id: node.id, label: node.label, submenu }] : []
+  })
+  return orderMenuEntries(entries)
+}
+
+function canRun(leaf: MenuLeaf): boolean {
+  if (leaf.kind === 'action') return hasAction(leaf.actionId === 'hosts.edit' ? 'nav.hosts' : leaf.actionId)
+  const opensSettings = leaf.kind === 'app' && (leaf.command === 'shortcuts' || leaf.command === 'about')
+  return !opensSettings || getNav('settings') !== undefined
+}
+
+function leafEntry(leaf: MenuLeaf, platform: string): MenuEntry {
+  const accelerator = leaf.kind === 'action' ? shortcutOf(currentSettings(), leaf.actionId) : (leaf.accelerator ?? '')
+  return {
+    id: leaf.id,
+    label: leaf.label,
+    shortcut: formatAccelerator(accelerator, platform),
+    description: leaf.kind === 'role' && leaf.role === 'paste' ? i18n.t('common:titleBar.pasteHint') : undefined,
+    movesFocus: true,
+    onSelect: () => ignoreFailure(invoke('app.menuRun', { id: leaf.id })),
+  }
+}

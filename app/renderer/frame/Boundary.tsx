@@ -1,0 +1,29 @@
+import { Component, type ReactNode, Suspense } from 'react'
+import { createLogger } from '#core-model/logger'
+
+interface BoundaryProps {
+  /** For the log. */
+  name: string
+  children: ReactNode
+  whileLoading?: ReactNode
+  whenFailed?: (error: unknown) => ReactNode
+}
+
+const log = createLogger('routes')
+
+/** Around what a feature draws: its fault is logged and takes nothing else in the window down. */
+export class Boundary extends Component<BoundaryProps, { failure?: { error: unknown } }> {
+  override state: { failure?: { error: unknown } } = {}
+
+  static getDerivedStateFromError = (error: unknown) => ({ failure: { error } })
+
+  override componentDidCatch(error: unknown): void {
+    log.error('feature failed to draw', { feature: this.props.name, error: String(error) })
+  }
+
+  override render(): ReactNode {
+    const { children, whileLoading, whenFailed } = this.props
+    const { failure } = this.state
+    return failure ? whenFailed?.(failure.error) : <Suspense fallback={whileLoading}>{children}</Suspense>
+  }
+}

@@ -1,0 +1,130 @@
+import { type KeyboardEvent, memo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { ariaKeyShortcuts, formatAccelerator } from '../commands/accelerators.ts'
+import { shortcutPlatform, useShortcut } from '../commands/shortcuts.ts'
+import { cn } from '../kit/cn.ts'
+import { Tooltip } from '../kit/Tooltip.tsx'
+import { navActionId, navigateTo, useCurrentDestination } from './navigation.ts'
+import type { NavItem } from './registry.ts'
+import { useSidebarCollapsed } from './sidebar-state.ts'
+import { SidebarFooter } from './SidebarFooter.tsx'
+
+export function Sidebar({ items }: { items: NavItem[] }) {
+  const { t } = useTranslation()
+  const collapsed = useSidebarCollapsed()
+  const current = useCurrentDestination(items)
+  const buttonsAt = (placement: NavItem['placement']) =>
+    items
+      .filter((item) => (item.placement ?? 'top') === placement)
+      .map((item) => (
+        <li key={item.id}>
+          <NavButton item={item} selected={item.id === current} collapsed={collapsed} />
+        </li>
+      ))
+
+  return (
+    <nav
+      aria-label={t('app.sidebar')}
+      onKeyDown={moveFocus}
+      className={cn(
+        'flex shrink-0 flex-col overflow-hidden border-r bg-surface transition-[width] duration-150',
+        collapsed ? 'w-14' : 'w-sidebar',
+      )}
+    >
+      <ul className="flex min-h-0 flex-1 flex-col gap-0.5 overflow-x-hidden overflow-y-auto p-2">{buttonsAt('top')}</ul>
+      <div className="flex flex-col gap-0.5 border-t p-2">
+        <ul className="flex flex-col gap-0.5 empty:hidden">{buttonsAt('bottom')}</ul>
+        <SidebarFooter collapsed={collapsed} />
+      </div>
+    </nav>
+  )
+}
+
+interface NavButtonProps {
+  item: NavItem
+  selected: boolean
+  collapsed: boolean
+}
+
+const NavButton = memo(function NavButton({ item, selected, collapsed }: NavButtonProps) {
+  const { t } = useTranslation(['common'])
+  const shortcut = useShortcut(navActionId(item.id))
+  const hint = formatAccelerator(shortcut, shortcutPlatform())
+  const label = t(item.titleKey)
+
+  // A hint that does not fit beside the label wraps to a line out of sight, and the tooltip shows it instead.
+  const line = useRef<HTMLSpanElement>(null)
+  const [isHintDropped, setHintDropped] = useState(false)
+  const measure = () => setHintDropped(line.current !== null && line.current.scrollHeight > line.current.clientHeight)
+
+  const count = item.useBadge && <Count key={item.id} useBadge={item.useBadge} isOnIcon={collapsed} />
+  return (
+    <Tooltip
+      side="right"
+      disabled={!collapsed && !isHintDropped}
+      content={<span className="whitespace-pre">{hint ? `${label}  ${hint}` : label}</span>}
+    >
+      <button
+        type="button"
+        data-destination={item.id}
+        aria-current={selected ? 'page' : undefined}
+        aria-keyshortcuts={ariaKeyShortcuts(shortcutPlatform(), shortcut)}
+        onClick={() => navigateTo(item.id)}
+        onPointerEnter={measure}
+        onFocus={measure}
+        className={cn(
+          'relative flex h-control w-full items-center gap-2.5 rounded-md pr-2 pl-3 font-medium -outline-offset-2',
+          selected ? 'bg-primary-surface text-primary' : 'text-muted hover:bg-hover hover:text-text active:bg-pressed',
+        )}
+      >
+        {selected && <span className="absolute inset-y-2 left-0 w-0.5 rounded-full bg-primary" />}
+        <item.icon />
+        {collapsed ? (
+          <>
+            <span className="sr-only">{label}</span>
+            {count}
+          </>
+        ) : (
+          <span
+            ref={line}
+            className="flex h-5 min-w-0 flex-1 flex-wrap items-center justify-between gap-x-2 overflow-hidden"
+          >
+            <span className="flex h-5 min-w-0 items-center gap-2">
+              <span className="truncate">{label}</span>
+              {count}
+            </span>
+            {hint && (
+              <span aria-hidden className={cn('text-xs font-normal', !selected && 'text-subtle')}>
+                {hint}
+              </span>
+            )}
+          </span>
+        )}
+      </button>
+    </Tooltip>
+  )
+})
+
+function Count({ useBadge, isOnIcon }: { useBadge: () => number; isOnIcon: boolean }) {
+  const count = useBadge()
+  if (count <= 0) return null
+  return (
+    <span
+      className={cn(
+        'min-w-4 shrink-0 rounded-full px-1 text-center text-xs font-semibold tabular-nums',
+        isOnIcon ? 'absolute top-0 right-0 scale-85 bg-primary text-on-primary' : 'bg-pressed',
+      )}
+    >
+      {count}
+    </span>
+  )
+}
+
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-destination]')]
+  const at = buttons.findIndex((button) => button === event.target)
+  const to = { ArrowDown: (at + 1) % buttons.length, ArrowUp: at - 1, Home: 0, End: -1 }[event.key]
+  if (at < 0 || to === undefined || event.altKey || event.ctrlKey || event.metaKey) return
+  event.preventDefault()
+  buttons.at(to)?.focus()
+}

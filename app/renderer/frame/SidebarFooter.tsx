@@ -1,0 +1,75 @@
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { FolderSyncStatus, SyncState } from '#core-model/sync-records'
+import { invoke, on } from '../bridge.ts'
+import { cn } from '../kit/cn.ts'
+import { IconButton } from '../kit/IconButton.tsx'
+import { LockIcon } from '../kit/icons.tsx'
+import { StateDot } from '../kit/StateDot.tsx'
+import { Tooltip } from '../kit/Tooltip.tsx'
+import { ignoreFailure, mirror, stopAll } from '../state/follow.ts'
+import { useIsBarred, useLockState } from '../state/lock.ts'
+import { useAccountStatus } from '../state/queries.ts'
+
+const TONE = { idle: 'on', syncing: 'busy', offline: 'off', error: 'error' } as const
+
+export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
+  const { t } = useTranslation()
+  const { isSynchronising, state } = useSync()
+  // Without a PIN or passphrase there is nothing to lock with.
+  const canLock = useLockState(({ status }) => status?.hasPin === true)
+  const status = state?.status ?? 'idle'
+  const label = isSynchronising ? (status === 'idle' ? 'synced' : status) : 'local'
+
+  return (
+    <div
+      role="group"
+      aria-label={t('sidebarFooter.region')}
+      className={cn('flex items-center justify-between gap-0.5', collapsed && 'flex-col')}
+    >
+      <span
+        title={state?.pending ? t('sidebarFooter.pending', { count: state.pending }) : undefined}
+        className={cn('flex h-control-sm min-w-0 items-center', !collapsed && 'pl-4')}
+      >
+        <StateDot tone={state ? TONE[status] : 'off'} label={t(`sidebarFooter.${label}`)} compact={collapsed} />
+      </span>
+      {canLock && (
+        <Tooltip side="right" content={t('sidebarFooter.lock')}>
+          <IconButton
+            size="sm"
+            label={t('sidebarFooter.lock')}
+            title={undefined}
+            className="text-muted"
+            onClick={() => ignoreFailure(invoke('lock.lockNow'))}
+          >
+            <LockIcon />
+          </IconButton>
+        </Tooltip>
+      )}
+    </div>
+  )
+}
+
+function useSync(): { isSynchronising: boolean; state: SyncState | undefined } {
+  const [state, setState] = useState<SyncState>()
+  const [hasFolder, setHasFolder] = useState(false)
+  const isBarred = useIsBarred()
+  // Under the lock both requests are refused and both events dropped, so each unlock asks anew.
+  useEffect(() => {
+    if (isBarred) return undefined
+    return stopAll(
+      mirror<SyncState>(
+        () => invoke('sync.status'),
+        (listener) => on('sync.state', listener),
+        setState,
+      ),
+      mirror<FolderSyncStatus>(
+        () => invoke('folderSync.status'),
+        (listener) => on('folderSync.status', listener),
+        ({ enabled }) => setHasFolder(enabled),
+      ),
+    )
+  }, [isBarred])
+  const isSynchronising = useAccountStatus().data?.mode === 'account' || hasFolder
+  return { isSynchronising, state: isSynchronising ? state : undefined }
+}

@@ -1,0 +1,62 @@
+import { type MouseEvent, createElement } from 'react'
+import { useTranslation } from 'react-i18next'
+import { cn } from '../kit/cn.ts'
+import { IconButton } from '../kit/IconButton.tsx'
+import { CloseIcon } from '../kit/icons.tsx'
+import { useUiStore } from '../state/ui.ts'
+import { requestCloseTab } from '../workspace/close-requests.ts'
+import { useTabsStore } from '../workspace/tabs-store.ts'
+import { tabs } from '../workspace/tabs.ts'
+import { Boundary } from './Boundary.tsx'
+import { getTabStrip, useRegistered } from './registry.ts'
+
+const MIDDLE_BUTTON = 1
+
+export function TabStrip() {
+  const { t } = useTranslation()
+  const strip = useRegistered(getTabStrip) ?? PlainTabs
+  return (
+    <div role="tablist" aria-label={t('app.tabs')} className="flex h-full min-w-0 flex-1 items-center">
+      <Boundary name="tab-strip" whenFailed={() => <PlainTabs />}>
+        {createElement(strip)}
+      </Boundary>
+    </div>
+  )
+}
+
+/** Keeps the tabs within reach without the terminal feature's strip. */
+function PlainTabs() {
+  const { t } = useTranslation()
+  const { tabs: open, activeTabId } = useTabsStore()
+  const shownId = useUiStore(({ view }) => view === 'tabs') ? activeTabId : null
+
+  function closeByMiddleButton(event: MouseEvent, tabId: string): void {
+    if (event.button !== MIDDLE_BUTTON) return
+    event.preventDefault()
+    requestCloseTab(tabId)
+  }
+
+  return (
+    <div className="flex min-w-0 gap-1 overflow-x-auto p-1 [scrollbar-width:none]">
+      {open.map(({ id, title }) => (
+        <div
+          key={id}
+          role="tab"
+          aria-selected={id === shownId}
+          onMouseDown={(event) => closeByMiddleButton(event, id)}
+          className={cn(
+            'flex h-control-sm max-w-48 min-w-24 items-center rounded-md pr-1',
+            id === shownId ? 'bg-pressed' : 'text-muted hover:bg-hover',
+          )}
+        >
+          <button className="h-full flex-1 truncate rounded-md px-2.5 text-left" onClick={() => tabs.activateTab(id)}>
+            {title}
+          </button>
+          <IconButton label={t('app.closeTab', { title })} className="size-5" onClick={() => requestCloseTab(id)}>
+            <CloseIcon className="size-3" />
+          </IconButton>
+        </div>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,125 @@
+import type { MouseEvent, ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useShortcutHint } from '../commands/shortcuts.ts'
+import { BrandMark } from '../kit/BrandMark.tsx'
+import { cn } from '../kit/cn.ts'
+import { IconButton } from '../kit/IconButton.tsx'
+import { SidebarIcon } from '../kit/icons.tsx'
+import { useIsBarred } from '../state/lock.ts'
+import { AppMenu } from './AppMenu.tsx'
+import { Boundary } from './Boundary.tsx'
+import { useWindowChrome, useWindowState, windowControl } from './chrome.ts'
+import { getTitleBarTools, useRegistered } from './registry.ts'
+import { toggleSidebar, useSidebarCollapsed } from './sidebar-state.ts'
+import { TopResizeGrips, WindowControls } from './WindowControls.tsx'
+import './title-bar.css'
+
+/** A double click on one of these is the control's own. */
+const CONTROLS = 'button, a, input, select, textarea, [role=tab], [role=button], [role=menuitem], [draggable=true]'
+
+const dimsClass = 'transition-opacity in-data-dimmed:opacity-60'
+
+/** `children` is the tab strip. */
+export function TitleBar({ platform, children }: { platform: string; children?: ReactNode }) {
+  const { style, controls } = useWindowChrome()
+  const collapsed = useSidebarCollapsed()
+  const isBarred = useIsBarred()
+  const isAligned = !collapsed && style !== 'inset' && !(style === 'frameless' && controls === 'left')
+  // The bar answers to the pointer behind a modal dialog, so that the window can be moved; what it holds does not.
+  const contentClass = cn('in-data-scroll-locked:pointer-events-none', isBarred && 'invisible')
+
+  return (
+    <Bar>
+      <div className={cn('flex shrink-0 items-center gap-0.5 pr-2', dimsClass, isAligned && 'w-sidebar')}>
+        <Brand showsName={!collapsed} />
+        <div inert={isBarred} className={cn('ml-auto flex gap-0.5', contentClass)}>
+          {style !== 'system' && platform !== 'darwin' && <AppMenu platform={platform} />}
+          <SidebarToggle collapsed={collapsed} />
+        </div>
+      </div>
+      <div inert={isBarred} className={cn('flex h-full min-w-0 flex-1 items-center gap-0.5 pr-2', contentClass)}>
+        {children}
+        {!isBarred && <TitleBarTools />}
+      </div>
+    </Bar>
+  )
+}
+
+/** For the top of an overlay that covers the window, which can then still be moved, maximised and closed. */
+export function LockedTitleBar({ state = 'locked' }: { state?: 'locked' | 'unavailable' }) {
+  if (useWindowChrome().style === 'system') return null
+  return (
+    <Bar state={state}>
+      <div className={cn('flex-1', dimsClass)}>
+        <Brand showsName />
+      </div>
+    </Bar>
+  )
+}
+
+function Bar({ state, children }: { state?: string; children: ReactNode }) {
+  const { t } = useTranslation()
+  const { style, controls } = useWindowChrome()
+  const { focused, maximized, fullscreen } = useWindowState()
+  const isFrameless = style === 'frameless'
+
+  function toggleMaximize({ target, currentTarget }: MouseEvent): void {
+    // Events of a menu bubble up to the bar that opened it, although the menu lies outside.
+    const isOnBar = target instanceof Element && currentTarget.contains(target) && !target.closest(CONTROLS)
+    if (style !== 'system' && isOnBar) windowControl('toggleMaximize')
+  }
+
+  return (
+    <header
+      aria-label={t('titleBar.region')}
+      data-window-chrome={style}
+      data-state={state}
+      data-dimmed={(style !== 'system' && !focused) || undefined}
+      data-maximized={maximized || undefined}
+      data-fullscreen={fullscreen || undefined}
+      onDoubleClick={toggleMaximize}
+      className="relative flex h-titlebar shrink-0 items-center border-b bg-surface"
+    >
+      {isFrameless && controls === 'left' && <WindowControls side="left" />}
+      {children}
+      {isFrameless && controls === 'right' && <WindowControls side="right" />}
+      {isFrameless && !maximized && !fullscreen && <TopResizeGrips />}
+    </header>
+  )
+}
+
+/** The mark stands above the sidebar's icons, and the name above their labels. */
+function Brand({ showsName }: { showsName: boolean }) {
+  const { t } = useTranslation()
+  return (
+    <div className="flex items-center gap-2 px-4.5">
+      <BrandMark small />
+      <span className={showsName ? 'font-semibold' : 'sr-only'}>{t('app.name')}</span>
+    </div>
+  )
+}
+
+function SidebarToggle({ collapsed }: { collapsed: boolean }) {
+  const { t } = useTranslation()
+  const hint = useShortcutHint('sidebar.toggle')
+  const label = t(collapsed ? 'app.expandSidebar' : 'app.collapseSidebar')
+  return (
+    <IconButton
+      size="sm"
+      label={hint ? `${label} (${hint})` : label}
+      aria-expanded={!collapsed}
+      className="text-muted"
+      onClick={toggleSidebar}
+    >
+      <SidebarIcon />
+    </IconButton>
+  )
+}
+
+function TitleBarTools() {
+  return useRegistered(getTitleBarTools).map(({ id, component: Tool }) => (
+    <Boundary key={id} name={id}>
+      <Tool />
+    </Boundary>
+  ))
+}

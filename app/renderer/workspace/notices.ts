@@ -1,0 +1,14 @@
+import { isVelmarchError } from '#core-model/errors'
+import { errorMessage } from '../bridge.ts'
+import { i18n } from '../i18n/i18n.ts'
+import { toast } from '../kit/toast.ts'
+
+export function notifyError(error: unknown, title: string = i18n.t('terminal:errors.generic')): void {
+  toast({ title, description: errorMessage(error), variant: 'error' })
+}
+
+/** For whatever may add a pane to a full tab. */
+export function notifyPaneLimit(error: unknown, title?: string): void {
+  if (isVelmarchError(error, 'PANE_LIMIT')) notifyError(i18n.t('terminal:limit.body'), i18n.t('terminal:limit.title'))
+  else notifyError(error, title)
+}

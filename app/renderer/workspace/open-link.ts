@@ -1,0 +1,51 @@
+import type { ConnectLink, QuickAddress } from '#core-model/connect-input'
+import type { SessionTarget } from '#core-model/session-request'
+import { getPane } from '../frame/registry.ts'
+import { i18n } from '../i18n/i18n.ts'
+import { toast } from '../kit/toast.ts'
+import { linkPort, linkTargetLabel } from '../rules/ssh-text.ts'
+import { stopAll } from '../state/follow.ts'
+import { openSftpForSession } from './open-sftp.ts'
+import { sessionIdOf } from './panes.ts'
+import { paneStatus, useWorkspaceStatus } from './status.ts'
+import { useTabsStore } from './tabs-store.ts'
+import { tabs } from './tabs.ts'
+
+export type LinkResult = { ok: true; paneId: string } | { ok: false; paneId: string; message: string | null }
+
+/** Opens a terminal, and for an sftp link then the files on its connection. Ends when the attempt has. */
+export async function openConnectLink(link: ConnectLink): Promise<LinkResult> {
+  const paneId = tabs.openSession({ target: linkTarget(link), protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
+  const sessionId = await readySession(paneId)
+  if (!sessionId) return { ok: false, paneId, message: paneStatus(paneId).error?.message ?? null }
+  if (link.protocol === 'sftp' && getPane('sftp')) openSftpForSession({ sessionId, title: linkTargetLabel(link) })
+  return { ok: true, paneId }
+}
+
+/** An empty user name is asked for while connecting. */
+export function linkTarget(link: ConnectLink): SessionTarget {
+  const hop = ({ username, address, port }: QuickAddress) => ({ username: username ?? '', address, port: port ?? 22 })
+  return { quick: { ...hop(link), port: linkPort(link), ...(link.jump.length > 0 && { jump: link.jump.map(hop) }) } }
+}
+
+export function noteUnsupported({ unsupported }: ConnectLink): void {
+  if (unsupported.length === 0) return
+  const title = i18n.t('hosts:quickConnect.unsupportedTitle', { count: unsupported.length })
+  toast({ title, description: unsupported.join(' · ') })
+}
+
+/** Null when the attempt fails or the pane is closed first. */
+function readySession(paneId: string): Promise<string | null> {
+  return new Promise((resolve) => {
+    const stop = stopAll(useTabsStore.subscribe(check), useWorkspaceStatus.subscribe(check))
+    function check(): void {
+      const pane = tabs.getPane(paneId)
+      const { state } = paneStatus(paneId)
+      const sessionId = state === 'ready' ? sessionIdOf(pane) : null
+      if (pane && !sessionId && state !== 'error' && state !== 'closed') return
+      stop()
+      resolve(sessionId)
+    }
+    check()
+  })
+}

@@ -1,0 +1,16 @@
+import { i18n } from '../i18n/i18n.ts'
+import { tabs } from './tabs.ts'
+
+const PREFIX = 'SFTP · '
+
+export const sftpTitle = (label: string): string => PREFIX + label
+export const sftpLabel = (title: string): string => (title.startsWith(PREFIX) ? title.slice(PREFIX.length) : title)
+
+/** Shows the host's open file pane, if it has one. Like the two below, it gives the pane's id. */
+export const openSftpForHost = ({ id, label }: { id: string; label: string }): string =>
+  tabs.openSftp({ hostId: id, title: sftpTitle(label) })
+
+export const openSftpForSession = (session: { sessionId: string; title: string; hostId?: string | null }): string =>
+  tabs.openSftp({ ...session, title: sftpTitle(session.title) })
+
+export const openSftpPicker = (): string => tabs.openSftp({ picker: true, title: i18n.t('sftp:start.tabTitle') })
