@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { isValidHostAddress, normalizeHostAddress } from './host-address.ts'
+import { newId } from './ids.ts'
 
 export const Id = z.uuid()
 export type Id = z.infer<typeof Id>
@@ -78,3 +79,8 @@ export const Base = z.object({
   updatedBy: Id.optional(),
 })
 export type Base = z.infer<typeof Base>
+
+/** What every record begins with. */
+export function newRecord(vaultId: string, now: number) {
+  return { id: newId(), vaultId, createdAt: now, updatedAt: now }
+}

@@ -22,3 +22,7 @@ export const CoreModelErrorCode = { VALIDATION: 'VALIDATION' } as const
 export function isVelmarchError(error: unknown, code?: string): error is VelmarchError {
   return error instanceof VelmarchError && (code === undefined || error.code === code)
 }
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

@@ -8,17 +8,22 @@ import { stripRowMeta } from '#store/service-rules'
 import { Store, type StoreOptions } from '#store/store'
 import type { ChangeEvent, SqlDriver } from '#store/types'
 import { AccountLink, type SyncSummary } from './account-link.ts'
+import { CertificateAuthorityService, type CertSigner } from './certificate-authority.ts'
 import { ClipboardService, type PlatformClipboard, scopeOfSecret } from './clipboard.ts'
 import type { EntityService, ImporterPort, ServiceContext } from './context.ts'
 import { applyCredentialPolicy } from './credential-policy.ts'
 import { CredentialSecrets } from './credential-secrets.ts'
 import { createEntityService } from './entities.ts'
+import { ExportService } from './export.ts'
 import { HistoryService } from './history.ts'
 import { HostService } from './hosts.ts'
+import { ImportService, type KeyParser } from './import/import.ts'
+import { KeyExportService } from './key-export.ts'
 import { KnownHostService } from './known-hosts.ts'
 import { AppLock } from './lock.ts'
 import { PolicyService } from './policy.ts'
 import { SettingsService } from './settings.ts'
+import { type SnapshotOptions, SnapshotService } from './snapshots/snapshots.ts'
 import type { FolderSyncFactory, SyncFactory, SyncGuard, SyncPort } from './sync-ports.ts'
 import { bootstrapLocalVault, VaultService } from './vaults.ts'
 
@@ -30,10 +35,15 @@ export interface AppOpenOptions extends StoreOptions {
   /** The secrets file is sealed by a passphrase, which is then the app lock's as well. */
   secretStoreFallback: boolean
   importer?: ImporterPort
+  parseKey?: KeyParser
+  signCert?: CertSigner
+  /** Without it the profile keeps none. */
+  snapshots?: SnapshotOptions
   sync?: SyncFactory
   folderSync?: FolderSyncFactory
   clipboard?: PlatformClipboard
   lockKdf?: KdfCost
+  backupKdf?: KdfCost
   /** In place of the account's. */
   policies?: () => Promise<DevicePolicies>
   clock?: () => number
@@ -52,7 +62,12 @@ export class VelmarchApp {
   readonly hosts: HostService
   readonly tags = { deleteGlobal: (tagId: string) => this.entities.delete([tagId]) }
   readonly knownHosts: KnownHostService
+  readonly keys: KeyExportService
+  readonly certificateAuthority: CertificateAuthorityService
   readonly history: HistoryService
+  readonly importer: ImportService
+  readonly exporter: ExportService
+  readonly snapshots: SnapshotService
   readonly lock: AppLock
   readonly account: AccountLink['account']
   readonly vaults: VaultService
@@ -68,10 +83,10 @@ export class VelmarchApp {
   /** When it fails, the driver is the caller's to close; afterwards `close` does that. */
   static async open(options: AppOpenOptions): Promise<VelmarchApp> {
     const store = await Store.open(options)
-    await bootstrapLocalVault({ store, crypto: options.crypto })
+    const isFresh = await bootstrapLocalVault({ store, crypto: options.crypto })
     const app = new VelmarchApp(store, options)
     try {
-      await app.#start()
+      await app.#start(isFresh)
     } catch (error) {
       await app.#stop()
       throw error
@@ -105,7 +120,14 @@ export class VelmarchApp {
     this.entities = entities
     this.hosts = new HostService(entities)
     this.knownHosts = new KnownHostService(entities, options.importer)
+    this.keys = new KeyExportService(entities, () => this.policy.current())
+    this.certificateAuthority = new CertificateAuthorityService(entities, options.signCert, options.deviceName)
     this.history = new HistoryService(entities)
+    const { importer, parseKey, backupKdf } = options
+    const beforeImport = () => guard.snapshot('import')
+    this.importer = new ImportService(entities, { importer, parseKey, beforeReplace: beforeImport })
+    this.exporter = new ExportService(entities, { importer, backupKdf, beforeOverwrite: beforeImport })
+    this.snapshots = new SnapshotService(entities, options.snapshots)
     this.lock = new AppLock(context, settings, options.secretStoreFallback ? 'passphrase' : 'pin', options.lockKdf)
     this.#link = new AccountLink({
       context,
@@ -140,17 +162,21 @@ export class VelmarchApp {
     return this.#link.summary()
   }
 
-  /** Whatever is about to remove data asks it for a snapshot first. This profile keeps none. */
+  /** Whatever is about to remove data asks it for a snapshot first. */
   syncGuard(): SyncGuard {
-    return { snapshot: async () => {}, vaultAccessLost: async () => {} }
+    return {
+      snapshot: (reason) => this.snapshots.create(reason, { dedupe: reason === 'sync' }),
+      vaultAccessLost: (vaultId) => this.snapshots.forgetVault(vaultId),
+    }
   }
 
   close(): Promise<void> {
     return (this.#closing ??= this.#stop().finally(() => this.#driver.close()))
   }
 
-  async #start(): Promise<void> {
+  async #start(isFresh: boolean): Promise<void> {
     await this.#load()
+    await this.snapshots.opened(isFresh)
     this.#stopListening = this.store.onChange((event) => {
       this.#changes.emit(event)
       if (event.types.includes('synced_settings'))
@@ -179,7 +205,7 @@ export class VelmarchApp {
       this.lock.close()
       this.#stopListening?.()
       // Nobody would be left to take a copied secret off the clipboard.
-      await Promise.all([this.clipboard.clearDue(), this.settings.settled(), this.#tidying])
+      await Promise.all([this.clipboard.clearDue(), this.settings.settled(), this.snapshots.close(), this.#tidying])
     }
   }
 

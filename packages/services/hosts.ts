@@ -113,7 +113,7 @@ export class HostService {
   }
 }
 
-function hostOf({ hosts }: ResolveSnapshot, id: string): Host {
+export function hostOf({ hosts }: ResolveSnapshot, id: string): Host {
   const host = hosts.get(id)
   if (!host) throw new VelmarchError('NOT_FOUND', `No host ${id}`)
   return host

@@ -1,4 +1,5 @@
 import type { ProfileFailureView } from '#contract/ipc/views/profiles'
+import { messageOf } from '#core-model/errors'
 
 /** Why a profile did not open. */
 export interface ProfileFailure extends ProfileFailureView {
@@ -26,10 +27,6 @@ export function codeOf(error: unknown): string {
   const { code }: { code?: unknown } = Object(error)
   if (typeof code === 'string' && code !== '') return code
   return error instanceof Error ? error.name : 'UNKNOWN'
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }
 
 /** Null when the file or folder is not there; any other failure stays one. */

@@ -1,12 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { messageOf, VelmarchError } from '#core-model/errors'
 import { Serial } from '#core-model/serial'
 import { isRecord } from '#crypto/envelope'
 import type { SecretStore } from '#store/store'
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
 import { writeWhole } from '../files/write-whole.ts'
-import { messageOf, unlessMissing } from './failure.ts'
+import { unlessMissing } from './failure.ts'
 import { isPassphraseFile } from './passphrase-sealer.ts'
 
 /** What seals the secrets file: the system's secret storage or, where there is none, a passphrase. */

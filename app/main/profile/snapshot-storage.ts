@@ -1,5 +1,6 @@
 import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { SnapshotStorage } from '#services/snapshots/folder'
 import { validationError } from '#store/service-rules'
 import type { SqlHandle } from '#store/types'
 import { replaceWhole, writeWhole } from '../files/write-whole.ts'
@@ -9,7 +10,7 @@ import { fileStamp } from './paths.ts'
 const KEPT_DATABASE_COPIES = 3
 
 /** The files of a profile's snapshots folder. */
-export class FileSnapshotStorage {
+export class FileSnapshotStorage implements SnapshotStorage {
   readonly #folder: string
 
   constructor(folder: string) {

@@ -1,10 +1,10 @@
 import type { MoveCopyInput } from '#contract/ipc/views/entities'
+import { newRecord } from '#core-model/base'
 import type { PersonalCredential } from '#core-model/credentials'
 import type { Entity, Vault } from '#core-model/entities'
 import { refsOf } from '#core-model/entity-rules'
 import { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/host-config'
-import { newId } from '#core-model/ids'
 import { assertWritable, getVault, isPersonalKind, stripRowMeta } from '#store/service-rules'
 import type { StoredRecord } from '#store/types'
 import { cloudCredentialSecretNames } from '../cloud-secrets.ts'
@@ -85,10 +85,7 @@ async function personalLogins(
     .map((host) => {
       const { effectiveUsername, effectivePassword, effectiveKeyId } = snapshot.resolve(host)
       return {
-        id: newId(),
-        vaultId: personal.id,
-        createdAt: now,
-        updatedAt: now,
+        ...newRecord(personal.id, now),
         type: 'personal_credential',
         targetHostId: newIds.get(host.id)!,
         username: effectiveUsername.value,

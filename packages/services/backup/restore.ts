@@ -1,0 +1,48 @@
+import { canonicalJson } from '#core-model/canonical-json'
+import type { Entity } from '#core-model/entities'
+import { messageOf } from '#core-model/errors'
+import type { ImportReport } from '#core-model/import-records'
+import { stripRowMeta } from '#store/service-rules'
+import { overdueTurn } from '#store/time-slice'
+import type { StoredRecord } from '#store/types'
+import type { EntityService } from '../context.ts'
+import { hasChain, sortForWrite, withoutChain } from '../write-order.ts'
+import type { Placement } from './placement.ts'
+
+/** Writes the records with their own ids and times, in one step. One that is refused becomes a warning. */
+export function restorePlacement(entities: EntityService, placement: Placement): Promise<ImportReport> {
+  const { targets, refused, unreadable } = placement
+  const report: ImportReport = { created: {}, updated: 0, skipped: refused + unreadable.length, warnings: [] }
+  const warn = (message: string) => report.warnings.push({ message })
+  if (refused > 0)
+    warn(`${refused} items of team vaults not on this device were not restored (they stay in their team)`)
+  for (const { type, id } of unreadable) warn(`${type} ${id} not restored: Invalid entity`)
+
+  return entities.transaction(async (inner) => {
+    const chained: Entity[] = []
+    for (const target of sortForWrite(targets)) {
+      await overdueTurn()
+      const stored = await inner.get(target.id)
+      try {
+        if (!stored || differs(stored, target)) {
+          await inner.save(withoutChain(target), { touch: false })
+          if (hasChain(target)) chained.push(target)
+        }
+        if (stored) report.updated++
+        else report.created[target.type] = (report.created[target.type] ?? 0) + 1
+      } catch (error) {
+        report.skipped++
+        warn(`${target.type} ${target.id} not restored: ${messageOf(error)}`)
+      }
+    }
+    for (const target of chained)
+      await inner
+        .save(target, { touch: false })
+        .catch((error: unknown) => warn(`Host chain of ${target.id} not restored: ${messageOf(error)}`))
+    return report
+  })
+}
+
+export function differs(stored: StoredRecord, target: Entity): boolean {
+  return canonicalJson(stripRowMeta(stored)) !== canonicalJson(target)
+}

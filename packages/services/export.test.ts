@@ -1,0 +1,101 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { utf8 } from '#core-model/bytes'
+import { jsonImporter } from '../../test/drafts.ts'
+import { CHEAP_KDF, openProfile, type Profile } from '../../test/profile.ts'
+import { certificateFor, groupIn, hostIn, keyIn, packageIn, ruleFor, snippetIn, tagIn } from '../../test/records.ts'
+import { readVaults } from './backup/payload.ts'
+import { importSnippetsJson } from './import/snippets.ts'
+
+let here: Profile
+let there: Profile
+const open = () => openProfile(':memory:', { importer: jsonImporter, backupKdf: CHEAP_KDF })
+beforeEach(async () => void ([here, there] = await Promise.all([open(), open()])))
+afterEach(() => Promise.all([here.app.close(), there.app.close()]))
+
+const recordsOf = async ({ entities, personal }: Profile) =>
+  (await readVaults(entities, [personal.id]))[0]!.entities.map(({ vaultId: _vaultId, ...record }) => record)
+
+test('a backup opens in another profile, record for record, and only with its password', async () => {
+  const { personal } = here
+  await here.settings.set({ 'sync.syncCredentials': false })
+  const key = keyIn(personal)
+  const tag = tagIn(personal, 'prod')
+  const group = groupIn(personal)
+  const inner = groupIn(personal, { parentGroupId: group.id })
+  const web = hostIn(personal, { parentGroupId: inner.id, tagIds: [tag.id], config: { password: 'hunter2' } })
+  const bastion = hostIn(personal, { parentGroupId: group.id, config: { keyId: key.id } })
+  await here.save(key, certificateFor(key), tag, group, inner, web, bastion, ruleFor(web))
+  await here.save({ ...group, config: { hostChain: [bastion.id] } })
+  const file = await here.app.exporter.backup('secret', { device: { picture: 1 } })
+
+  await expect(there.app.exporter.restore(file, 'wrong')).rejects.toMatchObject({ code: 'CRYPTO_DECRYPT_FAILED' })
+  await expect(there.app.exporter.restore(Uint8Array.of(0xff), 'secret')).rejects.toThrow('it is not text')
+  expect(await recordsOf(there)).toEqual([])
+
+  let device: unknown
+  const report = await there.app.exporter.restore(file, 'secret', { device: async (record) => (device = record) })
+  expect(report).toMatchObject({ created: { host: 2, group: 2 }, updated: 0, skipped: 0, warnings: [] })
+  expect(await recordsOf(there)).toEqual(await recordsOf(here))
+  expect(await there.entities.get(web.id)).toMatchObject({ config: { password: 'hunter2' } })
+  expect(device).toEqual({ picture: 1 })
+  expect(await there.app.exporter.restore(file, 'secret')).toMatchObject({ created: {}, skipped: 0 })
+})
+
+test("an owner's team vault joins the personal one, a member's stays in its team", async () => {
+  const joined = await here.addVault()
+  const tags = await here.save(tagIn(here.personal, 'prod'), tagIn(here.team, 'PROD'))
+  await here.save(...tags.map(({ id, vaultId }) => hostIn({ id: vaultId }, { tagIds: [id] })), hostIn(joined))
+  await here.addVault({ ...joined, permission: 'edit' })
+  const [own] = await there.save(tagIn(there.personal, 'Prod'))
+
+  const report = await there.app.exporter.restore(await here.app.exporter.backup('secret'), 'secret')
+  const message = '1 items of team vaults not on this device were not restored (they stay in their team)'
+  expect(report).toMatchObject({ skipped: 1, warnings: [{ message }] })
+  expect(await there.entities.list('host')).toMatchObject([{ tagIds: [own!.id] }, { tagIds: [own!.id] }])
+
+  await here.setPolicy(joined, { 'items.copyOut': 'sameTeamOnly' })
+  const without = await here.app.exporter.backup('secret')
+  expect(await there.app.exporter.restore(without, 'secret')).toMatchObject({ skipped: 0 })
+})
+
+test('a record that this build cannot read costs no other', async () => {
+  const entities = [{ type: 'hologram', id: 'h' }, hostIn(here.personal)]
+  const file = await here.app.exporter.seal({ exportedAt: 1, vaults: [{ vault: here.personal, entities }] }, 'secret')
+  expect(await there.app.exporter.restore(file, 'secret')).toEqual({
+    created: { host: 1 },
+    updated: 0,
+    skipped: 1,
+    warnings: [{ message: 'hologram h not restored: Invalid entity' }],
+  })
+  await expect(there.app.exporter.restore(utf8('{}'), 'secret')).rejects.toThrow('wrong format')
+})
+
+test('a team that blocks plaintext, or whose policy is unknown, is in no such export', async () => {
+  const { personal, team, app, state } = here
+  await here.save(hostIn(personal, { label: 'mine' }), hostIn(team, { label: 'theirs' }), snippetIn(team))
+  expect(await app.exporter.csv()).toBe('mine,theirs')
+  expect(await app.exporter.csv({ vaultId: team.id })).toBe('theirs')
+
+  await here.setPolicy(team, { 'export.plaintext': 'blocked' })
+  expect(await app.exporter.sshConfig()).toBe('mine')
+  expect(await app.exporter.snippetsJson({})).not.toContain('uptime')
+  await expect(app.exporter.csv({ vaultId: team.id })).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
+
+  state.policies = { teams: [], personalOptIn: [], unavailable: [team.teamId!] }
+  await app.policy.refresh()
+  expect(await app.exporter.sshConfig()).toBe('mine')
+})
+
+test('snippets go round with their packages, and a second import makes nothing', async () => {
+  const { personal, app } = here
+  const [tools, empty] = [packageIn(personal), { ...packageIn(personal), name: 'empty' }]
+  const note = snippetIn(personal, { name: 'note', kind: 'note', packageId: tools.id })
+  await here.save(tools, empty, note, snippetIn(personal))
+  const text = await app.exporter.snippetsJson({ vaultId: personal.id })
+  expect(await app.exporter.snippetsJson({ ids: [note.id] })).not.toMatch(/empty|"name": "uptime"/)
+
+  const run = () => importSnippetsJson(there.entities, text, there.personal.id)
+  expect(await run()).toEqual({ snippets: 2, packages: 2, skipped: 0 })
+  expect(await run()).toEqual({ snippets: 0, packages: 0, skipped: 2 })
+  expect(await there.app.exporter.snippetsJson({})).toBe(text)
+})

@@ -1,0 +1,143 @@
+import { fromUtf8, utf8 } from '#core-model/bytes'
+import type { Vault } from '#core-model/entities'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import type { ImportReport } from '#core-model/import-records'
+import { type ExchangeSnippet, writeSnippetsFile } from '#core-model/snippets-file'
+import { createBackup, openBackup } from '#crypto/backup'
+import { type KdfCost, KDF_MODERATE, kdfFloorFor } from '#crypto/kdf'
+import { attempt, CryptoError } from '#crypto/provider'
+import { BackupPayload, readVaults } from './backup/payload.ts'
+import { place } from './backup/placement.ts'
+import { restorePlacement } from './backup/restore.ts'
+import type { EntityService, ExportSource, ImporterPort } from './context.ts'
+import { hostOf, loadResolveSnapshot } from './hosts.ts'
+import { blocksPlaintext, keepsItemsInTeam } from './vault-policy.ts'
+
+interface ExportOptions {
+  importer: ImporterPort | undefined
+  backupKdf: KdfCost | undefined
+  /** Awaited before a restore writes anything. */
+  beforeOverwrite: () => Promise<unknown>
+}
+
+/** Without a vault: every vault that may be exported. */
+type HostSelection = { vaultId?: string | undefined } & Pick<ExportSource, 'keyPath'>
+
+/** The library as files: in the clear for other programs, and as an encrypted backup that comes back whole. */
+export class ExportService {
+  readonly #entities: EntityService
+  readonly #options: ExportOptions
+  readonly #cost: KdfCost
+
+  constructor(entities: EntityService, options: ExportOptions) {
+    this.#entities = entities
+    this.#options = options
+    this.#cost = options.backupKdf ?? KDF_MODERATE
+  }
+
+  async sshConfig(selection: HostSelection = {}): Promise<string> {
+    const source = await this.#source(selection)
+    return this.#writer.toSshConfig(source)
+  }
+
+  async csv(selection: HostSelection = {}): Promise<string> {
+    const source = await this.#source(selection)
+    return this.#writer.toCsv(source)
+  }
+
+  async snippetsJson({ vaultId, ids }: { vaultId?: string | undefined; ids?: string[] | undefined }): Promise<string> {
+    const isExported = await this.#plaintextFilter(vaultId)
+    const packages = (await this.#entities.list('snippet_package')).filter(isExported)
+    const names = new Map<string | null, string>(packages.map(({ id, name }) => [id, name]))
+    const snippets = (await this.#entities.list('snippet')).filter(
+      (snippet) => isExported(snippet) && (ids?.includes(snippet.id) ?? true),
+    )
+    const used = new Set(snippets.map(({ packageId }) => packageId))
+    return writeSnippetsFile(
+      packages.filter(({ id }) => !ids || used.has(id)),
+      snippets.map(({ name, description, script, kind, packageId }): ExchangeSnippet => ({
+        name,
+        description,
+        script,
+        ...(kind !== 'command' && { kind }),
+        package: names.get(packageId) ?? null,
+      })),
+    )
+  }
+
+  async backup(password: string, options: { vaultIds?: string[] | undefined; device?: unknown } = {}) {
+    const vaults = await readVaults(this.#entities, options.vaultIds)
+    return this.seal({ exportedAt: this.#entities.context.clock(), vaults, device: options.device }, password)
+  }
+
+  /** A team can keep its items out of the backups of all but their owner. */
+  async seal(payload: BackupPayload, password: string): Promise<Uint8Array> {
+    const { context } = this.#entities
+    const staysInTeam = (vault: Vault) =>
+      vault.permission !== 'owner' && orUnknown(() => keepsItemsInTeam(context, vault))
+    const vaults = payload.vaults.filter(({ vault }) => !staysInTeam(vault))
+    return utf8(await createBackup(context.crypto, password, { ...payload, vaults }, this.#cost))
+  }
+
+  async restore(
+    file: Uint8Array,
+    password: string,
+    { device }: { device?: (record: unknown) => Promise<unknown> } = {},
+  ): Promise<ImportReport> {
+    const refusal = (why: string) => () =>
+      new CryptoError('CRYPTO_BAD_VERSION', `Not a valid velmarchbackup file: ${why}`)
+    const text = attempt(() => fromUtf8(file), refusal('it is not text'))
+    const opened = await openBackup(this.#entities.context.crypto, password, text, kdfFloorFor(this.#cost))
+    const payload = attempt(() => BackupPayload.parse(opened), refusal('bad payload'))
+    await this.#options.beforeOverwrite()
+    const report = await this.#entities.transaction(async (inner) =>
+      restorePlacement(inner, await place(inner, payload)),
+    )
+    if (payload.device !== undefined) await device?.(payload.device)
+    return report
+  }
+
+  get #writer(): ImporterPort {
+    if (!this.#options.importer)
+      throw new VelmarchError('NOT_AVAILABLE', 'This build writes no files for other programs')
+    return this.#options.importer
+  }
+
+  async #source({ vaultId, keyPath }: HostSelection): Promise<ExportSource> {
+    const isExported = await this.#plaintextFilter(vaultId)
+    const snapshot = await loadResolveSnapshot(this.#entities)
+    return {
+      hosts: [...snapshot.hosts.values()].filter(isExported),
+      groups: [...snapshot.groups.values()].filter(isExported),
+      tags: (await this.#entities.list('tag')).filter(isExported),
+      identities: [...snapshot.identities.values()].filter(isExported),
+      keys: [...snapshot.keys.values()].filter(isExported),
+      resolve: (hostId) => snapshot.resolve(hostOf(snapshot, hostId)),
+      ...(keyPath && { keyPath }),
+    }
+  }
+
+  /** A blocked vault is left out of an export of all, and fails one of itself. */
+  async #plaintextFilter(vaultId: string | undefined): Promise<(record: { vaultId: string }) => boolean> {
+    const { context } = this.#entities
+    const vaults = await context.store.listVaults()
+    if (vaultId === undefined) {
+      const blocked = vaults.filter((vault) => orUnknown(() => blocksPlaintext(context, vault)))
+      return (record) => !blocked.some(({ id }) => id === record.vaultId)
+    }
+    const vault = vaults.find(({ id }) => id === vaultId)
+    if (blocksPlaintext(context, vault))
+      throw new VelmarchError('POLICY_LOCKED', 'A team policy blocks plaintext exports of this vault')
+    return (record) => record.vaultId === vaultId
+  }
+}
+
+/** A policy that cannot be read counts as one that forbids. */
+function orUnknown(forbids: () => boolean): boolean {
+  try {
+    return forbids()
+  } catch (error) {
+    if (isVelmarchError(error, 'POLICY_UNAVAILABLE')) return true
+    throw error
+  }
+}

@@ -1,0 +1,262 @@
+import { type EntityType, newRecord } from '#core-model/base'
+import type { SshKey } from '#core-model/credentials'
+import { cutText } from '#core-model/cut-text'
+import type { Entity } from '#core-model/entities'
+import { messageOf } from '#core-model/errors'
+import type { ConfigOverrides } from '#core-model/host-config'
+import type { Host } from '#core-model/hosts'
+import type { ImportChoices, ImportDraft, ImportPreview, ImportReport } from '#core-model/import-records'
+import { tagKey } from '#core-model/tags'
+import type { EntityService } from '../context.ts'
+import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts.ts'
+import { commitKnownHosts } from '../known-hosts.ts'
+
+export type KeyMaterial = Pick<
+  SshKey,
+  'keyType' | 'bits' | 'privateKey' | 'publicKey' | 'fingerprintSha256' | 'comment' | 'encrypted'
+>
+
+export interface KeyFile {
+  draftId: string
+  path: string
+  read: KeyMaterial | { problem: string }
+}
+
+type DraftHost = ImportDraft['hosts'][number]
+type Content<Record = Entity> = Record extends Entity ? Omit<Record, keyof ReturnType<typeof newRecord>> : never
+
+/** Writes a draft, each kind of record after those it refers to. One that is refused becomes a warning. */
+export async function commitDraft(
+  entities: EntityService,
+  { draft, conflicts }: ImportPreview,
+  choices: ImportChoices,
+  keyFiles: KeyFile[],
+): Promise<ImportReport> {
+  const commit = new Commit(entities, draft, choices)
+  await commit.keys(keyFiles)
+  await commit.identities()
+  await commit.groups()
+  await commit.hosts(new Map(conflicts.map(({ draftId, existingId }) => [draftId, existingId])))
+  await commit.chains()
+  await commit.rules()
+  await commit.knownHosts()
+  return commit.report()
+}
+
+class Commit {
+  readonly #entities: EntityService
+  readonly #draft: ImportDraft
+  readonly #choices: ImportChoices
+  readonly #vaultId: string
+  readonly #now: number
+  readonly #report: ImportReport
+
+  // What the draft's ids stand for in the vault.
+  readonly #keyIds = new Map<string | undefined, string>()
+  readonly #identityIds = new Map<string | undefined, string>()
+  readonly #groupIds = new Map<string | null, string>()
+  readonly #written = new Map<string, Host>()
+  /** Saved hosts that stay in place of the draft's, and only get what they lack. */
+  readonly #retained = new Map<string, Host>()
+  readonly #repairs = { hosts: new Set<string>(), usernames: 0, ports: 0, chains: 0 }
+
+  constructor(entities: EntityService, draft: ImportDraft, choices: ImportChoices) {
+    this.#entities = entities
+    this.#draft = draft
+    this.#choices = choices
+    this.#vaultId = choices.targetVaultId
+    this.#now = entities.context.clock()
+    this.#report = { created: {}, updated: 0, skipped: draft.stats.skipped, warnings: [...draft.warnings] }
+  }
+
+  async keys(files: KeyFile[]): Promise<void> {
+    const saved = await this.#entities.list('key', this.#vaultId)
+    const ids = new Map(saved.map(({ fingerprintSha256, id }) => [fingerprintSha256, id]))
+    for (const { draftId, path, read } of files) {
+      const warn = (why: string) => this.#report.warnings.push({ file: path, message: `Key file not imported: ${why}` })
+      if ('problem' in read) {
+        warn(read.problem)
+        continue
+      }
+      const label = cutText(path.split(/[/\\]/).at(-1) || path, 256)
+      const key = { ...read, type: 'key', label, passphrase: null, source: 'imported' } as const
+      await this.#findOrCreate(ids, read.fingerprintSha256, key).then(
+        (id) => this.#keyIds.set(draftId, id),
+        (error: unknown) => warn(messageOf(error)),
+      )
+    }
+  }
+
+  async identities(): Promise<void> {
+    for (const { draftId, keyDraftId, ...login } of this.#draft.identities)
+      await this.#attempt(`Identity "${login.label}" not imported`, async () => {
+        const keyId = this.#keyIds.get(keyDraftId) ?? null
+        this.#identityIds.set(draftId, await this.#create({ ...login, type: 'identity', keyId }))
+      })
+  }
+
+  async groups(): Promise<void> {
+    const saved = await this.#entities.list('group', this.#vaultId)
+    const ids = new Map(saved.map(({ parentGroupId, name, id }) => [`${parentGroupId} ${name}`, id]))
+    const waiting = new Map(this.#draft.groups.map((group) => [group.draftId, group]))
+    const place = async (draftId: string | null): Promise<void> => {
+      const group = waiting.get(draftId ?? '')
+      if (!group) return
+      // Taken off first, so that groups which lie in each other come to an end.
+      waiting.delete(group.draftId)
+      await place(group.parentDraftId)
+      const { name } = group
+      const parentGroupId = this.#parentOf(group)
+      await this.#attempt(`Group "${name}" not imported`, async () => {
+        const content = { type: 'group', name, parentGroupId, config: cleanDraftConfig(group.config) } as const
+        this.#groupIds.set(group.draftId, await this.#findOrCreate(ids, `${parentGroupId} ${name}`, content))
+      })
+    }
+    for (const { draftId } of this.#draft.groups) await place(draftId)
+  }
+
+  async hosts(conflicts: ReadonlyMap<string, string>): Promise<void> {
+    const snapshot = await loadResolveSnapshot(this.#entities)
+    const choices = new Map(Object.entries(this.#choices.perConflict))
+    const tagIds = new Map((await this.#entities.list('tag', this.#vaultId)).map(({ name, id }) => [tagKey(name), id]))
+    for (const host of this.#draft.hosts) {
+      const existingId = conflicts.get(host.draftId)
+      const choice = existingId ? (choices.get(host.draftId) ?? 'skip') : 'duplicate'
+      const existing = snapshot.hosts.get(existingId ?? '')
+      const saved = existing?.vaultId === this.#vaultId ? existing : undefined
+      if (choice === 'skip') {
+        this.#report.skipped++
+        if (saved) await this.#retain(saved, host, snapshot)
+        continue
+      }
+      const write = () => this.#writeHost(host, choice === 'replace' ? saved : undefined, tagIds)
+      if (!(await this.#attempt(`Host "${host.label}" not imported`, write))) this.#report.skipped++
+    }
+  }
+
+  async chains(): Promise<void> {
+    for (const { draftId, chainDraftIds } of this.#draft.hosts) {
+      if (chainDraftIds.length === 0) continue
+      const hostChain = chainDraftIds.flatMap((id) => (this.#written.get(id) ?? this.#retained.get(id))?.id ?? [])
+      const isWhole = hostChain.length === chainDraftIds.length
+      const save = (host: Host) => this.#entities.save({ ...host, config: { ...host.config, hostChain } })
+      const [written, retained] = [this.#written.get(draftId), this.#retained.get(draftId)]
+
+      if (written) {
+        if (!isWhole) this.#warn(`Host chain of ${written.id} references a host that was not imported`)
+        await this.#attempt(`Host chain of "${written.label}" not imported`, () => save(written))
+      } else if (retained && !retained.config.hostChain?.length && isWhole && !hostChain.includes(retained.id))
+        await this.#attempt(`Host chain of "${retained.label}" not updated`, async () => {
+          await save(retained)
+          this.#repairs.chains++
+          this.#repairs.hosts.add(retained.id)
+        })
+    }
+  }
+
+  async rules(): Promise<void> {
+    for (const { hostDraftId, ...rule } of this.#draft.rules) {
+      const hostId = this.#written.get(hostDraftId)?.id
+      const bindAddress = rule.bindAddress || '127.0.0.1'
+      const isWritten =
+        hostId !== undefined &&
+        (await this.#attempt(`Forwarding rule "${rule.label}" not imported`, () =>
+          this.#create({ ...rule, type: 'port_forward_rule', hostId, bindAddress, autoStart: 'none' }),
+        ))
+      if (!isWritten) this.#report.skipped++
+    }
+  }
+
+  async knownHosts(): Promise<void> {
+    const { created, skipped, warnings } = await commitKnownHosts(this.#entities, this.#draft.knownHosts, this.#vaultId)
+    if (created > 0) this.#report.created.known_host = created
+    this.#report.skipped += skipped
+    this.#report.warnings.push(...warnings)
+  }
+
+  report(): ImportReport {
+    const { hosts, usernames, ports, chains } = this.#repairs
+    return {
+      ...this.#report,
+      ...(chains > 0 && { chainsRepaired: chains }),
+      ...(hosts.size > 0 && { hostsRepaired: hosts.size, usernamesFilled: usernames, portsFilled: ports }),
+    }
+  }
+
+  async #writeHost(draft: DraftHost, replaced: Host | undefined, knownTagIds: Map<string, string>): Promise<void> {
+    const tagIds = new Set<string>()
+    for (const name of draft.tagNames.map((tagName) => cutText(tagName.trim(), 64)))
+      if (name) tagIds.add(await this.#findOrCreate(knownTagIds, tagKey(name), { type: 'tag', name }))
+    const identityId = this.#identityIds.get(draft.identityDraftId)
+    const keyId = this.#keyIds.get(draft.keyDraftId)
+    const host = await this.#entities.save({
+      ...newRecord(this.#vaultId, this.#now),
+      ...(replaced && { id: replaced.id }),
+      type: 'host',
+      label: draft.label,
+      address: draft.address.trim(),
+      notes: draft.notes,
+      config: { ...cleanDraftConfig(draft.config), ...(identityId && { identityId }), ...(keyId && { keyId }) },
+      tagIds: [...tagIds],
+      parentGroupId: this.#parentOf(draft) ?? replaced?.parentGroupId ?? null,
+    })
+    this.#written.set(draft.draftId, host)
+    if (replaced) this.#report.updated++
+    else this.#count('host')
+  }
+
+  async #retain(saved: Host, { draftId, config }: DraftHost, snapshot: ResolveSnapshot): Promise<void> {
+    this.#retained.set(draftId, saved)
+    const resolved = snapshot.resolve(saved)
+    const username = resolved.effectiveUsername.value ? undefined : config.username
+    const sshPort = resolved.sshPort.source.kind === 'default' ? config.sshPort : undefined
+    if (!username && !sshPort) return
+    await this.#attempt(`Host "${saved.label}" not updated`, async () => {
+      const filled = { ...saved.config, ...(username && { username }), ...(sshPort && { sshPort }) }
+      this.#retained.set(draftId, await this.#entities.save({ ...saved, config: filled }))
+      this.#repairs.hosts.add(saved.id)
+      if (username) this.#repairs.usernames++
+      if (sshPort) this.#repairs.ports++
+    })
+  }
+
+  #parentOf({ parentDraftId }: { parentDraftId: string | null }): string | null {
+    return this.#groupIds.get(parentDraftId) ?? this.#choices.targetGroupId ?? null
+  }
+
+  async #findOrCreate(ids: Map<string, string>, likeness: string, content: Content): Promise<string> {
+    const id = ids.get(likeness) ?? (await this.#create(content))
+    ids.set(likeness, id)
+    return id
+  }
+
+  async #create(content: Content): Promise<string> {
+    const { id, type } = await this.#entities.save({ ...content, ...newRecord(this.#vaultId, this.#now) })
+    this.#count(type)
+    return id
+  }
+
+  async #attempt(failure: string, step: () => Promise<unknown>): Promise<boolean> {
+    try {
+      await step()
+      return true
+    } catch (error) {
+      this.#warn(`${failure}: ${messageOf(error)}`)
+      return false
+    }
+  }
+
+  #count(type: EntityType): void {
+    this.#report.created[type] = (this.#report.created[type] ?? 0) + 1
+  }
+
+  #warn(message: string): void {
+    this.#report.warnings.push({ message })
+  }
+}
+
+/** An id in a foreign file must not make its host log in with one of the person's keys. */
+function cleanDraftConfig(config: ConfigOverrides): ConfigOverrides {
+  const { identityId: _identity, keyId: _key, startupSnippetId: _snippet, hostChain: _chain, ...rest } = config
+  return rest
+}

@@ -1,0 +1,118 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { ImportChoices, ImportDraft } from '#core-model/import-records'
+import { draftHost, draftInput, jsonImporter } from '../../../test/drafts.ts'
+import { openProfile, type Profile } from '../../../test/profile.ts'
+import { groupIn, hostIn, keyIn } from '../../../test/records.ts'
+
+let profile: Profile
+beforeEach(async () => {
+  profile = await openProfile(':memory:', {
+    importer: jsonImporter,
+    parseKey: async ({ content }) => {
+      if (content === 'junk') throw new Error('not a key')
+      const { keyType, bits, publicKey, comment, encrypted } = keyIn(profile.personal)
+      return { keyType, bits, publicKey, comment, encrypted, privateKey: content, fingerprintSha256: content }
+    },
+  })
+})
+afterEach(() => profile.app.close())
+
+const preview = (draft: Partial<ImportDraft>) => profile.app.importer.preview('json', draftInput(draft))
+async function commit(draft: Partial<ImportDraft>, choices: Partial<ImportChoices> = {}) {
+  const { previewId } = await preview(draft)
+  return profile.app.importer.commit(previewId, { perConflict: {}, targetVaultId: profile.personal.id, ...choices })
+}
+const hostNamed = async (label: string) => (await profile.entities.list('host')).find((host) => host.label === label)!
+
+test('an imported host connects as its source says, and what is wrong beside it only warns', async () => {
+  const [own] = await profile.save(keyIn(profile.personal))
+  const report = await commit({
+    groups: [
+      { draftId: 'inner', parentDraftId: 'outer', name: 'inner', config: {} },
+      { draftId: 'outer', parentDraftId: null, name: 'outer', config: { sshPort: 2222, keyId: own!.id } },
+    ],
+    keysToParse: ['one', 'one', 'junk'].map((content, at) => ({
+      draftId: `k${at}`,
+      path: `C:\\keys\\k${at}`,
+      content,
+    })),
+    identities: [{ draftId: 'ann', label: 'Ann', username: 'ann', password: null, keyDraftId: 'k1' }],
+    hosts: [
+      draftHost('web', {
+        parentDraftId: 'inner',
+        identityDraftId: 'ann',
+        chainDraftIds: ['bad', 'bastion'],
+        tagNames: ['Prod', ' prod ', '', 'x'.repeat(70)],
+      }),
+      draftHost('bastion', { parentDraftId: 'outer' }),
+      draftHost('bad', { address: 'not an address' }),
+    ],
+    rules: ['web', 'bad'].map((id) => ({
+      hostDraftId: id,
+      label: id,
+      kind: 'dynamic',
+      bindAddress: '',
+      bindPort: 1080,
+    })),
+  })
+
+  const web = await hostNamed('web')
+  expect(report).toEqual({
+    created: { key: 1, identity: 1, group: 2, tag: 2, host: 2, port_forward_rule: 1 },
+    updated: 0,
+    skipped: 2,
+    warnings: [
+      { file: 'C:\\keys\\k2', message: 'Key file not imported: not a key' },
+      { message: 'Host "bad" not imported: Invalid entity' },
+      { message: `Host chain of ${web.id} references a host that was not imported` },
+    ],
+  })
+  expect(await profile.app.hosts.buildConnectContext(web.id)).toMatchObject({
+    resolved: { sshPort: { value: 2222 }, effectiveUsername: { value: 'ann' } },
+    hops: [{ host: { label: 'bastion' }, resolved: { effectiveKeyId: { value: null } } }],
+    keys: [{ label: 'k0' }],
+  })
+})
+
+test('a saved host is kept and completed, replaced in its place, or doubled', async () => {
+  const { personal } = profile
+  const group = groupIn(personal)
+  const saved = (label: string) =>
+    hostIn(personal, { label, address: `${label}.EXAMPLE.com`, parentGroupId: group.id, notes: 'mine' })
+  const [, kept, replaced] = await profile.save(group, saved('kept'), saved('replaced'), saved('doubled'))
+
+  const hosts = [
+    draftHost('kept', { config: { username: 'ann' }, chainDraftIds: ['replaced'] }),
+    draftHost('replaced'),
+    draftHost('doubled'),
+    draftHost('kept', { draftId: 'another port', config: { sshPort: 2222 } }),
+  ]
+  const report = await commit({ hosts }, { perConflict: { replaced: 'replace', doubled: 'duplicate' } })
+
+  expect(report).toMatchObject({ created: { host: 2 }, updated: 1, skipped: 1, warnings: [] })
+  expect(report).toMatchObject({ hostsRepaired: 1, usernamesFilled: 1, portsFilled: 0, chainsRepaired: 1 })
+  const config = { username: 'ann', hostChain: [replaced!.id] }
+  expect(await profile.entities.get(kept!.id)).toMatchObject({ notes: 'mine', config })
+  expect(await profile.entities.get(replaced!.id)).toMatchObject({ notes: '', parentGroupId: group.id, createdAt: 1 })
+})
+
+test('no private key enters a shared vault unasked', async () => {
+  const keysToParse = ['a', 'b'].map((name) => ({ draftId: name, path: name, content: name }))
+  const report = await commit({ keysToParse }, { targetVaultId: profile.team.id, keys: { b: true } })
+  expect(report.warnings).toEqual([{ file: 'a', message: 'Key file not imported: not selected' }])
+  expect(await profile.entities.list('key')).toMatchObject([{ label: 'b' }])
+})
+
+test('a preview is committed once, outlives a refusal, and makes room for newer ones', async () => {
+  const { importer } = profile.app
+  const [elsewhere] = await profile.save(groupIn(profile.team))
+  const choices = { perConflict: {}, targetVaultId: profile.personal.id }
+  const ids = []
+  for (let count = 0; count < 17; count++) ids.push((await preview({ hosts: [draftHost('web')] })).previewId)
+  const [oldest, id] = ids as [string, string]
+
+  await expect(importer.commit(oldest, choices)).rejects.toMatchObject({ code: 'PREVIEW_NOT_FOUND' })
+  await expect(importer.commit(id, { ...choices, targetGroupId: elsewhere!.id })).rejects.toThrow('Target group')
+  await Promise.allSettled([importer.commit(id, choices), importer.commit(id, choices)])
+  expect(await profile.entities.list('host')).toHaveLength(1)
+})

@@ -1,0 +1,91 @@
+import { isSharedVault } from '#core-model/approvals'
+import type { Vault } from '#core-model/entities'
+import { messageOf, VelmarchError } from '#core-model/errors'
+import type { Host } from '#core-model/hosts'
+import { newId } from '#core-model/ids'
+import type { ImportChoices, ImportDraft, ImportKind, ImportPreview, ImportReport } from '#core-model/import-records'
+import { assertWritable, getVault, validationError } from '#store/service-rules'
+import type { EntityService, ImporterPort } from '../context.ts'
+import { commitDraft, type KeyFile, type KeyMaterial } from './commit.ts'
+
+const MAX_PREVIEWS = 16
+
+export type KeyParser = (file: { path: string; content: string }) => Promise<KeyMaterial>
+
+interface ImportOptions {
+  importer: ImporterPort | undefined
+  parseKey: KeyParser | undefined
+  /** Awaited before saved hosts are replaced. */
+  beforeReplace: () => Promise<unknown>
+}
+
+/** Brings hosts from other programs into a vault: first shown, then written as the person chose. */
+export class ImportService {
+  readonly #entities: EntityService
+  readonly #options: ImportOptions
+  readonly #previews = new Map<string, ImportPreview>()
+
+  constructor(entities: EntityService, options: ImportOptions) {
+    this.#entities = entities
+    this.#options = options
+  }
+
+  async preview(
+    kind: ImportKind,
+    input: Parameters<ImporterPort['parse']>[1],
+    { vaultId, readFile }: { vaultId?: string; readFile?: (path: string) => Promise<string | null> } = {},
+  ): Promise<ImportPreview> {
+    const { importer } = this.#options
+    if (!importer) throw new VelmarchError('NOT_AVAILABLE', 'This build reads no files of other programs')
+    const held = new Map(Object.entries(input.files ?? {}))
+    const draft = await importer.parse(kind, input, async (path) => held.get(path) ?? readFile?.(path) ?? null)
+
+    const saved = Map.groupBy(await this.#entities.list('host', vaultId), likenessOf)
+    const conflicts = draft.hosts.flatMap((host) => {
+      const existing = saved.get(likenessOf(host))?.[0]
+      return existing ? { draftId: host.draftId, existingId: existing.id, dedupeKey: host.dedupeKey } : []
+    })
+    const preview = { previewId: newId(), draft, conflicts }
+    this.#previews.set(preview.previewId, preview)
+    for (const id of [...this.#previews.keys()].slice(0, -MAX_PREVIEWS)) this.#previews.delete(id)
+    return preview
+  }
+
+  async commit(previewId: string, choices: ImportChoices): Promise<ImportReport> {
+    const gone = new VelmarchError('PREVIEW_NOT_FOUND', 'Import preview expired or unknown')
+    const preview = this.#previews.get(previewId)
+    if (!preview) throw gone
+    const vault = await getVault(this.#entities.context, choices.targetVaultId)
+    assertWritable(vault)
+    if (choices.targetGroupId) {
+      const group = await this.#entities.get(choices.targetGroupId)
+      if (group?.type !== 'group' || group.vaultId !== vault.id)
+        throw validationError('Target group must be a group in the target vault')
+    }
+    // A second commit may have got here first.
+    if (!this.#previews.delete(previewId)) throw gone
+
+    if (Object.values(choices.perConflict).includes('replace')) await this.#options.beforeReplace()
+    // Before the transaction, which would hold every other write back while the core reads them.
+    const keyFiles = await this.#readKeyFiles(preview.draft, choices, vault)
+    return this.#entities.transaction((inner) => commitDraft(inner, preview, choices, keyFiles))
+  }
+
+  async #readKeyFiles(draft: ImportDraft, choices: ImportChoices, vault: Vault): Promise<KeyFile[]> {
+    const { parseKey } = this.#options
+    const chosen = new Map(Object.entries(choices.keys ?? {}))
+    const files: KeyFile[] = []
+    for (const { draftId, path, content } of draft.keysToParse) {
+      let read: KeyFile['read'] = { problem: 'no key parser available' }
+      if (!(chosen.get(draftId) ?? !isSharedVault(vault))) read = { problem: 'not selected' }
+      else if (parseKey) read = await parseKey({ path, content }).catch((error) => ({ problem: messageOf(error) }))
+      files.push({ draftId, path, read })
+    }
+    return files
+  }
+}
+
+/** Equal for two hosts that a person would take for the same. */
+function likenessOf({ label, address, config }: Pick<Host, 'label' | 'address' | 'config'>): string {
+  return JSON.stringify([label, address.trim().toLowerCase(), config.sshPort ?? 22])
+}

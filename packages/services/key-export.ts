@@ -1,0 +1,100 @@
+import type { SshKey } from '#core-model/credentials'
+import type { Vault } from '#core-model/entities'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { effective } from '#core-model/policy'
+import type { AppliedPolicyMode, DevicePolicies } from '#core-model/policy-catalogue'
+import { validationError } from '#store/service-rules'
+import type { EntityService } from './context.ts'
+import { policyOfVault } from './vault-policy.ts'
+
+export interface PolicyBlock {
+  teamId: string
+  teamName: string | null
+  key: 'items.copyOut' | 'export.plaintext'
+  mode?: AppliedPolicyMode
+  reason?: string
+  /** The team's policy cannot be read on this device. */
+  unavailable?: true
+}
+
+/** In which forms a private key may leave. */
+export interface KeyExportRule {
+  encrypted: boolean
+  plaintext: boolean
+  block: PolicyBlock | null
+}
+
+interface ExportRequest {
+  passphrase?: string | undefined
+  reencrypt: (privateKey: string, passphrase: string) => Promise<string>
+}
+
+const EVERYTHING: KeyExportRule = { encrypted: true, plaintext: true, block: null }
+const NOTHING: KeyExportRule = { encrypted: false, plaintext: false, block: null }
+
+/** Decides whether the private half of a key may leave the application, and hands it out. */
+export class KeyExportService {
+  readonly #entities: EntityService
+  readonly #policies: () => DevicePolicies
+
+  constructor(entities: EntityService, policies: () => DevicePolicies) {
+    this.#entities = entities
+    this.#policies = policies
+  }
+
+  async exportRule(keyId: string): Promise<KeyExportRule> {
+    const { key, vault } = await this.#load(keyId)
+    if (key.keyType === 'hardware' || vault?.permission === 'view') return NOTHING
+    try {
+      return this.#policyRule(vault)
+    } catch (error) {
+      if (!isVelmarchError(error, 'POLICY_UNAVAILABLE') || !vault?.teamId) throw error
+      return { ...NOTHING, block: { teamId: vault.teamId, teamName: null, key: 'items.copyOut', unavailable: true } }
+    }
+  }
+
+  async exportPrivate(id: string, { passphrase, reencrypt }: ExportRequest): Promise<string> {
+    const { key, vault } = await this.#load(id)
+    if (key.keyType === 'hardware') throw validationError('A hardware-bound key never leaves the device', { id })
+    if (vault?.permission === 'view') {
+      const message = 'You have view access to this vault, so its private keys cannot be exported'
+      throw new VelmarchError('FORBIDDEN', message, { id })
+    }
+    if (passphrase === '') throw validationError('An empty passphrase is not a passphrase', { id })
+    if (passphrase && key.encrypted)
+      throw validationError('This key already has a passphrase; the file stays encrypted with it', { id })
+
+    const { encrypted, plaintext, block } = this.#policyRule(vault)
+    if (block && !(key.encrypted || passphrase ? encrypted : plaintext)) {
+      const why = encrypted ? 'blocks exports without encryption' : 'keeps its private keys in the team'
+      const details = { key: block.key, teamId: block.teamId }
+      throw new VelmarchError('POLICY_LOCKED', `${block.teamName ?? 'The team'} ${why}`, details)
+    }
+    const text = passphrase ? await reencrypt(key.privateKey, passphrase) : key.privateKey
+    return text.endsWith('\n') ? text : `${text}\n`
+  }
+
+  async #load(id: string): Promise<{ key: SshKey; vault: Vault | undefined }> {
+    const key = await this.#entities.get(id)
+    if (key?.type !== 'key') throw new VelmarchError('NOT_FOUND', `Key ${id} not found`, { id })
+    const vaults = await this.#entities.context.store.listVaults()
+    return { key, vault: vaults.find((vault) => vault.id === key.vaultId) }
+  }
+
+  #policyRule(vault: Vault | undefined): KeyExportRule {
+    if (!vault?.teamId || vault.permission === 'owner') return EVERYTHING
+    const { teamId } = vault
+    const policy = policyOfVault(this.#entities.context, vault)
+    const blockOf = (key: PolicyBlock['key']): PolicyBlock => {
+      const { locked, default: suggested } = policy[key] ?? {}
+      const reason = (locked ?? suggested)?.reason
+      const teamName = this.#policies().teams.find((team) => team.teamId === teamId)?.teamName ?? null
+      return { teamId, teamName, key, mode: locked ? 'locked' : 'default', ...(reason && { reason }) }
+    }
+    if (effective(policy, 'items.copyOut')?.value === 'sameTeamOnly')
+      return { ...NOTHING, block: blockOf('items.copyOut') }
+    if (effective(policy, 'export.plaintext')?.value === 'blocked')
+      return { encrypted: true, plaintext: false, block: blockOf('export.plaintext') }
+    return EVERYTHING
+  }
+}

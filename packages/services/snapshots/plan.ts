@@ -1,0 +1,32 @@
+import type { Entity } from '#core-model/entities'
+import { visibleVaults } from '#store/service-rules'
+import { overdueTurn } from '#store/time-slice'
+import type { BackupPayload } from '../backup/payload.ts'
+import { isRestorable, place, type Placement } from '../backup/placement.ts'
+import { differs } from '../backup/restore.ts'
+import type { EntityService } from '../context.ts'
+
+export interface RestorePlan extends Placement {
+  add: Entity[]
+  change: Entity[]
+  remove: Entity[]
+}
+
+/** What it takes to make the snapshot's vaults as they were. Other vaults are no part of it. */
+export async function planRestore(entities: EntityService, payload: BackupPayload): Promise<RestorePlan> {
+  const plan: RestorePlan = { ...(await place(entities, payload)), add: [], change: [], remove: [] }
+  for (const target of plan.targets) {
+    await overdueTurn()
+    const stored = await entities.get(target.id)
+    if (!stored) plan.add.push(target)
+    else if (differs(stored, target)) plan.change.push(target)
+  }
+
+  const keptIds = new Set([...plan.targets, ...plan.unreadable].map(({ id }) => id))
+  for (const { id, permission } of await visibleVaults(entities.context)) {
+    if (permission === 'view' || !payload.vaults.some(({ vault }) => vault.id === id)) continue
+    for (const record of await entities.context.store.listItems({ vaultId: id }))
+      if (!keptIds.has(record.id) && isRestorable(record)) plan.remove.push(record)
+  }
+  return plan
+}

@@ -1,0 +1,29 @@
+import type { SnapshotView } from '#contract/ipc/views/data'
+
+export const MAX_TOTAL_BYTES = 200 * 1024 * 1024
+const KEEP_NEWEST_AUTOMATIC = 10
+const KEEP_DAYS = 7
+const KEEP_UPDATES = 3
+
+type Summary = Pick<SnapshotView, 'createdAt' | 'reason' | 'size'>
+
+/** Never one that a person made, nor the newest of the others, whatever they weigh. */
+export function snapshotsToPrune<Snapshot extends Summary>(all: Snapshot[], now: number, maxBytes: number): Snapshot[] {
+  const automatic = all.filter(({ reason }) => reason !== 'manual').sort((a, b) => b.createdAt - a.createdAt)
+  const days = Array.from({ length: KEEP_DAYS }, (_, back) => localDay(now, back))
+  const kept = new Set([
+    ...automatic.slice(0, KEEP_NEWEST_AUTOMATIC),
+    ...days.flatMap((day) => automatic.find(({ createdAt }) => localDay(createdAt) === day) ?? []),
+    ...automatic.filter(({ reason }) => reason === 'update').slice(0, KEEP_UPDATES),
+  ])
+  let total = all.reduce((sum, each) => (each.reason === 'manual' || kept.has(each) ? sum + each.size : sum), 0)
+  for (const snapshot of automatic.slice(1).reverse())
+    if (total > maxBytes && kept.delete(snapshot)) total -= snapshot.size
+  return automatic.filter((snapshot) => !kept.has(snapshot))
+}
+
+/** By the calendar: not every day has 24 hours. */
+export function localDay(time: number, daysBack = 0): string {
+  const date = new Date(time)
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() - daysBack).toDateString()
+}

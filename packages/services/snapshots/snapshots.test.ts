@@ -1,0 +1,133 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { newRecord } from '#core-model/base'
+import type { SnapshotReason } from '#core-model/snapshot-records'
+import { openProfile, type Profile } from '../../../test/profile.ts'
+import { groupIn, hostIn, tagIn } from '../../../test/records.ts'
+import { readVaults } from '../backup/payload.ts'
+import type { SnapshotStorage } from './folder.ts'
+import { snapshotsToPrune } from './retention.ts'
+import { SnapshotService } from './snapshots.ts'
+
+const files = new Map<string, Uint8Array>()
+const storage: SnapshotStorage = {
+  list: async () => [...files].map(([name, { length }]) => ({ name, size: length })),
+  read: async (name) => files.get(name)!,
+  write: async (name, bytes) => void files.set(name, bytes),
+  remove: async (name) => void files.delete(name),
+}
+
+let profile: Profile
+let snapshots: SnapshotService
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval', 'clearTimeout', 'clearInterval'] })
+  files.clear()
+  profile = await openProfile(':memory:', { snapshots: { storage, appVersion: '1.0.0' } })
+  snapshots = profile.app.snapshots
+})
+afterEach(async () => {
+  await profile.app.close()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const reasons = async () => (await snapshots.list()).map(({ reason }) => reason)
+
+test('a restore brings back what was, and can itself be undone', async () => {
+  const { personal, entities } = profile
+  const group = groupIn(personal)
+  const [changed, deleted] = [hostIn(personal, { parentGroupId: group.id }), hostIn(personal, { label: 'plain text' })]
+  await profile.save(group, changed, deleted)
+  const before = await readVaults(entities)
+  const { id } = (await snapshots.create('manual'))!
+  expect([...files.values()].map((bytes) => Buffer.from(bytes).toString()).join()).not.toContain('plain text')
+
+  const newer = groupIn(personal)
+  await profile.save(newer, { ...changed, parentGroupId: newer.id })
+  await entities.delete([deleted.id])
+  const after = await readVaults(entities)
+
+  const counts = { add: { hosts: 1 }, change: { hosts: 1 }, remove: { hosts: 0, total: 1 } }
+  expect(await snapshots.preview(id)).toMatchObject(counts)
+  const { undoId, ...done } = await snapshots.restore(id)
+  expect(done).toEqual({ added: 1, changed: 1, removed: 1, warnings: [] })
+  expect(await readVaults(entities)).toEqual(before)
+  await snapshots.restore(undoId)
+  expect(await readVaults(entities)).toEqual(after)
+})
+
+test('hosts keep their tags when the names have changed hands', async () => {
+  const { personal, entities } = profile
+  const [red, blue] = [tagIn(personal, 'red'), tagIn(personal, 'blue')]
+  const host = hostIn(personal, { tagIds: [red.id, blue.id] })
+  await profile.save(red, blue, host)
+  const { id } = (await snapshots.create('manual'))!
+  await entities.delete([red.id])
+  await profile.save({ ...blue, name: 'red' })
+
+  expect(await snapshots.restore(id)).toMatchObject({ warnings: [] })
+  const [{ tagIds } = host] = await entities.list('host')
+  expect(await Promise.all(tagIds.map((tagId) => entities.get(tagId)))).toMatchObject([
+    { name: 'red' },
+    { name: 'blue' },
+  ])
+})
+
+test("what a team's chain has reached never goes back", async () => {
+  const { id } = (await snapshots.create('manual'))!
+  const [heads] = await profile.save({
+    ...newRecord(profile.personal.id, 1),
+    type: 'synced_settings',
+    values: {},
+    teamHeads: {},
+  })
+  await snapshots.restore(id)
+  expect(await profile.entities.get(heads!.id)).toBeDefined()
+})
+
+test('a snapshot that does not read back fails what asked for it, and leaves no file', async () => {
+  const { id } = (await snapshots.create('manual'))!
+  await profile.save(hostIn(profile.personal))
+  vi.spyOn(storage, 'write').mockImplementation(async (name, bytes) => void files.set(name, bytes.slice(0, -9)))
+  await expect(snapshots.restore(id)).rejects.toMatchObject({ code: 'SNAPSHOT_FAILED' })
+  expect(await profile.entities.list('host')).toHaveLength(1)
+  expect([...files.keys()].filter((name) => name.startsWith('snap-'))).toHaveLength(1)
+})
+
+test('a vault that this device may no longer hold leaves every snapshot', async () => {
+  await profile.save(hostIn(profile.personal), hostIn(profile.team))
+  const { id } = (await snapshots.create('manual'))!
+  await profile.app.syncGuard().vaultAccessLost(profile.team.id)
+  expect((await snapshots.read(id)).vaults).toMatchObject([{ vault: { kind: 'personal' } }])
+  expect(await snapshots.list()).toMatchObject([{ counts: { hosts: 1 } }])
+})
+
+test('one is taken before another version runs, and one a day when something changed', async () => {
+  files.set('cut.tmp', new Uint8Array())
+  for (const appVersion of ['2.0.0', '2.0.0']) {
+    const later = new SnapshotService(profile.entities, { storage, appVersion })
+    await later.opened(false)
+    await later.close()
+  }
+  expect(await snapshots.list()).toMatchObject([{ reason: 'update', appVersion: '2.0.0', fromVersion: '1.0.0' }])
+  expect(files.has('cut.tmp')).toBe(false)
+
+  await profile.save(hostIn(profile.personal))
+  await vi.advanceTimersByTimeAsync(60_000)
+  await vi.waitFor(async () => expect(await reasons()).toEqual(['daily', 'update']))
+  expect(await profile.app.syncGuard().snapshot('sync')).toBeNull()
+})
+
+const NOW = new Date(2026, 5, 15, 12).getTime()
+const aged = (reason: SnapshotReason, hours: number[]) =>
+  hours.map((age) => ({ reason, createdAt: NOW - age * 3_600_000, size: 10, age }))
+const TEN = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9]
+
+test.each([
+  ['the ten newest stay', aged('sync', [...TEN, 10, 11]), Infinity, [10, 11]],
+  ['and the newest of each of seven days', aged('sync', [...TEN, 24, 25, 144, 168]), Infinity, [25, 168]],
+  ['and three updates', [...aged('sync', TEN), ...aged('update', [500, 600, 700, 800])], Infinity, [800]],
+  ['the oldest make room', [...aged('sync', [0, 1, 2]), ...aged('manual', [900])], 30, [2]],
+  ["but never the newest, nor a person's", [...aged('sync', [1, 2]), ...aged('manual', [0, 900])], 1, [2]],
+])('%s', (_rule, all, maxBytes, pruned) => {
+  expect(snapshotsToPrune(all, NOW, maxBytes).map(({ age }) => age)).toEqual(pruned)
+})

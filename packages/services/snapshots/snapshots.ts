@@ -1,0 +1,252 @@
+import type { SnapshotRestorePreview, SnapshotView } from '#contract/ipc/views/data'
+import { fromB64U, fromUtf8, toB64U } from '#core-model/bytes'
+import { Emitter } from '#core-model/emitter'
+import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { Serial } from '#core-model/serial'
+import type { SnapshotReason } from '#core-model/snapshot-records'
+import { overdueTurn } from '#store/time-slice'
+import { BackupPayload, readVaults } from '../backup/payload.ts'
+import { restorePlacement } from '../backup/restore.ts'
+import type { EntityService } from '../context.ts'
+import { countsOf, encodeVault, fileNameOf, SNAPSHOT_FORMAT, SNAPSHOT_VERSION, type SnapshotFile } from './file.ts'
+import { logger, notFound, SnapshotFolder, type SnapshotStorage } from './folder.ts'
+import { planRestore } from './plan.ts'
+import { localDay, MAX_TOTAL_BYTES, snapshotsToPrune } from './retention.ts'
+
+/** Long enough for a run of edits to end first. */
+const DAILY_DELAY_MS = 60_000
+const DAILY_POLL_MS = 60 * 60_000
+
+export interface SnapshotOptions {
+  storage: SnapshotStorage
+  appVersion: string
+  maxBytes?: number
+}
+
+interface CreateOptions {
+  /** Writes none when the newest holds the same. */
+  dedupe?: boolean
+  fromVersion?: string | null
+}
+
+/** Whole copies of the vaults on this device, taken before anything that may remove much, and once a day. */
+export class SnapshotService {
+  /** Null until the profile has opened. */
+  versionAtOpen: { previous: string | null; changed: boolean; fresh: boolean } | null = null
+
+  readonly #entities: EntityService
+  /** Absent for a profile that keeps no snapshots. */
+  readonly #keeping: (SnapshotOptions & { folder: SnapshotFolder }) | undefined
+  readonly #writes = new Serial()
+  readonly #changes = new Emitter<void>((error) => logger.warn('snapshot listener failed', { error }))
+  #stopWatching: (() => void) | undefined
+  #isClosed = false
+
+  constructor(entities: EntityService, options: SnapshotOptions | undefined) {
+    this.#entities = entities
+    this.#keeping = options && { ...options, folder: new SnapshotFolder(options.storage) }
+  }
+
+  get available(): boolean {
+    return this.#keeping !== undefined
+  }
+
+  onChange(listener: () => void): () => void {
+    return this.#changes.on(listener)
+  }
+
+  async list(): Promise<SnapshotView[]> {
+    return ((await this.#keeping?.folder.list()) ?? []).map(({ name: _name, ...summary }) => summary)
+  }
+
+  /** Null when none was written. */
+  create(reason: SnapshotReason, options: CreateOptions = {}): Promise<SnapshotView | null> {
+    return this.#writes.run(() => this.#create(reason, options))
+  }
+
+  async read(id: string): Promise<BackupPayload> {
+    const file = await this.#folder.read((await this.#folder.find(id)).name)
+    const vaults = (await this.#openSections(file)).map((bytes): unknown => JSON.parse(fromUtf8(bytes)))
+    return BackupPayload.parse({ exportedAt: file.createdAt, vaults })
+  }
+
+  async preview(id: string): Promise<SnapshotRestorePreview> {
+    const { name: _name, ...snapshot } = await this.#folder.find(id)
+    const { add, change, remove } = await planRestore(this.#entities, await this.read(id))
+    return { snapshot, add: countsOf(add), change: countsOf(change), remove: countsOf(remove) }
+  }
+
+  /** `undoId` names a snapshot of the state before. */
+  restore(id: string) {
+    return this.#writes.run(async () => {
+      const payload = await this.read(id)
+      const undo = await this.#create('restore', {})
+      if (!undo) throw failed('The state before the restore could not be saved')
+      return this.#entities.transaction(async (inner) => {
+        const plan = await planRestore(inner, payload)
+        const { warnings } = await restorePlacement(inner, plan)
+        await inner.delete(plan.remove.map((record) => record.id))
+        return {
+          undoId: undo.id,
+          added: plan.add.length,
+          changed: plan.change.length,
+          removed: plan.remove.length,
+          warnings: warnings.map(({ message }) => message),
+        }
+      })
+    })
+  }
+
+  delete(id: string): Promise<void> {
+    return this.#writes.run(async () => {
+      if (!this.#keeping) return
+      await this.#folder.remove((await this.#folder.find(id)).name)
+      this.#changes.emit()
+    })
+  }
+
+  /** This device may no longer hold the vault's data. */
+  forgetVault(vaultId: string): Promise<void> {
+    return this.#writes.run(async () => {
+      for (const { name } of (await this.#keeping?.folder.list()) ?? []) {
+        const file = await this.#folder.read(name)
+        const sections = file.sections.filter((section) => section.vaultId !== vaultId)
+        if (sections.length === file.sections.length) continue
+        await (sections.length > 0 ? this.#folder.write({ ...file, sections }, name) : this.#folder.remove(name))
+        this.#changes.emit()
+      }
+    })
+  }
+
+  /** Takes a snapshot before a new version of the application touches the data, and begins the daily ones. */
+  async opened(fresh: boolean): Promise<void> {
+    if (!this.#keeping) return
+    const { folder, appVersion } = this.#keeping
+    try {
+      await folder.removeUnfinished()
+      const previous = await folder.recordedVersion()
+      const changed = previous !== appVersion
+      this.versionAtOpen = { previous, changed, fresh }
+      if (changed && !fresh) await this.create('update', { fromVersion: previous })
+      if (changed) await folder.recordVersion(appVersion)
+    } catch (error) {
+      logger.error('the snapshot before the update could not be written', { error })
+    }
+    this.#stopWatching = this.#watch()
+  }
+
+  /** Waits for a write that is under way: the database closes next. */
+  close(): Promise<void> {
+    this.#isClosed = true
+    this.#stopWatching?.()
+    return this.#writes.settled()
+  }
+
+  get #folder(): SnapshotFolder {
+    if (!this.#keeping) throw notFound()
+    return this.#keeping.folder
+  }
+
+  async #create(reason: SnapshotReason, { dedupe, fromVersion = null }: CreateOptions): Promise<SnapshotView | null> {
+    if (!this.#keeping || this.#isClosed) return null
+    const { appVersion, maxBytes = MAX_TOTAL_BYTES } = this.#keeping
+    const { context } = this.#entities
+    const vaults = await readVaults(this.#entities)
+    const contents: Uint8Array[] = []
+    for (const vault of vaults) contents.push(await encodeVault(vault))
+    if (dedupe && (await this.#newestHolds(contents))) return null
+
+    const id = newId()
+    const createdAt = context.clock()
+    const head = { format: SNAPSHOT_FORMAT, v: SNAPSHOT_VERSION, id, createdAt, reason } as const
+    const file: SnapshotFile = { ...head, appVersion, fromVersion, sections: [] }
+    for (const [index, { vault, entities }] of vaults.entries()) {
+      await overdueTurn()
+      const sealed = toB64U(context.store.sealSnapshot(`${id}:${vault.id}`, contents[index]!))
+      file.sections.push({ vaultId: vault.id, kind: vault.kind, counts: countsOf(entities), sealed })
+    }
+    const summary = await this.#writeChecked(file, contents)
+
+    for (const { name } of snapshotsToPrune(await this.#folder.list(), createdAt, maxBytes))
+      await this.#folder
+        .remove(name)
+        .catch((error: unknown) => logger.warn('removing an old snapshot failed', { error }))
+    this.#changes.emit()
+    return summary
+  }
+
+  /** Something is about to be destroyed on the strength of it, so it counts only once it has been read back. */
+  async #writeChecked(file: SnapshotFile, contents: Uint8Array[]): Promise<SnapshotView> {
+    const name = fileNameOf(file)
+    try {
+      await overdueTurn()
+      const summary = await this.#folder.write(file)
+      const stored = await this.#openSections(await this.#folder.read(name))
+      if (stored.length !== contents.length) throw failed('The snapshot is incomplete')
+      if (!areSame(stored, contents)) throw failed('The snapshot does not read back as it was written')
+      return summary
+    } catch (error) {
+      // What matters to the caller is the first failure.
+      await this.#folder.remove(name).catch(() => {})
+      logger.error('writing a snapshot failed', { reason: file.reason, error })
+      if (isVelmarchError(error, 'SNAPSHOT_FAILED')) throw error
+      throw failed('The snapshot could not be written', { cause: messageOf(error) })
+    }
+  }
+
+  async #newestHolds(contents: Uint8Array[]): Promise<boolean> {
+    const [newest] = await this.#folder.list()
+    try {
+      return newest !== undefined && areSame(await this.#openSections(await this.#folder.read(newest.name)), contents)
+    } catch {
+      // One that does not open stands for nothing.
+      return false
+    }
+  }
+
+  async #openSections({ id, sections }: SnapshotFile): Promise<Uint8Array[]> {
+    const opened = []
+    for (const { vaultId, sealed } of sections) {
+      await overdueTurn()
+      const envelope = fromB64U(sealed)
+      await overdueTurn()
+      opened.push(this.#entities.context.store.openSnapshot(`${id}:${vaultId}`, envelope))
+    }
+    return opened
+  }
+
+  #watch(): () => void {
+    const check = () =>
+      void this.#takeDaily().catch((error: unknown) => logger.warn('the daily snapshot failed', { error }))
+    let soon: NodeJS.Timeout | undefined
+    const checkSoon = () => {
+      soon ??= setTimeout(() => {
+        soon = undefined
+        check()
+      }, DAILY_DELAY_MS).unref()
+    }
+    checkSoon()
+    const poll = setInterval(check, DAILY_POLL_MS).unref()
+    const stopListening = this.#entities.context.onChange(checkSoon)
+    return () => {
+      stopListening()
+      clearTimeout(soon)
+      clearInterval(poll)
+    }
+  }
+
+  async #takeDaily(): Promise<void> {
+    const { store, clock } = this.#entities.context
+    const today = localDay(clock())
+    const isTaken = (await this.list()).some(
+      ({ reason, createdAt }) => reason === 'daily' && localDay(createdAt) === today,
+    )
+    if (!isTaken && (await store.listItems()).length > 0) await this.create('daily', { dedupe: true })
+  }
+}
+
+const failed = (message: string, details?: unknown) => new VelmarchError('SNAPSHOT_FAILED', message, details)
+
+const areSame = (a: Uint8Array[], b: Uint8Array[]): boolean =>
+  a.length === b.length && a.every((bytes, index) => Buffer.compare(bytes, b[index]!) === 0)

@@ -1,0 +1,37 @@
+import type { ImportDraft } from '#core-model/import-records'
+import type { ImporterPort } from '#services/context'
+
+type DraftHost = ImportDraft['hosts'][number]
+
+/** Reads a draft from its own JSON, and writes the labels of the hosts. */
+export const jsonImporter: ImporterPort = {
+  parse: async (source, { content }) => ({
+    source,
+    groups: [],
+    hosts: [],
+    identities: [],
+    keysToParse: [],
+    rules: [],
+    knownHosts: [],
+    warnings: [],
+    stats: { hosts: 0, groups: 0, rules: 0, skipped: 0 },
+    ...JSON.parse(content),
+  }),
+  toSshConfig: ({ hosts }) => hosts.map(({ label }) => label).join(),
+  toCsv: ({ hosts }) => hosts.map(({ label }) => label).join(),
+}
+
+export const draftInput = (draft: Partial<ImportDraft>) => ({ content: JSON.stringify(draft) })
+
+export const draftHost = (label: string, fields: Partial<DraftHost> = {}): DraftHost => ({
+  draftId: label,
+  parentDraftId: null,
+  label,
+  address: `${label}.example.com`,
+  notes: '',
+  config: {},
+  tagNames: [],
+  chainDraftIds: [],
+  dedupeKey: label,
+  ...fields,
+})
