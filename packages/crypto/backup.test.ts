@@ -5,7 +5,7 @@ import { createSodiumProvider } from './sodium.ts'
 const sodium = await createSodiumProvider()
 const CHEAP = { opslimit: 1, memlimit: 8192 }
 const payload = { vaults: [{ label: 'wéb' }] }
-const text = await createBackup(sodium, 'password', payload, CHEAP)
+const text = await createBackup(sodium, 'password', Buffer.from(JSON.stringify(payload)), CHEAP)
 
 test('a backup opens with its password alone', async () => {
   expect(text).toMatch(/^{"format":"velmarchbackup","v":1,"kdf":{"salt":"[\w-]{22}","opslimit":1,"memlimit":8192},"pay/)

@@ -1,4 +1,4 @@
-import { fromB64U, toB64U, utf8 } from '#core-model/bytes'
+import { fromB64U, toB64U } from '#core-model/bytes'
 import { isRecord, openContextJson, sealContext } from './envelope.ts'
 import {
   assertParams,
@@ -31,7 +31,7 @@ export interface BackupFile {
 export async function createBackup(
   provider: CryptoProvider,
   password: string,
-  payload: unknown,
+  payloadJson: Uint8Array,
   cost: KdfCost = KDF_MODERATE,
 ): Promise<string> {
   const params = newKdfParams(provider, cost)
@@ -39,7 +39,7 @@ export async function createBackup(
   try {
     const { salt, opslimit, memlimit } = params
     const head = JSON.stringify({ format: BACKUP_FORMAT, v: BACKUP_VERSION, kdf: { salt, opslimit, memlimit } })
-    const sealed = sealContext(provider, key, CONTEXTS.backup, utf8(JSON.stringify(payload)))
+    const sealed = sealContext(provider, key, CONTEXTS.backup, payloadJson)
     // Joined by hand: as a member, its megabytes would be searched for characters to escape.
     return `${head.slice(0, -1)},"payload":"${toB64U(sealed)}"}`
   } finally {

@@ -6,7 +6,7 @@ import { type ExchangeSnippet, writeSnippetsFile } from '#core-model/snippets-fi
 import { createBackup, openBackup } from '#crypto/backup'
 import { type KdfCost, KDF_MODERATE, kdfFloorFor } from '#crypto/kdf'
 import { attempt, CryptoError } from '#crypto/provider'
-import { BackupPayload, readVaults } from './backup/payload.ts'
+import { BackupPayload, encodePayload, readVaults } from './backup/payload.ts'
 import { place } from './backup/placement.ts'
 import { restorePlacement } from './backup/restore.ts'
 import type { EntityService, ExportSource, ImporterPort } from './context.ts'
@@ -76,7 +76,7 @@ export class ExportService {
     const staysInTeam = (vault: Vault) =>
       vault.permission !== 'owner' && orUnknown(() => keepsItemsInTeam(context, vault))
     const vaults = payload.vaults.filter(({ vault }) => !staysInTeam(vault))
-    return utf8(await createBackup(context.crypto, password, { ...payload, vaults }, this.#cost))
+    return utf8(await createBackup(context.crypto, password, await encodePayload({ ...payload, vaults }), this.#cost))
   }
 
   async restore(

@@ -17,3 +17,12 @@ export function overdueTurn(): Promise<void> | undefined {
   }
   return now - sliceStart > SLICE_MS ? turn : undefined
 }
+
+export async function mapInSlices<Item, Result>(items: Iterable<Item>, map: (item: Item) => Result): Promise<Result[]> {
+  const results = []
+  for (const item of items) {
+    await overdueTurn()
+    results.push(map(item))
+  }
+  return results
+}

@@ -1,7 +1,9 @@
 import { z } from 'zod'
 import { ENTITY_TYPES } from '#core-model/base'
+import { canonicalJson } from '#core-model/canonical-json'
 import { type Entity, Vault } from '#core-model/entities'
 import { stripRowMeta, visibleVaults } from '#store/service-rules'
+import { mapInSlices } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
 
 /** What a backup or a snapshot holds. Its records may be another build's: each is checked when it is restored. */
@@ -25,10 +27,27 @@ export function readVaults(entities: EntityService, vaultIds?: readonly string[]
     const contents = []
     for (const vault of vaults.sort(byId)) {
       const lists = await Promise.all(ENTITY_TYPES.map((type) => inner.list(type, vault.id)))
-      contents.push({ vault, entities: lists.flat().map(stripRowMeta).sort(byId) })
+      contents.push({ vault, entities: await mapInSlices(lists.flat().sort(byId), stripRowMeta) })
     }
     return contents
   })
+}
+
+/** Its JSON. Canonical, so that equal vaults have equal bytes; and record by record, since terminals run meanwhile. */
+export async function encodeVault({ vault, entities }: BackupPayload['vaults'][number]): Promise<Uint8Array> {
+  const records = await mapInSlices(entities, (record) => Buffer.from(canonicalJson(record)))
+  return withList({ vault }, 'entities', records)
+}
+
+export async function encodePayload({ vaults, ...rest }: BackupPayload): Promise<Uint8Array> {
+  return withList(rest, 'vaults', await Promise.all(vaults.map(encodeVault)))
+}
+
+/** The JSON of a record that is not empty, with one more member: a list whose elements are JSON already. */
+function withList(record: object, name: string, elements: Uint8Array[]): Uint8Array {
+  const comma = Buffer.from(',')
+  const list = elements.flatMap((element) => [comma, element]).slice(1)
+  return Buffer.concat([Buffer.from(`${canonicalJson(record).slice(0, -1)},"${name}":[`), ...list, Buffer.from(']}')])
 }
 
 const byId = (a: { id: string }, b: { id: string }): number => (a.id < b.id ? -1 : 1)

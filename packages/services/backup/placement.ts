@@ -62,7 +62,8 @@ function mergeTags(targets: Entity[], stored: readonly Tag[]): Entity[] {
   const merged = (ids: string[]) => [...new Set(ids.map((id) => newIds.get(id) ?? id))]
   const pending = new Set(newIds.values())
   return targets.flatMap((record): Entity | [] => {
-    if (record.type === 'host') return { ...record, tagIds: merged(record.tagIds) }
+    if (record.type === 'host' && record.tagIds.some((id) => newIds.get(id) !== id))
+      return { ...record, tagIds: merged(record.tagIds) }
     if (record.type === 'snippet' && record.targetTagRule)
       return { ...record, targetTagRule: { ...record.targetTagRule, tagIds: merged(record.targetTagRule.tagIds) } }
     if (record.type !== 'tag') return record

@@ -6,6 +6,7 @@ import { refsOf } from '#core-model/entity-rules'
 import { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/host-config'
 import { assertWritable, getVault, isPersonalKind, stripRowMeta } from '#store/service-rules'
+import { mapInSlices } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import { cloudCredentialSecretNames } from '../cloud-secrets.ts'
 import type { EntityService } from '../context.ts'
@@ -56,7 +57,7 @@ async function runCopy(entities: EntityService, input: MoveCopyInput): Promise<C
 
   const plan = await buildPlan(entities, chosen, target, keepsPersonal)
   const now = context.clock()
-  const copies = sortForWrite([...plan.copies.values()]).map((source): Entity => {
+  const copies = await mapInSlices(sortForWrite([...plan.copies.values()]), (source): Entity => {
     const { seq: _seq, updatedBy: _updatedBy, ...content } = stripRowMeta(source)
     const own = { id: plan.newIds.get(source.id)!, vaultId: target.id, createdAt: now, updatedAt: now }
     const copy = { ...remap(content, plan.newIds, input.targetGroupId ?? null), ...own }

@@ -1,14 +1,11 @@
 import { z } from 'zod'
 import { SnapshotCounts, type SnapshotView } from '#contract/ipc/views/data'
-import { fromUtf8, utf8 } from '#core-model/bytes'
-import { canonicalJson } from '#core-model/canonical-json'
+import { fromUtf8 } from '#core-model/bytes'
 import { VaultKind } from '#core-model/entities'
 import { VelmarchError } from '#core-model/errors'
 import { SnapshotReason } from '#core-model/snapshot-records'
 import { isRecord } from '#crypto/envelope'
 import { attempt } from '#crypto/provider'
-import { overdueTurn } from '#store/time-slice'
-import type { VaultContent } from '../backup/payload.ts'
 
 export const SNAPSHOT_FORMAT = 'velmarchsnapshot'
 export const SNAPSHOT_VERSION = 1
@@ -58,14 +55,4 @@ export function summaryOf(file: SnapshotFile, size: number): SnapshotView {
 export function countsOf(records: readonly { type: string }[]): SnapshotCounts {
   const count = (type: string) => records.filter((record) => record.type === type).length
   return { hosts: count('host'), keys: count('key'), snippets: count('snippet'), total: records.length }
-}
-
-/** Canonical, so that equal vaults have equal bytes; and record by record, since terminals run meanwhile. */
-export async function encodeVault({ vault, entities }: VaultContent): Promise<Uint8Array> {
-  const parts = [utf8(`{"vault":${canonicalJson(vault)},"entities":[`)]
-  for (const [index, record] of entities.entries()) {
-    await overdueTurn()
-    parts.push(Buffer.from(`${index > 0 ? ',' : ''}${canonicalJson(record)}`))
-  }
-  return Buffer.concat([...parts, utf8(']}')])
 }

@@ -1,8 +1,8 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SnapshotView } from '#contract/ipc/views/data'
 import { fromUtf8, utf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import { overdueTurn } from '#store/time-slice'
 import { fileNameOf, isSnapshotName, parseFile, type SnapshotFile, summaryOf } from './file.ts'
 
 export const logger = createLogger('core-services.snapshots')
@@ -52,13 +52,11 @@ export class SnapshotFolder {
   }
 
   async read(name: string): Promise<SnapshotFile> {
-    return parseFile(await this.#storage.read(name))
+    return nextTurn(parseFile(await this.#storage.read(name)))
   }
 
   async write(file: SnapshotFile, name = fileNameOf(file)): Promise<SnapshotView> {
-    const text = JSON.stringify(file)
-    await overdueTurn()
-    const bytes = utf8(text)
+    const bytes = utf8(await nextTurn(JSON.stringify(file)))
     await this.#storage.write(name, bytes)
     const summary = summaryOf(file, bytes.length)
     this.#known.set(name, { ...summary, name })

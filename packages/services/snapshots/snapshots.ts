@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SnapshotRestorePreview, SnapshotView } from '#contract/ipc/views/data'
 import { fromB64U, fromUtf8, toB64U } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
@@ -5,11 +6,10 @@ import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { Serial } from '#core-model/serial'
 import type { SnapshotReason } from '#core-model/snapshot-records'
-import { overdueTurn } from '#store/time-slice'
-import { BackupPayload, readVaults } from '../backup/payload.ts'
+import { BackupPayload, encodeVault, readVaults } from '../backup/payload.ts'
 import { restorePlacement } from '../backup/restore.ts'
 import type { EntityService } from '../context.ts'
-import { countsOf, encodeVault, fileNameOf, SNAPSHOT_FORMAT, SNAPSHOT_VERSION, type SnapshotFile } from './file.ts'
+import { countsOf, fileNameOf, SNAPSHOT_FORMAT, SNAPSHOT_VERSION, type SnapshotFile } from './file.ts'
 import { logger, notFound, SnapshotFolder, type SnapshotStorage } from './folder.ts'
 import { planRestore } from './plan.ts'
 import { localDay, MAX_TOTAL_BYTES, snapshotsToPrune } from './retention.ts'
@@ -30,7 +30,10 @@ interface CreateOptions {
   fromVersion?: string | null
 }
 
-/** Whole copies of the vaults on this device, taken before anything that may remove much, and once a day. */
+/**
+ * Whole copies of the vaults on this device, taken before anything that may remove much, and once a day. A vault
+ * can be megabytes long, so the event loop gets a turn after each pass over one.
+ */
 export class SnapshotService {
   /** Null until the profile has opened. */
   versionAtOpen: { previous: string | null; changed: boolean; fresh: boolean } | null = null
@@ -67,7 +70,9 @@ export class SnapshotService {
 
   async read(id: string): Promise<BackupPayload> {
     const file = await this.#folder.read((await this.#folder.find(id)).name)
-    const vaults = (await this.#openSections(file)).map((bytes): unknown => JSON.parse(fromUtf8(bytes)))
+    const vaults: unknown[] = []
+    for (const bytes of await this.#openSections(file)) vaults.push(JSON.parse(await nextTurn(fromUtf8(bytes))))
+    await nextTurn()
     return BackupPayload.parse({ exportedAt: file.createdAt, vaults })
   }
 
@@ -162,8 +167,8 @@ export class SnapshotService {
     const head = { format: SNAPSHOT_FORMAT, v: SNAPSHOT_VERSION, id, createdAt, reason } as const
     const file: SnapshotFile = { ...head, appVersion, fromVersion, sections: [] }
     for (const [index, { vault, entities }] of vaults.entries()) {
-      await overdueTurn()
-      const sealed = toB64U(context.store.sealSnapshot(`${id}:${vault.id}`, contents[index]!))
+      const envelope = await nextTurn(context.store.sealSnapshot(`${id}:${vault.id}`, contents[index]!))
+      const sealed = await nextTurn(toB64U(envelope))
       file.sections.push({ vaultId: vault.id, kind: vault.kind, counts: countsOf(entities), sealed })
     }
     const summary = await this.#writeChecked(file, contents)
@@ -180,7 +185,6 @@ export class SnapshotService {
   async #writeChecked(file: SnapshotFile, contents: Uint8Array[]): Promise<SnapshotView> {
     const name = fileNameOf(file)
     try {
-      await overdueTurn()
       const summary = await this.#folder.write(file)
       const stored = await this.#openSections(await this.#folder.read(name))
       if (stored.length !== contents.length) throw failed('The snapshot is incomplete')
@@ -208,10 +212,8 @@ export class SnapshotService {
   async #openSections({ id, sections }: SnapshotFile): Promise<Uint8Array[]> {
     const opened = []
     for (const { vaultId, sealed } of sections) {
-      await overdueTurn()
-      const envelope = fromB64U(sealed)
-      await overdueTurn()
-      opened.push(this.#entities.context.store.openSnapshot(`${id}:${vaultId}`, envelope))
+      const envelope = await nextTurn(fromB64U(sealed))
+      opened.push(await nextTurn(this.#entities.context.store.openSnapshot(`${id}:${vaultId}`, envelope)))
     }
     return opened
   }
@@ -237,12 +239,12 @@ export class SnapshotService {
   }
 
   async #takeDaily(): Promise<void> {
-    const { store, clock } = this.#entities.context
-    const today = localDay(clock())
+    const { context } = this.#entities
+    const today = localDay(context.clock())
     const isTaken = (await this.list()).some(
       ({ reason, createdAt }) => reason === 'daily' && localDay(createdAt) === today,
     )
-    if (!isTaken && (await store.listItems()).length > 0) await this.create('daily', { dedupe: true })
+    if (!isTaken && (await context.store.listItems()).length > 0) await this.create('daily', { dedupe: true })
   }
 }
 
