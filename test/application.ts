@@ -9,6 +9,9 @@ import { startDisplay } from './desktop/private-display.ts'
 
 const ROOT = dirname(import.meta.dirname)
 
+/** Of the profile, which opens with it unasked. */
+export const TEST_PASSPHRASE = 'only for tests'
+
 export interface Application {
   /** The first window, to be used as a person would. */
   page: Page
@@ -24,7 +27,7 @@ export interface Application {
  * Starts the application in a profile and on a display of its own. Build the page first (`vite build`). The browser is
  * the real one: only a port for the test to steer it by is added, by a program of the same name that stands before it.
  */
-export async function startApplication(profile?: string): Promise<Application> {
+export async function startApplication(profile?: string, settings: NodeJS.ProcessEnv = {}): Promise<Application> {
   const folder = await mkdtemp(join(tmpdir(), 'velmarch-'))
   const userData = profile ?? join(folder, 'profile')
   const programs = join(folder, 'bin')
@@ -33,7 +36,16 @@ export async function startApplication(profile?: string): Promise<Application> {
   await chmod(join(programs, 'chromium'), 0o755)
   const display = await startDisplay()
 
-  const env = { ...process.env, VELMARCH_PROFILE_DIR: userData, PATH: `${programs}:${process.env['PATH']}` }
+  const env = {
+    ...process.env,
+    VELMARCH_PROFILE_DIR: userData,
+    VELMARCH_E2E: '1',
+    VELMARCH_TEST_SECRET_PASSPHRASE: TEST_PASSPHRASE,
+    // Neither the keyring nor anything else of the desktop that runs the tests.
+    DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(folder, 'no-bus')}`,
+    PATH: `${programs}:${process.env['PATH']}`,
+    ...settings,
+  }
   const child = spawn(process.execPath, [join(ROOT, 'app/main/main.ts')], { env, stdio: ['ignore', 'pipe', 'pipe'] })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (data: Buffer) => (output += data.toString()))

@@ -6,25 +6,36 @@ import type { EventChannel, InvokeChannel, SendChannel } from '#contract/ipc/cha
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
-import { AppContainer } from '../app/main/container/container.ts'
+import type { AppContainer } from '../app/main/container/container.ts'
 import type { AppContainerOptions } from '../app/main/container/options.ts'
 import { Sidecar } from '../app/main/core/sidecar.ts'
 import { spawnStdioTransport } from '../app/main/core/transport.ts'
-import { registerAllHandlers } from '../app/main/handlers/register.ts'
-import { EventBus } from '../app/main/ipc/event-bus.ts'
-import { Router } from '../app/main/ipc/router.ts'
+import type { Router } from '../app/main/ipc/router.ts'
+import { AppLogFile } from '../app/main/log/log-file.ts'
+import { LoopWatch } from '../app/main/log/loop-watch.ts'
+import { readLaunch } from '../app/main/shell/launch.ts'
+import { MainProcess } from '../app/main/shell/main-process.ts'
+import { WindowChrome } from '../app/main/shell/window-chrome.ts'
 import { CORE_BINARY } from './core.ts'
+import { MemoryDesktop, type MemoryWindow } from './desktop/memory-desktop.ts'
+import { CHEAP_KDF } from './profile.ts'
 
 /** A window as the main process knows it: it asks, sends, and keeps what it hears. */
 export class TestWindow {
   readonly pageId: number
-  /** All that it has heard, in order. */
-  readonly events: { event: EventChannel; payload: unknown }[] = []
+  /** To close it, reload it, or see what was done to it. */
+  readonly frame: MemoryWindow
   readonly #router: Router
 
-  constructor(pageId: number, router: Router) {
-    this.pageId = pageId
+  constructor(frame: MemoryWindow, router: Router) {
+    this.pageId = frame.pageId
+    this.frame = frame
     this.#router = router
+  }
+
+  /** All that it has heard, in order. */
+  get events(): { event: EventChannel; payload: unknown }[] {
+    return this.frame.messages.map(([event, payload]) => ({ event: event as EventChannel, payload }))
   }
 
   /** The answer; a failure is thrown as a page gets it. */
@@ -51,55 +62,76 @@ export class TestWindow {
 
 /** It asks and hears as its first window. */
 export interface TestContainer extends Pick<TestWindow, 'invoke' | 'send' | 'heard' | 'until'> {
+  /** The user data, and the home folder. */
   dir: string
-  container: AppContainer
+  /** The one of the moment. */
+  readonly container: AppContainer
+  desktop: MemoryDesktop
   router: Router
   sidecar: Sidecar
   window: TestWindow
   openWindow(): Promise<TestWindow>
+  /** Quits. A folder that the test gave stays. */
   close(): Promise<void>
 }
 
-/** The main process without a browser, in a folder of its own, with one window. Close it when done. */
-export async function startContainer(options: Partial<AppContainerOptions> = {}): Promise<TestContainer> {
-  const dir = await mkdtemp(join(tmpdir(), 'velmarch-'))
-  const router = new Router()
-  const windows: TestWindow[] = []
+export interface TestOptions extends Partial<AppContainerOptions> {
+  /** To start again where an earlier run ended. */
+  dir?: string
+  /** Without one, a profile waits for its passphrase. */
+  hasKeyring?: boolean
+  args?: string[]
+}
+
+/** The whole main process, with the real core, on a desktop in memory. Its first window is open. Close it when done. */
+export async function startContainer(options: TestOptions = {}): Promise<TestContainer> {
+  const dir = options.dir ?? (await mkdtemp(join(tmpdir(), 'velmarch-')))
+  const { main, desktop, sidecar } = await makeMainProcess(dir, options)
+  await main.start([options.args ?? []])
+  await main.openFirstWindow()
+
+  const newest = () => new TestWindow(desktop.windows().at(-1)!, main.router)
+  const window = newest()
+  const { invoke, send, heard, until } = window
+  return {
+    dir,
+    get container() {
+      return main.profile.container
+    },
+    desktop,
+    router: main.router,
+    sidecar,
+    window,
+    invoke,
+    send,
+    heard,
+    until,
+    openWindow: () => main.windows.openWindow().then(newest),
+    async close() {
+      if (!desktop.isQuitting) desktop.quit()
+      await desktop.ended
+      if (!options.dir) await rm(dir, { recursive: true, force: true })
+    },
+  }
+}
+
+/** Not yet started. */
+export async function makeMainProcess(dir: string, { hasKeyring = true, ...options }: TestOptions = {}) {
+  const desktop = Object.assign(new MemoryDesktop(dir), { hasKeyring })
+  const launch = readLaunch([], { VELMARCH_TITLEBAR: 'custom' }, false)
+  const env = { ...process.env, VELMARCH_NODE: process.execPath }
   const sidecar = new Sidecar({
     binPath: CORE_BINARY,
-    spawn: (path, args, rest) =>
-      spawnStdioTransport(path, args, { ...rest, env: { ...process.env, VELMARCH_NODE: process.execPath } }),
+    spawn: (path, args, rest) => spawnStdioTransport(path, args, { ...rest, env }),
   })
-  const events = new EventBus(
-    () =>
-      windows.map((window, index) => ({
-        pageId: window.pageId,
-        isFocused: index === 0,
-        send: (_channel, event, payload) => window.events.push({ event: event as EventChannel, payload }) > 0,
-      })),
-    (): boolean => container.isLocked(),
-  )
-  const container = new AppContainer({
-    appVersion: '1.0.0',
-    platform: 'linux',
-    deviceName: 'test',
-    core: sidecar,
-    events,
-    ...options,
+  const main = new MainProcess({
+    launch,
+    desktop,
+    chrome: await WindowChrome.decide(desktop, launch),
+    sidecar,
+    appLog: new AppLogFile(join(dir, 'logs')),
+    loop: new LoopWatch(),
+    container: { home: dir, kdf: { secrets: CHEAP_KDF, lock: CHEAP_KDF }, ...options },
   })
-  registerAllHandlers(router, container)
-
-  const openWindow = async (): Promise<TestWindow> => {
-    const window = new TestWindow(windows.length + 1, router)
-    windows.push(window)
-    return window
-  }
-  const window = await openWindow()
-  const { invoke, send, heard, until } = window
-  const close = async () => {
-    await container.close()
-    await sidecar.stop()
-    await rm(dir, { recursive: true, force: true })
-  }
-  return { dir, container, router, sidecar, window, openWindow, invoke, send, heard, until, close }
+  return { main, desktop, sidecar }
 }

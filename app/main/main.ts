@@ -1,13 +1,15 @@
 import { enableCompileCache } from 'node:module'
-import { dirname } from 'node:path'
 
 // Turned on before the rest loads: from the cache the modules come up in half the time.
 enableCompileCache()
-const { start } = await import('./shell/start.ts')
+const { UnknownSmokeMode, readLaunch } = await import('./shell/launch.ts')
 
 try {
-  await start(dirname(dirname(import.meta.dirname)), process.argv.slice(2))
+  const launch = readLaunch(process.argv.slice(2), process.env, false)
+  const { start } = await import('./shell/start.ts')
+  await start(launch)
 } catch (error) {
-  console.error('fatal:', error)
-  process.exit(1)
+  if (error instanceof UnknownSmokeMode) console.error(error.message)
+  else console.error('fatal:', error)
+  process.exit(error instanceof UnknownSmokeMode ? 2 : 1)
 }

@@ -1,10 +1,26 @@
+import type { ProfileStatus } from '#contract/ipc/views/profiles'
+import { ENTITY_TYPES } from '#core-model/base'
+import type { LockState } from '#core-model/lock-state'
 import type { CoreClient } from '#rpc/client'
+import type { VelmarchApp } from '#services/app'
+import { LinkHandler } from '#sessions/links'
 import { SaveGrants } from '#sessions/save-grants'
 import type { SessionManager } from '#sessions/road/manager'
+import { coalesceChanges } from '#store/coalesce'
 import type { PromptBroker } from '../ipc/prompt-broker.ts'
+import type { Gate } from '../ipc/router.ts'
+import { rendererSettings } from '../ipc/secret-mask.ts'
 import type { StreamBridge } from '../ipc/stream-bridge.ts'
+import type { ProfileFailure } from '../profile/failure.ts'
+import type { LockController } from '../profile/lock-controller.ts'
+import type { ProfilePaths } from '../profile/paths.ts'
+import { type Hindrance, hindered, isActivity, passes } from './gate.ts'
+import { ProfileOpening } from './opening.ts'
 import type { AppContainerOptions } from './options.ts'
 import { SessionLayer } from './sessions.ts'
+
+/** There is no lock screen to show, and nothing that a PIN would open. */
+const NO_LOCK: LockState = { locked: false, hasPin: false, mode: 'pin', failedAttempts: 0 }
 
 /**
  * Owns what lives as long as one profile is open, and is the one way by which handlers reach it. A service is a member
@@ -12,17 +28,59 @@ import { SessionLayer } from './sessions.ts'
  */
 export class AppContainer {
   readonly options: AppContainerOptions
+  readonly paths: ProfilePaths
   readonly saveGrants = new SaveGrants()
   readonly sessionLayer: SessionLayer
   readonly bridge: StreamBridge
   readonly prompts: PromptBroker
+  readonly links: LinkHandler
+
+  readonly #opening: ProfileOpening
+  #subscriptions: (() => void)[] = []
+  #started: Promise<void> | undefined
   #isClosed = false
 
   constructor(options: AppContainerOptions) {
+    const { events } = options
     this.options = options
+    this.paths = options.paths
+    this.#opening = new ProfileOpening(options, {
+      opened: (app) => this.#follow(app),
+      lockChanged: () => this.#onLockChange(),
+    })
     this.sessionLayer = new SessionLayer(this)
     this.bridge = this.sessionLayer.bridge
     this.prompts = this.sessionLayer.prompts
+    this.links = new LinkHandler({
+      registrar: options.protocols,
+      enabled: () => this.hasApp && this.app.settings.get()['links.handleSsh'],
+      ready: () => !this.isLocked(),
+      notify: () => events.emit('link.pending', {}),
+    })
+  }
+
+  /** Ends when the profile is open or waits for its passphrase. A failure stays in `failure` as well. */
+  start(): Promise<void> {
+    return (this.#started ??= this.#opening.start())
+  }
+
+  /** Also while the app lock is locked. */
+  get app(): VelmarchApp {
+    const app = this.lock?.app
+    if (!app) throw hindered(this.failure ? 'unavailable' : 'locked')
+    return app
+  }
+
+  get hasApp(): boolean {
+    return Boolean(this.lock?.app)
+  }
+
+  get lock(): LockController | undefined {
+    return this.#opening.lock
+  }
+
+  get failure(): ProfileFailure | undefined {
+    return this.#opening.failure
   }
 
   /** From the moment `close` begins. */
@@ -30,8 +88,32 @@ export class AppContainer {
     return this.#isClosed
   }
 
+  /** Also as long as the profile is not open. */
   isLocked(): boolean {
-    return false
+    return this.lock?.isLocked() ?? true
+  }
+
+  lockStatus(): LockState {
+    return this.lock && !this.failure ? this.lock.status() : NO_LOCK
+  }
+
+  profileStatus(): ProfileStatus {
+    return this.#opening.status()
+  }
+
+  whileOpening<Result>(run: () => Promise<Result>): Promise<Result> {
+    return this.#opening.whileOpening(run)
+  }
+
+  readonly gate: Gate = (request) => {
+    const hindrance = this.#hindrance()
+    if (hindrance) return passes(request, hindrance) ? undefined : hindered(hindrance, { channel: request.channel })
+    if (isActivity(request)) this.app.lock.touch()
+    return undefined
+  }
+
+  onSystemSleep(): void {
+    if (this.hasApp && this.app.settings.get()['security.lockOnSleep']) this.app.lock.lockNow()
   }
 
   /** Starts the core if need be. */
@@ -57,7 +139,54 @@ export class AppContainer {
   async close(): Promise<void> {
     if (this.#isClosed) return
     this.#isClosed = true
-    await runEvery([() => this.sessionLayer.close()])
+    await runEvery([
+      // The profile may be opening just now. Whoever began that hears how it went.
+      () => Promise.allSettled([this.#started, this.lock?.settled()]),
+      () => this.sessionLayer.close(),
+      () => this.#subscriptions.forEach((stop) => stop()),
+      () => this.options.events.forgetMissed(),
+      () => this.lock?.app?.close(),
+    ])
+  }
+
+  #hindrance(): Hindrance | undefined {
+    if (this.failure) return 'unavailable'
+    if (this.#isClosed) return 'closed'
+    if (!this.isLocked()) return undefined
+    return this.lock?.setupPending ? 'setup' : 'locked'
+  }
+
+  /** Ties the profile that has just opened to windows and services. */
+  #follow(app: VelmarchApp): void {
+    const { events, language } = this.options
+    const changes = coalesceChanges((change) => events.emit('entities.changed', change))
+    let { 'links.handleSsh': handlesLinks } = app.settings.get()
+    this.#subscriptions = [
+      app.settings.onChange((settings) => {
+        events.emit('settings.changed', rendererSettings(settings))
+        language.choose(settings.language)
+        // Asking the system takes a program's start, and a setting changes with every tab.
+        if (settings['links.handleSsh'] !== handlesLinks) void this.links.sync()
+        handlesLinks = settings['links.handleSsh']
+      }),
+      app.lock.onChange(() => this.#onLockChange()),
+      app.entities.context.onChange((change) => changes.push(change)),
+      () => changes.dispose(),
+    ]
+    language.choose(app.settings.get().language)
+  }
+
+  /** Locking closes nothing. What windows did not hear meanwhile, they hear at the unlock. */
+  #onLockChange(): void {
+    const { events } = this.options
+    events.emit('lock.state', this.lockStatus())
+    if (this.isLocked()) return
+    this.sessionLayer.catchUp()
+    void this.links.sync()
+    this.links.release()
+    events.resendMissed()
+    events.emit('entities.changed', { types: [...ENTITY_TYPES], ids: [] })
+    events.emit('settings.changed', rendererSettings(this.app.settings.get()))
   }
 }
 

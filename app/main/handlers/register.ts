@@ -1,10 +1,23 @@
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
+import type { ShellDeps } from '../shell/deps.ts'
 import { registerAbsentHandlers } from './absent.ts'
+import { registerAccountHandlers } from './account.ts'
+import { registerAppStateHandlers } from './app-state.ts'
+import { registerDiagnosticsHandlers } from './diagnostics.ts'
+import { registerEntityHandlers } from './entities.ts'
 import { registerSessionHandlers } from './session.ts'
+import { registerShellHandlers } from './shell.ts'
+import { registerUpdaterHandlers } from './updater.ts'
 
 /** For each container anew: its handlers replace those of the one before. */
-export function registerAllHandlers(router: Router, container: AppContainer): void {
+export function registerAllHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
+  registerShellHandlers(router, container, shell)
+  registerAppStateHandlers(router, container)
+  registerEntityHandlers(router, container)
   registerSessionHandlers(router, container)
+  registerAccountHandlers(router, container)
+  registerUpdaterHandlers(router, container, shell)
+  registerDiagnosticsHandlers(router, container, shell)
   registerAbsentHandlers(router)
 }

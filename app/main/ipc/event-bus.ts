@@ -1,13 +1,22 @@
 import { type EventChannel, LOCK_SUPPRESSED_EVENTS } from '#contract/ipc/channels'
 import { type EventPayload, eventContract } from '#contract/ipc/messages'
 import { createLogger } from '#core-model/logger'
+import type { ShellWindow } from '../../desktop/desktop-shell.ts'
 import { IPC_EVENT } from './router.ts'
 
-/** A window's page, as far as events need it. `send` answers false when the page is gone. */
-export interface EventTarget {
-  readonly pageId: number
-  readonly isFocused: boolean
-  send(channel: string, event: string, payload: unknown): boolean
+type EventTarget = Pick<ShellWindow, 'pageId' | 'state' | 'send'>
+
+/**
+ * The events that tell how something stands, and the member that says of what. The last word on each that the lock kept
+ * from windows is said after it: else what ended meanwhile would show as running for ever.
+ */
+const RESENT_BY: { readonly [E in EventChannel]?: keyof EventPayload<E> | null } = {
+  'xfer.done': 'xferId',
+  'terminal.upload': 'uploadId',
+  'push.state': 'pushId',
+  'pull.state': 'pullId',
+  'discovery.state': null,
+  'presence.state': null,
 }
 
 /** Carries what the main process tells windows unasked. Every operation answers how many windows it reached. */
@@ -15,6 +24,7 @@ export class EventBus {
   readonly #log = createLogger('ipc-events')
   readonly #windows: () => EventTarget[]
   readonly #isLocked: () => boolean
+  readonly #missed = new Map<string, { targets: EventTarget[]; event: EventChannel; payload: unknown }>()
 
   constructor(windows: () => EventTarget[], isLocked: () => boolean) {
     this.#windows = windows
@@ -28,7 +38,7 @@ export class EventBus {
   /** To the focused window, or to all when none is. */
   emitFocused<E extends EventChannel>(event: E, payload: EventPayload<E>): number {
     const windows = this.#windows()
-    const focused = windows.find((window) => window.isFocused)
+    const focused = windows.find((window) => window.state().focused)
     return this.#send(focused ? [focused] : windows, event, payload)
   }
 
@@ -40,8 +50,25 @@ export class EventBus {
     )
   }
 
+  /** At an unlock. */
+  resendMissed(): void {
+    const missed = [...this.#missed.values()]
+    this.forgetMissed()
+    for (const { targets, event, payload } of missed) this.#send(targets, event, payload)
+  }
+
+  /** When the profile closes: the next one's unlock must tell nothing of it. */
+  forgetMissed(): void {
+    this.#missed.clear()
+  }
+
   #send(targets: EventTarget[], event: EventChannel, payload: unknown): number {
-    if (targets.length === 0 || (this.#isLocked() && LOCK_SUPPRESSED_EVENTS.has(event))) return 0
+    if (targets.length === 0) return 0
+    if (this.#isLocked() && LOCK_SUPPRESSED_EVENTS.has(event)) {
+      const by = RESENT_BY[event]
+      if (by !== undefined) this.#missed.set(`${event} ${by && Object(payload)[by]}`, { targets, event, payload })
+      return 0
+    }
     if (!this.#isValid(event, payload)) return 0
     return targets.filter((target) => target.send(IPC_EVENT, event, payload)).length
   }

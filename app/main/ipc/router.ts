@@ -5,6 +5,7 @@ import { type InvokeInput, type InvokeResult, invokeContract } from '#contract/i
 import { type SendPayload, sendContract } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
+import type { LoopWatch } from '../log/loop-watch.ts'
 import { toIpcError } from './errors.ts'
 
 export const IPC_INVOKE = 'velmarch:invoke'
@@ -15,8 +16,12 @@ export interface HandlerContext {
   /** The page of the window that asks; it stays the same when the page reloads. */
   senderId: number
 }
+export interface GateRequest {
+  kind: 'invoke' | 'send'
+  channel: string
+}
 /** Answers an error to refuse. */
-export type Gate = (request: { kind: 'invoke' | 'send'; channel: string }) => Error | undefined
+export type Gate = (request: GateRequest) => Error | undefined
 
 /** The message channel of the desktop below, as far as the router needs it. */
 export interface MessageChannel<Sender extends { pageId: number }> {
@@ -107,14 +112,16 @@ export class Router {
   attach<Sender extends { pageId: number }>(
     messages: MessageChannel<Sender>,
     isTrusted: (from: Sender) => boolean,
+    watch: Pick<LoopWatch, 'track'>,
   ): () => void {
     const stopInvokes = messages.handle(IPC_INVOKE, (from, channel, payload): Promise<IpcResult> | IpcResult =>
       isTrusted(from)
-        ? this.dispatchInvoke(channel, payload, { senderId: from.pageId })
+        ? watch.track(String(channel), () => this.dispatchInvoke(channel, payload, { senderId: from.pageId }))
         : { ok: false, error: { code: 'FORBIDDEN', message: 'Untrusted sender' } },
     )
     const stopSends = messages.receive(IPC_SEND, (from, channel, payload) => {
-      if (isTrusted(from)) void this.dispatchSend(channel, payload, { senderId: from.pageId })
+      if (isTrusted(from))
+        void watch.track(String(channel), () => this.dispatchSend(channel, payload, { senderId: from.pageId }))
     })
     return () => {
       stopInvokes()

@@ -1,111 +1,117 @@
-import { hostname } from 'node:os'
-import { join } from 'node:path'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
 import { EVENT_CHANNELS, INVOKE_CHANNELS, SEND_CHANNELS } from '#contract/ipc/channels'
 import { RENDERER_CSP } from '#core-model/csp'
-import { createLogger } from '#core-model/logger'
+import { createLogger, setLogSink } from '#core-model/logger'
 import { bridgeScript } from '../../bridge/bridge.ts'
 import { createShell } from '../../desktop/chromium-shell.ts'
-import type { ShellWindow } from '../../desktop/desktop-shell.ts'
-import { AppContainer } from '../container/container.ts'
+import type { DesktopShell } from '../../desktop/desktop-shell.ts'
 import { resolveCoreBinary } from '../core/binary.ts'
-import { Sidecar } from '../core/sidecar.ts'
-import { registerAllHandlers } from '../handlers/register.ts'
-import { EventBus } from '../ipc/event-bus.ts'
-import { Router } from '../ipc/router.ts'
-import { parseSmokeMode, runSmokeTest } from './smoke.ts'
+import { AppLogFile } from '../log/log-file.ts'
+import { LoopWatch } from '../log/loop-watch.ts'
+import type { Launch } from './launch.ts'
+import { ALLOWED_PERMISSIONS, devCsp } from './security.ts'
 
-const MIN_WINDOW = { width: 900, height: 600 }
-const DEFAULT_WINDOW = { width: 1280, height: 800 }
-const PAGE_ROOT = 'dist/renderer'
+const logger = createLogger('main')
 
-const log = createLogger('main')
+/**
+ * Brings the application up; answers once its first window is open. Browser, core and profile take about as long as
+ * each other, so they start side by side: this file imports only what the browser needs, and loads the rest behind it.
+ */
+export async function start(launch: Launch): Promise<void> {
+  const { smokeMode } = launch
+  if (smokeMode === 'headless') process.on('uncaughtException', failSmokeTest)
+  // A self-check may run beside the application, so all that it writes lies in a folder of its own.
+  const desktop = desktopIn(smokeMode === 'off' ? launch.userData : folderUntilExit(), launch)
 
-/** Brings the application up; answers once its first window is open. */
-export async function start(appRoot: string, args: string[]): Promise<void> {
-  const smokeMode = parseSmokeMode(args)
-  const profileDir = process.env['VELMARCH_PROFILE_DIR']
-  const shell = createShell({
-    name: 'velmarch',
-    resources: join(appRoot, 'resources'),
-    ...(profileDir && { userData: profileDir }),
-  })
-  // A self-check may run beside a running instance.
-  if (smokeMode === 'off' && !(await shell.claimInstance(args))) shell.exit(0)
+  const starts = [launch.args]
+  const stopCollecting = [
+    desktop.on('secondInstance', (args) => starts.push(args)),
+    desktop.on('openLink', (url) => starts.push([url])),
+  ]
+  if (smokeMode === 'off' && !launch.isTestMode && !(await desktop.claimInstance([...launch.args]))) desktop.exit(0)
 
-  const { env, platform, arch } = process
-  const location = { env, isPackaged: false, resourcesPath: shell.folder('resources'), appRoot, platform, arch }
-  const sidecar = new Sidecar({ binPath: resolveCoreBinary(location) })
-  const events = new EventBus(
-    () =>
-      shell.windows().map((window) => ({
-        pageId: window.pageId,
-        isFocused: window.state().focused,
-        send: (channel, ...message) => window.send(channel, ...message),
-      })),
-    () => false,
-  )
-  const container = new AppContainer({
-    appVersion: '0.1.0',
-    platform: 'linux',
-    deviceName: hostname(),
-    core: sidecar,
-    events,
-  })
-  const router = new Router()
-  registerAllHandlers(router, container)
-  router.attach(shell, ({ frame }) => frame.isTop)
-
-  shell.on('pageGone', (pageId) => void container.closeSessionsOwnedBy(pageId))
-  shell.on('secondInstance', () => void openWindow())
-  shell.on('allClosed', () => shell.quit())
-  let isStopped = false
-  shell.on('beforeQuit', (quit) => {
-    if (isStopped) return
-    quit.hold()
-    isStopped = true
-    void stop().finally(() => shell.quit())
+  const appLog = startLogging(join(desktop.folder('userData'), 'logs'))
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => desktop.quit())
+  const corePath = resolveCoreBinary({
+    ...launch,
+    resourcesPath: desktop.folder('resources'),
+    platform: process.platform,
+    arch: process.arch,
   })
 
-  await shell.start({
-    pageRoot: join(appRoot, PAGE_ROOT),
-    entry: 'index.html',
+  const [, { main, sidecar }] = await Promise.all([
+    smokeMode === 'headless' || startBrowser(desktop, launch),
+    compose(),
+  ])
+  if (smokeMode === 'off') {
+    await main.openFirstWindow()
+  } else {
+    const { runSelfCheck } = await import('../self-check/self-check.ts')
+    const userData = desktopIn(launch.userData, launch).folder('userData')
+    process.exitCode = await runSelfCheck({ launch, desktop, main, sidecar, corePath, userData })
+    desktop.quit()
+  }
+
+  async function compose() {
+    const [{ Sidecar }, { WindowChrome }] = await Promise.all([
+      import('../core/sidecar.ts'),
+      import('./window-chrome.ts'),
+    ])
+    const sidecar = new Sidecar({ binPath: corePath })
+    // The first terminal then finds it ready. Should it not start, whoever needs it hears why.
+    if (smokeMode !== 'no-core') sidecar.client().catch(() => {})
+    const [chrome, { MainProcess }] = await Promise.all([
+      WindowChrome.decide(desktop, launch),
+      import('./main-process.ts'),
+    ])
+    const loop = new LoopWatch()
+    loop.start()
+    const main = new MainProcess({ launch, desktop, chrome, sidecar, appLog, loop })
+    for (const stop of stopCollecting) stop()
+    await main.start(starts)
+    return { main, sidecar }
+  }
+}
+
+function desktopIn(userData: string | undefined, { appRoot }: Launch): DesktopShell {
+  return createShell({ name: 'velmarch', resources: join(appRoot, 'resources'), ...(userData && { userData }) })
+}
+
+function startBrowser(desktop: DesktopShell, { entryPath, devServer }: Launch): Promise<void> {
+  return desktop.start({
+    pageRoot: dirname(entryPath),
+    entry: basename(entryPath),
+    ...(devServer && { devServer }),
     bridgeScript: bridgeScript({ invoke: INVOKE_CHANNELS, send: SEND_CHANNELS, event: EVENT_CHANNELS }),
-    policy: RENDERER_CSP,
-    allowedPermissions: ['clipboard-sanitized-write'],
+    policy: devServer ? devCsp(new URL(devServer).origin) : RENDERER_CSP,
+    allowedPermissions: ALLOWED_PERMISSIONS,
   })
-  const window = await openWindow()
+}
 
-  if (smokeMode === 'off') return
-  const status = await runSmokeTest({
-    run: (script) => window.run(script),
-    coreHello: async () => {
-      await sidecar.client()
-      return sidecar.coreVersion ?? 'unknown'
-    },
-    log: (line) => console.log(line),
+function startLogging(folder: string): AppLogFile {
+  const file = new AppLogFile(folder)
+  const toConsole = setLogSink((record) => {
+    file.write(record)
+    toConsole(record)
   })
-  await sidecar.stop()
-  shell.exit(status)
+  const described = (error: unknown) => ({
+    error: String(error),
+    ...(error instanceof Error && { stack: error.stack }),
+  })
+  process.on('unhandledRejection', (error) => logger.error('unhandled promise rejection', described(error)))
+  process.on('uncaughtExceptionMonitor', (error) => logger.error('uncaught exception', described(error)))
+  return file
+}
 
-  async function openWindow(): Promise<ShellWindow> {
-    const window = await shell.createWindow({
-      bounds: DEFAULT_WINDOW,
-      min: MIN_WINDOW,
-      title: 'Velmarch',
-      chrome: 'system',
-      background: '#111318',
-      query: { chrome: 'system' },
-    })
-    window.on('closed', () => void container.closeSessionsOwnedBy(window.pageId))
-    return window
-  }
+function folderUntilExit(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'velmarch-check-'))
+  process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  return folder
+}
 
-  async function stop(): Promise<void> {
-    try {
-      await container.close()
-      await sidecar.stop()
-    } catch (error) {
-      log.error('stopping failed', { error })
-    }
-  }
+function failSmokeTest(error: Error): never {
+  console.log(`smoke: FAIL uncaught ${error.stack ?? String(error)}`)
+  process.exit(1)
 }

@@ -1,0 +1,45 @@
+import { type InvokeChannel, LOCK_ALLOWED_INVOKES, UNAVAILABLE_ALLOWED_INVOKES } from '#contract/ipc/channels'
+import { VelmarchError } from '#core-model/errors'
+import type { GateRequest } from '../ipc/router.ts'
+
+/** Windows send these by themselves, on a timer or after a change from elsewhere. They must not hold off the lock. */
+export const PASSIVE: ReadonlySet<string> = new Set<InvokeChannel>([
+  'app.info',
+  'lock.status',
+  'sync.status',
+  'sync.summary',
+  'xfer.list',
+  'fwd.status',
+  'session.connectionLog',
+  'account.status',
+  'notifications.list',
+  'notifications.attention',
+  'notifications.triggers',
+  'metrics.sample',
+  'hosts.reachability',
+  'hosts.status',
+  'hosts.resolve',
+  'entities.list',
+  'vaults.list',
+])
+
+/** Why a container is not at its windows' service. "setup": a new profile waits for its first passphrase. */
+export type Hindrance = 'closed' | 'unavailable' | 'setup' | 'locked'
+
+export function hindered(by: Hindrance, details?: unknown): VelmarchError {
+  if (by === 'closed') return new VelmarchError('CLOSED', 'Velmarch is shutting down', details)
+  if (by === 'unavailable') return new VelmarchError('PROFILE_UNAVAILABLE', 'Velmarch could not open its data', details)
+  return new VelmarchError('LOCKED', 'Velmarch is locked', details)
+}
+
+export function passes({ kind, channel }: GateRequest, hindrance: Hindrance): boolean {
+  if (kind === 'send') return false
+  if (hindrance === 'unavailable') return UNAVAILABLE_ALLOWED_INVOKES.has(channel)
+  if (hindrance === 'closed' && channel === 'lock.unlock') return false
+  return LOCK_ALLOWED_INVOKES.has(channel) || (hindrance === 'setup' && channel === 'lock.setPin')
+}
+
+/** Whether a person is behind it. Of the sends only typing is theirs. */
+export function isActivity({ kind, channel }: GateRequest): boolean {
+  return kind === 'send' ? channel.startsWith('session.write') : !PASSIVE.has(channel)
+}

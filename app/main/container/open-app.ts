@@ -1,0 +1,40 @@
+import { createLogger } from '#core-model/logger'
+import type { CryptoProvider } from '#crypto/provider'
+import { VelmarchApp } from '#services/app'
+import { openNodeSqlite } from '#store/driver'
+import type { FileSecretStore, SecretMode } from '../profile/secrets-file.ts'
+import { copyDatabaseAside } from '../profile/snapshot-storage.ts'
+import type { AppContainerOptions } from './options.ts'
+
+const logger = createLogger('container')
+
+/** The profile's database and services, with what they need of the process. */
+export async function openApp(
+  options: AppContainerOptions,
+  { secrets, crypto, mode }: { secrets: FileSecretStore; crypto: CryptoProvider; mode: SecretMode },
+): Promise<VelmarchApp> {
+  const { paths, deviceName, platform, clipboard, kdf } = options
+  const driver = openNodeSqlite(paths.db)
+  try {
+    return await VelmarchApp.open({
+      driver,
+      secrets,
+      crypto,
+      // Each profile has a folder of its own.
+      profileId: 'default',
+      deviceName,
+      platform,
+      secretStoreFallback: mode === 'passphrase',
+      clipboard,
+      ...(kdf?.lock && { lockKdf: kdf.lock }),
+      beforeMigrate: async ({ from }) => {
+        const copy = await copyDatabaseAside(driver, paths.snapshots, from)
+        logger.info('the database was copied aside before its schema is migrated', { from, copy })
+      },
+    })
+  } catch (error) {
+    // Why it did not open is the failure to tell.
+    await driver.close().catch(() => {})
+    throw error
+  }
+}

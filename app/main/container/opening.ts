@@ -1,0 +1,115 @@
+import type { ProfileStatus } from '#contract/ipc/views/profiles'
+import { isVelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { createSodiumProvider } from '#crypto/sodium'
+import type { VelmarchApp } from '#services/app'
+import { type ProfileFailure, classifyProfileFailure } from '../profile/failure.ts'
+import { LockController } from '../profile/lock-controller.ts'
+import { detectSecretMode, readSecretsFile } from '../profile/secrets-file.ts'
+import { openApp } from './open-app.ts'
+import type { AppContainerOptions } from './options.ts'
+import { backendOrReason } from './secure-storage.ts'
+
+const logger = createLogger('container')
+
+interface OpeningListener {
+  /** Before the lock controller holds it. */
+  opened(app: VelmarchApp): void
+  lockChanged(): void
+}
+
+/** A profile's way from its files to an open application object, or to the failure that makes it unavailable. */
+export class ProfileOpening {
+  readonly #options: AppContainerOptions
+  readonly #listener: OpeningListener
+  #lock: LockController | undefined
+  #failure: ProfileFailure | undefined
+  #keyFileBytes: number | undefined
+
+  constructor(options: AppContainerOptions, listener: OpeningListener) {
+    this.#options = options
+    this.#listener = listener
+  }
+
+  get lock(): LockController | undefined {
+    return this.#lock
+  }
+
+  /** The first one. It stays: a recovery makes a new container. */
+  get failure(): ProfileFailure | undefined {
+    return this.#failure
+  }
+
+  async start(): Promise<void> {
+    try {
+      this.#lock = await this.#makeLock()
+      await this.#lock.start()
+    } catch (error) {
+      this.#fail(error, 'secrets')
+      throw error
+    }
+  }
+
+  /** For an unlock, which may be the first to find that the secrets file cannot be read. */
+  async whileOpening<Result>(run: () => Promise<Result>): Promise<Result> {
+    try {
+      return await run()
+    } catch (error) {
+      if (isVelmarchError(error, 'SECRET_STORE_CORRUPT') || isVelmarchError(error, 'SECRET_STORE_UNAVAILABLE'))
+        this.#fail(error, 'secrets')
+      throw error
+    }
+  }
+
+  status(): ProfileStatus {
+    const failure = this.#failure
+    return {
+      state: failure ? 'unavailable' : 'ready',
+      dir: this.#options.paths.dir,
+      failure: failure ? { reason: failure.reason, code: failure.code, detail: failure.detail } : null,
+      recovered: null,
+      recoveryError: null,
+    }
+  }
+
+  async #makeLock(): Promise<LockController> {
+    const { paths, secureStorage, safeStorage, testPassphrase, kdf } = this.#options
+    const crypto = await createSodiumProvider()
+    const existing = await readSecretsFile(paths.secrets)
+    this.#keyFileBytes = existing?.length
+    const mode = detectSecretMode(existing, secureStorage.available)
+    return new LockController({
+      mode,
+      secretsPath: paths.secrets,
+      existing,
+      crypto,
+      safe: safeStorage,
+      testPassphrase,
+      kdf: kdf?.secrets,
+      onChange: () => this.#listener.lockChanged(),
+      openApp: async (secrets) => {
+        const app = await openApp(this.#options, { secrets, crypto, mode }).catch((error: unknown) => {
+          this.#fail(error, 'database')
+          throw error
+        })
+        this.#listener.opened(app)
+        return app
+      },
+    })
+  }
+
+  #fail(error: unknown, step: ProfileFailure['step']): void {
+    if (this.#failure) return
+    this.#failure = classifyProfileFailure(error, step)
+    const { detail, ...failure } = this.#failure
+    // The log would hide the value of any name with "secret" in it.
+    logger.error('the profile could not be opened', {
+      ...failure,
+      error: detail,
+      keyFileBytes: this.#keyFileBytes ?? 'no file',
+      keyFileFormat: this.#lock?.mode ?? 'undetermined',
+      secureStorage: backendOrReason(this.#options.secureStorage),
+    })
+    this.#options.events.emit('profile.state', this.status())
+  }
+}

@@ -1,0 +1,30 @@
+import { diagnosticsSettings } from '#core-model/settings'
+import type { AppContainer } from '../container/container.ts'
+import { backendOrReason } from '../container/secure-storage.ts'
+import type { Router } from '../ipc/router.ts'
+import { rendererSettings } from '../ipc/secret-mask.ts'
+import type { ShellDeps } from '../shell/deps.ts'
+
+export function registerDiagnosticsHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
+  router.onSend('log.write', ({ records }) => {
+    for (const record of records) shell.appLog.write({ ...record, name: `renderer:${record.name}` })
+  })
+  router.handle('log.openFolder', () => shell.appLog.openFolder())
+  router.handle('diagnostics.get', () => ({ text: buildDiagnostics(container, shell) }))
+}
+
+/** What a person can paste into a request for help. The gate lets no locked window ask. */
+function buildDiagnostics(container: AppContainer, { appVersion, platform, system, core, appLog }: ShellDeps): string {
+  const { secureStorage } = container.options
+  const capabilities = core.capabilities.length > 0 ? ` (${core.capabilities.toSorted().join(', ')})` : ''
+  return [
+    `Velmarch ${appVersion}`,
+    `Platform: ${platform} ${system.arch} (${system.osRelease})`,
+    ['browser', 'node'].map((part) => `${part} ${system.versions[part] ?? '?'}`).join(', '),
+    `Core: ${core.coreVersion ?? 'not started'}${capabilities}`,
+    `Secret storage: ${secureStorage.available ? 'system keychain' : 'passphrase'} (${backendOrReason(secureStorage)})`,
+    `Log folder: ${appLog.dir}`,
+    `Settings: ${diagnosticsSettings(rendererSettings(container.app.settings.get()))}`,
+    '',
+  ].join('\n')
+}

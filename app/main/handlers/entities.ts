@@ -1,0 +1,43 @@
+import { copyEntities, moveEntities } from '#services/copy/copy'
+import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
+import type { AppContainer } from '../container/container.ts'
+import type { Router } from '../ipc/router.ts'
+import { maskResolved, redactEntity, restoreSecrets } from '../ipc/secret-mask.ts'
+import { checkCopyOut, checkKeysOnly } from './team-rules.ts'
+
+/** The records in the vaults. None leaves with its secrets, and a team's rules are checked before any write. */
+export function registerEntityHandlers(router: Router, container: AppContainer): void {
+  const entities = () => container.app.entities
+
+  router.handle('vaults.list', () => container.app.vaults.list())
+  router.handle('entities.list', async ({ type, vaultId }) => (await entities().list(type, vaultId)).map(redactEntity))
+  router.handle('entities.get', async ({ id }) => {
+    const record = await entities().get(id)
+    return record ? redactEntity(record) : null
+  })
+  router.handle('hosts.resolve', async ({ hostId }) => maskResolved(await container.app.hosts.resolve(hostId)))
+
+  router.handle('entities.save', async ({ entity, approve = false }) => {
+    await checkKeysOnly(container.app, entity)
+    // One transaction, or a secret that another window saves between the two would be undone.
+    const saved = await entities().transaction(async (inner) =>
+      inner.save(restoreSecrets(entity, await inner.get(entity.id)), { approve }),
+    )
+    return redactEntity(saved)
+  })
+  router.handle('entities.duplicate', async ({ id }) => redactEntity(await entities().duplicate(id)))
+  router.handle('entities.delete', ({ ids }) => entities().delete(ids))
+  router.handle('tags.deleteGlobal', ({ tagId }) => container.app.tags.deleteGlobal(tagId))
+
+  router.handle('entities.move', async (input) => {
+    await checkCopyOut(container.app, input.ids, input.targetVaultId)
+    await moveEntities(entities(), input)
+  })
+  router.handle('entities.copy', async (input) => {
+    await checkCopyOut(container.app, input.ids, input.targetVaultId)
+    return copyEntities(entities(), input)
+  })
+  router.handle('entities.moveToGroup', ({ ids, parentGroupId }) => moveToGroup(entities(), ids, parentGroupId))
+  router.handle('entities.bulkEditHosts', ({ ids, edit }) => bulkEditHosts(entities(), ids, edit))
+  router.handle('entities.undo', ({ op }) => undo(entities(), op))
+}

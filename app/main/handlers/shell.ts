@@ -1,0 +1,45 @@
+import type { AppContainer } from '../container/container.ts'
+import type { Router } from '../ipc/router.ts'
+import type { ShellDeps } from '../shell/deps.ts'
+
+/** What the application itself offers its windows. */
+export function registerShellHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
+  const { core, menu, windowChrome, profiles } = shell
+
+  router.handle('app.info', () => ({
+    version: shell.appVersion,
+    platform: shell.platform,
+    coreVersion: core.coreVersion ?? null,
+    capabilities: [...core.capabilities, ...(container.options.secureStorage.available ? ['secure-storage'] : [])],
+  }))
+  router.handle('app.relaunch', () => shell.relaunch())
+  router.handle('app.menu', () => menu.model())
+  router.handle('app.menuRun', ({ id }, { senderId }) => menu.run(senderId, id))
+
+  router.handle('shell.openExternal', ({ url }) => shell.openExternal(url))
+  router.handle('dialog.openFile', (request, { senderId }) => shell.showOpenDialog(senderId, request))
+  router.handle('dialog.saveFile', async (request, { senderId }) => {
+    const answer = await shell.showSaveDialog(senderId, request)
+    if (answer.path !== null) container.saveGrants.grant(senderId, answer.path)
+    return answer
+  })
+  router.handle('links.take', () => container.links.take())
+  router.handle('links.status', async () => ({
+    enabled: container.app.settings.get()['links.handleSsh'],
+    registered: await container.links.registered(),
+  }))
+
+  router.handle('window.new', async () => ({ windowId: await shell.openWindow() }))
+  router.handle('window.setContentProtection', ({ enabled }, { senderId }) =>
+    shell.setContentProtection(senderId, enabled),
+  )
+  router.handle('window.chrome', (_, { senderId }) => windowChrome.info(senderId))
+  router.handle('window.control', ({ action }, { senderId }) => windowChrome.control(senderId, action))
+  router.handle('window.resizeDrag', (drag, { senderId }) => windowChrome.resizeDrag(senderId, drag))
+  router.handle('window.setTitleBar', (look, { senderId }) => windowChrome.setTitleBar(senderId, look))
+  router.handle('window.setSystemTitleBar', ({ enabled }) => windowChrome.setSystemTitleBar(enabled))
+
+  router.handle('profiles.list', () => profiles.list())
+  router.handle('profiles.create', ({ name }) => profiles.create(name))
+  router.handle('profiles.switch', ({ id }) => profiles.switchTo(id))
+}

@@ -1,0 +1,100 @@
+import type { MenuLeaf, MenuNode } from '#contract/ipc/views/menu'
+import { VelmarchError } from '#core-model/errors'
+import { DEFAULT_SHORTCUTS } from '#core-model/shortcuts'
+import type { DesktopShell, MenuEntry, ShellWindow } from '../../desktop/desktop-shell.ts'
+import type { Platform } from '../container/options.ts'
+import type { EventBus } from '../ipc/event-bus.ts'
+import { toggleMaximize } from '../shell/window-chrome.ts'
+import type { Windows } from '../shell/windows.ts'
+import type { MainLanguage } from './language.ts'
+import { findMenuLeaf, menuModel } from './model.ts'
+
+interface MenuHost {
+  desktop: DesktopShell
+  windows: Windows
+  events: EventBus
+  language: MainLanguage
+  platform: Platform
+  devTools: boolean
+  openLogFolder(): Promise<void>
+}
+
+/** The menu as it stands now, and what its entries do. Most are actions that a window carries out itself. */
+export class AppMenu {
+  readonly #host: MenuHost
+  #model: MenuNode[] = []
+
+  constructor(host: MenuHost) {
+    this.#host = host
+  }
+
+  model(): MenuNode[] {
+    return this.#model
+  }
+
+  installMenu(): void {
+    const { desktop, windows, language, platform, devTools } = this.#host
+    this.#model = menuModel({ platform, shortcuts: DEFAULT_SHORTCUTS[platform], devTools, tr: language.menu() })
+    desktop.setMenu(
+      buildMenuTemplate(this.#model, (leaf) => {
+        const focused = windows.focused()
+        void this.#runLeaf(leaf, focused ? [focused] : desktop.windows())
+      }),
+    )
+  }
+
+  /** For the menu that a window draws in its title bar. */
+  async run(senderId: number, id: string): Promise<void> {
+    const window = this.#host.windows.ownerWindow(senderId)
+    const leaf = findMenuLeaf(this.#model, id)
+    if (!window || !leaf) throw new VelmarchError('NOT_FOUND', `No menu entry ${id}`)
+    if (leaf.kind === 'role') this.#runRole(leaf, window)
+    else await this.#runLeaf(leaf, [window])
+  }
+
+  async #runLeaf(leaf: Command, targets: ShellWindow[]): Promise<void> {
+    const { events, windows } = this.#host
+    if (leaf.kind === 'action')
+      for (const { pageId } of targets) events.emitTo(pageId, 'app.command', { actionId: leaf.actionId })
+    else if (leaf.command === 'newWindow') await windows.openWindow()
+    // A menu has no place to tell of a failure.
+    else if (leaf.command === 'logFolder') await this.#host.openLogFolder().catch(() => {})
+    else for (const { pageId } of targets) events.emitTo(pageId, 'app.show', { target: leaf.command })
+  }
+
+  #runRole({ role, label }: Extract<MenuLeaf, { kind: 'role' }>, window: ShellWindow): void {
+    switch (role) {
+      case 'undo':
+      case 'redo':
+      case 'cut':
+      case 'copy':
+      case 'selectAll':
+        return window.edit(role)
+      case 'toggleDevTools':
+        return window.toggleDevTools()
+      case 'minimize':
+        return window.minimize()
+      case 'zoom':
+        return toggleMaximize(window)
+      case 'quit':
+        return this.#host.desktop.quit()
+      default:
+        // A page that could paste by asking could read the clipboard, so the person picks the desktop's own entry.
+        // The roles of macOS exist only as such entries.
+        return window.popupMenu([{ kind: 'item', label, role }])
+    }
+  }
+}
+
+type Command = Exclude<MenuLeaf, { kind: 'role' }>
+
+/** Roles are the desktop's to carry out. */
+export function buildMenuTemplate(model: readonly MenuNode[], run: (leaf: Command) => void): MenuEntry[] {
+  return model.map((node) => {
+    if (node.kind === 'separator') return node
+    const { label } = node
+    if (node.kind === 'submenu') return { kind: 'submenu', label, items: buildMenuTemplate(node.submenu, run) }
+    const item = { kind: 'item', label, ...(node.accelerator && { accelerator: node.accelerator }) } as const
+    return node.kind === 'role' ? { ...item, role: node.role } : { ...item, click: () => run(node) }
+  })
+}

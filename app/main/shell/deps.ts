@@ -1,0 +1,108 @@
+import { mkdir } from 'node:fs/promises'
+import { release } from 'node:os'
+import { join } from 'node:path'
+import type { InvokeAnswer, InvokeInput } from '#contract/ipc/invoke'
+import { VelmarchError, messageOf } from '#core-model/errors'
+import { describeSecureStorage } from '../container/secure-storage.ts'
+import type { Sidecar } from '../core/sidecar.ts'
+import type { AppLogFile } from '../log/log-file.ts'
+import type { AppMenu } from '../menu/menu.ts'
+import type { ProfileManager } from '../profile/profiles.ts'
+import { ProfileRecovery } from '../profile/recovery.ts'
+import { type UpdateFeedState, fileUpdateFeedState } from '../updater/feed-state.ts'
+import type { CurrentProfile } from './current-profile.ts'
+import { APP_VERSION, UPDATE_PUBLIC_KEY } from './launch.ts'
+import type { MainProcessOptions } from './main-process.ts'
+import { assertExternalUrl } from './security.ts'
+import type { WindowChrome } from './window-chrome.ts'
+import type { Windows } from './windows.ts'
+
+/** What handlers may ask of the process around the profile. It is the same for every container. */
+export interface ShellDeps {
+  appVersion: string
+  platform: string
+  system: { arch: string; osRelease: string; versions: Readonly<Record<string, string>> }
+  core: Pick<Sidecar, 'coreVersion' | 'capabilities'>
+  appLog: Pick<AppLogFile, 'dir' | 'write'> & { openFolder(): Promise<void> }
+  updatePublicKey: string
+  updateFeedState: UpdateFeedState
+
+  /** Fails for an address that is not for a browser or a mail program. */
+  openExternal(url: string): Promise<void>
+  /** Both over the sender's window. */
+  showOpenDialog(senderId: number, request: InvokeInput<'dialog.openFile'>): Promise<InvokeAnswer<'dialog.openFile'>>
+  showSaveDialog(senderId: number, request: InvokeInput<'dialog.saveFile'>): Promise<InvokeAnswer<'dialog.saveFile'>>
+  /** Answers the id of its page. */
+  openWindow(): Promise<number>
+  setContentProtection(senderId: number, enabled: boolean): void
+  windowChrome: WindowChrome
+  menu: Pick<AppMenu, 'model' | 'run'>
+  relaunch(): void
+
+  profileRecovery: ProfileRecovery
+  profiles: Pick<ProfileManager, 'list' | 'create'> & Pick<CurrentProfile, 'switchTo'>
+}
+
+export function createShellDeps(
+  { desktop, launch, sidecar, appLog, chrome }: MainProcessOptions,
+  parts: { profiles: ProfileManager; profile: CurrentProfile; windows: Windows; menu: AppMenu },
+): ShellDeps {
+  const { profiles, profile, windows, menu } = parts
+  const about = { appVersion: APP_VERSION, platform: process.platform }
+  const system = { arch: process.arch, osRelease: release(), versions: desktop.versions }
+  return {
+    ...about,
+    system,
+    core: sidecar,
+    appLog: {
+      dir: appLog.dir,
+      write: (record) => appLog.write(record),
+      openFolder: async () => {
+        await mkdir(appLog.dir, { recursive: true, mode: 0o700 })
+        await desktop.openPath(appLog.dir).catch((error: unknown) => {
+          throw new VelmarchError('OPEN_FAILED', messageOf(error))
+        })
+      },
+    },
+    updatePublicKey: UPDATE_PUBLIC_KEY,
+    updateFeedState: fileUpdateFeedState(join(desktop.folder('userData'), 'update-feed.json')),
+
+    openExternal: async (url) => desktop.openExternal(assertExternalUrl(url)),
+    showOpenDialog: async (senderId, { directory, multiSelections, startIn, ...request }) => {
+      const defaultPath = request.defaultPath ?? (startIn && desktop.folder(startIn))
+      const options = { ...request, defaultPath, folder: directory, multiple: multiSelections }
+      const paths = await desktop.openDialog(options, windows.ownerWindow(senderId))
+      return { canceled: paths.length === 0, paths }
+    },
+    showSaveDialog: async (senderId, request) => {
+      const path = await desktop.saveDialog(request, windows.ownerWindow(senderId))
+      return { canceled: path === null, path }
+    },
+    openWindow: async () => (await windows.openWindow()).pageId,
+    setContentProtection: (senderId, enabled) => void windows.ownerWindow(senderId)?.setContentProtection(enabled),
+    windowChrome: chrome,
+    menu,
+    relaunch: () => {
+      if (!launch.isTestMode) desktop.relaunch()
+      desktop.quit()
+    },
+
+    profileRecovery: new ProfileRecovery({
+      container: () => profile.container,
+      restart: (steps) => profile.restartContainer(profile.container.paths, steps),
+      writeClipboard: (text) => profile.container.options.clipboard.writeText(text),
+      facts: () => ({
+        ...about,
+        ...system,
+        shell: { name: 'browser', version: desktop.versions['browser'] },
+        secretStorage: describeSecureStorage(profile.container.options.secureStorage),
+        logDir: appLog.dir,
+      }),
+    }),
+    profiles: {
+      list: () => profiles.list(),
+      create: (name) => profiles.create(name),
+      switchTo: (id) => profile.switchTo(id),
+    },
+  }
+}

@@ -1,0 +1,203 @@
+import { homedir, hostname } from 'node:os'
+import { createLogger } from '#core-model/logger'
+import { linkFromArgv, memoryProtocols } from '#sessions/links'
+import type { DesktopShell, ShellWindow } from '../../desktop/desktop-shell.ts'
+import { AppContainer } from '../container/container.ts'
+import type { AppContainerOptions, Platform, Question } from '../container/options.ts'
+import { secureStorageStatus } from '../container/secure-storage.ts'
+import type { Sidecar } from '../core/sidecar.ts'
+import { watchSettled } from '../files/watch.ts'
+import { registerAllHandlers } from '../handlers/register.ts'
+import { EventBus } from '../ipc/event-bus.ts'
+import { Router } from '../ipc/router.ts'
+import type { AppLogFile } from '../log/log-file.ts'
+import type { LoopWatch } from '../log/loop-watch.ts'
+import { MainLanguage } from '../menu/language.ts'
+import { AppMenu } from '../menu/menu.ts'
+import type { ProfilePaths } from '../profile/paths.ts'
+import { ProfileManager } from '../profile/profiles.ts'
+import { platformClipboard } from '../profile/secret-clipboard.ts'
+import { CurrentProfile } from './current-profile.ts'
+import { createShellDeps } from './deps.ts'
+import { APP_VERSION, type Launch } from './launch.ts'
+import { isTrustedFrame } from './security.ts'
+import type { WindowChrome } from './window-chrome.ts'
+import { Windows } from './windows.ts'
+
+const logger = createLogger('main')
+const platform: Platform = process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux'
+
+export interface MainProcessOptions {
+  launch: Launch
+  desktop: DesktopShell
+  chrome: WindowChrome
+  sidecar: Sidecar
+  appLog: AppLogFile
+  loop: LoopWatch
+  /** In place of what every container would get. */
+  container?: Partial<AppContainerOptions>
+}
+
+/** What outlives a profile, from the first container to the quit. Each part reaches the container of the moment. */
+export class MainProcess {
+  readonly router = new Router()
+  readonly events: EventBus
+  readonly profile: CurrentProfile
+  readonly windows: Windows
+
+  readonly #options: MainProcessOptions
+  readonly #desktop: DesktopShell
+  readonly #language: MainLanguage
+  readonly #menu: AppMenu
+  readonly #stopWatching: (() => void)[] = []
+  #state: 'starting' | 'running' | 'stopping' = 'starting'
+
+  constructor(options: MainProcessOptions) {
+    const { desktop, launch, chrome } = options
+    const profiles = new ProfileManager(desktop.folder('userData'))
+    const events = new EventBus(
+      () => desktop.windows(),
+      () => this.profile.isLocked(),
+    )
+    const container = () => this.profile.container
+    const windows = new Windows({ desktop, chrome, events, isTestMode: launch.isTestMode, container })
+    this.#options = options
+    this.#desktop = desktop
+    this.events = events
+    this.windows = windows
+    this.#language = new MainLanguage(() => desktop.languages())
+    this.#menu = new AppMenu({
+      desktop,
+      windows,
+      events,
+      language: this.#language,
+      platform,
+      devTools: !launch.isPackaged,
+      openLogFolder: () => shellDeps.appLog.openFolder(),
+    })
+    this.profile = new CurrentProfile({
+      profiles,
+      windows: () => desktop.windows(),
+      releaseWindow: (pageId) => windows.release(pageId),
+      buildContainer: async (paths) => {
+        const built = new AppContainer(await this.containerOptions(paths))
+        this.router.setGate(built.gate)
+        registerAllHandlers(this.router, built, shellDeps)
+        return built
+      },
+    })
+    const shellDeps = createShellDeps(options, { profiles, profile: this.profile, windows, menu: this.#menu })
+  }
+
+  /**
+   * Opens the active profile; the browser may still be starting. `starts`: the arguments of this start, and of those
+   * that have handed theirs over since.
+   */
+  async start(starts: readonly (readonly string[])[]): Promise<void> {
+    const { launch, loop } = this.#options
+    const desktop = this.#desktop
+    const opened = loop.track('opening the profile', () => this.profile.open())
+    for (const args of starts) this.#onStart(args)
+    this.router.attach(
+      desktop,
+      ({ frame }) => isTrustedFrame(frame, launch.entryPath, launch.devServer, platform),
+      loop,
+    )
+    this.#answerLifeEvents()
+    await opened
+    if (this.#state === 'stopping') return
+    this.#followSurroundings()
+    this.#menu.installMenu()
+    this.#language.onChange(() => this.#menu.installMenu())
+  }
+
+  /** None when a quit came first. */
+  async openFirstWindow(): Promise<ShellWindow | undefined> {
+    if (this.#state === 'stopping') return undefined
+    const window = await this.windows.openWindow()
+    if (this.#state === 'starting') this.#state = 'running'
+    return window
+  }
+
+  async containerOptions(paths: ProfilePaths): Promise<AppContainerOptions> {
+    const { launch, sidecar, container: replacements } = this.#options
+    const desktop = this.#desktop
+    const isRealRun = launch.isPackaged && launch.smokeMode === 'off'
+    return {
+      paths,
+      home: homedir(),
+      downloadsDir: () => desktop.folder('downloads'),
+      appVersion: APP_VERSION,
+      platform,
+      deviceName: hostname(),
+      core: sidecar,
+      events: this.events,
+      secureStorage: await secureStorageStatus(desktop.secrets, platform),
+      safeStorage: desktop.secrets,
+      testPassphrase: launch.testPassphrase,
+      clipboard: platformClipboard(desktop.clipboard, platform),
+      protocols: isRealRun ? desktop.links : memoryProtocols(),
+      language: this.#language,
+      openPath: (path) => desktop.openPath(path),
+      watch: watchSettled,
+      confirm: async (question) => !launch.isTestMode && this.#confirm(question),
+      fetch,
+      ...replacements,
+    }
+  }
+
+  /** Whoever starts the application wants to see it, and may bring a link. */
+  #onStart(args: readonly string[]): void {
+    const link = linkFromArgv(args)
+    if (link !== undefined) this.profile.receiveLink(link)
+    if (this.#state !== 'running') return
+    const [window] = this.#desktop.windows()
+    if (!window) return void this.windows.openWindow()
+    if (window.state().minimized) window.restore()
+    window.focus()
+  }
+
+  #answerLifeEvents(): void {
+    const desktop = this.#desktop
+    desktop.on('secondInstance', (args) => this.#onStart(args))
+    desktop.on('openLink', (url) => this.profile.receiveLink(url))
+    desktop.on('activate', () => {
+      if (this.#state === 'running' && desktop.windows().length === 0) void this.windows.openWindow()
+    })
+    desktop.on('pageGone', (pageId, reason) => {
+      logger.warn('renderer process gone', { pageId, reason })
+      void this.windows.release(pageId)
+    })
+    desktop.on('allClosed', () => {
+      const livesOn = platform === 'darwin' && this.#options.launch.smokeMode === 'off'
+      if (this.#state !== 'stopping' && !livesOn) desktop.quit()
+    })
+    desktop.on('beforeQuit', (quit) => {
+      // A second quit goes through: it is the way out of a stop that hangs.
+      if (this.#state === 'stopping') return
+      this.#state = 'stopping'
+      quit.hold()
+      void this.#stop().finally(() => desktop.quit())
+    })
+  }
+
+  #followSurroundings(): void {
+    const onSleep = () => this.profile.container.onSystemSleep()
+    this.#stopWatching.push(this.#desktop.on('suspend', onSleep), this.#desktop.on('lockScreen', onSleep))
+  }
+
+  async #stop(): Promise<void> {
+    for (const stop of this.#stopWatching) stop()
+    const windows = this.#desktop.windows()
+    if (windows[0]) await this.windows.recordWindowBounds(windows[0])
+    // At once, so that nobody quits a second time because nothing seems to happen.
+    for (const window of windows) window.destroy()
+    await this.profile.close()
+    await this.#options.sidecar.stop()
+  }
+
+  async #confirm({ confirmLabel, cancelLabel, ...texts }: Question): Promise<boolean> {
+    const box = { ...texts, buttons: [confirmLabel, cancelLabel], defaultId: 1, cancelId: 1 }
+    return (await this.#desktop.messageBox(box, this.windows.focused())) === 0
+  }
+}

@@ -1,0 +1,104 @@
+import { aiAvailability } from '#core-model/ai-endpoint'
+import { createLogger } from '#core-model/logger'
+import type { Settings } from '#core-model/settings'
+import type { WindowBounds } from '#core-model/settings-records'
+import type { DesktopShell, ShellWindow, WindowOptions } from '../../desktop/desktop-shell.ts'
+import type { AppContainer } from '../container/container.ts'
+import type { EventBus } from '../ipc/event-bus.ts'
+import { handleContextMenu } from '../menu/terminal-menu.ts'
+import { windowGeometry, workAreaFor } from './geometry.ts'
+import { type WindowChrome, windowState } from './window-chrome.ts'
+
+const logger = createLogger('main')
+
+interface WindowsHost {
+  desktop: DesktopShell
+  chrome: WindowChrome
+  events: EventBus
+  isTestMode: boolean
+  container(): AppContainer
+}
+
+/** The application's windows. Each shows the whole of it, and all work on the same profile. */
+export class Windows {
+  readonly #host: WindowsHost
+
+  constructor(host: WindowsHost) {
+    this.#host = host
+  }
+
+  /** The window that shows this page. */
+  ownerWindow(pageId: number): ShellWindow | undefined {
+    return this.#host.desktop.windows().find((window) => window.pageId === pageId)
+  }
+
+  focused(): ShellWindow | undefined {
+    return this.#host.desktop.windows().find((window) => window.state().focused)
+  }
+
+  async openWindow(): Promise<ShellWindow> {
+    const { desktop, chrome, events } = this.#host
+    const options = await this.mainWindowOptions(this.#settings()?.windowBounds ?? null)
+    const window = await desktop.createWindow(options)
+    const { pageId } = window
+    chrome.attach(window, options.min)
+    window.on('state', () => events.emitTo(pageId, 'window.state', windowState(window)))
+    window.on('contextMenu', () => void this.#showContextMenu(window))
+    window.on('navigating', () => void this.release(pageId))
+    window.on('closed', () => {
+      void this.release(pageId)
+      // A question that this window alone showed goes to another.
+      this.#host.container().prompts.resendPending()
+    })
+    window.on('ready', () => this.#host.container().prompts.resendPending())
+    window.onClosing(() => this.recordWindowBounds(window).then(() => true))
+    return window
+  }
+
+  async mainWindowOptions(saved: WindowBounds | null): Promise<WindowOptions> {
+    const { desktop, chrome, isTestMode } = this.#host
+    const { style, controls } = chrome.decision
+    return {
+      ...windowGeometry(saved, workAreaFor(saved, await desktop.displays())),
+      maximized: saved?.maximized ?? false,
+      title: 'Velmarch',
+      background: '#111318',
+      chrome: style,
+      query: { chrome: style, controls, ...(isTestMode && { e2e: '1' }) },
+    }
+  }
+
+  /** Closes what a page owned that is gone, or begins anew. Never fails. */
+  async release(pageId: number): Promise<void> {
+    try {
+      await this.#host.container().closeSessionsOwnedBy(pageId)
+    } catch (error) {
+      logger.warn('closing what a window owned failed', { pageId, error })
+    }
+  }
+
+  /** The next window opens where this one stands. */
+  async recordWindowBounds(window: ShellWindow): Promise<void> {
+    try {
+      const windowBounds = { ...(await window.normalBounds()), ...(window.state().maximized && { maximized: true }) }
+      await this.#host.container().app.settings.setInternal({ windowBounds })
+    } catch {
+      // No profile is open, or the window has gone. Neither is a reason to keep anything from closing.
+    }
+  }
+
+  #showContextMenu(window: ShellWindow): Promise<void> {
+    const settings = this.#host.container().isLocked() ? undefined : this.#settings()
+    return handleContextMenu(window, {
+      run: (paneId, id) => this.#host.events.emitTo(window.pageId, 'terminal.menuAction', { paneId, id }),
+      rightClick: () => settings?.rightClick ?? 'menu',
+      ai: () => (settings ? aiAvailability(settings).state : 'off'),
+      now: Date.now,
+    })
+  }
+
+  #settings(): Settings | undefined {
+    const container = this.#host.container()
+    return container.hasApp ? container.app.settings.get() : undefined
+  }
+}
