@@ -3,8 +3,8 @@ import type { CryptoProvider } from '#crypto/provider'
 import { VelmarchApp } from '#services/app'
 import { openNodeSqlite } from '#store/driver'
 import type { FileSecretStore, SecretMode } from '../profile/secrets-file.ts'
-import { copyDatabaseAside } from '../profile/snapshot-storage.ts'
-import type { AppContainerOptions } from './options.ts'
+import { FileSnapshotStorage, copyDatabaseAside } from '../profile/snapshot-storage.ts'
+import type { AppContainerOptions, CorePort } from './options.ts'
 
 const logger = createLogger('container')
 
@@ -13,7 +13,7 @@ export async function openApp(
   options: AppContainerOptions,
   { secrets, crypto, mode }: { secrets: FileSecretStore; crypto: CryptoProvider; mode: SecretMode },
 ): Promise<VelmarchApp> {
-  const { paths, deviceName, platform, clipboard, kdf } = options
+  const { paths, deviceName, platform, clipboard, kdf, core, appVersion } = options
   const driver = openNodeSqlite(paths.db)
   try {
     return await VelmarchApp.open({
@@ -26,6 +26,10 @@ export async function openApp(
       platform,
       secretStoreFallback: mode === 'passphrase',
       clipboard,
+      parseKey: ({ content }) => parseKey(core, content),
+      signCert: async (request) => (await core.client()).request('keys.signCert', request),
+      snapshots: { storage: new FileSnapshotStorage(paths.snapshots), appVersion },
+      ...(kdf?.backup && { backupKdf: kdf.backup }),
       ...(kdf?.lock && { lockKdf: kdf.lock }),
       beforeMigrate: async ({ from }) => {
         const copy = await copyDatabaseAside(driver, paths.snapshots, from)
@@ -37,4 +41,11 @@ export async function openApp(
     await driver.close().catch(() => {})
     throw error
   }
+}
+
+/** A private key as the core reads it, in the form in which it is kept. */
+export async function parseKey(core: CorePort, content: string) {
+  const read = await (await core.client()).request('keys.parse', { data: content })
+  const { keyType, bits, publicKey, fingerprintSha256, comment, encrypted, normalizedPrivateKey = content } = read
+  return { keyType, bits, privateKey: normalizedPrivateKey, publicKey, fingerprintSha256, comment, encrypted }
 }
