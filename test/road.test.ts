@@ -35,7 +35,7 @@ test('a local shell answers, in colour, at the size of the window', async () => 
   expect(await page.locator('.xterm-fg-1', { hasText: 'grün' }).count()).toBe(1)
 })
 
-test('an SSH server is reached once its key and the password are right, and its end is told', async () => {
+test('an SSH server is reached once its key and the password are right, and comes back when the link is cut', async () => {
   const { page } = application
   await connect(`${server.username}@${server.host}:${server.port}`)
   const question = page.getByRole('dialog')
@@ -45,12 +45,9 @@ test('an SSH server is reached once its key and the password are right, and its 
   await page.keyboard.press('Enter')
   await shows(/\$/)
   await page.keyboard.type('kill -9 $PPID\n')
-  await page.getByText('The connection was lost').waitFor()
-
-  // The key is known now; a refused one ends the attempt.
-  await page.getByRole('button', { name: 'Connect again' }).click()
-  await question.getByRole('button', { name: 'Cancel' }).click()
-  await page.getByRole('button', { name: 'Connect again' }).waitFor()
+  await vi.waitFor(() => expect(server.accepted()).toBe(2), 10_000)
+  await shows(/\$PPID[^]*\$/)
+  expect(await question.count()).toBe(0)
 })
 
 test('the core may die: the window says so, and the next terminal has a new one', async () => {

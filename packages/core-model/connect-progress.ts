@@ -107,3 +107,8 @@ export interface ConnectError {
   code?: number
   hop?: number
 }
+
+/** Its open questions are withdrawn then: nobody waits for their answers. A next attempt asks its own. */
+export function hasAttemptEnded({ phase }: ConnectProgress): boolean {
+  return phase === 'failed' || phase === 'ended' || phase === 'retrying'
+}

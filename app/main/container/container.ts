@@ -5,7 +5,7 @@ import type { CoreClient } from '#rpc/client'
 import type { VelmarchApp } from '#services/app'
 import { LinkHandler } from '#sessions/links'
 import { SaveGrants } from '#sessions/save-grants'
-import type { SessionManager } from '#sessions/road/manager'
+import type { SessionManager } from '#sessions/session/manager'
 import { coalesceChanges } from '#store/coalesce'
 import type { PromptBroker } from '../ipc/prompt-broker.ts'
 import type { Gate } from '../ipc/router.ts'
@@ -131,6 +131,11 @@ export class AppContainer {
     return this.sessionLayer.live
   }
 
+  /** The computer has another address, or has woken: what waits to reconnect tries now. */
+  onNetworkChange(): void {
+    this.liveSessions?.onNetworkChange()
+  }
+
   /** The page has closed, crashed or been loaded anew. */
   closeSessionsOwnedBy(pageId: number): Promise<void> {
     return this.sessionLayer.closeOwnedBy(pageId)
@@ -171,6 +176,10 @@ export class AppContainer {
       }),
       app.lock.onChange(() => this.#onLockChange()),
       app.entities.context.onChange((change) => changes.push(change)),
+      app.entities.context.onChange(({ types, ids }) => {
+        const hasAccountEnded = types.length === ENTITY_TYPES.length && ids.length === 0
+        if (hasAccountEnded) this.sessionLayer.forgetPassphrases()
+      }),
       () => changes.dispose(),
     ]
     language.choose(app.settings.get().language)
@@ -180,7 +189,7 @@ export class AppContainer {
   #onLockChange(): void {
     const { events } = this.options
     events.emit('lock.state', this.lockStatus())
-    if (this.isLocked()) return
+    if (this.isLocked()) return this.sessionLayer.forgetPassphrases()
     this.sessionLayer.catchUp()
     void this.links.sync()
     this.links.release()

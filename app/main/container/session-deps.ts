@@ -6,7 +6,7 @@ import { accountPeople } from '#services/people'
 import type { SessionDeps } from '#sessions/connect/ports'
 
 /** The open profile as the session services see it. It is asked for at every use. */
-export function profileDeps(app: () => VelmarchApp): Omit<SessionDeps, 'core' | 'prompts'> {
+export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<SessionDeps, 'core' | 'prompts'> {
   return {
     entities: {
       get: (id) => app().entities.get(id),
@@ -33,14 +33,14 @@ export function profileDeps(app: () => VelmarchApp): Omit<SessionDeps, 'core' | 
     vaults: () => app().vaults.list(),
     policy: (scope) => app().policy.effectiveFor(scope),
     connectContext: (hostId) => app().hosts.buildConnectContext(hostId),
-    agentPath: () => connectAgentPath(app()),
+    agentPath: () => connectAgentPath(app(), home),
   }
 }
 
 /** None for the system's agent, which the core finds by itself. */
-function connectAgentPath({ settings, platform }: VelmarchApp): string | undefined {
+function connectAgentPath({ settings, platform }: VelmarchApp, home: string): string | undefined {
   const { 'ssh.agentSource': source, 'ssh.agentPath': customPath } = settings.get()
   if (source === 'system') return undefined
-  const candidates = agentCandidates(source, { platform, home: homedir(), customPath })
+  const candidates = agentCandidates(source, { platform, home, customPath })
   return candidates.find((path) => existsSync(path)) ?? candidates[0]
 }

@@ -1,22 +1,48 @@
+import { hasAttemptEnded } from '#core-model/connect-progress'
 import { VelmarchError } from '#core-model/errors'
-import { Connector } from '#sessions/road/connector'
-import { SessionManager } from '#sessions/road/manager'
+import { createLogger } from '#core-model/logger'
+import type { PromptRequestMessage } from '#core-model/prompts'
+import type { CoreClient } from '#rpc/client'
+import { RpcErrorCode } from '#rpc/errors'
+import type { RpcErrorData } from '#rpc/types'
+import { SessionManager } from '#sessions/session/manager'
+import type { EventBus } from '../ipc/event-bus.ts'
 import { PromptBroker } from '../ipc/prompt-broker.ts'
 import { StreamBridge } from '../ipc/stream-bridge.ts'
 import type { AppContainer } from './container.ts'
+import { profileDeps } from './session-deps.ts'
+
+export const CORE_CRASHED: RpcErrorData = {
+  code: RpcErrorCode.RPC_INTERNAL_ERROR,
+  kind: 'CORE_CRASHED',
+  message: 'velmarch-core stopped unexpectedly',
+}
+
+const log = createLogger('container')
+
+interface SessionWiring {
+  manager: SessionManager
+  offs: (() => void)[]
+}
 
 /** What runs on the core: made when first needed, dropped when the core dies, and made again at the next need. */
 export class SessionLayer {
   readonly bridge: StreamBridge
   readonly prompts: PromptBroker
+  /** The page that asked for a connect that is not a session's, by its progress id. */
+  readonly progressOwners = new Map<string, number>()
+  /** The page that opened an SFTP channel, by its id. */
+  readonly sftpOwners = new Map<string, number>()
   readonly #container: AppContainer
+  readonly #events: EventBus
   readonly #stopListening: () => void
-  #wiring: Promise<SessionManager> | undefined
-  #live: SessionManager | undefined
+  readonly #pages = new Map<number, AbortController>()
+  #wiring: SessionWiring | undefined
 
   constructor(container: AppContainer) {
     const { core, events, ackTimeoutMs, promptTimeoutMs } = container.options
     this.#container = container
+    this.#events = events
     this.bridge = new StreamBridge(
       (sessionId, data, owner) =>
         owner === undefined
@@ -25,74 +51,129 @@ export class SessionLayer {
       () => container.isLocked(),
       ackTimeoutMs,
     )
-    this.prompts = new PromptBroker((message) => {
-      const progressId = 'progressId' in message.payload ? message.payload.progressId : undefined
-      const owner = progressId === undefined ? undefined : this.bridge.ownerOf(progressId)
-      if (owner === undefined || events.emitTo(owner, 'prompt.request', message) === 0)
-        events.emitFocused('prompt.request', message)
-    }, promptTimeoutMs)
+    this.prompts = new PromptBroker((message) => this.#showPrompt(message), promptTimeoutMs)
     this.#stopListening = core.onCrash(() => this.#onCrash())
   }
 
   /** The first call starts the core. */
-  manager(): Promise<SessionManager> {
-    this.#wiring ??= this.#wire().catch((error: unknown) => {
-      this.#wiring = undefined
-      throw error
-    })
-    return this.#wiring
+  async manager(): Promise<SessionManager> {
+    this.#assertOpen()
+    if (this.#wiring) return this.#wiring.manager
+    const core = await this.#container.core()
+    this.#assertOpen()
+    this.#wiring ??= this.#wire(core)
+    return this.#wiring.manager
   }
 
   /** Only when it already runs: never starts the core. */
   get live(): SessionManager | undefined {
-    return this.#live
+    return this.#wiring?.manager
   }
 
+  /** Aborts when the page that is there now goes. Whoever opens something for it takes this before the first wait. */
+  presenceOf(pageId: number): AbortSignal {
+    const page = this.#pages.get(pageId) ?? new AbortController()
+    this.#pages.set(pageId, page)
+    return page.signal
+  }
+
+  /** All is listed before the first wait: a page that was loaded anew has the same id, and may open new ones. */
   async closeOwnedBy(pageId: number): Promise<void> {
-    // The list is copied first: the page may open new sessions while the old ones close.
-    await Promise.all(
-      this.bridge.sessionsOwnedBy(pageId).map(async (id) => {
-        await this.#live?.close(id)
-        this.bridge.detach(id)
+    this.#pages.get(pageId)?.abort(new VelmarchError('CANCELLED', 'The window has gone'))
+    this.#pages.delete(pageId)
+    const manager = this.live
+    if (!manager) return
+    for (const id of takeOwnedBy(this.progressOwners, pageId)) manager.cancelConnect(id)
+    const channels = takeOwnedBy(this.sftpOwners, pageId).map((sftpId) =>
+      manager.closeSftp(sftpId).catch((error: unknown) => {
+        log.warn('closing an SFTP channel owned by a gone window failed', { sftpId, error })
       }),
     )
+    await Promise.all([...channels, ...this.bridge.sessionsOwnedBy(pageId).map((id) => manager.close(id))])
   }
 
-  /** At an unlock: what windows missed of sessions under the lock. */
+  /** At a lock, and when the account leaves the device. */
+  forgetPassphrases(): void {
+    this.live?.connections.auth.forgetPassphrases()
+  }
+
+  /** At an unlock: the output and the questions that have waited for it. */
   catchUp(): void {
     this.bridge.flush()
     this.prompts.resendPending()
   }
 
+  /** The core goes on for the next profile, so nothing of this one may be left on it. */
   async close(): Promise<void> {
     this.#stopListening()
-    this.#wiring = undefined
     this.prompts.cancelAll('Velmarch is shutting down')
-    await this.#live?.dispose()
-    this.bridge.detachAll()
+    const manager = this.#unwire()
+    await manager?.closeAll()
+    await manager?.dispose()
   }
 
-  async #wire(): Promise<SessionManager> {
-    const { options } = this.#container
-    this.#assertOpen()
-    const core = await options.core.client()
-    this.#assertOpen()
-    const sessions = new SessionManager(core, new Connector(core, this.prompts))
-    sessions.onSession((id) => this.bridge.attach(sessions, id))
-    sessions.onState((event) => options.events.emit('session.state', event))
-    this.#live = sessions
-    return sessions
+  #wire(core: CoreClient): SessionWiring {
+    const events = this.#events
+    const manager = new SessionManager({
+      ...profileDeps(() => this.#container.app, this.#container.options.home),
+      core,
+      prompts: this.prompts,
+    })
+    const offs = [
+      manager.onSession(({ sessionId }) => this.bridge.attach(manager, sessionId)),
+      manager.onSessionRemoved((sessionId) => this.bridge.detach(sessionId)),
+      manager.onState((event) => events.emit('session.state', event)),
+      manager.progress.onChange((id, progress) => {
+        events.emit('session.progress', { id, progress })
+        if (!progress || hasAttemptEnded(progress)) this.prompts.cancelFor(id)
+        if (!progress) this.progressOwners.delete(id)
+      }),
+      core.onNotification('xfer.progress', (note) => events.emit('xfer.progress', note)),
+      core.onNotification('xfer.done', (note) => events.emit('xfer.done', note)),
+    ]
+    return { manager, offs }
+  }
+
+  #unwire(): SessionManager | undefined {
+    const wiring = this.#wiring
+    this.#wiring = undefined
+    for (const off of wiring?.offs ?? []) off()
+    this.bridge.detachAll()
+    // A new core may give the same ids again.
+    this.progressOwners.clear()
+    this.sftpOwners.clear()
+    return wiring?.manager
+  }
+
+  #onCrash(): void {
+    const manager = this.live
+    if (!manager) return
+    this.prompts.cancelAll('velmarch-core stopped')
+    // By this the windows take down their connect screens and the questions in them.
+    for (const { id, phase } of manager.progress.list())
+      if (phase === 'connecting' || phase === 'retrying')
+        manager.progress.apply(id, { type: 'failed', error: CORE_CRASHED })
+    this.#unwire()
+    for (const { sessionId, state } of manager.list())
+      if (state !== 'closed' && state !== 'error')
+        this.#events.emit('session.state', { sessionId, state: 'error', error: CORE_CRASHED })
+    manager.dispose().catch((error: unknown) => log.warn('disposing the session manager failed', { error }))
+  }
+
+  #showPrompt(message: PromptRequestMessage): void {
+    const id = 'progressId' in message.payload ? message.payload.progressId : undefined
+    const owner = id === undefined ? undefined : (this.bridge.ownerOf(id) ?? this.progressOwners.get(id))
+    if (owner === undefined || this.#events.emitTo(owner, 'prompt.request', message) === 0)
+      this.#events.emitFocused('prompt.request', message)
   }
 
   #assertOpen(): void {
     if (this.#container.isClosed) throw new VelmarchError('CLOSED', 'Velmarch is shutting down')
   }
+}
 
-  #onCrash(): void {
-    // The sessions have ended with their streams and say so themselves; the next one starts a new core.
-    this.#wiring = undefined
-    this.#live = undefined
-    this.prompts.cancelAll('velmarch-core stopped')
-    this.bridge.detachAll()
-  }
+function takeOwnedBy(owners: Map<string, number>, pageId: number): string[] {
+  const ids = [...owners].filter(([, owner]) => owner === pageId).map(([id]) => id)
+  for (const id of ids) owners.delete(id)
+  return ids
 }

@@ -11,6 +11,8 @@ type EventTarget = Pick<ShellWindow, 'pageId' | 'state' | 'send'>
  * from windows is said after it: else what ended meanwhile would show as running for ever.
  */
 const RESENT_BY: { readonly [E in EventChannel]?: keyof EventPayload<E> | null } = {
+  'session.state': 'sessionId',
+  'session.progress': 'id',
   'xfer.done': 'xferId',
   'terminal.upload': 'uploadId',
   'push.state': 'pushId',

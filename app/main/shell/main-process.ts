@@ -21,6 +21,7 @@ import { CurrentProfile } from './current-profile.ts'
 import { createShellDeps } from './deps.ts'
 import { APP_VERSION, type Launch } from './launch.ts'
 import { isTrustedFrame } from './security.ts'
+import { watchNetwork } from './network.ts'
 import type { WindowChrome } from './window-chrome.ts'
 import { Windows } from './windows.ts'
 
@@ -184,6 +185,8 @@ export class MainProcess {
   #followSurroundings(): void {
     const onSleep = () => this.profile.container.onSystemSleep()
     this.#stopWatching.push(this.#desktop.on('suspend', onSleep), this.#desktop.on('lockScreen', onSleep))
+    const onChange = () => this.profile.container.onNetworkChange()
+    this.#stopWatching.push(this.#desktop.on('resume', onChange), watchNetwork({ onChange }))
   }
 
   async #stop(): Promise<void> {

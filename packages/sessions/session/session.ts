@@ -341,6 +341,8 @@ export class Session {
   }
 
   #setState(state: SessionState, attempt?: number): void {
+    // A listener of the progress may just have closed it.
+    if (this.#isOver && state !== 'closed') return
     this.#state = state
     const { deps, policy } = this.#around
     const hasEnded = state === 'closed' || state === 'error'

@@ -1,0 +1,189 @@
+import { chmodSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { ConfigOverrides } from '#core-model/host-config'
+import type { SessionTarget } from '#core-model/session-request'
+import { startContainer, type TestContainer, type TestWindow } from '../../../test/container.ts'
+import { descendants } from '../../../test/processes.ts'
+import { eventually, hostRecords, openRequest } from '../../../test/sessions.ts'
+import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/sshd.ts'
+import { CORE_CRASHED } from './sessions.ts'
+
+const SH = { local: { shell: '/bin/sh' } }
+const PIN = '246810'
+
+let server: SshServer
+let main: TestContainer
+beforeAll(async () => {
+  server = await startSshServer()
+})
+afterEach(() => main.close())
+afterAll(() => server.stop())
+
+async function addHost(config?: ConfigOverrides): Promise<{ hostId: string }> {
+  const { entities, vaults } = main.container.app
+  const { key, host } = hostRecords(server, await vaults.personal(), config)
+  await entities.save(key)
+  return { hostId: (await entities.save(host)).id }
+}
+
+/** A session as its window has it. The host's key is trusted. */
+async function open(target: SessionTarget, window: TestWindow = main.window) {
+  const { sessionId } = await window.invoke('session.open', openRequest(target))
+  if ('hostId' in target) {
+    const { promptId } = await window.until('prompt.request')
+    await window.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
+  }
+  await window.until('session.state', (event) => event.sessionId === sessionId && event.state === 'ready')
+  const chunks = () => window.heard('session.data').filter((event) => event.sessionId === sessionId)
+  const text = () => Buffer.concat(chunks().map(({ data }) => data)).toString()
+  return {
+    sessionId,
+    text,
+    type: (data: string) => window.send('session.write', { sessionIds: [sessionId], data }),
+    shows: (part: string) => eventually(() => text().includes(part)),
+  }
+}
+
+async function lock(): Promise<void> {
+  await main.container.app.lock.setPin(PIN)
+  main.container.app.lock.lockNow()
+}
+const unlock = () => main.container.app.lock.unlock(PIN)
+
+function killCore(): void {
+  process.kill(descendants(process.pid).findLast(({ line }) => line.includes('core/main.ts'))!.pid, 'SIGKILL')
+}
+
+test('whoever only looks does not start the core, and whoever needs it shares one start', async () => {
+  main = await startContainer()
+  const sessionId = 'sess_unknown'
+  await main.invoke('session.close', { sessionId })
+  expect(await main.invoke('session.connectProgress', { id: sessionId })).toEqual({ progress: null, log: [] })
+  expect(main.sidecar.running).toBe(false)
+  const [first, second] = await Promise.all([main.container.sessions(), main.container.sessions()])
+  expect(first).toBe(second)
+  await expect(main.invoke('session.reconnect', { sessionId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})
+
+test('a host stops printing while its window acknowledges nothing, and goes on when it does', async () => {
+  main = await startContainer({ ackTimeoutMs: 3_600_000 })
+  const other = await main.openWindow()
+  const copy = join(server.folder, 'printed')
+  writeFileSync(copy, '')
+  chmodSync(copy, 0o666)
+  const { sessionId, type, text } = await open(await addHost())
+  await type(`yes | tee ${copy}\r`)
+  const printed = () => statSync(copy).size
+  // A round trip over the same connection, so that what was under way has come.
+  const isStill = async () => {
+    const before = printed()
+    for (let trips = 0; trips < 20; trips++) await main.container.liveSessions!.probe(sessionId)
+    return text().length >= 2 ** 20 && printed() === before
+  }
+  await eventually(isStill)
+  const [stoppedAt, shown] = [printed(), text().length]
+  expect(shown).toBeLessThan(1.25 * 2 ** 20)
+
+  await other.send('session.ack', { sessionId, bytes: shown })
+  await eventually(isStill)
+  expect([text().length, other.heard('session.data')]).toEqual([shown, []])
+  await eventually(async () => {
+    await main.send('session.ack', { sessionId, bytes: 2 ** 30 })
+    return printed() > stoppedAt + 2 ** 22
+  })
+})
+
+test('what is printed under the lock comes after it, whole and in order, and then the end of the session', async () => {
+  main = await startContainer()
+  const { sessionId, text } = await open(await addHost())
+  await lock()
+  const heard = main.window.events.length
+  await main.container.liveSessions!.write([sessionId], 'seq 50000; exit 7\r')
+  await eventually(() => main.container.liveSessions!.info(sessionId)?.state === 'closed')
+  expect(main.window.events).toHaveLength(heard)
+
+  await unlock()
+  expect(text()).toContain(Array.from({ length: 50_000 }, (_, index) => `${index + 1}\r\n`).join(''))
+  expect(main.heard('session.state').at(-1)).toMatchObject({ sessionId, state: 'closed', exitCode: 7 })
+  expect(main.heard('session.progress').at(-1)).toMatchObject({ id: sessionId, progress: { phase: 'ended' } })
+})
+
+test.each(['in sight', 'under the lock'])('the core dies %s: each live session is told once', async (when) => {
+  main = await startContainer()
+  const [ended, live] = [await open(SH), await open(await addHost({ password: TEST_PASSWORD }))]
+  await ended.type('exit\r')
+  await main.until('session.state', ({ state }) => state === 'closed')
+  const asking = await main.invoke('session.open', openRequest(await addHost({ keyId: null })))
+  await main.until('prompt.request', ({ kind }) => kind === 'auth')
+
+  if (when !== 'in sight') await lock()
+  killCore()
+  await eventually(() => !main.container.liveSessions)
+  if (when !== 'in sight') await unlock()
+  await open(SH)
+  expect(main.heard('session.state').filter(({ error }) => error)).toEqual(
+    [live, asking].map(({ sessionId }) => ({ sessionId, state: 'error', error: CORE_CRASHED })),
+  )
+  expect(main.heard('session.progress').findLast(({ id }) => id === asking.sessionId)?.progress?.phase).toBe('failed')
+  expect(main.container.prompts.openPrompts()).toEqual([])
+  await expect(main.invoke('session.reconnect', live)).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})
+
+test('questions go to the window that asked; when it goes, so does all that is its own, and nothing else', async () => {
+  main = await startContainer()
+  const { container } = main
+  const window = await main.openWindow()
+  const target = await addHost({ keyId: null })
+  // While the core starts.
+  const early = window.invoke('session.open', openRequest(SH))
+  await container.closeSessionsOwnedBy(window.pageId)
+  await expect(early).rejects.toMatchObject({ code: 'CANCELLED' })
+
+  const kept = await open(SH)
+  await window.invoke('session.open', openRequest(target))
+  await window.until('prompt.request')
+  const closing = container.closeSessionsOwnedBy(window.pageId)
+  const restored = await open(SH, window)
+  await closing
+  expect(container.liveSessions!.list().map(({ sessionId }) => sessionId)).toEqual([kept.sessionId, restored.sessionId])
+  expect([main.heard('prompt.request'), container.prompts.openPrompts()]).toEqual([[], []])
+})
+
+test('a profile that closes leaves no login on the core, which lives on', async () => {
+  main = await startContainer()
+  const target = await addHost()
+  await open(target)
+  await main.container.liveSessions!.connections.open(target)
+  await main.container.close()
+  await eventually(() => server.children().length === 0)
+  expect(main.sidecar.running).toBe(true)
+})
+
+test('the saved password is typed at a prompt for one, and nowhere else', async () => {
+  main = await startContainer()
+  const { sessionId, type, shows, text } = await open(await addHost({ password: 'sesa\nme' }))
+  await main.send('session.typeSavedPassword', { sessionId })
+  await type(`read -sp 'Pass''word: ' typed; echo "got \${#typed}"\r`)
+  await eventually(
+    () => main.container.liveSessions!.status.isAwaitingInput(sessionId) && text().endsWith('Password: '),
+  )
+  await main.send('session.typeSavedPassword', { sessionId })
+  await type('\r')
+  await shows('got 6')
+  expect(text()).not.toContain('sesa')
+})
+
+test('a restored pane returns to its folder, whatever that is called', async () => {
+  main = await startContainer()
+  const target = await addHost({ shellIntegration: true })
+  const { sessionId } = await main.invoke('session.open', openRequest(target))
+  const pane = { kind: 'host', protocol: 'ssh', ...target, cwd: "/it's $(gone)" } as const
+  const stranger = { ...pane, ...(await addHost()) }
+  await expect(main.invoke('workspace.restorePane', { sessionId, pane: stranger })).rejects.toThrow('does not belong')
+  expect(await main.invoke('workspace.restorePane', { sessionId, pane })).toEqual({ scheduled: true })
+  const { promptId } = await main.until('prompt.request')
+  await main.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
+  const text = () => Buffer.concat(main.heard('session.data').map(({ data }) => data)).toString()
+  await eventually(() => text().includes(`cd: ${pane.cwd}: No such file`))
+})
