@@ -1,0 +1,55 @@
+// What the session services add to the core: to the output of a terminal, and to a connect from a large library.
+import type { StreamState } from '#rpc/stream'
+import { SessionManager } from '#sessions/session/manager'
+import { profileDeps } from '../app/main/container/session-deps.ts'
+import { hopTo, startCore } from '../test/core.ts'
+import { makeLibrary } from '../test/library.ts'
+import { openProfile } from '../test/profile.ts'
+import { hostRecords, openRequest, ScriptedPrompts } from '../test/sessions.ts'
+import { startSshServer } from '../test/sshd.ts'
+
+const BYTES = 200_000_000
+const PRINT = `stty -opost; yes 'the service answered in 12 ms, as it should' | head -c ${BYTES}; exit\r`
+const ROUNDS = 5
+
+const [server, core, { app, store, personal, save }] = await Promise.all([startSshServer(), startCore(), openProfile()])
+const sessions = new SessionManager({ ...profileDeps(() => app), core, prompts: new ScriptedPrompts() })
+const { key, host } = hostRecords(server, personal)
+await save(key, host)
+await store.transaction(async (inner) => {
+  for (const other of makeLibrary().hosts) await inner.putItem({ ...other, vaultId: personal.id })
+})
+
+async function openBare(): Promise<StreamState> {
+  const { connId } = await core.request('conn.open', { hops: [hopTo(server)] })
+  const stream = core.stream((await core.request('shell.open', { connId, termType: 'xterm', cols: 80, rows: 24 })).sid)
+  stream.onData(() => {})
+  return stream
+}
+
+async function openSession(): Promise<StreamState> {
+  const { sessionId } = await sessions.open(openRequest({ hostId: host.id }))
+  sessions.onData(sessionId, async () => {})
+  return core.stream(sessions.info(sessionId)!.sid!)
+}
+
+const ways = [openSession, openBare].map((open) => ({ open, connectMs: Infinity, printMs: Infinity }))
+for (let round = 0; round < ROUNDS; round++) {
+  for (const way of ways) {
+    const start = performance.now()
+    const stream = await way.open()
+    const opened = performance.now()
+    stream.write(PRINT)
+    await stream.exited
+    way.connectMs = Math.min(way.connectMs, opened - start)
+    way.printMs = Math.min(way.printMs, performance.now() - opened)
+  }
+}
+for (const { open, connectMs, printMs } of ways)
+  console.log(
+    `${open.name.padEnd(12)} connect ${connectMs.toFixed(0)} ms, output ${(BYTES / printMs / 1000).toFixed(0)} MB/s`,
+  )
+
+await sessions.closeAll()
+core.close()
+await Promise.all([app.close(), server.stop()])
