@@ -162,7 +162,7 @@ test('a profile that closes leaves no login on the core, which lives on', async 
 
 test('the saved password is typed at a prompt for one, and nowhere else', async () => {
   main = await startContainer()
-  const { sessionId, type, shows, text } = await open(await addHost({ password: 'sesa\nme' }))
+  const { sessionId, type, shows, text } = await open(await addHost({ password: '\x03sesa\nme' }))
   await main.send('session.typeSavedPassword', { sessionId })
   await type(`read -sp 'Pass''word: ' typed; echo "got \${#typed}"\r`)
   await eventually(

@@ -16,7 +16,9 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
     container.bridge.setOwner(sessionId, senderId)
     return { sessionId }
   })
-  router.handle('session.resize', ({ sessionId, cols, rows }) => container.liveSessions?.resize(sessionId, cols, rows))
+  router.handle('session.resize', async ({ sessionId, cols, rows }) =>
+    (await container.sessions()).resize(sessionId, cols, rows),
+  )
   router.handle('session.close', ({ sessionId }) => container.liveSessions?.close(sessionId))
   router.handle('session.reconnect', async ({ sessionId }) => (await container.sessions()).reconnect(sessionId))
   router.handle('session.connectionLog', ({ sessionId }) => ({
@@ -47,14 +49,17 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
   router.onSend('prompt.respond', (answer) => container.prompts.respond(answer))
 }
 
-/** The password never reaches a window. The person presses Enter. */
+/**
+ * The password never reaches a window, and the person presses Enter. Another member may have saved it: with a Ctrl-C
+ * in it the rest would go to the shell.
+ */
 async function typeSavedPassword({ app, liveSessions: sessions }: AppContainer, sessionId: string): Promise<void> {
   const hostId = sessions?.info(sessionId)?.hostId
   if (!sessions || !hostId) return
   const password = (await app.hosts.resolve(hostId)).effectivePassword.value
   // Asked last: had the prompt gone meanwhile, the shell would show the password.
   if (password && sessions.status.isAwaitingInput(sessionId))
-    await sessions.write([sessionId], password.replace(/[\r\n]+/g, ''))
+    await sessions.write([sessionId], password.replace(/\p{Cc}/gu, ''))
 }
 
 /** Whether the shell will be taken back to the folder that the pane was saved in. */
