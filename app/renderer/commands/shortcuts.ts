@@ -12,7 +12,9 @@ import { runAction, yieldsToTerminal } from './actions.ts'
 
 const NO_OVERRIDES: ShortcutSettings = { shortcuts: {}, shortcutsLocal: {} }
 
-export const shortcutPlatform = (): ShortcutPlatform => toShortcutPlatform(platform())
+/** A page without the bridge counts as Linux. */
+export const shortcutPlatform = (): ShortcutPlatform =>
+  'velmarch' in globalThis ? toShortcutPlatform(platform()) : 'linux'
 
 /** The accelerator in force for an action; empty when it has none. */
 export const shortcutOf = (settings: ShortcutSettings, id: string): string =>

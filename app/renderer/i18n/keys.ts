@@ -28,7 +28,7 @@ interface Catalogues {
   connect: Record<keyof typeof CONNECT_TEXT, string>
   macro: Record<keyof typeof MACRO_TEXT, string>
   notify: Record<keyof typeof NOTIFY_TEXT, string>
-  /** Every lookup brings its English text along. */
+  /** Asked for by help id; a field whose id has no texts shows no help button. */
   fieldHelp: Record<string, string>
 }
 

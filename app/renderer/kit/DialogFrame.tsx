@@ -2,6 +2,7 @@ import { Dialog } from 'radix-ui'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { cn } from './cn.ts'
 import { isEscapeTaken } from './escape.ts'
+import { HelpHintScope } from './HelpHint.tsx'
 import { holdToastRightInset } from './toast.ts'
 
 export interface DialogFrameProps {
@@ -82,12 +83,19 @@ export function DialogFrame({
               <Dialog.Title className="text-lg font-semibold">{title}</Dialog.Title>
               {description && <Dialog.Description className="text-muted">{description}</Dialog.Description>}
             </div>
-            {children && (
-              <div className="-mx-5 -my-1 flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-5 py-1">
-                {children}
-              </div>
-            )}
-            {footer && <div className="flex flex-wrap items-center justify-end gap-2 pt-1">{footer}</div>}
+            <HelpHintScope>
+              {(hint) => (
+                <>
+                  {children && (
+                    <div className="-mx-5 -my-1 flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-5 py-1">
+                      {children}
+                    </div>
+                  )}
+                  {footer && <div className="flex flex-wrap items-center justify-end gap-2 pt-1">{footer}</div>}
+                  {hint && <div className="-my-1.5 self-end">{hint}</div>}
+                </>
+              )}
+            </HelpHintScope>
           </Dialog.Content>
         </Dialog.Overlay>
       </Dialog.Portal>

@@ -1,6 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import { Button } from './Button.tsx'
-import { DialogFrame } from './DialogFrame.tsx'
+import { ConfirmDialog } from './ConfirmDialog.tsx'
 
 export interface DiscardDialogProps {
   open: boolean
@@ -10,20 +9,16 @@ export interface DiscardDialogProps {
 
 export function DiscardDialog({ open, onKeep, onDiscard }: DiscardDialogProps) {
   const { t } = useTranslation('forms')
-  if (!open) return null
   return (
-    <DialogFrame
+    <ConfirmDialog
+      open={open}
+      destructive
       title={t('discard.title')}
       description={t('discard.message')}
-      onDismiss={onKeep}
-      footer={
-        <>
-          <Button onClick={onKeep}>{t('discard.keep')}</Button>
-          <Button variant="danger" onClick={onDiscard}>
-            {t('discard.discard')}
-          </Button>
-        </>
-      }
+      cancelLabel={t('discard.keep')}
+      confirmLabel={t('discard.discard')}
+      onCancel={onKeep}
+      onConfirm={onDiscard}
     />
   )
 }

@@ -18,6 +18,11 @@ export const invalidClass = 'aria-invalid:border-danger! aria-invalid:outline-da
 
 export const inputClass = `${fieldFrameClass} preset:h-control preset:px-2.5`
 
+/** The closed `Select` or `Combobox`, and the size of its list. */
+export const pickerClass = `${inputClass} flex items-center gap-2 text-left`
+export const pickerListClass =
+  'max-h-(--radix-popper-available-height) max-w-(--radix-popper-available-width) min-w-(--radix-popper-anchor-width)'
+
 /** The small heading of a section or a fact. */
 export const captionClass = 'text-xs font-semibold tracking-wider text-muted uppercase'
 

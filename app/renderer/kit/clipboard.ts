@@ -1,0 +1,29 @@
+import { errorMessage, invoke } from '../bridge.ts'
+import { i18n } from '../i18n/i18n.ts'
+import { currentSettings } from '../state/settings.ts'
+import { toast } from './toast.ts'
+
+/** Whether the clipboard took the text. A failure has been shown; a success only with a title for it. */
+export async function copyText(text: string, copiedTitle?: string): Promise<boolean> {
+  const isCopied = await copy(() => navigator.clipboard.writeText(text))
+  if (isCopied && copiedTitle) toast({ title: copiedTitle })
+  return isCopied
+}
+
+/** Goes through the main process, which keeps the text out of clipboard histories and clears it again. */
+export async function copySecret(text: string, copiedTitle: string): Promise<boolean> {
+  if (!(await copy(() => invoke('clipboard.writeSecret', { text })))) return false
+  const seconds = currentSettings()['security.clipboardClearSec']
+  toast({ title: copiedTitle, description: seconds > 0 ? i18n.t('clipboard.clearsIn', { seconds }) : undefined })
+  return true
+}
+
+async function copy(write: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await write()
+    return true
+  } catch (error) {
+    toast({ title: i18n.t('clipboard.failed'), description: errorMessage(error), variant: 'error' })
+    return false
+  }
+}

@@ -1,0 +1,16 @@
+import { uiLocale } from '../i18n/i18n.ts'
+
+/** Stands where a size or a time is not known. */
+export const MISSING = '—'
+
+/** Making a format takes a hundred times as long as using it, and a folder has a date in every row. */
+const formats = new WeakMap<Intl.DateTimeFormatOptions, { locale: string; format: Intl.DateTimeFormat }>()
+
+/** In the interface's locale. `style` is a constant: its format is kept. */
+export function formatDate(ms: number, style: Intl.DateTimeFormatOptions): string {
+  if (!(ms > 0) || Number.isNaN(new Date(ms).getTime())) return MISSING
+  const locale = uiLocale()
+  if (formats.get(style)?.locale !== locale)
+    formats.set(style, { locale, format: new Intl.DateTimeFormat(locale, style) })
+  return formats.get(style)!.format.format(ms)
+}

@@ -1,0 +1,24 @@
+import type { FocusEvent, KeyboardEvent } from 'react'
+
+/** Spread on the element around a control and its `InfoTip`: F1 anywhere inside opens the tip. */
+export const helpScope = {
+  'data-help-scope': '',
+  onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'F1' || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
+    if (!toggleHelp(event.currentTarget)) return
+    event.preventDefault()
+    event.stopPropagation()
+  },
+  onFocus({ target, currentTarget }: FocusEvent) {
+    if (target !== currentTarget && !target.hasAttribute('data-help')) target.setAttribute('aria-keyshortcuts', 'F1')
+  },
+}
+
+/** The action "help.field". False where there is no help, so that the key goes on to the focused control. */
+export const toggleFocusedHelp = (): boolean => toggleHelp(document.activeElement?.closest('[data-help-scope]'))
+
+function toggleHelp(scope: Element | null | undefined): boolean {
+  const button = scope?.querySelector<HTMLElement>('[data-help]')
+  button?.click()
+  return Boolean(button)
+}

@@ -1,0 +1,43 @@
+/** A choice of a `Select`, `Combobox` or `SegmentedControl`. */
+export interface Option<Value extends string = string> {
+  value: Value
+  label: string
+}
+
+/** Where all choices are in view, one may be shown although it cannot be had. */
+export type ShownOption<Value extends string> = Option<Value> & { disabled?: boolean }
+
+/** What `Select` and `Combobox` have in common. */
+export interface PickerProps<Value extends string> {
+  value: Value | undefined
+  onValueChange: (value: Value) => void
+  options: readonly Option<Value>[]
+  placeholder?: string
+  id?: string
+  invalid?: boolean
+  disabled?: boolean
+  className?: string
+  'aria-label'?: string
+}
+
+/**
+ * The options that fit what was typed: first the labels that begin with it, then those that hold it, then those that
+ * hold its letters in order. Values come last and only by their start: any few letters stand in an id.
+ */
+export function rankOptions<Item extends Option>(options: readonly Item[], typed: string): readonly Item[] {
+  const query = typed.trim().toLowerCase()
+  if (query === '') return options
+  const letters = Array.from(query.replaceAll(' ', ''))
+  const ranks = Object.groupBy(options, (option) => {
+    const label = option.label.toLowerCase()
+    if (label.includes(query)) return label.startsWith(query) ? 'start' : 'inside'
+    if (holdsInOrder(label, letters)) return 'letters'
+    return option.value.toLowerCase().startsWith(query) ? 'value' : 'none'
+  })
+  return [ranks.start, ranks.inside, ranks.letters, ranks.value].flatMap((rank) => rank ?? [])
+}
+
+function holdsInOrder(text: string, letters: readonly string[]): boolean {
+  let next = 0
+  return letters.every((letter) => (next = text.indexOf(letter, next) + 1) > 0)
+}
