@@ -13,8 +13,10 @@ export function useFieldHelp(id: string): FieldHelp | undefined {
   const { t } = useTranslation()
   const { t: helpText, i18n } = useTranslation('fieldHelp')
   // English decides which parts there are: a translation may lag behind it.
-  const part = (name: string) =>
-    i18n.getResource('en', 'fieldHelp', `${id}.${name}`) ? helpText(`${id}.${name}`) : undefined
+  function part(name: string): string | undefined {
+    const key: string = `${id}.${name}`
+    return i18n.getResource('en', 'fieldHelp', key) ? helpText(key) : undefined
+  }
 
   const [label, summary] = [part('label'), part('summary')]
   if (!label || !summary) return undefined

@@ -56,7 +56,7 @@ function trackField(onTouched: () => void) {
       }
       element = next
     },
-    onBlur: (): void => void (isEdited && onTouched()),
+    onBlur: (): void => (isEdited ? onTouched() : undefined),
     forgetEdit: (): void => void (isEdited = false),
     reveal(): void {
       if (!element) return

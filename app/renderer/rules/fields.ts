@@ -2,18 +2,20 @@ import { MIN_PASSWORD_LENGTH } from '#core-model/account-password'
 import { isValidHostAddress } from '#core-model/host-address'
 import { SSO_ORGANIZATION_RE } from '#core-model/names'
 import { MAX_BAUD, MIN_BAUD } from '#core-model/session-request'
+import type { TextKey } from '../i18n/keys.ts'
 
 /** The catalogue key of what is wrong with a typed text; none when it may be saved. The main process checks again. */
-export type FieldError = string | undefined
+export type FieldError = ErrorKey | undefined
+type ErrorKey = Extract<TextKey<'forms' | 'forwarding'>, `${string}:errors.${string}`>
 
 export const MAX_NAME_LENGTH = 256
 
-export function validateName(value: string, requiredKey = 'forms:errors.nameRequired'): FieldError {
+export function validateName(value: string, requiredKey: ErrorKey = 'forms:errors.nameRequired'): FieldError {
   if (isBlank(value)) return requiredKey
   return errorIf(value.length > MAX_NAME_LENGTH, 'forms:errors.nameTooLong')
 }
 
-export function validateHostAddress(value: string, requiredKey = 'forms:errors.addressRequired'): FieldError {
+export function validateHostAddress(value: string, requiredKey: ErrorKey = 'forms:errors.addressRequired'): FieldError {
   if (isBlank(value)) return requiredKey
   return errorIf(!isValidHostAddress(value), 'forms:errors.addressInvalid')
 }
@@ -67,9 +69,11 @@ export function isWholeNumber(text: string, min: number, max: number): boolean {
   return /^\d+$/.test(text.trim()) && Number(text) >= min && Number(text) <= max
 }
 
-export const errorIf = (isWrong: boolean, key: string): FieldError => (isWrong ? key : undefined)
+export const errorIf = (isWrong: boolean, key: ErrorKey): FieldError => (isWrong ? key : undefined)
 
 /** The fields in error and no others: an empty record may be saved. */
-export function onlyErrors<Checked extends Record<string, FieldError>>(checked: Checked): Partial<Checked> {
+export function onlyErrors<const Checked extends Record<string, string | undefined>>(
+  checked: Checked,
+): Partial<Checked> {
   return Object.fromEntries(Object.entries(checked).filter(([, error]) => error !== undefined)) as Partial<Checked>
 }

@@ -1,0 +1,96 @@
+import { useState } from 'react'
+import { Button } from '../kit/Button.tsx'
+import { ConfirmDialog } from '../kit/ConfirmDialog.tsx'
+import { ContextMenu } from '../kit/ContextMenu.tsx'
+import { Dialog } from '../kit/Dialog.tsx'
+import { Field } from '../kit/Field.tsx'
+import { FormDialog } from '../kit/FormDialog.tsx'
+import { Input } from '../kit/Input.tsx'
+import { Menu } from '../kit/Menu.tsx'
+import { Popover } from '../kit/Popover.tsx'
+import { type ToastInput, toast } from '../kit/toast.ts'
+import { Tooltip } from '../kit/Tooltip.tsx'
+import { SampleEditor } from './SampleEditor.tsx'
+import { MENU, say } from './samples.ts'
+import { Specimen, Specimens } from './Specimen.tsx'
+
+const LAYERS = ['Confirm', 'Form', 'Full size', 'Editor', 'View-only editor'] as const
+
+const TOASTS: Record<string, ToastInput> = {
+  Info: { title: 'Copied', description: 'The clipboard clears in 30 s.' },
+  Success: { title: 'Key installed', variant: 'success' },
+  Warning: { title: 'Two files were skipped', variant: 'warning' },
+  Error: { title: 'Connection refused', description: 'Nothing listens on port 22 of 10.4.0.12.', variant: 'error' },
+  Action: { title: 'Host deleted', action: { label: 'Undo', onSelect: say('Restored') } },
+}
+
+export function LayersPage() {
+  const [shown, show] = useState<(typeof LAYERS)[number]>()
+  const [name, setName] = useState('')
+  const close = () => show(undefined)
+  return (
+    <Specimens>
+      <Specimen title="Dialogs">
+        {LAYERS.map((layer) => (
+          <Button key={layer} onClick={() => show(layer)}>
+            {layer}
+          </Button>
+        ))}
+      </Specimen>
+      <Specimen title="Floating">
+        <Menu trigger={<Button>Menu</Button>} items={MENU} />
+        <ContextMenu items={MENU}>
+          <Button>Right click</Button>
+        </ContextMenu>
+        <Popover trigger={<Button>Popover</Button>} contentProps={{ 'aria-label': 'Popover' }}>
+          It closes on Escape and on a click outside.
+        </Popover>
+        <Tooltip content="Known hosts" side="bottom">
+          <Button>Tooltip</Button>
+        </Tooltip>
+      </Specimen>
+      <Specimen title="Toasts">
+        {Object.entries(TOASTS).map(([label, input]) => (
+          <Button key={label} onClick={() => toast(input)}>
+            {label}
+          </Button>
+        ))}
+      </Specimen>
+
+      <ConfirmDialog
+        open={shown === 'Confirm'}
+        destructive
+        title="Delete web-prod-01?"
+        description="Its port forwarding rules go with it."
+        confirmLabel="Delete"
+        onConfirm={close}
+        onCancel={close}
+      />
+      <FormDialog
+        open={shown === 'Form'}
+        onOpenChange={close}
+        title="New folder"
+        dirty={name !== ''}
+        submitLabel="Create"
+        submitDisabled={name === ''}
+        onSubmit={close}
+      >
+        <Field label="Name" htmlFor="name">
+          <Input id="name" value={name} onChange={({ target }) => setName(target.value)} />
+        </Field>
+      </FormDialog>
+      <Dialog
+        open={shown === 'Full size'}
+        onOpenChange={close}
+        size="full"
+        title="nginx.conf"
+        footer={<Button onClick={close}>Close</Button>}
+      >
+        <pre className="flex-1 rounded-lg bg-hover p-3">worker_processes auto;</pre>
+      </Dialog>
+      {(shown === 'Editor' || shown === 'View-only editor') && (
+        <SampleEditor viewOnly={shown !== 'Editor'} onClose={close} />
+      )}
+    </Specimens>
+  )
+}

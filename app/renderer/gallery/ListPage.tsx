@@ -1,0 +1,124 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { Button } from '../kit/Button.tsx'
+import { DetailFrame } from '../kit/DetailFrame.tsx'
+import { DetailPlaceholder } from '../kit/DetailPlaceholder.tsx'
+import { DetailSection } from '../kit/DetailSection.tsx'
+import { EmptyState } from '../kit/EmptyState.tsx'
+import { Fact } from '../kit/Fact.tsx'
+import { hostTarget } from '../kit/host-display.ts'
+import { HostGlyph } from '../kit/HostGlyph.tsx'
+import { PlusIcon } from '../kit/icons.tsx'
+import { useListScreenKeys } from '../kit/list-screen-keys.ts'
+import { ListRow } from '../kit/ListRow.tsx'
+import { MasterDetail } from '../kit/MasterDetail.tsx'
+import { ScreenHeader } from '../kit/ScreenHeader.tsx'
+import { SearchField } from '../kit/SearchField.tsx'
+import { UsageLink } from '../kit/UsageLink.tsx'
+import { VirtualList, type VirtualListHandle } from '../kit/VirtualList.tsx'
+import { useListNav } from '../lists/selection.ts'
+import { HOSTS, MENU, say } from './samples.ts'
+
+const idOf = ({ id }: { id: string }) => id
+
+/** Put together the way that every list screen is. */
+export function ListPage() {
+  const search = useRef<HTMLInputElement>(null)
+  const list = useRef<VirtualListHandle>(null)
+  const [query, setQuery] = useState('')
+  const [isShowingDetail, showDetail] = useState(false)
+  const hosts = useMemo(() => HOSTS.filter(({ label }) => label.includes(query)), [query])
+  const order = useMemo(() => hosts.map(idOf), [hosts])
+  const nav = useListNav(order)
+  const shown = nav.selectedIds.length === 1 ? hosts.find(({ id }) => nav.isSelected(id)) : undefined
+
+  useListScreenKeys({
+    nav,
+    listAttr: 'sample-list',
+    rowDomId: (id) => id,
+    openDetail: () => showDetail(true),
+    deleteSelected: say('Delete'),
+    focusSearch: () => search.current?.select(),
+    editCurrent: () => false,
+  })
+  useEffect(() => {
+    if (nav.cursor) list.current?.scrollToIndex(order.indexOf(nav.cursor))
+  }, [nav.cursor, order])
+
+  const rows = (
+    <VirtualList
+      ref={list}
+      role="listbox"
+      aria-label="Hosts"
+      aria-multiselectable
+      aria-activedescendant={nav.cursor ?? undefined}
+      data-sample-list
+      tabIndex={0}
+      className="px-4 py-2"
+      items={hosts}
+      estimateSize={50}
+      getKey={idOf}
+      empty={<EmptyState title="No matches" />}
+      renderItem={(host) => (
+        <div className="py-0.5">
+          <ListRow
+            density="dense"
+            title={host.label}
+            subtitle={hostTarget(host)}
+            monoSubtitle
+            leading={<HostGlyph host={host} />}
+            menu={MENU}
+            moreFocusable={false}
+            selected={nav.isSelected(host.id)}
+            current={nav.cursor === host.id}
+            rowProps={{
+              id: host.id,
+              role: 'option',
+              'aria-selected': nav.isSelected(host.id),
+              onClick: (event) => nav.click(host.id, { range: event.shiftKey, toggle: event.ctrlKey || event.metaKey }),
+              onContextMenu: () => nav.rightClick(host.id),
+            }}
+          />
+        </div>
+      )}
+    />
+  )
+  const detail = shown && (
+    <DetailFrame label={shown.label} onBack={() => showDetail(false)}>
+      <div className="flex items-center gap-3">
+        <HostGlyph host={shown} size="lg" />
+        <h2 className="text-xl font-semibold">{shown.label}</h2>
+      </div>
+      <dl className="grid grid-cols-2 gap-4">
+        <Fact label="Address">{shown.address}</Fact>
+        <Fact label="Username">{shown.config.username}</Fact>
+      </dl>
+      <DetailSection title="Used by">
+        <ul>
+          <UsageLink onClick={say('Database tunnel')}>Database tunnel</UsageLink>
+          <UsageLink onClick={say('Metrics')}>Metrics</UsageLink>
+        </ul>
+      </DetailSection>
+    </DetailFrame>
+  )
+  return (
+    <div className="flex h-full flex-col rounded-lg border">
+      <ScreenHeader
+        title="Hosts"
+        subtitle={`${hosts.length} hosts`}
+        toolbar={<SearchField ref={search} value={query} onChange={setQuery} className="w-72" />}
+        actions={
+          <Button variant="primary">
+            <PlusIcon />
+            New host
+          </Button>
+        }
+      />
+      <MasterDetail
+        list={rows}
+        detail={detail ?? <DetailPlaceholder tab="keys" count={nav.selectedIds.length} />}
+        showingDetail={isShowingDetail && shown !== undefined}
+        empty={hosts.length === 0}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,21 @@
+// Every component of the kit in every state, for whoever works on it: `npm run gallery`. No build includes this page.
+import { StrictMode } from 'react'
+import { createRoot } from 'react-dom/client'
+import { i18n } from '../i18n/i18n.ts'
+import { ToastProvider } from '../kit/ToastProvider.tsx'
+import { TooltipProvider } from '../kit/Tooltip.tsx'
+import '../theme.css'
+import { Gallery } from './Gallery.tsx'
+import { SAMPLE_HELP } from './samples.ts'
+
+i18n.addResourceBundle('en', 'fieldHelp', SAMPLE_HELP)
+
+createRoot(document.getElementById('root')!).render(
+  <StrictMode>
+    <TooltipProvider>
+      <ToastProvider>
+        <Gallery />
+      </ToastProvider>
+    </TooltipProvider>
+  </StrictMode>,
+)

@@ -1,0 +1,42 @@
+import { OS_IDS } from '#core-model/os-catalogue'
+import type { MenuEntry } from '../kit/menu-entries.ts'
+import { toast } from '../kit/toast.ts'
+
+export const SAMPLE_HELP = {
+  sample: {
+    port: { label: 'Port', summary: 'The port on which the SSH server listens.', default: '22', example: '2222' },
+    agent: {
+      label: 'Agent forwarding',
+      summary: 'Lets the host use the keys of this device to log in to further hosts.',
+      default: 'Off',
+      caution: 'Whoever runs the host can use your keys while you are connected.',
+    },
+  },
+}
+
+const ROLES = ['web', 'db', 'cache', 'build', 'edge']
+
+/** As many as an import may bring. */
+export const HOSTS = Array.from({ length: 20_000 }, (_, index) => ({
+  id: `host-${index}`,
+  label: `${ROLES[index % ROLES.length]}-${index % 3 === 0 ? 'prod' : 'staging'}-${String(index + 1).padStart(2, '0')}`,
+  address: `10.4.${index >> 8}.${index & 255}`,
+  config: { username: 'deploy' },
+  osId: index % 7 === 6 ? undefined : OS_IDS[index % OS_IDS.length],
+}))
+
+export const say = (title: string) => (): void => void toast({ title })
+
+export const MENU: MenuEntry[] = [
+  { id: 'connect', label: 'Connect', shortcut: 'Enter', onSelect: say('Connect') },
+  { id: 'files', label: 'Open files', description: 'Over SFTP, in a new tab', onSelect: say('Open files') },
+  { id: 'wake', label: 'Wake', disabled: true, onSelect: say('Wake') },
+  { id: 'line', type: 'separator' },
+  { id: 'star', label: 'Starred', checked: true, onSelect: say('Starred') },
+  {
+    id: 'move',
+    label: 'Move to',
+    submenu: ['Personal', 'Operations'].map((label) => ({ id: label, label, onSelect: say(label) })),
+  },
+  { id: 'delete', label: 'Delete', danger: true, shortcut: 'Del', onSelect: say('Delete') },
+]
