@@ -3,6 +3,9 @@ import { REQUEST_METHODS, type RequestMethod } from '#rpc/methods'
 import { JsonRpcPeer, type RequestHandler } from '#rpc/peer'
 import { PROTOCOL_VERSION } from '#rpc/types'
 import type { Area } from './area.ts'
+import { fileOperations } from './files/files.ts'
+import { keyExport } from './keys/export-to-host.ts'
+import { SftpChannels } from './sftp/channels.ts'
 import { log, setLogLevel } from './log.ts'
 import { stdioTransport } from './stdio.ts'
 import { Connections } from './ssh/connections.ts'
@@ -25,13 +28,17 @@ export function run(): void {
   })
   const streams = new Streams(app)
   const connections = new Connections(app)
+  const channels = new SftpChannels(connections)
   const areas: Area[] = [
     streams,
     connections,
     commands(connections),
     localTerminals(streams),
     shells(connections, streams),
+    channels,
+    fileOperations(channels.filesOf),
     keys(),
+    keyExport(connections),
     stepCa(),
     telnet(app, streams),
     serialLines(streams),

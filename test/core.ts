@@ -2,7 +2,7 @@ import { resolveCoreBinary } from '../app/main/core/binary.ts'
 import { spawnStdioTransport } from '../app/main/core/transport.ts'
 import { CoreClient } from '#rpc/client'
 import type { StreamState } from '#rpc/stream'
-import type { HopSpec } from '#rpc/types'
+import type { FsTarget, HopSpec } from '#rpc/types'
 import type { SshServer } from './sshd.ts'
 
 export const CORE_BINARY = resolveCoreBinary({
@@ -66,4 +66,16 @@ export function readStream(stream: StreamState): {
 export function hopTo({ host, port, username, privateKey }: SshServer): HopSpec {
   const keys = [{ keyRef: 'test key', privateKey }]
   return { label: 'test', endpoint: { host, port }, auth: { username, allowPrompt: false, keys } }
+}
+
+/** Logs in, whatever the host's key is. */
+export async function connectTo(core: CoreClient, server: SshServer): Promise<string> {
+  core.setReverseHandler('hostkey.verify', () => ({ accept: true }))
+  return (await core.methods['conn.open']({ hops: [hopTo(server)] })).connId
+}
+
+/** The server's files, on a connection of their own. */
+export async function filesOf(core: CoreClient, server: SshServer): Promise<Extract<FsTarget, { kind: 'sftp' }>> {
+  const { sftpId } = await core.methods['sftp.open']({ connId: await connectTo(core, server) })
+  return { kind: 'sftp', sftpId }
 }

@@ -24,6 +24,8 @@ export interface SshServer {
   accepted: () => number
   /** The processes that serve its connections now. */
   children: () => Process[]
+  /** Ends every connection without a goodbye. New ones are still accepted. */
+  dropConnections: () => void
   stop: () => Promise<void>
 }
 
@@ -34,13 +36,24 @@ export interface SshServerOptions {
   port?: number
   /** The lines of a PAM service of the server's own: passwords and codes are then asked by keyboard-interactive. */
   pam?: readonly string[]
+  /** The command of its SFTP subsystem; false for none. */
+  sftp?: string | false
+  /** As root only: an account of this server's own, which may run this with sudo. "USER" stands for its name. */
+  sudo?: string
 }
 
 /** OpenSSH's server on a free port of 127.0.0.1, for logins with `privateKey` or, as root, with a password. */
-export async function startSshServer({ config = [], port, pam }: SshServerOptions = {}): Promise<SshServer> {
+export async function startSshServer({
+  config = [],
+  port,
+  pam,
+  sftp = 'internal-sftp',
+  sudo,
+}: SshServerOptions = {}): Promise<SshServer> {
   const isRoot = process.getuid?.() === 0
-  const username = isRoot ? testUser() : userInfo().username
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-sshd-'))
+  const sudoer = sudo === undefined ? undefined : installSudoer(folder, sudo)
+  const username = sudoer?.name ?? (isRoot ? testUser() : userInfo().username)
   const hostKey = makeKey(join(folder, 'host_ed25519'))
   const loginKey = makeKey(join(folder, 'login_ed25519'))
   writeFileSync(join(folder, 'authorized_keys'), readFileSync(`${loginKey}.pub`))
@@ -64,7 +77,7 @@ export async function startSshServer({ config = [], port, pam }: SshServerOption
     'MaxStartups 100',
     'LogLevel VERBOSE',
     'PrintMotd no',
-    'Subsystem sftp internal-sftp',
+    ...(sftp ? [`Subsystem sftp ${sftp}`] : []),
   ]
   const configFile = join(folder, 'sshd_config')
   writeFileSync(configFile, `${lines.join('\n')}\n`)
@@ -80,6 +93,12 @@ export async function startSshServer({ config = [], port, pam }: SshServerOption
     void closed.then(() => reject(new Error(`sshd did not start: ${log}`)))
   })
 
+  const dropConnections = (): void => {
+    const pids = descendants(server.pid!).map(({ pid }) => String(pid))
+    // Some may have ended meanwhile.
+    if (pids.length > 0) spawnSync('kill', ['-KILL', ...pids])
+  }
+
   return {
     host: '127.0.0.1',
     port: listenPort,
@@ -90,13 +109,23 @@ export async function startSshServer({ config = [], port, pam }: SshServerOption
     log: () => log,
     accepted: () => log.match(/^Accepted (?!key |certificate )/gm)?.length ?? 0,
     children: () => descendants(server.pid!).filter(({ line }) => /^\S*sshd/.test(line)),
+    dropConnections,
     async stop() {
+      dropConnections()
       server.kill()
       await closed
       service?.remove()
+      sudoer?.remove()
       rmSync(folder, { recursive: true, force: true })
     },
   }
+}
+
+/** A new folder that belongs to the account that logs in, and goes with the server. */
+export function makeFolder({ folder, username }: SshServer): string {
+  const made = mkdtempSync(join(folder, 'files-'))
+  execFileSync('chown', [`${username}:`, made])
+  return made
 }
 
 /** Makes a key pair without a passphrase and gives the file of its private half. */
@@ -109,13 +138,29 @@ export function makeKey(file: string, ...args: string[]): string {
 function testUser(): string {
   const exists = (): boolean => spawnSync('id', [TEST_USER]).status === 0
   if (exists()) return TEST_USER
-  const hash = execFileSync('openssl', ['passwd', '-6', TEST_PASSWORD], { encoding: 'utf8' }).trim()
-  const { status, stderr } = spawnSync('useradd', ['-m', '-s', '/bin/bash', '-p', hash, TEST_USER], {
+  const { status, stderr } = spawnSync('useradd', ['-m', '-s', '/bin/bash', '-p', passwordHash(), TEST_USER], {
     encoding: 'utf8',
   })
   // Another run may have been faster.
   if (status !== 0 && !exists()) throw new Error(`useradd: ${stderr}`)
   return TEST_USER
+}
+
+/** A rule for the common account would reach the tests that run beside this one. */
+function installSudoer(folder: string, rule: string): { name: string; remove: () => void } {
+  const name = basename(folder).toLowerCase()
+  const file = `/etc/sudoers.d/${name}`
+  execFileSync('useradd', ['-d', folder, '-s', '/bin/bash', '-p', passwordHash(), name])
+  writeFileSync(file, `USER ALL=(root) ${rule}\n`.replaceAll('USER', name), { mode: 0o440 })
+  const remove = (): void => {
+    rmSync(file)
+    execFileSync('userdel', ['--force', name], { stdio: 'ignore' })
+  }
+  return { name, remove }
+}
+
+function passwordHash(): string {
+  return execFileSync('openssl', ['passwd', '-6', TEST_PASSWORD], { encoding: 'utf8' }).trim()
 }
 
 /** PAM knows a server by the name of its program, in small letters, so the copy gets a service file of its own. */

@@ -6,7 +6,7 @@ import type { RpcErrorData } from '#rpc/types'
 import type { Area } from '../area.ts'
 import { connect } from './connect.ts'
 import type { Hop } from './hop.ts'
-import { type Client, openSession } from './ssh2.ts'
+import { type Client, hasOpenChannels, openSession } from './ssh2.ts'
 
 /** A server that went away does not answer the goodbye. */
 const CLOSE_MS = 2000
@@ -51,7 +51,7 @@ export class Connections {
     },
     'conn.close': ({ connId, force = false }) => {
       const connection = this.get(connId)
-      if (!force && connection.client._chanMgr._count > 0) {
+      if (!force && hasOpenChannels(connection.client)) {
         throw new RpcError('IN_USE', 'Channels are open on the connection')
       }
       this.#close(connection, force)

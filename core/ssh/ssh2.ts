@@ -85,11 +85,15 @@ export interface Client extends Omit<Ssh2Client, 'connect'> {
   /** Of the first hop alone it has a remote address. */
   _sock: Duplex & { remoteAddress?: string }
   _agentFwdEnabled: boolean
-  _chanMgr: { _count: number; add(opened: (error?: Error, channel?: Channel) => void): number }
+  _chanMgr: {
+    /** One that is being opened has no `outgoing` yet. */
+    _channels: Record<number, Partial<Pick<Channel, 'outgoing'>>>
+    add(opened: (error?: Error, channel?: Channel) => void): number
+  }
 }
 
 export interface Channel extends ClientChannel {
-  outgoing: { id: number }
+  outgoing: { id: number; state: 'open' | 'eof' | 'closing' | 'closed' }
   _callbacks: ((failed: boolean | Error) => void)[]
 }
 
@@ -219,6 +223,9 @@ const PACKET_BYTES = 32 * 1024
 /** A channel for a shell, a command or a subsystem, on which nothing was asked yet. */
 export function openSession(client: Client): Promise<Channel> {
   return new Promise((resolve, reject) => {
+    // The library would never answer.
+    if (!client._sock.writable || !client._sock.readable)
+      throw new RpcError('CONNECTION_LOST', 'The connection is closed')
     const opened = (error?: Error, channel?: Channel): void => {
       if (!channel) return reject(new RpcError('CHANNEL_OPEN_FAILED', error?.message))
       // A channel of a connection that is just ending fails on its own account; the end is reported all the same.
@@ -239,4 +246,16 @@ export function request(channel: Channel, send: () => void): Promise<void> {
     channel._callbacks.push((failed) => (failed ? reject(refused) : resolve()))
     send()
   })
+}
+
+/** Closes a channel now. Its own `close` waits until all that was written is sent, and all that came is read. */
+export function abandon(channel: ClientChannel): void {
+  // The rest of a write that waits for the server's window.
+  Object.assign(channel, { _chunk: undefined })
+  channel.unpipe().resume().close()
+}
+
+/** One that we have closed does not count: a server confirms that only when the program on it has ended. */
+export function hasOpenChannels(client: Client): boolean {
+  return Object.values(client._chanMgr._channels).some(({ outgoing }) => outgoing?.state !== 'closing')
 }

@@ -1,0 +1,90 @@
+import {
+  type Facts,
+  fileError,
+  type FileSystem,
+  type OpenFile,
+  type Opening,
+  PERMISSION_BITS,
+  typeOf,
+  unlessMissing,
+} from './file-system.ts'
+
+export async function readContents(
+  files: FileSystem,
+  path: string,
+  offset: number,
+  maxBytes: number,
+): Promise<{ bytes: Buffer; truncated: boolean }> {
+  const { size } = requireFile(path, await files.stat(path))
+  // One byte more shows whether the file goes on.
+  const end = offset + maxBytes + 1
+  const bytes = await withFile(files.open(path, 'read'), async (file) => {
+    const pieces: Buffer[] = []
+    // What the size promises is asked for at once. A file may hold more than it says, as those of /proc do.
+    for (let position = offset, isAtEnd = false; position < end && !isAtEnd;) {
+      const reads: Promise<Buffer>[] = []
+      do {
+        const length = Math.min(files.chunkBytes, end - position)
+        reads.push(readFully(file, position, length, size))
+        position += length
+      } while (position < Math.min(size, end))
+      pieces.push(...(await Promise.all(reads)))
+      isAtEnd = pieces.at(-1)!.length < files.chunkBytes
+    }
+    return Buffer.concat(pieces)
+  })
+  return { bytes: bytes.subarray(0, maxBytes), truncated: bytes.length > maxBytes }
+}
+
+export async function writeContents(
+  files: FileSystem,
+  path: string,
+  bytes: Buffer,
+  opening: Extract<Opening, 'create' | 'replace' | 'append'>,
+  mode?: number,
+): Promise<void> {
+  const existing = opening === 'create' ? undefined : await unlessMissing(files.stat(path))
+  if (existing) requireFile(path, existing)
+  // Only the owner may set the bits: that must fail before the file is emptied, and not at all where they are right.
+  if (existing && mode !== undefined && (existing.mode & PERMISSION_BITS) !== mode) await files.chmod(path, mode)
+  const start = opening === 'append' ? (existing?.size ?? 0) : 0
+  await withFile(files.open(path, opening, mode), async (file) => {
+    const writes: Promise<void>[] = []
+    for (let at = 0; at < bytes.length; at += files.chunkBytes) {
+      const write = file.write(start + at, bytes.subarray(at, at + files.chunkBytes))
+      if (files.keepsOrder) writes.push(write)
+      else await write
+    }
+    await Promise.all(writes)
+  })
+  if (!existing && mode !== undefined) await files.chmod(path, mode)
+}
+
+/** Gives less than `length` only at the end of the file. An answer that stops at the known `size` is that end. */
+export async function readFully(file: OpenFile, position: number, length: number, size: number): Promise<Buffer> {
+  const first = await file.read(position, length)
+  const reached = position + first.length
+  if (first.length === length || first.length === 0 || reached === size) return first
+  return Buffer.concat([first, await readFully(file, reached, length - first.length, size)])
+}
+
+/** Closes the file in every case. Some file systems report a failed write only then. */
+export async function withFile<Value>(
+  opening: Promise<OpenFile>,
+  work: (file: OpenFile) => Promise<Value>,
+): Promise<Value> {
+  const file = await opening
+  const value = await work(file).catch(async (error: unknown) => {
+    // The first failure says more.
+    await file.close().catch(() => {})
+    throw error
+  })
+  await file.close()
+  return value
+}
+
+/** Opening a pipe would hold up everything else until somebody writes to it. */
+function requireFile(path: string, facts: Facts): Facts {
+  if (typeOf(facts) !== 'file') throw fileError('SFTP_FAILURE', path, 'Not a file')
+  return facts
+}

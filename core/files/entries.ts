@@ -1,0 +1,93 @@
+import { MAX_LINE_BYTES } from '#rpc/lines'
+import type { Result } from '#rpc/methods'
+import type { FsEntry } from '#rpc/types'
+import { type Facts, fileError, type FileSystem, typeOf, unlessMissing } from './file-system.ts'
+import { pathBytes, shownName } from './names.ts'
+import { turns } from './walk.ts'
+
+/** The rest of a line is for what stands around the list. */
+const LONGEST_LIST_BYTES = MAX_LINE_BYTES - 1024
+/** As many as Linux follows. */
+const MOST_LINKS = 40
+
+export async function listFolder(
+  files: FileSystem,
+  wanted: string,
+  showHidden: boolean,
+  signal: AbortSignal,
+): Promise<Result<'fs.list'>> {
+  const path = await resolveFolder(files, wanted)
+  const children = (await files.list(path)).filter(({ name }) => showHidden || !isHidden(name))
+  const inTurn = turns(signal)
+  const entries = await Promise.all(
+    children.map(({ name, facts }) => inTurn(() => describe(files, files.paths.join(path, name), facts))),
+  )
+  const listing = { path, entries }
+  if (Buffer.byteLength(JSON.stringify(listing)) > LONGEST_LIST_BYTES) {
+    throw fileError('SFTP_FAILURE', path, `The folder holds ${entries.length} entries, too many to be shown`)
+  }
+  return listing
+}
+
+export async function describe(files: FileSystem, path: string, facts: Facts): Promise<FsEntry> {
+  const name = files.paths.basename(path) || path
+  const type = typeOf(facts)
+  return {
+    name: shownName(name),
+    ...(!name.isWellFormed() && { nameB64: pathBytes(name).toString('base64') }),
+    path,
+    type,
+    ...facts,
+    ...(type === 'symlink' && (await describeLink(files, path))),
+    hidden: isHidden(name),
+  }
+}
+
+/** "notes (1).txt", with the first number that neither the folder nor `isPromised` knows. */
+export async function freeName(
+  files: FileSystem,
+  path: string,
+  isPromised?: (path: string) => boolean,
+): Promise<string> {
+  const { dir, base } = files.paths.parse(path)
+  const [, stem, extension = ''] = /^(.+?)((?:\.tar)?\.[^. ]+)?$/s.exec(base) ?? ['', 'copy']
+  for (let number = 1; ; number++) {
+    const candidate = files.paths.join(dir, `${stem} (${number})${extension}`)
+    if (!(await unlessMissing(files.lstat(candidate))) && !isPromised?.(candidate)) return candidate
+  }
+}
+
+/** A whole path keeps the links in it, so that the way up is the way that the person came. */
+async function resolveFolder(files: FileSystem, path: string): Promise<string> {
+  const { paths, home } = files
+  if (/^(?:~?$|~\/)/.test(path)) return paths.resolve(home, path.slice(2))
+  return paths.isAbsolute(path) ? paths.resolve(path) : files.realpath(path)
+}
+
+function isHidden(name: string): boolean {
+  return name.startsWith('.')
+}
+
+async function describeLink(files: FileSystem, path: string): Promise<Pick<FsEntry, 'linkTarget' | 'linkTargetType'>> {
+  // What may not be looked at stays unknown; the entry is shown all the same.
+  const unknown = (): undefined => undefined
+  const [linkTarget, linkTargetType] = await Promise.all([
+    files.readlink(path).catch(unknown),
+    linkEnd(files, path).catch(unknown),
+  ])
+  return { linkTarget, linkTargetType }
+}
+
+async function linkEnd(files: FileSystem, path: string): Promise<FsEntry['linkTargetType']> {
+  const end = await unlessMissing(files.stat(path))
+  if (end) return typeOf(end) === 'dir' ? 'dir' : 'file'
+  // SFTP has one code for both, so the links are followed by hand.
+  const passed = new Set<string>()
+  while (!passed.has(path) && passed.size < MOST_LINKS) {
+    passed.add(path)
+    const target = await unlessMissing(files.readlink(path))
+    if (target === undefined) return 'broken'
+    path = files.paths.resolve(files.paths.dirname(path), target)
+  }
+  return 'loop'
+}

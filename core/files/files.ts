@@ -1,0 +1,54 @@
+import { decodeBase64, encodeBase64 } from '#rpc/base64'
+import type { FsTarget } from '#rpc/types'
+import type { Area } from '../area.ts'
+import { readContents, writeContents } from './contents.ts'
+import { describe, listFolder } from './entries.ts'
+import { type FileSystem, PERMISSION_BITS } from './file-system.ts'
+import { localRoots } from './local.ts'
+import { chmod, chown, remove } from './trees.ts'
+
+/** In base64 it still fits into a line. Whoever wants more is told that the file goes on, and asks again. */
+const LARGEST_READ = 6_000_000
+
+export type FilesOf = (target: FsTarget) => FileSystem
+
+export function fileOperations(filesOf: FilesOf): Area {
+  return {
+    methods: {
+      'fs.list': ({ target, path, showHidden = false }, { signal }) =>
+        listFolder(filesOf(target), path, showHidden, signal),
+      async 'fs.stat'({ target, path, follow }) {
+        const files = filesOf(target)
+        return { entry: await describe(files, path, await (follow ? files.stat(path) : files.lstat(path))) }
+      },
+      'fs.realpath': async ({ target, path }) => ({ path: await filesOf(target).realpath(path) }),
+      'fs.home': ({ target }) => ({ path: filesOf(target).home }),
+      'fs.roots': () => ({ roots: localRoots() }),
+      async 'fs.mkdir'({ target, path, mode }) {
+        const files = filesOf(target)
+        const bits = bitsOf(mode)
+        await files.mkdir(path, bits)
+        // The user's mask may have taken some. A file system without such bits has made the folder all the same.
+        if (bits !== undefined) await files.chmod(path, bits).catch(() => {})
+      },
+      'fs.writeFile'({ target, path, data, mode, overwrite, append }) {
+        const opening = append ? 'append' : overwrite ? 'replace' : 'create'
+        return writeContents(filesOf(target), path, decodeBase64(data), opening, bitsOf(mode))
+      },
+      async 'fs.readFile'({ target, path, offset = 0, maxBytes = LARGEST_READ }) {
+        const { bytes, truncated } = await readContents(filesOf(target), path, offset, Math.min(maxBytes, LARGEST_READ))
+        return { data: encodeBase64(bytes), truncated }
+      },
+      'fs.rename': ({ target, from, to, overwrite }) =>
+        overwrite ? filesOf(target).replace(from, to) : filesOf(target).rename(from, to),
+      'fs.remove': async (request, { signal }) => ({ removed: await remove(filesOf(request.target), request, signal) }),
+      'fs.symlink': ({ target, linkPath, targetPath }) => filesOf(target).symlink(targetPath, linkPath),
+      'fs.chmod': async (request, { signal }) => ({ changed: await chmod(filesOf(request.target), request, signal) }),
+      'fs.chown': async (request, { signal }) => ({ changed: await chown(filesOf(request.target), request, signal) }),
+    },
+  }
+}
+
+function bitsOf(mode: number | undefined): number | undefined {
+  return mode === undefined ? undefined : mode & PERMISSION_BITS
+}

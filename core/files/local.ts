@@ -1,0 +1,115 @@
+import { createHash } from 'node:crypto'
+import * as fs from 'node:fs'
+import { homedir } from 'node:os'
+import paths from 'node:path'
+import { getSystemErrorMessage } from 'node:util'
+import {
+  type Facts,
+  fileError,
+  type FileErrorKind,
+  type FileSystem,
+  type OpenFile,
+  type Opening,
+  unlessMissing,
+} from './file-system.ts'
+import { pathBytes, pathText } from './names.ts'
+
+const CHUNK_BYTES = 1024 * 1024
+
+const KINDS: Record<string, FileErrorKind> = {
+  ENOENT: 'SFTP_NO_SUCH_FILE',
+  ENOTDIR: 'SFTP_NO_SUCH_FILE',
+  ELOOP: 'SFTP_NO_SUCH_FILE',
+  EACCES: 'SFTP_PERMISSION_DENIED',
+  EPERM: 'SFTP_PERMISSION_DENIED',
+  EEXIST: 'SFTP_EXISTS',
+  ENOTEMPTY: 'SFTP_NOT_EMPTY',
+}
+
+const FLAGS: Record<Opening, string> = { read: 'r', create: 'wx', replace: 'w', append: 'a', continue: 'r+' }
+
+export const localFiles: FileSystem = {
+  home: homedir(),
+  paths,
+  chunkBytes: CHUNK_BYTES,
+  // Each write goes to whichever thread is free.
+  keepsOrder: false,
+  stat: async (path) => factsOf(await call<fs.Stats>(path, (done) => fs.stat(pathBytes(path), done))),
+  lstat: async (path) => factsOf(await lstat(path)),
+  async list(path) {
+    const names = await call<Buffer[]>(path, (done) => fs.readdir(pathBytes(path), 'buffer', done))
+    const children = names.map(pathText).map(async (name) => {
+      const stats = await unlessMissing(lstat(paths.join(path, name)))
+      return stats ? [{ name, facts: factsOf(stats) }] : []
+    })
+    return (await Promise.all(children)).flat()
+  },
+  realpath: async (path) => pathText(await call(path, (done) => fs.realpath.native(pathBytes(path), 'buffer', done))),
+  readlink: async (path) => pathText(await call(path, (done) => fs.readlink(pathBytes(path), 'buffer', done))),
+  symlink: (target, link) => call(link, (done) => fs.symlink(pathBytes(target), pathBytes(link), done)),
+  mkdir: (path, mode) => call(path, (done) => fs.mkdir(pathBytes(path), mode, done)),
+  open: async (path, opening, mode) =>
+    openFile(path, await call(path, (done) => fs.open(pathBytes(path), FLAGS[opening], mode, done))),
+  rmdir: (path) => call(path, (done) => fs.rmdir(pathBytes(path), done)),
+  unlink: (path) => call(path, (done) => fs.unlink(pathBytes(path), done)),
+  async rename(from, to) {
+    const existing = await unlessMissing(lstat(to))
+    // Where capitals do not count, a file stands in its own way when only they change.
+    const isItself = existing && from.toLowerCase() === to.toLowerCase() && existing.ino === (await lstat(from)).ino
+    if (existing && !isItself) throw fileError('SFTP_EXISTS', to)
+    await this.replace(from, to)
+  },
+  replace: (from, to) => call(from, (done) => fs.rename(pathBytes(from), pathBytes(to), done)),
+  truncate: (path, size) => call(path, (done) => fs.truncate(pathBytes(path), size, done)),
+  chmod: (path, mode) => call(path, (done) => fs.chmod(pathBytes(path), mode, done)),
+  chown: (path, uid, gid) => call(path, (done) => fs.chown(pathBytes(path), uid, gid, done)),
+  async sha256(path, signal) {
+    const hash = createHash('sha256')
+    for await (const chunk of fs.createReadStream(pathBytes(path), { highWaterMark: CHUNK_BYTES, signal })) {
+      hash.update(chunk as Buffer)
+    }
+    return hash.digest('hex')
+  },
+}
+
+export function localRoots(): string[] {
+  if (process.platform !== 'win32') return ['/']
+  return Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`).filter((root) => fs.existsSync(root))
+}
+
+function openFile(path: string, fd: number): OpenFile {
+  return {
+    async read(position, length) {
+      const bytes = Buffer.allocUnsafe(length)
+      return bytes.subarray(0, await call(path, (done) => fs.read(fd, bytes, 0, length, position, done)))
+    },
+    async write(position, bytes) {
+      for (let at = 0; at < bytes.length;) {
+        at += await call<number>(path, (done) => fs.write(fd, bytes, at, bytes.length - at, position + at, done))
+      }
+    },
+    close: () => call(path, (done) => fs.close(fd, done)),
+  }
+}
+
+function lstat(path: string): Promise<fs.Stats> {
+  return call(path, (done) => fs.lstat(pathBytes(path), done))
+}
+
+function factsOf({ size, mode, mtimeMs, uid, gid }: fs.Stats): Facts {
+  return { size, mode, mtime: Math.max(0, Math.floor(mtimeMs)), ...(process.platform !== 'win32' && { uid, gid }) }
+}
+
+/** The functions with callbacks cost half as much as those with promises, which counts among small files. */
+function call<Value = void>(
+  path: string,
+  start: (done: (error: NodeJS.ErrnoException | null, value?: Value) => void) => void,
+): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    start((error, value) => {
+      if (!error) return resolve(value as Value)
+      const kind = KINDS[error.code ?? '']
+      reject(kind ? fileError(kind, path) : fileError('SFTP_FAILURE', path, getSystemErrorMessage(error.errno!)))
+    })
+  })
+}

@@ -1,0 +1,71 @@
+import type { Params } from '#rpc/methods'
+import { type Facts, fileError, type FileSystem, PERMISSION_BITS, typeOf } from './file-system.ts'
+import { ownPath, type Visitor, walk } from './walk.ts'
+
+// What acts on an entry and, on request, on all below it. Each gives the number of entries that it acted on.
+
+const OWNER_MAY_LIST = 0o500
+
+export async function remove(files: FileSystem, request: Params<'fs.remove'>, signal: AbortSignal): Promise<number> {
+  const root = ownPath(files, request.path)
+  // None of them can be removed, which would show only after all that they hold has been.
+  if (['', '.', '..'].includes(files.paths.basename(root))) throw fileError('SFTP_FAILURE', root, 'Cannot be removed')
+  let removed = 0
+  const leave = async (path: string, facts: Facts): Promise<void> => {
+    await (typeOf(facts) === 'dir' ? files.rmdir(path) : files.unlink(path))
+    removed++
+  }
+  const facts = await files.lstat(root)
+  await (request.recursive ? walk(files, root, facts, { leave }, signal) : leave(root, facts))
+  return removed
+}
+
+export async function chmod(files: FileSystem, request: Params<'fs.chmod'>, signal: AbortSignal): Promise<number> {
+  const { mode, mask = PERMISSION_BITS, only } = request
+  if (only && typeOf(await files.lstat(ownPath(files, request.path))) === 'symlink') return 0
+  const modeOf = (facts: Facts): number => ((facts.mode & ~mask) | (mode & mask)) & PERMISSION_BITS
+  let changed = 0
+  const change = async (path: string, facts: Facts): Promise<void> => {
+    if (only && typeOf(facts) !== (only === 'dirs' ? 'dir' : 'file')) return
+    await files.chmod(path, modeOf(facts))
+    changed++
+  }
+  // A folder is opened before it is listed, and closed after.
+  const opens = (facts: Facts): boolean => (modeOf(facts) & OWNER_MAY_LIST) === OWNER_MAY_LIST
+  const visitor: Visitor = {
+    enter: (path, facts) => (opens(facts) ? change(path, facts) : undefined),
+    leave: (path, facts) => (opens(facts) ? undefined : change(path, facts)),
+  }
+  await changeAll(files, request, visitor, signal)
+  return changed
+}
+
+export async function chown(files: FileSystem, request: Params<'fs.chown'>, signal: AbortSignal): Promise<number> {
+  if (request.uid === undefined && request.gid === undefined) return 0
+  let changed = 0
+  const leave = async (path: string, facts: Facts): Promise<void> => {
+    const [uid, gid] = [request.uid ?? facts.uid, request.gid ?? facts.gid]
+    if (uid === undefined || gid === undefined) throw fileError('SFTP_FAILURE', path, 'There are no owners here')
+    await files.chown(path, uid, gid)
+    changed++
+  }
+  await changeAll(files, request, { leave }, signal)
+  return changed
+}
+
+/** The link that is named stands for its target. Links below it are passed over: they may lead anywhere. */
+async function changeAll(
+  files: FileSystem,
+  { path: root, recursive }: { path: string; recursive?: boolean },
+  { enter, leave }: Visitor,
+  signal: AbortSignal,
+): Promise<void> {
+  const facts = await files.stat(root)
+  if (!recursive) {
+    await enter?.(root, facts)
+    return leave?.(root, facts)
+  }
+  const unlessLink = (act: Visitor['enter']): Visitor['enter'] =>
+    act && ((path, facts) => (typeOf(facts) === 'symlink' ? undefined : act(path, facts)))
+  return walk(files, root, facts, { enter: unlessLink(enter), leave: unlessLink(leave) }, signal)
+}

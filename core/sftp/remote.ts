@@ -1,0 +1,236 @@
+import { posix } from 'node:path'
+import type { RpcError } from '#rpc/errors'
+import {
+  type Child,
+  type Facts,
+  fileError,
+  type FileSystem,
+  hasKind,
+  type OpenFile,
+  type Opening,
+  typeOf,
+} from '../files/file-system.ts'
+import { pathBytes, pathText } from '../files/names.ts'
+import type { SshReader } from '../ssh/wire.ts'
+import type { Reply, SftpClient } from './client.ts'
+import { Answer, type Field, Has, readChildren, readFacts, Request, Status } from './packets.ts'
+
+const LIMITS = 'limits@openssh.com'
+const POSIX_RENAME = 'posix-rename@openssh.com'
+/** What every server takes, and what OpenSSH takes at most. */
+const CHUNK_BYTES = { safe: 32 * 1024, largest: 255 * 1024 }
+/** A list that never ends must not take all memory. */
+const MOST_BATCHES = 20_000
+
+const [READ, WRITE, APPEND, CREATE, TRUNCATE, EXCLUSIVE] = [1, 2, 4, 8, 16, 32]
+const FLAGS: Record<Opening, number> = {
+  read: READ,
+  create: WRITE | CREATE | EXCLUSIVE,
+  replace: WRITE | CREATE | TRUNCATE,
+  append: WRITE | CREATE | APPEND,
+  continue: WRITE,
+}
+
+/** The files of a host, through its SFTP server. */
+export class RemoteFiles implements FileSystem {
+  readonly paths = posix
+  readonly keepsOrder = true
+  readonly sha256: FileSystem['sha256']
+  home = ''
+  chunkBytes = CHUNK_BYTES.safe
+  readonly #client: SftpClient
+  readonly #extensions: ReadonlySet<string>
+
+  static async open(client: SftpClient, sha256: FileSystem['sha256']): Promise<RemoteFiles> {
+    const files = new RemoteFiles(client, await client.greeted, sha256)
+    await Promise.all([files.#learnHome(), files.#learnLimits()])
+    return files
+  }
+
+  private constructor(client: SftpClient, extensions: ReadonlySet<string>, sha256: FileSystem['sha256']) {
+    this.#client = client
+    this.#extensions = extensions
+    this.sha256 = sha256
+  }
+
+  stat(path: string): Promise<Facts> {
+    return this.#get(path, Request.STAT, [wirePath(path)], Answer.ATTRS, readFacts)
+  }
+
+  lstat(path: string): Promise<Facts> {
+    return this.#get(path, Request.LSTAT, [wirePath(path)], Answer.ATTRS, readFacts)
+  }
+
+  async list(path: string): Promise<Child[]> {
+    const handle = await this.#get(path, Request.OPENDIR, [wirePath(path)], Answer.HANDLE, readString)
+    const next = async (): Promise<Child[] | undefined> => {
+      const reply = await this.#client.ask(Request.READDIR, [handle])
+      return isEnd(reply) ? undefined : take(path, reply, Answer.NAME, readChildren)
+    }
+    try {
+      const children: Child[] = []
+      // An answer holds about a hundred names, so long lists are asked for ever further ahead.
+      for (let ahead = 2, batches = 0; batches < MOST_BATCHES; ahead = Math.min(2 * ahead, 32)) {
+        const answers = await Promise.all(Array.from({ length: ahead }, next))
+        for (const child of answers.flatMap((answer) => answer ?? [])) children.push(child)
+        if (answers.includes(undefined)) return children
+        batches += ahead
+      }
+      throw fileError('SFTP_FAILURE', path, 'The folder holds too many entries')
+    } finally {
+      // Nothing can be lost by a folder that does not close.
+      this.#do(path, Request.CLOSE, [handle]).catch(() => {})
+    }
+  }
+
+  realpath(path: string): Promise<string> {
+    return this.#get(path, Request.REALPATH, [wirePath(path)], Answer.NAME, readName)
+  }
+
+  readlink(path: string): Promise<string> {
+    return this.#get(path, Request.READLINK, [wirePath(path)], Answer.NAME, readName)
+  }
+
+  symlink(targetPath: string, linkPath: string): Promise<void> {
+    // OpenSSH took the two the wrong way round, and the others followed it.
+    return this.#making(linkPath, this.#do(linkPath, Request.SYMLINK, [wirePath(targetPath), wirePath(linkPath)]))
+  }
+
+  mkdir(path: string, mode?: number): Promise<void> {
+    return this.#making(path, this.#do(path, Request.MKDIR, [wirePath(path), ...modeFields(mode)]))
+  }
+
+  async open(path: string, opening: Opening, mode?: number): Promise<OpenFile> {
+    const fields = [wirePath(path), FLAGS[opening], ...modeFields(mode)]
+    const opened = this.#get(path, Request.OPEN, fields, Answer.HANDLE, readString)
+    const handle = await (opening === 'create' ? this.#making(path, opened) : opened)
+    return {
+      read: async (position, length) => {
+        const reply = await this.#client.ask(Request.READ, [handle, BigInt(position), length])
+        return isEnd(reply) ? Buffer.of() : take(path, reply, Answer.DATA, readString).subarray(0, length)
+      },
+      write: (position, bytes) => this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes),
+      close: () => this.#do(path, Request.CLOSE, [handle]),
+    }
+  }
+
+  rmdir(path: string): Promise<void> {
+    return this.#do(path, Request.RMDIR, [wirePath(path)]).catch(async (error: unknown) => {
+      const isFull = hasKind(error, 'SFTP_FAILURE') && (await this.list(path)).length > 0
+      throw isFull ? fileError('SFTP_NOT_EMPTY', path) : error
+    })
+  }
+
+  unlink(path: string): Promise<void> {
+    return this.#do(path, Request.REMOVE, [wirePath(path)])
+  }
+
+  rename(from: string, to: string): Promise<void> {
+    return this.#making(to, this.#do(from, Request.RENAME, [wirePath(from), wirePath(to)]))
+  }
+
+  async replace(from: string, to: string): Promise<void> {
+    if (this.#extensions.has(POSIX_RENAME)) {
+      return this.#do(from, Request.EXTENDED, [Buffer.from(POSIX_RENAME), wirePath(from), wirePath(to)])
+    }
+    try {
+      await this.rename(from, to)
+    } catch (error) {
+      if (!hasKind(error, 'SFTP_EXISTS') || typeOf(await this.lstat(to)) === 'dir') throw error
+      // The old file steps aside, and goes only when the new one stands in its place.
+      const aside = `${to}.${Date.now()}.old`
+      await this.rename(to, aside)
+      await this.rename(from, to).catch(async (failure: unknown) => {
+        await this.rename(aside, to)
+        throw failure
+      })
+      await this.unlink(aside)
+    }
+  }
+
+  truncate(path: string, size: number): Promise<void> {
+    return this.#do(path, Request.SETSTAT, [wirePath(path), Has.SIZE, BigInt(size)])
+  }
+
+  chmod(path: string, mode: number): Promise<void> {
+    return this.#do(path, Request.SETSTAT, [wirePath(path), ...modeFields(mode)])
+  }
+
+  chown(path: string, uid: number, gid: number): Promise<void> {
+    return this.#do(path, Request.SETSTAT, [wirePath(path), Has.OWNER, uid, gid])
+  }
+
+  async #learnHome(): Promise<void> {
+    this.home = await this.realpath('.')
+  }
+
+  async #learnLimits(): Promise<void> {
+    if (!this.#extensions.has(LIMITS)) return
+    const limits = await this.#get('', Request.EXTENDED, [Buffer.from(LIMITS)], Answer.EXTENDED, (reader) => {
+      reader.uint64() // Of a whole packet.
+      return [reader.uint64(), reader.uint64()].map((limit) => Number(limit) || CHUNK_BYTES.safe)
+    })
+    this.chunkBytes = Math.min(...limits, CHUNK_BYTES.largest)
+  }
+
+  async #get<Value>(
+    path: string,
+    request: number,
+    fields: Field[],
+    answer: number,
+    read: (reader: SshReader) => Value,
+  ): Promise<Value> {
+    return take(path, await this.#client.ask(request, fields), answer, read)
+  }
+
+  async #do(path: string, request: number, fields: Field[], data?: Buffer): Promise<void> {
+    const reply = await this.#client.ask(request, fields, data)
+    if (reply.status?.code !== Status.OK) throw failureOf(path, reply)
+  }
+
+  /** The protocol has no code for a name that exists, so a look at it must tell. */
+  #making<Value>(path: string, making: Promise<Value>): Promise<Value> {
+    return making.catch(async (error: unknown) => {
+      const exists = hasKind(error, 'SFTP_FAILURE') && (await this.lstat(path).catch(() => undefined))
+      throw exists ? fileError('SFTP_EXISTS', path) : error
+    })
+  }
+}
+
+function wirePath(path: string): Buffer {
+  // OpenSSH's server would end at it.
+  if (path.includes('\0')) throw fileError('SFTP_FAILURE', path, 'Not a path')
+  return pathBytes(path)
+}
+
+function modeFields(mode: number | undefined): Field[] {
+  return mode === undefined ? [0] : [Has.MODE, mode]
+}
+
+function readString(reader: SshReader): Buffer {
+  return reader.string()
+}
+
+function readName(reader: SshReader): string {
+  reader.uint32() // There is one.
+  return pathText(reader.string())
+}
+
+function take<Value>(path: string, reply: Reply, type: number, read: (reader: SshReader) => Value): Value {
+  if (reply.type !== type) throw failureOf(path, reply)
+  try {
+    return read(reply.reader)
+  } catch {
+    throw fileError('SFTP_FAILURE', path, 'The answer of the server is cut off')
+  }
+}
+
+function isEnd(reply: Reply): boolean {
+  return reply.status?.code === Status.END
+}
+
+function failureOf(path: string, { status }: Reply): RpcError {
+  if (status?.code === Status.NO_SUCH_FILE) return fileError('SFTP_NO_SUCH_FILE', path)
+  if (status?.code === Status.PERMISSION_DENIED) return fileError('SFTP_PERMISSION_DENIED', path)
+  return fileError('SFTP_FAILURE', path, status?.message || undefined)
+}

@@ -1,0 +1,118 @@
+import { shellWord } from '#core-model/shell-quoting'
+import { RpcError } from '#rpc/errors'
+import { type Channel, type Client, request } from '../ssh/ssh2.ts'
+
+/** Starts an SFTP server on a new channel. Once it has, the channel carries the server's packets alone. */
+export type Start = (client: Client, channel: Channel) => Promise<void>
+
+export type SudoFailure = keyof typeof SUDO_FAILURES
+
+const PLACES = [
+  'lib/openssh',
+  'libexec/openssh',
+  'lib/ssh',
+  'libexec/ssh',
+  'libexec',
+  'lib',
+  'lib64/misc',
+  'local/libexec',
+]
+const [READY, ASKED, NO_SERVER, NO_SUDO] = ['@READY@', '@PASSWORD@', '@NO-SERVER@', '@NO-SUDO@']
+/** Of what is said before the server starts, only the end matters. */
+const KEPT_CHARACTERS = 4096
+
+const FIND_SERVER =
+  `for p in ${PLACES.map((place) => `/usr/${place}/sftp-server`).join(' ')} "$(command -v sftp-server)"; ` +
+  `do [ -x "$p" ] && break; done; [ -x "$p" ] || { echo ${NO_SERVER} >&2; exit 1; }`
+
+const THROUGH_SUDO = [
+  `command -v sudo >/dev/null || { echo ${NO_SUDO} >&2; exit 1; }`,
+  FIND_SERVER,
+  'export LC_ALL=C',
+  // A rule that needs no password may allow this one program and no shell.
+  `sudo -n -- "$p" </dev/null >/dev/null 2>&1 && echo ${READY} && exec sudo -n -- "$p"`,
+  // Only root can say that it is ready: before that, sudo would take our greeting for a password.
+  `exec sudo -S -p ${ASKED} -- sh -c 'echo ${READY}; exec "$0"' "$p"`,
+].join('; ')
+
+const SUDO_FAILURES = {
+  'password-required': 'sudo wants a password',
+  'wrong-password': 'sudo refused the password',
+  'not-allowed': 'This account may not use sudo',
+  missing: 'The host has no sudo',
+  'needs-tty': 'sudo wants a terminal',
+  'no-sftp-server': 'The host has no sftp-server program',
+  'no-answer': 'sudo did not answer',
+  failed: 'sudo failed',
+}
+
+const SUDO_COMPLAINTS: [RegExp, SudoFailure][] = [
+  [new RegExp(NO_SUDO), 'missing'],
+  [new RegExp(NO_SERVER), 'no-sftp-server'],
+  [/not in the sudoers|not allowed to|may not run sudo|afraid I can't do that/, 'not-allowed'],
+  [/must have a tty|terminal is required/, 'needs-tty'],
+  [/incorrect password|incorrect authentication/i, 'wrong-password'],
+]
+
+export const asSubsystem: Start = (client, channel) =>
+  request(channel, () => client._protocol.subsystem(channel.outgoing.id, 'sftp', true))
+
+/** For a host that has the program but does not offer it, or whose login scripts print into its packets. */
+export const asCommand: Start = (client, channel) =>
+  runUntilReady(client, channel, `${FIND_SERVER}; echo ${READY}; exec "$p"`, () => {})
+
+export function throughSudo(password: string | undefined): Start {
+  return async (client, channel) => {
+    let complaint = ''
+    let hasAnswered = false
+    try {
+      await runUntilReady(client, channel, THROUGH_SUDO, (text) => {
+        complaint = (complaint + text).slice(-KEPT_CHARACTERS)
+        if (!complaint.includes(ASKED)) return
+        if (password === undefined) throw sudoError('password-required')
+        // What follows a line end would reach root's server, or count as another try.
+        if (hasAnswered || /[\r\n]/.test(password)) throw sudoError('wrong-password')
+        channel.write(`${password}\n`)
+        hasAnswered = true
+        complaint = ''
+      })
+    } catch (error) {
+      if (error instanceof RpcError && error.details?.['sudo']) throw error
+      const [, failure] = SUDO_COMPLAINTS.find(([pattern]) => pattern.test(complaint)) ?? []
+      throw failure ? sudoError(failure) : sudoError('failed', complaint.trim().split('\n').at(-1) || undefined)
+    }
+  }
+}
+
+export function sudoError(sudo: SudoFailure, message = SUDO_FAILURES[sudo]): RpcError {
+  return new RpcError('SFTP_UNAVAILABLE', message, { sudo })
+}
+
+/** Drops all output up to the mark. What `onComplaint` throws ends the wait. */
+function runUntilReady(
+  client: Client,
+  channel: Channel,
+  script: string,
+  onComplaint: (text: string) => void,
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    let output = ''
+    const onOutput = (bytes: Buffer): void => {
+      output = (output + bytes.toString('latin1')).slice(-KEPT_CHARACTERS)
+      if (!output.endsWith(`${READY}\n`)) return
+      channel.off('data', onOutput).stderr.off('data', onError)
+      resolve()
+    }
+    const onError = (bytes: Buffer): void => {
+      try {
+        onComplaint(bytes.toString())
+      } catch (error) {
+        reject(error)
+      }
+    }
+    channel.on('data', onOutput).stderr.on('data', onError)
+    // The last complaint may be read after the end.
+    channel.once('close', () => setImmediate(reject, new RpcError('SFTP_UNAVAILABLE', 'The program ended')))
+    request(channel, () => client._protocol.exec(channel.outgoing.id, `sh -c ${shellWord(script)}`, true)).catch(reject)
+  })
+}
