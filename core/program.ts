@@ -18,6 +18,7 @@ import { serialLines } from './terminals/serial.ts'
 import { shells } from './terminals/shell.ts'
 import { Streams } from './terminals/streams.ts'
 import { telnet } from './terminals/telnet.ts'
+import { transfers } from './transfers/transfers.ts'
 
 const VERSION = '1.0.0'
 
@@ -37,6 +38,7 @@ export function run(): void {
     shells(connections, streams),
     channels,
     fileOperations(channels.filesOf),
+    transfers(app, channels.filesOf),
     keys(),
     keyExport(connections),
     stepCa(),

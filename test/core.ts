@@ -1,6 +1,7 @@
 import { resolveCoreBinary } from '../app/main/core/binary.ts'
 import { spawnStdioTransport } from '../app/main/core/transport.ts'
 import { CoreClient } from '#rpc/client'
+import type { Params, Result } from '#rpc/methods'
 import type { StreamState } from '#rpc/stream'
 import type { FsTarget, HopSpec } from '#rpc/types'
 import type { SshServer } from './sshd.ts'
@@ -78,4 +79,23 @@ export async function connectTo(core: CoreClient, server: SshServer): Promise<st
 export async function filesOf(core: CoreClient, server: SshServer): Promise<Extract<FsTarget, { kind: 'sftp' }>> {
   const { sftpId } = await core.methods['sftp.open']({ connId: await connectTo(core, server) })
   return { kind: 'sftp', sftpId }
+}
+
+/** Starts a transfer. `done` gives its outcome, also one that comes before the answer. */
+export async function startTransfer(
+  core: CoreClient,
+  request: Params<'xfer.start'>,
+): Promise<Result<'xfer.start'> & { done: Promise<Params<'xfer.done'>> }> {
+  const starting = core.methods['xfer.start'](request)
+  const done = new Promise<Params<'xfer.done'>>((resolve) => {
+    const stop = core.onNotification('xfer.done', (outcome) => {
+      void starting.then(({ xferId }) => {
+        if (outcome.xferId !== xferId) return
+        stop()
+        resolve(outcome)
+      })
+    })
+    starting.catch(stop)
+  })
+  return { ...(await starting), done }
 }

@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
-import { connect, createServer } from 'node:net'
+import { once } from 'node:events'
+import { type AddressInfo, connect, createServer } from 'node:net'
+import { pipeline } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 
 export interface ServerProgram {
@@ -28,6 +30,26 @@ export async function startServer(program: string, args: (port: number) => reado
       await closed
     },
   }
+}
+
+/** A slow line to a port of 127.0.0.1: each way it carries so many bytes a second, until `open` is called. */
+export async function startSlowLine(
+  to: number,
+  bytesPerSecond: number,
+): Promise<{ port: number; open: () => void; stop: () => void }> {
+  let msPerByte = 1000 / bytesPerSecond
+  const slowly = async function* (chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
+    for await (const chunk of chunks) {
+      if (msPerByte > 0) await delay(chunk.length * msPerByte)
+      yield chunk
+    }
+  }
+  // The end of either side is the end of the line, however it comes.
+  const server = createServer({ noDelay: true }, (near) =>
+    pipeline(near, slowly, connect({ port: to, host: '127.0.0.1', noDelay: true }), slowly, near, () => {}),
+  )
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return { port: (server.address() as AddressInfo).port, open: () => (msPerByte = 0), stop: () => server.close() }
 }
 
 export function freePort(): Promise<number> {

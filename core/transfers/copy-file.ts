@@ -1,0 +1,106 @@
+import { createHash } from 'node:crypto'
+import { RpcError } from '#rpc/errors'
+import type { Params } from '#rpc/methods'
+import { readContents, withFile } from '../files/contents.ts'
+import { type FileSystem, hasKind, type OpenFile, typeOf, unlessMissing } from '../files/file-system.ts'
+import { shownName } from '../files/names.ts'
+import type { Pace } from './pace.ts'
+import type { Ends, Item, Place } from './plan.ts'
+import { pump } from './pump.ts'
+
+export const PART_SUFFIX = '.velmarchpart'
+/** A copy is never made to run with its new owner's rights. */
+export const COPIED_BITS = 0o777
+const OWNER_MAY_WRITE = 0o600
+/** Up to here, reading a file once more is faster than starting a program on its host. */
+const READ_BACK_BYTES = 256 * 1024
+
+export type Check = NonNullable<Params<'xfer.done'>['verified']>
+export type CopyOptions = Pick<Params<'xfer.start'>, 'preserveMode' | 'resume' | 'checksum' | 'verify'>
+
+export interface Copying extends Ends {
+  options: CopyOptions
+  pace: Pace
+  signal?: AbortSignal
+  /** The part file is ours from the first call on. */
+  onWritten: (position: number) => void
+}
+
+/** Copies into the part file, checks it and gives it its name. Gives the check that is worth reporting. */
+export async function copyFile(item: Item, place: Place, copying: Copying): Promise<Check | undefined> {
+  const { dst, options } = copying
+  const partPath = place.path + PART_SUFFIX
+  const begun = options.resume || item.written !== undefined ? await unlessMissing(dst.lstat(partPath)) : undefined
+  const from = begun && typeOf(begun) === 'file' && begun.size <= item.facts.size ? begun.size : 0
+  let check = await fill(item, partPath, from, copying)
+  // The part was the beginning of another file, or of this one before it changed.
+  if (check === 'differs' && from > 0) check = await fill(item, partPath, 0, copying)
+  if (check === 'differs') throw new RpcError('TRANSFER_FAILED', `The copy differs from ${shownName(item.from)}`)
+
+  const { existing } = place
+  if (existing && typeOf(existing) === 'file') {
+    // A file that is replaced stays whose it was, where we may give it away, and as open or private as it was.
+    const { uid, gid, mode } = existing
+    if (uid !== undefined && gid !== undefined) await dst.chown(partPath, uid, gid).catch(() => {})
+    if (!options.preserveMode) await dst.chmod(partPath, mode & COPIED_BITS).catch(() => {})
+  }
+  if (options.preserveMode) await dst.chmod(partPath, item.facts.mode & COPIED_BITS)
+  await (existing ? dst.replace(partPath, place.path) : dst.rename(partPath, place.path))
+  return check
+}
+
+async function fill(
+  item: Item,
+  partPath: string,
+  from: number,
+  copying: Copying,
+): Promise<Check | 'differs' | undefined> {
+  const { src, dst, options, pace, signal } = copying
+  const { size, mode } = item.facts
+  let written = from
+  const onWritten = (position: number): void => copying.onWritten((written = position))
+  await withFile(src.open(item.from, 'read'), (source) =>
+    withFile(from > 0 ? dst.open(partPath, 'continue') : create(dst, partPath, mode), async (part) => {
+      onWritten(from)
+      const largestChunk = Math.min(src.chunkBytes, dst.chunkBytes)
+      try {
+        await pump({ source, part, from, size, largestChunk, keepsOrder: dst.keepsOrder, pace, signal, onWritten })
+      } catch (error) {
+        // A write behind the failed one may have left a hole. Where the host is gone, none has.
+        await dst.truncate(partPath, written).catch(() => {})
+        throw error
+      }
+    }),
+  )
+  // Also unasked: another transfer of the same file may have put its own part file in the place of ours.
+  if ((await dst.lstat(partPath)).size !== written) return 'differs'
+  if (!options.verify && from === 0) return undefined
+  if (!options.verify && !options.checksum) return 'size'
+  const [theirs, ours] = await Promise.all([
+    hashOf(src, item.from, written, signal),
+    hashOf(dst, partPath, written, signal),
+  ])
+  if (theirs && ours) return theirs === ours ? 'sha256' : 'differs'
+  return (await src.stat(item.from)).size === written ? 'size' : 'differs'
+}
+
+/** Never opens what stands there: it may be a link that somebody else has laid. */
+async function create(files: FileSystem, path: string, mode: number): Promise<OpenFile> {
+  const open = (): Promise<OpenFile> => files.open(path, 'create', (mode & COPIED_BITS) | OWNER_MAY_WRITE)
+  return open().catch(async (error: unknown) => {
+    if (!hasKind(error, 'SFTP_EXISTS')) throw error
+    await files.unlink(path)
+    return open()
+  })
+}
+
+async function hashOf(
+  files: FileSystem,
+  path: string,
+  size: number,
+  signal = new AbortController().signal,
+): Promise<string | undefined> {
+  if (size > READ_BACK_BYTES) return files.sha256(path, signal)
+  const { bytes } = await readContents(files, path, 0, size + 1)
+  return createHash('sha256').update(bytes).digest('hex')
+}

@@ -1,0 +1,172 @@
+import type { Result } from '#rpc/methods'
+import { freeName } from '../files/entries.ts'
+import { type Facts, fileError, typeOf, unlessMissing } from '../files/file-system.ts'
+import { type Check, COPIED_BITS, copyFile, type CopyOptions, PART_SUFFIX } from './copy-file.ts'
+import { Pace } from './pace.ts'
+import { type Ends, isFolder, type Item, type Place, sizeOf } from './plan.ts'
+
+/** A small file is mostly waiting for answers. More at once gain nothing on a near host, and use up handles. */
+const FILES_AT_ONCE = 32
+const OWNER_MAY_FILL = 0o700
+
+/** Decides what becomes of an item whose name exists. Fails to end the copy. */
+export type OnClash = (
+  item: Item,
+  path: string,
+  existing: Facts,
+) => Promise<Exclude<Result<'xfer.conflict'>['action'], 'cancel'>>
+
+/** The work on a list of items. It can be halted, and taken up again on other channels. */
+export class Copy {
+  ends: Ends
+  bytesDone = 0
+  /** Without what was skipped or found in a part file. */
+  bytesMoved = 0
+  filesDone = 0
+  skipped = 0
+  currentPath = ''
+  /** The weakest of the checks made. */
+  verified: Check | undefined
+  /** In the order of their beginning. */
+  readonly partPaths = new Set<string>()
+  readonly #items: readonly Item[]
+  readonly #options: CopyOptions
+  readonly #onClash: OnClash
+  readonly #pace = new Pace()
+  readonly #promised = new Set<string>()
+
+  constructor(ends: Ends, items: readonly Item[], options: CopyOptions, onClash: OnClash) {
+    this.ends = ends
+    this.#items = items
+    this.#options = options
+    this.#onClash = onClash
+  }
+
+  /** Copies what is left. After a failure or a halt nothing new begins, and it ends when all that ran has. */
+  async run(signal: AbortSignal): Promise<void> {
+    const failed = new AbortController()
+    const halt = AbortSignal.any([signal, failed.signal])
+    const running = new Set<Item>()
+    let onEnd = (): void => {}
+    const oneEnds = (): Promise<void> => new Promise((resolve) => (onEnd = resolve))
+    for (const item of this.#items) {
+      if (item.isDone) continue
+      while (this.#mustWait(item, running)) await oneEnds()
+      if (halt.aborted) break
+      running.add(item)
+      // Small files go to their end, so that a halt leaves one part file at most.
+      void this.#copyItem(item, sizeOf(item) > this.#pace.aheadBytes ? halt : undefined)
+        .catch((error: unknown) => failed.abort(error))
+        .finally(() => {
+          running.delete(item)
+          onEnd()
+        })
+    }
+    while (running.size > 0) await oneEnds()
+    failed.signal.throwIfAborted()
+    if (this.#items.some(({ isDone }) => !isDone)) signal.throwIfAborted()
+    if (this.#options.preserveMode) await this.#setFolderModes()
+  }
+
+  /** Removes the part files but the one to keep. One that cannot be reached stays. */
+  async discardParts(keep?: string): Promise<void> {
+    const paths = [...this.partPaths].filter((path) => path !== keep)
+    await Promise.allSettled(paths.map((path) => this.ends.dst.unlink(path)))
+  }
+
+  /** A file that fills the line runs alone. */
+  #mustWait(item: Item, running: ReadonlySet<Item>): boolean {
+    let bytes = sizeOf(item)
+    for (const other of running) {
+      // Named items may go to the same place, and with them what they hold.
+      if (other === item.into || (other.name === item.name && this.#folderOf(other) === this.#folderOf(item)))
+        return true
+      bytes += sizeOf(other)
+    }
+    return running.size >= FILES_AT_ONCE || (running.size > 0 && bytes > this.#pace.aheadBytes)
+  }
+
+  #folderOf({ into }: Item): string | undefined {
+    if (typeof into === 'string') return into
+    return typeof into.place === 'object' ? into.place.path : undefined
+  }
+
+  async #copyItem(item: Item, signal: AbortSignal | undefined): Promise<void> {
+    const place = (item.place ??= await this.#placeOf(item))
+    if (place === 'skipped') {
+      this.bytesDone += sizeOf(item)
+      if (!isFolder(item)) this.skipped++
+    } else if (isFolder(item)) {
+      await this.#makeFolder(item, place)
+    } else {
+      this.currentPath = item.from
+      await (typeOf(item.facts) === 'file' ? this.#copyFile(item, place, signal) : this.#copyLink(item, place))
+      this.filesDone++
+    }
+    item.isDone = true
+  }
+
+  async #placeOf(item: Item): Promise<Place | 'skipped'> {
+    const { dst } = this.ends
+    const folder = this.#folderOf(item)
+    // Pipes, sockets and devices have no content to copy.
+    if (folder === undefined || typeOf(item.facts) === 'other') return 'skipped'
+    const path = dst.paths.join(folder, item.name)
+    const existing = await unlessMissing(dst.lstat(path))
+    // A link is no folder here: one that an earlier copy has brought along may lead anywhere.
+    const isFolderThere = existing && typeOf(existing) === 'dir'
+    if (!existing || (isFolderThere && isFolder(item))) return { path, existing }
+    const action = await this.#onClash(item, path, existing)
+    if (action === 'skip') return 'skipped'
+    if (action === 'keepBoth') return { path: await this.#freeName(path) }
+    if (isFolderThere) throw fileError('SFTP_EXISTS', path, 'A folder is not replaced by a file')
+    return { path, existing }
+  }
+
+  /** Nor one that an item still to come has. */
+  #freeName(path: string): Promise<string> {
+    const { dst } = this.ends
+    if (this.#promised.size === 0) for (const { name } of this.#items) this.#promised.add(name)
+    return freeName(dst, path, (candidate) => this.#promised.has(dst.paths.basename(candidate)))
+  }
+
+  async #makeFolder({ facts }: Item, { path, existing }: Place): Promise<void> {
+    const { dst } = this.ends
+    if (existing && typeOf(existing) === 'dir') return
+    if (existing) await unlessMissing(dst.unlink(path))
+    await dst.mkdir(path, (facts.mode & COPIED_BITS) | OWNER_MAY_FILL)
+  }
+
+  async #copyLink({ from }: Item, { path, existing }: Place): Promise<void> {
+    const { src, dst } = this.ends
+    const target = await src.readlink(from)
+    if (existing) await unlessMissing(dst.unlink(path))
+    await dst.symlink(target, path)
+  }
+
+  async #copyFile(item: Item, place: Place, signal: AbortSignal | undefined): Promise<void> {
+    const partPath = place.path + PART_SUFFIX
+    const onWritten = (position: number): void => {
+      this.partPaths.add(partPath)
+      this.bytesDone += position - (item.written ?? 0)
+      this.bytesMoved += Math.max(0, position - (item.written ?? position))
+      item.written = position
+    }
+    const check = await copyFile(item, place, {
+      ...this.ends,
+      options: this.#options,
+      pace: this.#pace,
+      signal,
+      onWritten,
+    })
+    this.partPaths.delete(partPath)
+    if (this.verified !== 'size') this.verified = check ?? this.verified
+  }
+
+  /** Last, and from the inside out: their own bits may not let us in. */
+  async #setFolderModes(): Promise<void> {
+    for (const { place, facts } of this.#items.filter(isFolder).toReversed()) {
+      if (typeof place === 'object') await this.ends.dst.chmod(place.path, facts.mode & COPIED_BITS)
+    }
+  }
+}

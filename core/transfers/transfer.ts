@@ -1,0 +1,142 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { newId } from '#core-model/ids'
+import { RpcError, toRpcError } from '#rpc/errors'
+import type { Params } from '#rpc/methods'
+import type { JsonRpcPeer } from '#rpc/peer'
+import type { ConflictPolicy } from '#rpc/types'
+import { describe } from '../files/entries.ts'
+import { Copy, type OnClash } from './copy.ts'
+import { type Ends, isFolder, type Item, sizeOf } from './plan.ts'
+
+/** Each report reaches every window. */
+const PROGRESS_MS = 250
+/** The rate is that of the last three seconds. */
+const RATE_REPORTS = 12
+/** A host that does not answer any more must not keep a cancelled transfer alive. */
+const CANCEL_MS = 3000
+
+/** A copy as the application steers it and hears of it. */
+export class Transfer {
+  readonly xferId = newId()
+  readonly totalBytes: number
+  readonly totalFiles: number
+  readonly #app: JsonRpcPeer
+  readonly #copy: Copy
+  readonly #onEnd: () => void
+  readonly #ended = new AbortController()
+  /** Of the pass over the items that runs; aborted while paused. */
+  #halt = new AbortController()
+  #pass: Promise<void> = Promise.resolve()
+  #policy: ConflictPolicy
+  #question: Promise<unknown> = Promise.resolve()
+  #timer: NodeJS.Timeout | undefined
+  #samples: { at: number; bytes: number }[] = []
+
+  constructor(app: JsonRpcPeer, ends: Ends, items: readonly Item[], request: Params<'xfer.start'>, onEnd: () => void) {
+    this.#app = app
+    this.#copy = new Copy(ends, items, request, this.#onClash)
+    this.#policy = request.conflict
+    this.#onEnd = onEnd
+    this.totalBytes = items.reduce((sum, item) => sum + sizeOf(item), 0)
+    this.totalFiles = items.filter((item) => !isFolder(item)).length
+    this.#start()
+  }
+
+  pause(): void {
+    if (this.#halt.signal.aborted) return
+    this.#halt.abort()
+    clearInterval(this.#timer)
+    this.#report()
+  }
+
+  /** `ends` names the channels that have been opened in the place of closed ones. */
+  resume(ends: Partial<Ends>): void {
+    if (this.#halt.signal.aborted && !this.#ended.signal.aborted) this.#start(ends)
+  }
+
+  async cancel(): Promise<void> {
+    if (this.#ended.signal.aborted) return
+    const error = new RpcError('TRANSFER_CANCELLED', 'The transfer was cancelled')
+    this.#stop(error)
+    await Promise.race([this.#pass.then(() => this.#copy.discardParts()), delay(CANCEL_MS)])
+    this.#finish({ status: 'cancelled', error: error.toData() })
+  }
+
+  #start(ends?: Partial<Ends>): void {
+    this.#halt = new AbortController()
+    const { signal } = this.#halt
+    this.#samples = [{ at: performance.now(), bytes: this.#copy.bytesMoved }]
+    this.#timer = setInterval(() => this.#report(), PROGRESS_MS)
+    this.#pass = this.#pass.then(async () => {
+      this.#copy.ends = { ...this.#copy.ends, ...ends }
+      try {
+        await this.#copy.run(signal)
+      } catch (error) {
+        // Also a channel that closes under a paused transfer is no failure: it goes on with another.
+        return signal.aborted ? this.#report() : this.#fail(toRpcError(error))
+      }
+      if (this.#ended.signal.aborted) return
+      this.#report()
+      this.#stop()
+      this.#finish({ status: 'ok', verified: this.#copy.verified })
+    })
+  }
+
+  async #fail(error: RpcError): Promise<void> {
+    this.#stop(error)
+    const [partPath] = this.#copy.partPaths
+    await this.#copy.discardParts(partPath)
+    const isOfFiles = /^(?:SFTP|TRANSFER)_/.test(error.kind)
+    const reported = isOfFiles ? error : new RpcError('TRANSFER_FAILED', error.message, { cause: error.toData() })
+    this.#finish({ status: 'failed', error: reported.toData(), partPath })
+  }
+
+  #stop(reason?: RpcError): void {
+    this.#ended.abort(reason)
+    this.#halt.abort(reason)
+    clearInterval(this.#timer)
+  }
+
+  #finish(outcome: Omit<Params<'xfer.done'>, 'xferId' | 'skipped'>): void {
+    this.#onEnd()
+    this.#app.notify('xfer.done', { xferId: this.xferId, skipped: this.#copy.skipped, ...outcome })
+  }
+
+  #report(): void {
+    if (this.#ended.signal.aborted) return
+    const { bytesDone, bytesMoved, filesDone, currentPath, partPaths } = this.#copy
+    const [partPath] = partPaths
+    const isPaused = this.#halt.signal.aborted
+    const at = performance.now()
+    this.#samples = [...this.#samples.slice(-RATE_REPORTS), { at, bytes: bytesMoved }]
+    const first = this.#samples[0]!
+    const rateBps = isPaused ? 0 : Math.round((1000 * (bytesMoved - first.bytes)) / Math.max(1, at - first.at))
+    // A file may have grown since it was counted.
+    const totalBytes = Math.max(this.totalBytes, bytesDone)
+    const etaMs = rateBps > 0 ? Math.round((1000 * (totalBytes - bytesDone)) / rateBps) : null
+    const { xferId, totalFiles } = this
+    const snapshot = { xferId, bytesDone, totalBytes, filesDone, totalFiles, currentPath, rateBps, etaMs, partPath }
+    this.#app.notify('xfer.progress', { ...snapshot, ...(isPaused && { paused: true }) })
+  }
+
+  /** One question at a time, since its answer may hold for all. */
+  readonly #onClash: OnClash = (...clash) => {
+    const answer = this.#question.then(() => (this.#policy === 'ask' ? this.#ask(...clash) : this.#policy))
+    this.#question = Promise.allSettled([answer])
+    return answer
+  }
+
+  readonly #ask: OnClash = async ({ from, facts }, path, present) => {
+    const { src, dst } = this.#copy.ends
+    const { signal } = this.#ended
+    const [existing, incoming] = await Promise.all([describe(dst, path, present), describe(src, from, facts)])
+    const question = { xferId: this.xferId, path, existing, incoming }
+    const { action, applyToAll } = await this.#app.request('xfer.conflict', question, { signal })
+    if (action === 'cancel') {
+      void this.cancel()
+      throw signal.reason
+    }
+    if (applyToAll) this.#policy = action
+    return action
+  }
+}

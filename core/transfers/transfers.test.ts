@@ -1,0 +1,242 @@
+import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
+import type { CoreClient } from '#rpc/client'
+import type { Params, Result } from '#rpc/methods'
+import type { FsTarget } from '#rpc/types'
+import { filesOf, readStream, startCore, startTransfer } from '../../test/core.ts'
+import { startSlowLine } from '../../test/servers.ts'
+import { makeFolder, type SshServer, startSshServer } from '../../test/sshd.ts'
+import { Pace } from './pace.ts'
+
+const LOCAL = { kind: 'local' } as const
+const LARGE = randomBytes(24_000_000)
+type Request = Params<'xfer.start'>
+
+let core: CoreClient
+let server: SshServer
+let remote: FsTarget
+let from: string
+let to: string
+beforeAll(async () => {
+  ;[core, server] = await Promise.all([startCore(), startSshServer({ config: ['RekeyLimit 2M'] })])
+  remote = await filesOf(core, server)
+})
+beforeEach(() => void ([from, to] = [makeFolder(server), makeFolder(server)]))
+afterAll(async () => {
+  core.close()
+  await server.stop()
+})
+
+const prepare = (cwd: string, script: string): void =>
+  void execFileSync('sh', ['-ec', `umask 022; ${script}; chown -hR ${server.username}: .`], { cwd })
+const request = (src: FsTarget, dst: FsTarget, names: string[], more?: Partial<Request>): Request => ({
+  src: { target: src, paths: names.map((name) => `${from}/${name}`) },
+  dst: { target: dst, dir: to },
+  conflict: 'ask',
+  ...more,
+})
+const upload = async (names: string[], more?: Partial<Request>): Promise<Params<'xfer.done'>> =>
+  (await startTransfer(core, request(LOCAL, remote, names, more))).done
+const contents = (folder: string): Record<string, string> =>
+  Object.fromEntries(readdirSync(folder).map((name) => [name, readFileSync(`${folder}/${name}`, 'utf8')]))
+/** Type, bits, link target and hash of all in a folder. */
+const survey = (cwd: string): string =>
+  execFileSync(
+    'sh',
+    ['-c', "find . -mindepth 1 ! -type p -printf '%p %y %m %l\\n' -type f -exec cksum {} \\; | sort"],
+    { cwd, encoding: 'latin1' },
+  )
+
+test.each([
+  ['up', 'local', 'sftp'],
+  ['down', 'sftp', 'local'],
+  ['from host to host', 'sftp', 'sftp'],
+  ['on this computer', 'local', 'local'],
+])('a tree is copied %s', async (_, ...kinds) => {
+  const [src, dst] = await Promise.all(kinds.map(async (kind) => (kind === 'local' ? LOCAL : filesOf(core, server))))
+  writeFileSync(`${from}/large's`, LARGE.subarray(0, 5_000_001))
+  prepare(
+    from,
+    `mkdir -p tree/empty tree/sub; cd tree; for n in $(seq 100); do seq $n > sub/$n; done; touch nothing
+    echo latin > "$(printf 'caf\\351')"; ln -s .. sub/up; mkfifo pipe; chmod 751 sub/1; chmod 550 sub; cd ..`,
+  )
+  to += '/not/there'
+  const options = { preserveMode: true, verify: true }
+  const { totalFiles, done } = await startTransfer(core, request(src!, dst!, ['tree/', "large's"], options))
+  expect(totalFiles).toBe(105)
+  expect(await done).toMatchObject({ status: 'ok', skipped: 1, verified: 'sha256' })
+  expect(survey(to)).toBe(survey(from))
+})
+
+test.each<[Request['conflict'] | Result<'xfer.conflict'>[], Record<string, string>, object]>([
+  ['replace', { 'a.txt': 'new', b: 'new' }, { status: 'ok', skipped: 0 }],
+  ['skip', { 'a.txt': 'old', b: 'old' }, { status: 'ok', skipped: 2 }],
+  ['keepBoth', { 'a.txt': 'old', b: 'old', 'a (1).txt': 'new', 'b (1)': 'new' }, { status: 'ok' }],
+  [[{ action: 'replace', applyToAll: true }], { 'a.txt': 'new', b: 'new' }, { status: 'ok' }],
+  [
+    [
+      { action: 'skip', applyToAll: false },
+      { action: 'replace', applyToAll: false },
+    ],
+    { 'a.txt': 'old', b: 'new' },
+    { skipped: 1 },
+  ],
+  [[{ action: 'cancel', applyToAll: false }], { 'a.txt': 'old', b: 'old' }, { status: 'cancelled' }],
+])('names that exist: %j', async (policy, result, outcome) => {
+  prepare(from, 'printf new | tee a.txt b')
+  prepare(to, 'printf old | tee a.txt b; chmod 700 b')
+  const answers = typeof policy === 'string' ? [] : [...policy]
+  core.setReverseHandler('xfer.conflict', ({ path, existing, incoming }) => {
+    expect([existing.path, incoming.path]).toEqual([path, path.replace(to, from)])
+    return answers.shift()!
+  })
+  expect(await upload(['a.txt', 'b'], { conflict: typeof policy === 'string' ? policy : 'ask' })).toMatchObject(outcome)
+  expect([contents(to), answers, statSync(`${to}/b`).mode & 0o777]).toEqual([result, [], 0o700])
+})
+
+test('two sources of one name, and a name that keeping both would take', async () => {
+  prepare(from, 'mkdir 1 2; printf one > 1/a; printf two > 2/a; printf three > "a (1)"')
+  expect(await upload(['1/a', '2/a', 'a (1)'], { conflict: 'keepBoth' })).toMatchObject({ status: 'ok' })
+  expect(contents(to)).toEqual({ a: 'one', 'a (2)': 'two', 'a (1)': 'three' })
+})
+
+test('nothing is written through a link at the destination, and no folder gives way to a file', async () => {
+  const outside = makeFolder(server)
+  prepare(from, 'mkdir dir; echo new | tee dir/file file other')
+  prepare(to, `ln -s ${outside} dir; ln -s ${outside}/laid file.velmarchpart; mkdir -p other/kept`)
+  expect(await upload(['dir', 'file'], { conflict: 'replace', resume: true })).toMatchObject({ status: 'ok' })
+  expect(await upload(['other'], { conflict: 'replace' })).toMatchObject({ error: { kind: 'SFTP_EXISTS' } })
+  expect([readdirSync(outside), existsSync(`${to}/other/kept`)]).toEqual([[], true])
+})
+
+test('a file is copied to its real end, whatever its size says', async () => {
+  const src = { target: remote, paths: ['/proc/version'] }
+  expect(await upload([], { src })).toMatchObject({ status: 'ok' })
+  expect(readFileSync(`${to}/version`, 'utf8')).toBe(readFileSync('/proc/version', 'utf8'))
+  await expect(upload(['missing'])).rejects.toMatchObject({ code: 'SFTP_NO_SUCH_FILE' })
+})
+
+test.each([
+  ['is continued', 'first', { resume: true }, 'FIRST and second', 'size'],
+  ['of another file is found out', 'first', { resume: true, checksum: true }, 'first and second', undefined],
+  ['that is too long begins anew', 'first and second and third', { resume: true }, 'first and second', undefined],
+  ['is not continued unasked', 'first', {}, 'first and second', undefined],
+])('a part file %s', async (_, part, options, result, verified) => {
+  prepare(from, 'printf "first and second" > file')
+  prepare(to, `printf "${part.toUpperCase()}" > file.velmarchpart`)
+  const outcome = await upload(['file'], options)
+  expect([outcome.status, outcome.verified, contents(to)]).toEqual(['ok', verified, { file: result }])
+})
+
+test('a duplicate stands beside its original', async () => {
+  prepare(from, 'mkdir dir; printf a > dir/a.tar.gz; chmod 600 dir/a.tar.gz')
+  const duplicate = async (name: string): Promise<string> =>
+    (await core.methods['fs.duplicate']({ target: remote, path: `${from}/${name}` })).path
+  expect([await duplicate('dir/a.tar.gz'), await duplicate('dir/')]).toEqual([
+    `${from}/dir/a (1).tar.gz`,
+    `${from}/dir (1)`,
+  ])
+  expect(survey(`${from}/dir (1)`)).toBe(survey(`${from}/dir`))
+})
+
+describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
+  const along = (host: FsTarget, more?: Partial<Request>): Request =>
+    way === 'up' ? request(LOCAL, host, ['large'], more) : request(host, LOCAL, ['large'], more)
+  const part = (): string => `${to}/large.velmarchpart`
+  const reported = (
+    client: CoreClient,
+    isWanted: (snapshot: Params<'xfer.progress'>) => unknown,
+  ): Promise<Params<'xfer.progress'>> =>
+    new Promise((resolve) =>
+      onTestFinished(client.onNotification('xfer.progress', (snapshot) => isWanted(snapshot) && resolve(snapshot))),
+    )
+
+  /** Over a line on which the file would take most of a minute. */
+  async function begin(
+    client: CoreClient,
+    host = server,
+  ): Promise<Awaited<ReturnType<typeof startTransfer>> & { sftpId: string }> {
+    writeFileSync(`${from}/large`, LARGE)
+    const line = await startSlowLine(host.port, 500_000)
+    onTestFinished(line.stop)
+    const target = await filesOf(client, { ...host, port: line.port })
+    const transfer = await startTransfer(client, along(target))
+    expect(await reported(client, ({ bytesDone }) => bytesDone)).toMatchObject({
+      partPath: part(),
+      totalBytes: LARGE.length,
+    })
+    return { ...transfer, sftpId: target.sftpId }
+  }
+
+  async function expectResumed(): Promise<void> {
+    const begun = readFileSync(part())
+    expect(begun.length > 0 && begun.length < LARGE.length && begun.equals(LARGE.subarray(0, begun.length))).toBe(true)
+    const { done } = await startTransfer(core, along(remote, { resume: true, checksum: true }))
+    expect(await done).toMatchObject({ status: 'ok', verified: 'sha256' })
+    expect([readdirSync(to), readFileSync(`${to}/large`).equals(LARGE)]).toEqual([['large'], true])
+  }
+
+  test('a core that is killed leaves a true beginning', async () => {
+    const doomed = await startCore()
+    const { sid } = await doomed.methods['pty.open']({
+      cols: 80,
+      rows: 24,
+      termType: 'dumb',
+      shell: '/bin/sh',
+      args: ['-c', 'echo "<$PPID>"'],
+    })
+    const [, pid] = /<(\d+)>/.exec(await readStream(doomed.stream(sid)).until('>'))!
+    await begin(doomed)
+    process.kill(Number(pid), 'SIGKILL')
+    await new Promise((resolve) => doomed.onClose(resolve))
+    await expectResumed()
+  })
+
+  test('a connection that breaks fails the transfer and names the part file', async () => {
+    const frail = await startSshServer()
+    onTestFinished(frail.stop)
+    const { done } = await begin(core, frail)
+    frail.dropConnections()
+    expect(await done).toMatchObject({ status: 'failed', error: { kind: 'TRANSFER_FAILED' }, partPath: part() })
+    await expectResumed()
+  })
+
+  test('a paused transfer goes on with another channel', async () => {
+    const { xferId, sftpId, done } = await begin(core)
+    const paused = reported(core, ({ paused }) => paused)
+    await core.methods['xfer.pause']({ xferId })
+    expect(await paused).toMatchObject({ partPath: part(), rateBps: 0, etaMs: null })
+    await core.methods['sftp.close']({ sftpId })
+    await core.methods['xfer.resume']({ xferId, [way === 'up' ? 'dst' : 'src']: remote })
+    expect(await done).toMatchObject({ status: 'ok', verified: 'size' })
+    expect([readdirSync(to), readFileSync(`${to}/large`).equals(LARGE)]).toEqual([['large'], true])
+  })
+
+  test('a cancelled transfer leaves nothing', async () => {
+    const { xferId, done } = await begin(core)
+    await core.methods['xfer.cancel']({ xferId })
+    expect(await done).toEqual({
+      xferId,
+      status: 'cancelled',
+      skipped: 0,
+      error: expect.objectContaining({ kind: 'TRANSFER_CANCELLED' }),
+    })
+    await expect.poll(() => readdirSync(to), { timeout: 10_000 }).toEqual([])
+    await expect(core.methods['xfer.resume']({ xferId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  })
+})
+
+test.each([
+  ['a slow line gets little', 100, 20, 64 * 1024, 100_000],
+  ['a long, fast line is filled', 20_000, 150, 3_000_000, Infinity],
+])('%s', (_, bytesPerMs, roundTripMs, least, most) => {
+  const pace = new Pace()
+  for (let count = 0; count < 500; count++) {
+    pace.note(pace.chunkBytes(255 * 1024), Math.max(roundTripMs, pace.aheadBytes / bytesPerMs))
+    if (count === 0) pace.note(1, roundTripMs)
+  }
+  expect(pace.aheadBytes).toBeGreaterThanOrEqual(least)
+  expect(pace.aheadBytes).toBeLessThan(most)
+})
