@@ -1,9 +1,12 @@
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
-import { type Browser, findBrowser, startBrowser } from './browser.ts'
+import { type Browser, startBrowser } from './browser.ts'
 import type { ChromiumWindow } from './chromium-window.ts'
+import { ignoreGone } from './gone.ts'
 import type { Answer } from './page-files.ts'
+import type { Schemes } from './schemes.ts'
+import { Turns } from './turns.ts'
+import { within } from './within.ts'
 
 export interface HostOptions {
   name: string
@@ -11,12 +14,12 @@ export interface HostOptions {
   origin: string
   policy: string
   allowedPermissions: string[]
+  schemes: Schemes
   answer(url: URL): Promise<Answer>
   /** The browser has ended and does not come back. */
   failed(error: Error): void
 }
 
-const END_TIMEOUT_MS = 3000
 const MOST_RESTARTS_A_MINUTE = 3
 const WINDOW_TIMEOUT_MS = 20_000
 /** Beside the application's own policy: no page opens a window, starts a download or asks for a device. */
@@ -29,7 +32,6 @@ const PERMISSIONS = [
   'camera',
   'clipboard-read',
   'clipboard-sanitized-write',
-  'clipboard-write',
   'display-capture',
   'geolocation',
   'idle-detection',
@@ -52,59 +54,57 @@ const PERMISSIONS = [
   'vr',
   'window-management',
 ]
+/** Where the browser's protocol has another name than its pages' permission. */
+const PROTOCOL_NAMES: Record<string, string> = { 'clipboard-sanitized-write': 'clipboard-write' }
 
 /** The running browser: it shows windows and answers every request of their pages. Ended by anyone else, it comes back. */
 export class BrowserHost {
   readonly #options: HostOptions
-  readonly #program = findBrowser()
-  /** By the ticket in their address: those that wait for their page. */
-  readonly #expected = new Map<string, { window: ChromiumWindow; shown: PromiseWithResolvers<void> }>()
+  /** One window opens at a time: that is how the display's new window is known to be this one. */
+  readonly #openings = new Turns()
   /** By target, once its page is prepared; null for a page that nobody here asked for. */
   readonly #pages = new Map<string, PromiseWithResolvers<ChromiumWindow | null>>()
   readonly #sessions = new Map<string, ChromiumWindow>()
-  readonly #starts: number[] = []
-  #browser: Promise<Browser> | null = null
+  #expected: { window: ChromiumWindow; shown: PromiseWithResolvers<void> } | null = null
+  #restarts: number[] = []
+  #browser: Promise<Browser>
   #isEnding = false
 
   constructor(options: HostOptions) {
     this.#options = options
+    this.#browser = this.#start()
   }
 
-  async start(): Promise<string> {
-    this.#browser = this.#start()
+  /** Answers once it has started. */
+  async version(): Promise<string> {
     return (await this.#browser).version
   }
 
-  async open(window: ChromiumWindow): Promise<void> {
-    const browser = await this.#browser
-    if (!browser) throw new Error('The desktop has not started')
-    const shown = Promise.withResolvers<void>()
-    this.#expected.set(window.ticket, { window, shown })
-    browser.open(window.address)
-    const timer = setTimeout(() => shown.reject(new Error('The browser opened no window')), WINDOW_TIMEOUT_MS)
-    try {
-      await shown.promise
-    } finally {
-      clearTimeout(timer)
-      this.#expected.delete(window.ticket)
-    }
+  open(window: ChromiumWindow): Promise<void> {
+    return this.#openings.take(async () => {
+      const browser = await this.#browser
+      const shown = Promise.withResolvers<void>()
+      this.#expected = { window, shown }
+      browser.open(window.address)
+      await within(WINDOW_TIMEOUT_MS, 'The browser', shown.promise).finally(() => (this.#expected = null))
+    })
   }
 
   async end(): Promise<void> {
     this.#isEnding = true
-    const browser = await this.#browser?.catch(() => null)
-    if (!browser) return
-    browser.devTools.root.send('Browser.close').catch(() => {})
-    await Promise.race([browser.devTools.closed, delay(END_TIMEOUT_MS)])
-    browser.kill()
+    const browser = await this.#browser.catch(() => null)
+    await browser?.end()
   }
 
   async #start(): Promise<Browser> {
     const { name, userData } = this.#options
-    const browser = await startBrowser(this.#program, join(userData, 'browser'), name)
+    const flags = [`--class=${name}`]
+    // Also under Wayland: only there can a window be placed and lose its frame.
+    if (process.platform === 'linux' && process.env['DISPLAY']) flags.push('--ozone-platform=x11')
+    const browser = await startBrowser(join(userData, 'browser'), ...flags)
     const { root, closed } = browser.devTools
     root.on('Target.attachedToTarget', (event) => void this.#attached(browser, event))
-    root.on('Target.detachedFromTarget', ({ sessionId }) => this.#detached(browser, sessionId))
+    root.on('Target.detachedFromTarget', (event) => this.#detached(browser, event))
     root.on('Fetch.requestPaused', (request) => void this.#answer(browser, request))
     await Promise.all([
       root.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
@@ -121,59 +121,74 @@ export class BrowserHost {
     return browser
   }
 
-  async #attached(browser: Browser, { sessionId, targetInfo }: Protocol.Target.attachedToTargetPayload): Promise<void> {
+  async #attached(
+    { devTools }: Browser,
+    { sessionId, targetInfo }: Protocol.Target.attachedToTargetPayload,
+  ): Promise<void> {
     const { targetId, url } = targetInfo
-    const expected = this.#expected.get(new URL(url).searchParams.get('ticket') ?? '')
-    if (!expected) {
-      this.#page(targetId).resolve(null)
-      await browser.devTools.root.send('Target.closeTarget', { targetId }).catch(ignoreGone)
-      return
+    const expected = this.#expected
+    if (url.startsWith('devtools:'))
+      return devTools.session(sessionId).send('Runtime.runIfWaitingForDebugger').then(ignoreGone, ignoreGone)
+    if (expected?.window.address === url) {
+      this.#expected = null
+      try {
+        await expected.window.attach(devTools, { targetId, sessionId })
+        this.#sessions.set(sessionId, expected.window)
+        this.#page(targetId).resolve(expected.window)
+        return expected.shown.resolve()
+      } catch (error) {
+        expected.shown.reject(error)
+      }
     }
-    const { window, shown } = expected
-    this.#expected.delete(window.ticket)
-    this.#sessions.set(sessionId, window)
-    try {
-      await window.attach(browser.devTools, targetId, browser.devTools.session(sessionId))
-      shown.resolve()
-      this.#page(targetId).resolve(window)
-    } catch (error) {
-      shown.reject(error)
-      this.#page(targetId).resolve(null)
-    }
+    this.#page(targetId).resolve(null)
+    await devTools.root.send('Target.closeTarget', { targetId }).catch(ignoreGone)
   }
 
-  #detached({ devTools }: Browser, sessionId: string): void {
+  #detached({ devTools }: Browser, { sessionId, targetId = '' }: Protocol.Target.detachedFromTargetPayload): void {
+    const window = this.#sessions.get(sessionId)
     devTools.forget(sessionId)
-    this.#sessions.get(sessionId)?.detached()
     this.#sessions.delete(sessionId)
+    this.#pages.delete(targetId)
+    window?.closed()
   }
 
   async #answer({ devTools }: Browser, paused: Protocol.Fetch.requestPausedPayload): Promise<void> {
-    const { requestId, resourceType, frameId, request } = paused
+    const { requestId } = paused
     try {
-      const url = new URL(request.url)
-      const isDocument = resourceType === 'Document'
-      const window = isDocument ? await this.#page(frameId).promise : null
-      // Refused like this, a page that wants to leave stays where it is.
-      if (url.origin !== this.#options.origin || (isDocument && (url.pathname !== '/' || !window))) {
+      const answer = await this.#answerTo(paused)
+      if (answer) {
+        const { status: responseCode, headers, body } = answer
+        const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }))
+        await devTools.root.send('Fetch.fulfillRequest', { requestId, responseCode, responseHeaders, body })
+      } else {
+        // Refused like this, a page that wants to leave stays where it is.
         await devTools.root.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-        return
       }
-      window?.documentRequested()
-      const { status, type, body } = await this.#options.answer(url)
-      const responseHeaders = Object.entries({
-        'Content-Type': type,
-        'Content-Security-Policy': this.#options.policy,
-        'Permissions-Policy': PERMISSIONS_POLICY,
-        'X-Content-Type-Options': 'nosniff',
-        'Cache-Control': 'no-store',
-      }).map(([name, value]) => ({ name, value }))
-      responseHeaders.push({ name: 'Content-Security-Policy', value: SANDBOX })
-      await devTools.root.send('Fetch.fulfillRequest', { requestId, responseCode: status, responseHeaders, body })
     } catch {
       // The page has gone, or the answer could not be made: either way it gets none.
       devTools.root.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(ignoreGone)
     }
+  }
+
+  async #answerTo({ resourceType, frameId, request }: Protocol.Fetch.requestPausedPayload): Promise<Answer | null> {
+    const { origin, policy, schemes } = this.#options
+    const url = new URL(request.url)
+    if (url.origin !== origin) return resourceType === 'Document' ? null : schemes.answer(request)
+    if (resourceType === 'Document') {
+      const window = url.pathname === '/' && (await this.#page(frameId).promise)
+      if (!window) return null
+      window.documentRequested()
+    }
+    const answer = await this.#options.answer(url)
+    const headers = {
+      ...answer.headers,
+      // A comma parts two policies, of which both hold.
+      'Content-Security-Policy': `${schemes.widen(policy)}, ${SANDBOX}`,
+      'Permissions-Policy': PERMISSIONS_POLICY,
+      'X-Content-Type-Options': 'nosniff',
+      'Cache-Control': 'no-store',
+    }
+    return { ...answer, headers }
   }
 
   /** Which window a target belongs to. Its first request and its preparation come in either order. */
@@ -185,23 +200,24 @@ export class BrowserHost {
 
   async #setPermission({ devTools }: Browser, name: string): Promise<void> {
     const setting = this.#options.allowedPermissions.includes(name) ? 'granted' : 'denied'
+    const permission = { name: PROTOCOL_NAMES[name] ?? name }
     // Browsers differ in the names they know; a permission they lack needs no refusal.
-    await devTools.root.send('Browser.setPermission', { permission: { name }, setting }).catch(ignoreGone)
+    await devTools.root.send('Browser.setPermission', { permission, setting }).catch(ignoreGone)
   }
 
   #ended(): void {
-    if (this.#isEnding) return
     const windows = [...this.#sessions.values()]
     this.#sessions.clear()
     this.#pages.clear()
+    this.#expected?.shown.reject(new Error('The browser has ended'))
+    if (this.#isEnding) return
     for (const window of windows) window.lost()
     const now = Date.now()
-    this.#starts.push(now)
-    const recent = this.#starts.filter((start) => now - start < 60_000)
-    this.#browser =
-      recent.length > MOST_RESTARTS_A_MINUTE ? Promise.reject(new Error('The browser keeps ending')) : this.#start()
-    Promise.all(windows.map((window) => this.open(window))).catch((error) => this.#options.failed(error))
+    this.#restarts = [...this.#restarts.filter((time) => now - time < 60_000), now]
+    const isHopeless = this.#restarts.length > MOST_RESTARTS_A_MINUTE
+    this.#browser = isHopeless ? Promise.reject(new Error('The browser keeps ending')) : this.#start()
+    Promise.all([this.#browser, ...windows.map((window) => this.open(window))]).catch((error: Error) => {
+      if (!this.#isEnding) this.#options.failed(error)
+    })
   }
 }
-
-function ignoreGone(): void {}

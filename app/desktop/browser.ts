@@ -1,22 +1,26 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { accessSync, constants, mkdirSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { DevTools } from './devtools.ts'
+import { ignoreGone } from './gone.ts'
+import { findProgram } from './system/programs.ts'
+import { within } from './within.ts'
 
 export interface Browser {
   devTools: DevTools
   version: string
   /** Shows an address in a window of its own, without tabs or address bar. */
   open(url: string): void
-  /** Ends it without asking anyone. */
-  kill(): void
+  /** Ends it without asking any page. */
+  end(): Promise<void>
 }
 
 const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome-stable', 'microsoft-edge-stable', 'brave-browser']
 /** The first that reads and writes base64 by itself, which the message channel lives on. */
 const OLDEST_VERSION = 140
+const END_TIMEOUT_MS = 3000
 
 const FLAGS = [
   '--remote-debugging-pipe=cbor',
@@ -25,6 +29,9 @@ const FLAGS = [
   '--no-default-browser-check',
   // The quiet flags below still let requests for updates, time and accounts out. Nobody answers behind this proxy.
   '--proxy-server=http://127.0.0.1:9',
+  // Sockets and calls of a page are no requests and cannot be refused as such: they go to the same proxy.
+  '--proxy-bypass-list=<-loopback>',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-sync',
@@ -53,25 +60,17 @@ const PREFERENCES = {
   browser: { custom_chrome_frame: false, enable_spellchecking: false },
 }
 
-export function findBrowser(path = process.env['PATH'] ?? ''): string {
-  for (const program of PROGRAMS)
-    for (const folder of path.split(delimiter)) {
-      const file = join(folder, program)
-      try {
-        accessSync(file, constants.X_OK)
-        return file
-      } catch {
-        // Not here.
-      }
-    }
-  throw new Error(`No browser found. Install one of: ${PROGRAMS.join(', ')}`)
+export function findBrowser(): string {
+  const program = findProgram(...PROGRAMS)
+  if (!program) throw new Error(`No browser found. Install one of: ${PROGRAMS.join(', ')}`)
+  return program
 }
 
 /** Starts the browser without a window, in a profile of its own. */
-export async function startBrowser(program: string, profile: string, windowClass: string): Promise<Browser> {
+export async function startBrowser(profile: string, ...ownFlags: string[]): Promise<Browser> {
+  const program = findBrowser()
   prepareProfile(profile)
-  const flags = [`--user-data-dir=${profile}`, `--class=${windowClass}`]
-  if (process.platform === 'linux' && process.env['DISPLAY']) flags.push('--ozone-platform=x11')
+  const flags = [`--user-data-dir=${profile}`, ...ownFlags]
   // It refuses to sandbox as root; the second flag keeps it from saying so in every window.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type')
 
@@ -103,7 +102,10 @@ export async function startBrowser(program: string, profile: string, windowClass
         // Whoever waits for the window notices that none comes.
         second.on('error', () => {})
       },
-      kill: () => child.kill('SIGKILL'),
+      end: async () => {
+        devTools.root.send('Browser.close').catch(ignoreGone)
+        await within(END_TIMEOUT_MS, 'The browser', ended).catch(() => child.kill('SIGKILL'))
+      },
     }
   }
 }

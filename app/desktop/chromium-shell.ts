@@ -10,8 +10,13 @@ import type {
   DesktopShell,
   Display,
   Links,
+  MenuEntry,
+  MessageBoxOptions,
   Notifications,
   Off,
+  OpenDialogOptions,
+  SaveDialogOptions,
+  SchemeHandler,
   SecretStorage,
   Sender,
   ShellEvents,
@@ -23,6 +28,9 @@ import { claimInstance } from './instance.ts'
 import { Listeners } from './listeners.ts'
 import { fileAnswers, serverAnswers } from './page-files.ts'
 import { pageScript, RECEIVER_PATH, receiverScript } from './page-script.ts'
+import { printPdf } from './pdf.ts'
+import { Schemes } from './schemes.ts'
+import { type DialogPlace, messageBox, openDialog, saveDialog } from './system/dialogs.ts'
 import { openOutside } from './system/programs.ts'
 import { System } from './system/system.ts'
 import { configFolder, downloadsFolder, languages } from './system/user.ts'
@@ -34,7 +42,12 @@ export interface ShellOptions {
   userData?: string
   /** What is installed beside the application. */
   resources: string
+  /** How long a page may be too busy to answer before it is loaded again. */
+  hangTimeoutMs?: number
 }
+
+/** A page loses all that it knows when it is loaded again, so a slow one is given ample time. */
+const HANG_TIMEOUT_MS = 30_000
 
 type Handler = (from: Sender, ...args: unknown[]) => unknown
 
@@ -52,6 +65,7 @@ class ChromiumShell implements DesktopShell {
   readonly secrets: SecretStorage
   readonly links: Links
   readonly languages = languages
+  readonly printPdf = printPdf
   readonly #system: System
   readonly #options: ShellOptions
   readonly #origin: string
@@ -59,8 +73,10 @@ class ChromiumShell implements DesktopShell {
   readonly #handlers = new Map<string, Handler>()
   readonly #receivers = new Map<string, Handler>()
   readonly #windows = new Set<ChromiumWindow>()
-  #host: BrowserHost | null = null
-  #windowHost: WindowHost | null = null
+  readonly #schemes: Schemes
+  readonly #ending = new AbortController()
+  #started: { browser: BrowserHost; host: WindowHost } | null = null
+  #menu: MenuEntry[] = []
   #lastPageId = 0
   #relaunches = false
 
@@ -68,6 +84,7 @@ class ChromiumShell implements DesktopShell {
     this.name = options.name
     this.#options = options
     this.#origin = `https://${options.name}.invalid`
+    this.#schemes = new Schemes(`${options.name}.invalid`)
     this.#system = new System(options.name, [process.execPath, ...process.argv.slice(1, 2)])
     this.can = this.#system.can
     this.notify = this.#system.notify
@@ -80,41 +97,30 @@ class ChromiumShell implements DesktopShell {
     return claimInstance(this.folder('userData'), argv, (later) => this.#listeners.emit('secondInstance', later))
   }
 
-  async start(o: StartOptions): Promise<void> {
-    const entry = resolve(o.pageRoot, o.entry)
-    const answer = o.devServer ? serverAnswers(o.devServer) : fileAnswers(o.pageRoot, o.entry)
-    const receiver = new TextEncoder().encode(receiverScript())
-    const frameUrl = o.devServer ?? pathToFileURL(entry).href
-    const sender = ({ pageId }: ShellWindow): Sender => ({ pageId, frame: { url: frameUrl, isTop: true } })
-    this.#windowHost = {
-      origin: this.#origin,
-      script: pageScript(this.#origin, o.bridgeScript),
-      received: (window, channel, args) => this.#receivers.get(channel)?.(sender(window), ...args),
-      asked: (window, channel, args) => {
-        const handler = this.#handlers.get(channel)
-        if (!handler) throw new Error(`Nobody answers "${channel}"`)
-        return handler(sender(window), ...args)
-      },
-      closed: (window) => this.#closed(window),
-      pageGone: ({ pageId }, reason) => this.#listeners.emit('pageGone', pageId, reason),
+  async start(options: StartOptions): Promise<void> {
+    const { pageRoot, entry, devServer, policy, allowedPermissions } = options
+    const answer = devServer ? serverAnswers(devServer) : fileAnswers(pageRoot, entry)
+    const receiver = {
+      status: 200,
+      headers: { 'Content-Type': 'text/javascript' },
+      body: Buffer.from(receiverScript()),
     }
-    this.#host = new BrowserHost({
+    const browser = new BrowserHost({
       name: this.name,
       userData: this.folder('userData'),
       origin: this.#origin,
-      policy: o.policy,
-      allowedPermissions: o.allowedPermissions,
-      answer: async (url) =>
-        url.pathname === RECEIVER_PATH ? { status: 200, type: 'text/javascript', body: receiver } : answer(url),
+      policy,
+      allowedPermissions,
+      schemes: this.#schemes,
+      answer: async (url) => (url.pathname === RECEIVER_PATH ? receiver : answer(url)),
       failed: (error) => {
         console.error(error.message)
-        this.exit(1)
+        process.exitCode = 1
+        this.quit()
       },
     })
-    const [version] = await Promise.all([
-      this.#host.start(),
-      this.#system.start((event) => this.#listeners.emit(event)),
-    ])
+    this.#started = { browser, host: this.#windowHost(options) }
+    const [version] = await Promise.all([browser.version(), this.#system.start((event) => this.#listeners.emit(event))])
     this.versions['browser'] = version
   }
 
@@ -129,6 +135,7 @@ class ChromiumShell implements DesktopShell {
   }
 
   exit(status: number): never {
+    this.#ending.abort()
     process.exit(status)
   }
 
@@ -142,11 +149,18 @@ class ChromiumShell implements DesktopShell {
     return this.#options.userData ?? join(configFolder(), this.name)
   }
 
-  async createWindow(o: WindowOptions): Promise<ShellWindow> {
-    if (!this.#host || !this.#windowHost) throw new Error('The desktop has not started')
-    const window = new ChromiumWindow(++this.#lastPageId, o, this.#windowHost)
-    await this.#host.open(window)
+  async createWindow(options: WindowOptions): Promise<ShellWindow> {
+    if (!this.#started) throw new Error('The desktop has not started')
+    if (options.chrome !== 'system') this.#need(options.chrome)
+    const window = new ChromiumWindow(++this.#lastPageId, options, this.#started.host)
+    await this.#started.browser.open(window)
     this.#windows.add(window)
+    window.on('closed', () => {
+      this.#windows.delete(window)
+      // The window's other listeners hear first.
+      if (this.#windows.size === 0 && !this.#ending.signal.aborted)
+        queueMicrotask(() => this.#listeners.emit('allClosed'))
+    })
     return window
   }
 
@@ -181,26 +195,75 @@ class ChromiumShell implements DesktopShell {
     await openOutside(resolve(path))
   }
 
-  readonly serveScheme = () => () => {}
-  readonly setMenu = () => {}
-  readonly openDialog = unbuilt
-  readonly saveDialog = unbuilt
-  readonly messageBox = unbuilt
-  readonly printPdf = unbuilt
+  serveScheme(scheme: string, handler: SchemeHandler): Off {
+    return this.#schemes.serve(scheme, handler)
+  }
 
-  #closed(window: ShellWindow): void {
-    for (const open of this.#windows) if (open === window) this.#windows.delete(open)
-    if (this.#windows.size === 0) this.#listeners.emit('allClosed')
+  setMenu(menu: MenuEntry[]): void {
+    this.#menu = menu
+  }
+
+  openDialog(options: OpenDialogOptions, over?: ShellWindow): Promise<string[]> {
+    return this.#showDialog(over, (place) => openDialog(options, place))
+  }
+
+  saveDialog(options: SaveDialogOptions, over?: ShellWindow): Promise<string | null> {
+    return this.#showDialog(over, (place) => saveDialog(options, place))
+  }
+
+  async messageBox(options: MessageBoxOptions, over?: ShellWindow): Promise<number> {
+    const windows = [...this.#windows]
+    const window = this.#own(over) ?? windows.find((open) => open.state().focused) ?? windows[0]
+    if (!window) return this.#showDialog(undefined, (place) => messageBox(options, place))
+    return (await window.showBox(options)) ?? options.cancelId
+  }
+
+  #windowHost({ pageRoot, entry, devServer, bridgeScript }: StartOptions): WindowHost {
+    const url = devServer ?? pathToFileURL(resolve(pageRoot, entry)).href
+    const sender = ({ pageId }: ShellWindow): Sender => ({ pageId, frame: { url, isTop: true } })
+    return {
+      name: this.name,
+      origin: this.#origin,
+      script: pageScript(this.#origin, bridgeScript),
+      hangTimeoutMs: this.#options.hangTimeoutMs ?? HANG_TIMEOUT_MS,
+      adopt: (options) => this.#system.adopt(options),
+      menu: () => this.#menu,
+      quit: () => this.quit(),
+      received: (window, channel, args) => this.#receivers.get(channel)?.(sender(window), ...args),
+      asked: (window, channel, args) => {
+        const handler = this.#handlers.get(channel)
+        if (!handler) throw new Error(`Nobody answers "${channel}"`)
+        return handler(sender(window), ...args)
+      },
+      pageGone: (pageId, reason) => this.#listeners.emit('pageGone', pageId, reason),
+    }
+  }
+
+  async #showDialog<Result>(
+    over: ShellWindow | undefined,
+    show: (place: DialogPlace) => Promise<Result>,
+  ): Promise<Result> {
+    this.#need('fileDialogs')
+    const { signal } = this.#ending
+    return this.#own(over)?.under(signal, show) ?? show({ signal })
+  }
+
+  #own(window: ShellWindow | undefined): ChromiumWindow | undefined {
+    return [...this.#windows].find((open) => open === window)
+  }
+
+  #need(ability: Ability): void {
+    if (!this.can.has(ability)) throw new Error(`This desktop lacks the ability "${ability}"`)
   }
 
   async #end(): Promise<void> {
-    await Promise.all([this.#host?.end(), this.#system.dispose()])
-    if (this.#relaunches)
-      spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'ignore', env: process.env }).unref()
+    if (this.#ending.signal.aborted) return
+    this.#ending.abort()
+    await Promise.all([this.#started?.browser.end(), this.#system.dispose()])
+    if (this.#relaunches) {
+      const args = [...process.execArgv, ...process.argv.slice(1)]
+      spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref()
+    }
     process.exit()
   }
-}
-
-function unbuilt(): never {
-  throw new Error('Not built yet')
 }

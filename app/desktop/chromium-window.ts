@@ -1,130 +1,162 @@
 import { randomUUID } from 'node:crypto'
-import type { Protocol } from 'devtools-protocol'
-import type { MenuEntry, Off, Rect, ShellEvents, ShellWindow, WindowEvents, WindowOptions } from './desktop-shell.ts'
-import type { DevTools, Session } from './devtools.ts'
+import type {
+  EditCommand,
+  MenuEntry,
+  MessageBoxOptions,
+  Off,
+  Rect,
+  ShellEvents,
+  ShellWindow,
+  WindowEvents,
+  WindowOptions,
+  WindowState,
+} from './desktop-shell.ts'
+import type { DevTools } from './devtools.ts'
+import { ignoreGone } from './gone.ts'
 import { Listeners } from './listeners.ts'
-import { PageLink } from './page-link.ts'
-import { CALL } from './page-script.ts'
-
-type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+import { drawnMenu, entryForKeys, leavesOf, runEntry } from './menus.ts'
+import { decorScript } from './page-script.ts'
+import { Page } from './page.ts'
+import type { DecorNews } from './page/decor/start.ts'
+import { Placement } from './placement.ts'
+import type { DialogPlace } from './system/dialogs.ts'
+import type { NativeWindow, NativeWindowOptions } from './system/system.ts'
+import { Turns } from './turns.ts'
 
 /** What a window needs of the shell that made it. */
 export interface WindowHost {
+  readonly name: string
   readonly origin: string
   /** Every document of the window runs this first. */
   readonly script: string
+  readonly hangTimeoutMs: number
+  adopt(options: NativeWindowOptions): Promise<NativeWindow | null>
+  menu(): MenuEntry[]
+  quit(): void
   received(window: ShellWindow, channel: string, args: unknown[]): void
   asked(window: ShellWindow, channel: string, args: unknown[]): unknown
-  closed(window: ShellWindow): void
-  pageGone(window: ShellWindow, reason: Parameters<ShellEvents['pageGone']>[1]): void
+  pageGone: ShellEvents['pageGone']
 }
 
 /** A window of the browser with one page in it. It outlives its documents, and the browser should that end early. */
 export class ChromiumWindow implements ShellWindow {
   readonly pageId: number
-  /** Stands in the address that the window opens with, and tells it from windows that others open. */
-  readonly ticket = randomUUID()
+  /** Holds a ticket that tells this window from those that others open. */
   readonly address: string
   readonly #host: WindowHost
   readonly #options: WindowOptions
+  readonly #placement: Placement
   readonly #listeners = new Listeners<WindowEvents>()
   readonly #closers = new Set<() => boolean | Promise<boolean>>()
-  readonly #receivers = new Map<string, Session>()
-  #devTools: DevTools | null = null
-  #page: Session | null = null
-  #windowId = 0
-  #contextId = 0
-  #link: PageLink | null = null
-  #state: WindowState = 'normal'
-  #readyReceiver = ''
-  #focused = false
-  #lastState = this.state()
-  #normalBounds: Rect = { x: 0, y: 0, width: 0, height: 0 }
-  #mayLeave = false
+  readonly #boxes = new Turns()
+  #page: Page | null = null
+  #native: NativeWindow | null = null
+  #isFocused = false
   #isAsking = false
+  #isDestroyed = false
 
   constructor(pageId: number, options: WindowOptions, host: WindowHost) {
     this.pageId = pageId
     this.#options = options
     this.#host = host
-    const query = new URLSearchParams({ ...options.query, ticket: this.ticket })
-    this.address = `${host.origin}/?${query.toString()}`
+    this.#placement = new Placement(options, () => this.#modeChanged())
+    this.address = `${host.origin}/?${new URLSearchParams({ ...options.query, ticket: randomUUID() }).toString()}`
   }
 
-  /** Prepares the browser's page. Its document is held back until this is done. */
-  async attach(devTools: DevTools, targetId: string, page: Session): Promise<void> {
-    this.#devTools = devTools
-    this.#page = page
-    this.#listen(devTools, targetId, page)
-    const color = rgba(this.#options.background)
-    const [{ windowId }] = await Promise.all([
-      devTools.root.send('Browser.getWindowForTarget', { targetId }),
-      page.send('Page.enable'),
-      page.send('Runtime.enable'),
-      page.send('Inspector.enable'),
-      page.send('Runtime.addBinding', { name: CALL }),
-      page.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#host.script }),
-      page.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }),
-      page.send('Emulation.setDefaultBackgroundColorOverride', { color }),
-      page.send('Runtime.runIfWaitingForDebugger'),
-    ])
-    this.#windowId = windowId
-    if (this.#options.bounds) await this.setBounds(this.#options.bounds)
-    await this.#readBounds()
-    if (this.#options.maximized) await this.#setState('maximized')
+  /** Takes a new page of the browser for its own. */
+  async attach(devTools: DevTools, target: { targetId: string; sessionId: string }): Promise<void> {
+    const { root } = devTools
+    const page = (this.#page = this.#openPage(devTools, target))
+    try {
+      const [{ windowId }, { processInfo }] = await Promise.all([
+        root.send('Browser.getWindowForTarget', { targetId: target.targetId }),
+        root.send('SystemInfo.getProcessInfo'),
+        page.prepare(),
+      ])
+      this.#native = await this.#host.adopt({
+        pid: processInfo.find(({ type }) => type === 'browser')?.id ?? 0,
+        name: new URL(this.address).host,
+        min: this.#options.min,
+        isFrameless: this.#options.chrome === 'frameless',
+        changed: () => void this.#placement.refresh().catch(ignoreGone),
+      })
+      await this.#placement.attach(root, windowId)
+    } catch (error) {
+      this.#detach()
+      throw error
+    }
+    if (this.#isDestroyed) this.destroy()
   }
 
-  /** The window's page asks for its document: whatever stood there before is over. */
   documentRequested(): void {
-    if (!this.#link) return
-    this.#dropLink()
-    this.#listeners.emit('navigating')
+    this.#page?.documentRequested()
   }
 
   /** The browser has ended under it. */
   lost(): void {
-    this.#dropLink()
-    this.#page = null
-    this.#host.pageGone(this, 'browser ended')
+    this.#detach()
+    this.#host.pageGone(this.pageId, 'browser ended')
   }
 
-  detached(): void {
-    this.#dropLink()
-    this.#page = null
+  closed(): void {
+    this.#detach()
     this.#listeners.emit('closed')
-    this.#host.closed(this)
+  }
+
+  /** Null when it was dismissed, or its page has gone. */
+  async showBox(box: MessageBoxOptions): Promise<number | null> {
+    const chosen = await this.#boxes.take(async () => {
+      this.focus()
+      return this.#page?.decor('box', box).catch(ignoreGone)
+    })
+    return typeof chosen === 'number' ? chosen : null
+  }
+
+  /** Keeps the window from being used while another program shows a dialog over it. */
+  async under<Result>(ending: AbortSignal, dialog: (place: DialogPlace) => Promise<Result>): Promise<Result> {
+    const closing = new AbortController()
+    const off = this.on('closed', () => closing.abort())
+    this.#page?.decor('setVeiled', true).catch(ignoreGone)
+    try {
+      return await dialog({ tie: this.#native?.tie, signal: AbortSignal.any([ending, closing.signal]) })
+    } finally {
+      off()
+      this.#page?.decor('setVeiled', false).catch(ignoreGone)
+    }
   }
 
   send(channel: string, ...args: unknown[]): boolean {
-    this.#link?.send(channel, args)
-    return this.#link !== null
+    const link = this.#page?.link
+    link?.send(channel, args)
+    return Boolean(link)
   }
 
   get sent(): Promise<void> {
-    return this.#link?.taken() ?? Promise.resolve()
+    return this.#page?.link?.taken() ?? Promise.resolve()
   }
 
-  state(): { focused: boolean; maximized: boolean; fullscreen: boolean; minimized: boolean } {
+  state(): WindowState {
+    const { mode } = this.#placement
     return {
-      focused: this.#focused,
-      maximized: this.#state === 'maximized',
-      fullscreen: this.#state === 'fullscreen',
-      minimized: this.#state === 'minimized',
+      focused: this.#isFocused,
+      maximized: mode === 'maximized',
+      fullscreen: mode === 'fullscreen',
+      minimized: mode === 'minimized',
     }
   }
 
   async bounds(): Promise<Rect> {
-    return (await this.#readBounds()) ?? this.#normalBounds
+    await this.#placement.refresh().catch(ignoreGone)
+    return this.#placement.bounds
   }
 
   async normalBounds(): Promise<Rect> {
-    await this.#readBounds()
-    return this.#normalBounds
+    await this.#placement.refresh().catch(ignoreGone)
+    return this.#placement.normalBounds
   }
 
-  async setBounds(bounds: Partial<Rect>): Promise<void> {
-    const { x: left, y: top, width, height } = bounds
-    await this.#setWindow({ left, top, width, height })
+  setBounds(bounds: Partial<Rect>): Promise<void> {
+    return this.#placement.setBounds(bounds)
   }
 
   show(): void {
@@ -132,57 +164,56 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   focus(): void {
-    if (this.#state === 'minimized') this.restore()
-    this.#page?.send('Page.bringToFront').catch(ignoreGone)
+    this.#placement
+      .leave('minimized')
+      .then(() => this.#page?.focus())
+      .catch(ignoreGone)
   }
 
   minimize(): void {
-    this.#setState('minimized').catch(ignoreGone)
+    this.#placement.setMode('minimized').catch(ignoreGone)
   }
 
   maximize(): void {
-    this.#setState('maximized').catch(ignoreGone)
+    this.#placement.setMode('maximized').catch(ignoreGone)
   }
 
   restore(): void {
-    this.#setState('normal').catch(ignoreGone)
+    const change = this.state().minimized ? this.#placement.leave('minimized') : this.#placement.setMode('normal')
+    change.catch(ignoreGone)
   }
 
   setFullScreen(on: boolean): void {
-    this.#setState(on ? 'fullscreen' : 'normal').catch(ignoreGone)
+    const change = on ? this.#placement.setMode('fullscreen') : this.#placement.leave('fullscreen')
+    change.catch(ignoreGone)
   }
 
-  async reload(): Promise<void> {
-    await this.#page?.send('Page.reload')
-  }
-
-  edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'): void {
-    this.#page?.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }).catch(ignoreGone)
-  }
-
+  /** No window of the browser has the system's buttons inside its page. */
   setTitleBar(): void {}
 
   setContentProtection(): boolean {
     return false
   }
 
-  popupMenu(_menu: MenuEntry[]): void {
-    throw new Error('Not built yet')
-  }
-
-  toggleDevTools(): void {
-    throw new Error('Not built yet')
+  async reload(): Promise<void> {
+    await this.#page?.reload()
   }
 
   async run(script: string): Promise<unknown> {
     if (!this.#page) throw new Error('The window has closed')
-    const { result, exceptionDetails } = await this.#page.send('Runtime.evaluate', {
-      expression: script,
-      awaitPromise: true,
-      returnByValue: true,
-    })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result.value
+    return this.#page.run(script)
+  }
+
+  edit(command: EditCommand): void {
+    this.#page?.edit(command).catch(ignoreGone)
+  }
+
+  popupMenu(menu: MenuEntry[]): void {
+    void this.#showMenu(menu, 'pointer')
+  }
+
+  toggleDevTools(): void {
+    this.#page?.toggleTools().catch(ignoreGone)
   }
 
   close(): void {
@@ -190,8 +221,8 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   destroy(): void {
-    this.#mayLeave = true
-    this.#page?.send('Page.close').catch(ignoreGone)
+    this.#isDestroyed = true
+    this.#page?.close().catch(ignoreGone)
   }
 
   on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Off {
@@ -203,67 +234,71 @@ export class ChromiumWindow implements ShellWindow {
     return () => this.#closers.delete(closer)
   }
 
-  #listen(devTools: DevTools, targetId: string, page: Session): void {
-    page.on('Runtime.executionContextCreated', ({ context }) => {
-      const { frameId, isDefault } = context.auxData as { frameId?: string; isDefault?: boolean }
-      if (frameId === targetId && isDefault && context.origin === this.#host.origin) this.#contextId = context.id
-    })
-    page.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
-      if (executionContextId !== this.#contextId) return
-      this.#link ??= this.#openLink(page)
-      this.#link.receive(payload)
-    })
-    page.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      this.#receivers.set(new URL(targetInfo.url).search.slice(1), devTools.session(sessionId))
-      this.#openReceiver()
-    })
-    page.on('Page.loadEventFired', () => {
-      this.#listeners.emit('ready')
-    })
-    page.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.parentId || new URL(frame.url).origin === this.#host.origin) return
-      page.send('Page.navigate', { url: this.address }).catch(ignoreGone)
-    })
-    page.on('Page.javascriptDialogOpening', ({ type }) => {
-      const accept = type === 'beforeunload' && this.#mayLeave
-      page.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone)
-      if (type === 'beforeunload' && !accept) this.close()
-    })
-    page.on('Inspector.targetCrashed', () => {
-      this.#dropLink()
-      this.#host.pageGone(this, 'crashed')
-      this.reload().catch(ignoreGone)
+  #openPage(devTools: DevTools, target: { targetId: string; sessionId: string }): Page {
+    const host = this.#host
+    const { origin, name, script, hangTimeoutMs } = host
+    const scripts = { script, decorScript: decorScript(origin, name, this.#options) }
+    const options = { ...scripts, origin, hangTimeoutMs, address: this.address, background: this.#options.background }
+    return new Page(devTools, target, options, {
+      received: (channel, args) => host.received(this, channel, args),
+      asked: (channel, args) => host.asked(this, channel, args),
+      told: (news) => this.#told(news),
+      loaded: () => {
+        this.#showEdges()
+        this.#listeners.emit('ready')
+      },
+      navigating: () => this.#listeners.emit('navigating'),
+      complained: (message) => this.#listeners.emit('consoleError', message),
+      closeWanted: () => this.close(),
+      gone: (reason) => host.pageGone(this.pageId, reason),
     })
   }
 
-  #openLink(page: Session): PageLink {
-    // A click would do; without one the page may not refuse to be closed.
-    page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(ignoreGone)
-    return new PageLink(page, this.#contextId, {
-      received: (channel, args) => this.#received(channel, args),
-      asked: (channel, args) => this.#host.asked(this, channel, args),
-    })
+  #detach(): void {
+    this.#placement.detach()
+    this.#page?.dispose()
+    this.#native?.release()
+    this.#page = this.#native = null
+    this.#isFocused = false
   }
 
-  #received(channel: string, args: unknown[]): void {
-    if (channel === 'desktop:receiver') {
-      this.#readyReceiver = String(args[0])
-      this.#openReceiver()
-    } else if (channel === 'desktop:state') {
-      this.#focused = args[0] === true
-      this.#readBounds().catch(ignoreGone)
-    } else this.#host.received(this, channel, args)
+  #told(news: DecorNews): void {
+    switch (news.kind) {
+      case 'state':
+        this.#placement.refresh().catch(ignoreGone)
+        if (news.isFocused === this.#isFocused) return
+        this.#isFocused = news.isFocused
+        return this.#listeners.emit('state')
+      case 'drag':
+        return void this.#placement.drag(news.drag).catch(ignoreGone)
+      case 'zoom':
+        return this.#runEntry({ kind: 'item', role: 'zoom' })
+      case 'keys':
+        return this.#runEntry(entryForKeys(this.#host.menu(), news.keys))
+      case 'contextMenu':
+        return this.#listeners.emit('contextMenu')
+      case 'applicationMenu':
+        if (this.#options.chrome === 'system') void this.#showMenu(this.#host.menu(), 'corner')
+    }
   }
 
-  /** Its start is told by the page, its session by the browser, in either order. */
-  #openReceiver(): void {
-    const receiver = this.#receivers.get(this.#readyReceiver)
-    if (receiver) this.#link?.openReceiver(receiver)
+  #modeChanged(): void {
+    this.#showEdges()
+    this.#listeners.emit('state')
   }
 
-  #dropLink(): void {
-    this.#link?.close()
-    this.#link = null
+  #showEdges(): void {
+    this.#page?.decor('setResizable', this.#placement.mode === 'normal').catch(ignoreGone)
+  }
+
+  async #showMenu(menu: MenuEntry[], at: 'pointer' | 'corner'): Promise<void> {
+    if (menu.length === 0) return
+    const chosen = await this.#page?.decor('menu', drawnMenu(menu), at).catch(ignoreGone)
+    if (typeof chosen === 'number') this.#runEntry(leavesOf(menu)[chosen])
+  }
+
+  #runEntry(entry: MenuEntry | undefined): void {
+    if (entry) runEntry(entry, this, () => this.#host.quit())
   }
 
   async #askToClose(): Promise<void> {
@@ -276,35 +311,4 @@ export class ChromiumWindow implements ShellWindow {
       this.#isAsking = false
     }
   }
-
-  async #readBounds(): Promise<Rect | null> {
-    if (!this.#devTools || !this.#page) return null
-    const { bounds } = await this.#devTools.root.send('Browser.getWindowBounds', { windowId: this.#windowId })
-    const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = 'normal' } = bounds
-    if (windowState === 'normal') this.#normalBounds = { x, y, width, height }
-    const before = JSON.stringify(this.#lastState)
-    this.#state = windowState
-    this.#lastState = this.state()
-    if (JSON.stringify(this.#lastState) !== before) this.#listeners.emit('state')
-    return { x, y, width, height }
-  }
-
-  async #setState(windowState: WindowState): Promise<void> {
-    // The browser changes between two special states only by way of the normal one.
-    if (windowState !== 'normal' && this.#state !== 'normal') await this.#setWindow({ windowState: 'normal' })
-    await this.#setWindow({ windowState })
-    await this.#readBounds()
-  }
-
-  async #setWindow(bounds: Protocol.Browser.Bounds): Promise<void> {
-    await this.#devTools?.root.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds })
-  }
-}
-
-/** What is asked of a window that has just gone needs no answer. */
-function ignoreGone(): void {}
-
-function rgba(color: string): { r: number; g: number; b: number; a: number } {
-  const number = Number.parseInt(color.slice(1), 16)
-  return { r: number >> 16, g: (number >> 8) & 255, b: number & 255, a: 1 }
 }

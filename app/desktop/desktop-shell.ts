@@ -63,7 +63,7 @@ export interface DesktopShell {
   handle(channel: string, handler: (from: Sender, ...args: unknown[]) => unknown): Off
   /** Takes `send` of the pages. A channel has one receiver, the latest. */
   receive(channel: string, receiver: (from: Sender, ...args: unknown[]) => void): Off
-  /** Answers what pages load from `scheme://…`, as far as their policy admits it. */
+  /** Answers what pages load from `scheme://…`, as far as their policy admits it. Call it before they load. */
   serveScheme(scheme: string, handler: SchemeHandler): Off
   /** Opened by Alt or F10 in windows with the system's frame; the others draw their own. */
   setMenu(menu: MenuEntry[]): void

@@ -1,7 +1,10 @@
-import { mkdir, rm, rmdir } from 'node:fs/promises'
+import { mkdir, rm, stat } from 'node:fs/promises'
 import { type Socket, connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+
+/** The lock is held for a few calls. One that stays belongs to a process that died among them. */
+const LOCK_LIFE_MS = 5000
 
 /**
  * Makes this process the only one for a folder. The first listens on a socket in it; every later one hands its arguments
@@ -16,13 +19,13 @@ export async function claimInstance(
   const address =
     process.platform === 'win32' ? `\\\\.\\pipe\\${folder.replaceAll(/[\\/:]/g, '-')}` : join(folder, 'instance')
   const lock = `${address}.lock`
-  for (let attempt = 0; ; attempt++) {
+  for (;;) {
     if (await handOver(address, argv)) return false
     try {
       await mkdir(lock)
-    } catch {
-      // Someone else is at the next lines. A lock that stays belongs to a process that died there.
-      if (attempt > 50) await rm(lock, { recursive: true, force: true })
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      if (await isAbandoned(lock)) await rm(lock, { recursive: true, force: true })
       await delay(20)
       continue
     }
@@ -32,9 +35,14 @@ export async function claimInstance(
       await listen(address, onSecond)
       return true
     } finally {
-      await rmdir(lock)
+      await rm(lock, { recursive: true, force: true })
     }
   }
+}
+
+async function isAbandoned(lock: string): Promise<boolean> {
+  const entry = await stat(lock).catch(() => null)
+  return entry !== null && Math.abs(Date.now() - entry.mtimeMs) > LOCK_LIFE_MS
 }
 
 function handOver(address: string, argv: string[]): Promise<boolean> {
@@ -55,7 +63,8 @@ async function listen(address: string, onSecond: (argv: string[]) => void): Prom
 async function receive(socket: Socket, onSecond: (argv: string[]) => void): Promise<void> {
   try {
     const chunks: Buffer[] = []
-    for await (const chunk of socket) chunks.push(chunk as Buffer)
+    // The plain iterator would end the socket before the answer is written.
+    for await (const chunk of socket.iterator({ destroyOnReturn: false })) chunks.push(chunk as Buffer)
     const argv: unknown = JSON.parse(Buffer.concat(chunks).toString())
     socket.end('taken')
     if (Array.isArray(argv)) onSecond(argv.map(String))

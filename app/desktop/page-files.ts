@@ -3,7 +3,7 @@ import { extname, join, resolve, sep } from 'node:path'
 
 export interface Answer {
   status: number
-  type: string
+  headers: Record<string, string>
   body: Uint8Array
 }
 
@@ -30,12 +30,12 @@ export function fileAnswers(root: string, entry: string): (url: URL) => Promise<
   const folder = resolve(root)
   return async ({ pathname }) => {
     const file = join(folder, pathname === '/' ? entry : decodeURIComponent(pathname))
-    const type = TYPES[extname(file)] ?? 'application/octet-stream'
-    if (!file.startsWith(folder + sep)) return { status: 404, type, body: NOTHING }
+    const headers = { 'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream' }
+    if (!file.startsWith(folder + sep)) return { status: 404, headers, body: NOTHING }
     try {
-      return { status: 200, type, body: await readFile(file) }
+      return { status: 200, headers, body: await readFile(file) }
     } catch {
-      return { status: 404, type, body: NOTHING }
+      return { status: 404, headers, body: NOTHING }
     }
   }
 }
@@ -44,7 +44,7 @@ export function fileAnswers(root: string, entry: string): (url: URL) => Promise<
 export function serverAnswers(server: string): (url: URL) => Promise<Answer> {
   return async ({ pathname, search }) => {
     const response = await fetch(new URL(pathname + search, server))
-    const type = response.headers.get('content-type') ?? 'application/octet-stream'
-    return { status: response.status, type, body: new Uint8Array(await response.arrayBuffer()) }
+    const headers = { 'Content-Type': response.headers.get('content-type') ?? 'application/octet-stream' }
+    return { status: response.status, headers, body: new Uint8Array(await response.arrayBuffer()) }
   }
 }

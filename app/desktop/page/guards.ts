@@ -1,26 +1,66 @@
 /** Keeps the browser's own habits out of an application's window. */
-export function guardPage(): void {
-  const ctrlKeys = /^([tnwrfgpsoudhjlke+=0-9_-]|Tab|Page(Up|Down))$/i
-  const ctrlShiftKeys = /^([a-uw-y]|Delete)$/i
-  const altKeys = /^(Arrow(Left|Right)|Home|[a-z])$/i
+export function guardPage(platform: string): void {
+  /** With Ctrl these edit; everything else would be a command to the browser. */
+  const editingKeys = /^([acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Insert)$/i
+  const editingKeysWithShift = /^(z|Arrow\w+|Home|End|Backspace)$/i
+  const browserKeys = /^(F\d+|Browser\w+|Zoom\w+|New|Open|Close|Save|Print|Help|Find)$/
 
-  /** Editing keys stay the page's own: Ctrl with A, C, V, X, Y, Z, the arrows and Backspace. */
-  function isBrowserKey(event: KeyboardEvent): boolean {
-    const { key, altKey, shiftKey } = event
-    const ctrl = event.ctrlKey || event.metaKey
-    if (event.getModifierState('AltGraph')) return false
-    if (/^F\d+$/.test(key)) return true
-    if (ctrl && !altKey) return ctrlKeys.test(key) || (shiftKey && ctrlShiftKeys.test(key))
-    return (altKey && !ctrl && altKeys.test(key)) || (shiftKey && key === 'Escape')
-  }
-
-  addEventListener('keydown', (event) => isBrowserKey(event) && event.preventDefault())
-  addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false })
+  addEventListener('keydown', (event) => isPasteKey(event) && event.stopImmediatePropagation(), true)
+  preventLast('keydown', isBrowserKey)
+  preventLast('wheel', (event) => event.ctrlKey)
+  preventLast('contextmenu', () => true)
+  preventLast('auxclick', () => true)
   // A file dropped where nobody takes it would open in a browser window.
-  for (const type of ['dragover', 'drop', 'contextmenu', 'auxclick'])
-    addEventListener(type, (event) => event.preventDefault())
+  preventLast('dragover', () => true)
+  preventLast('drop', () => true)
   // Only the application moves its page. Reloading stays possible, places within the page too.
   navigation.addEventListener('navigate', (event) => {
     if (event.navigationType !== 'reload' && !event.destination.sameDocument) event.preventDefault()
   })
+
+  /** Unheard by the page, these are left to the browser, which pastes. */
+  function isPasteKey(event: KeyboardEvent): boolean {
+    if (platform === 'darwin' || event.altKey || event.metaKey || !event.shiftKey) return false
+    return event.ctrlKey ? latinKey(event).toLowerCase() === 'v' : event.key === 'Insert'
+  }
+
+  function isBrowserKey(event: KeyboardEvent): boolean {
+    const { altKey, shiftKey } = event
+    const key = latinKey(event)
+    const ctrl = event.ctrlKey || event.metaKey
+    if (event.getModifierState('AltGraph')) return false
+    if (browserKeys.test(key) || (shiftKey && key === 'Escape')) return true
+    if (ctrl) return !(shiftKey ? editingKeysWithShift : editingKeys).test(key)
+    // On macOS Alt types letters.
+    return altKey && platform !== 'darwin'
+  }
+
+  /** Under another alphabet the browser goes by the place of a key. */
+  function latinKey({ key, code }: KeyboardEvent): string {
+    return /^[^ -~]$/.test(key) && code.startsWith('Key') ? code.slice(3) : key
+  }
+
+  /**
+   * Prevents the default once the page has had its turn, since pages pass over events that come prevented. Its turn is
+   * over when the event is back at the window, or when the page stops it on the way.
+   */
+  function preventLast<Type extends keyof WindowEventMap>(
+    type: Type,
+    isUnwanted: (event: WindowEventMap[Type]) => boolean,
+  ) {
+    const onCapture = (event: WindowEventMap[Type]) => {
+      if (!event.isTrusted || !isUnwanted(event)) return
+      const prevent = () => {
+        removeEventListener(type, prevent)
+        event.preventDefault()
+      }
+      addEventListener(type, prevent, { passive: false })
+      for (const stop of ['stopPropagation', 'stopImmediatePropagation'] as const)
+        event[stop] = () => {
+          prevent()
+          Event.prototype[stop].call(event)
+        }
+    }
+    addEventListener(type, onCapture, { capture: true, passive: false })
+  }
 }

@@ -6,17 +6,15 @@ export interface PagePort {
   invoke(channel: string, ...args: unknown[]): Promise<unknown>
   send(channel: string, ...args: unknown[]): void
   on(channel: string, listener: (...args: unknown[]) => void): void
+  /** Where a `File` that was dropped or chosen lies; empty for anything else. */
   pathForFile(file: unknown): string
 }
+type Channels = Pick<PagePort, 'invoke' | 'send' | 'on'>
 
 /** Takes message number `number`. Messages come by two roads; the numbers keep them in one order. */
 export type Take = (number: number, text: string, bytes?: Uint8Array[]) => void
 
-export function openPort(
-  { pack, unpack }: MessageCodec,
-  call: (text: string) => void,
-  platform: string,
-): { port: PagePort; take: Take } {
+export function openPort({ pack, unpack }: MessageCodec, call: (text: string) => void): { port: Channels; take: Take } {
   const listeners = new Map<string, ((...args: unknown[]) => void)[]>()
   const asked = new Map<number, PromiseWithResolvers<unknown>>()
   const early = new Map<number, Packed>()
@@ -46,8 +44,7 @@ export function openPort(
     else question?.reject(new Error(String(args[0])))
   }
 
-  const port: PagePort = {
-    platform,
+  const port: Channels = {
     invoke: (channel, ...args) => {
       const question = Promise.withResolvers<unknown>()
       asked.set(++lastAsked, question)
@@ -58,7 +55,6 @@ export function openPort(
     on: (channel, listener) => {
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
     },
-    pathForFile: () => '',
   }
   const take: Take = (number, text, bytes = []) => {
     early.set(number, { text, bytes })

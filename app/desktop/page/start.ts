@@ -1,11 +1,11 @@
-import type { guardPage } from './guards.ts'
+import type { learnFilePaths } from './file-paths.ts'
 import type { messageCodec } from './message.ts'
 import type { openPort, PagePort, Take } from './port.ts'
 
 export interface PageStart {
   messageCodec: typeof messageCodec
   openPort: typeof openPort
-  guardPage: typeof guardPage
+  learnFilePaths: typeof learnFilePaths
   /** Reaches the main process. */
   call: (text: string) => void
   platform: string
@@ -15,9 +15,19 @@ export interface PageStart {
 }
 
 /** Runs before the page, in its top frame. Like all functions here it is sent as text: what it uses comes as arguments. */
-export function startPage({ messageCodec, openPort, guardPage, call, platform, receiverUrl, bridge }: PageStart): void {
-  const { port, take } = openPort(messageCodec(), call, platform)
+export function startPage({
+  messageCodec,
+  openPort,
+  learnFilePaths,
+  call,
+  platform,
+  receiverUrl,
+  bridge,
+}: PageStart): void {
+  const { port, take } = openPort(messageCodec(), call)
   Object.defineProperty(globalThis, 'desktopTake', { value: take })
+  // Tells the main process that there is someone to take its messages.
+  port.send('desktop:hello')
 
   const id = crypto.randomUUID()
   const receiver = new Worker(`${receiverUrl}?${id}`)
@@ -26,10 +36,10 @@ export function startPage({ messageCodec, openPort, guardPage, call, platform, r
     else for (const message of data) take(...message)
   }
 
-  for (const event of ['focus', 'blur', 'resize', 'visibilitychange'])
-    addEventListener(event, () => port.send('desktop:state', document.hasFocus()), true)
-  // Asks the main process whether the window may close; it answers the question that the browser would show.
-  addEventListener('beforeunload', (event) => event.preventDefault())
-  guardPage()
-  bridge(port)
+  // The main process hears of it when the window is to close, and answers the question that the browser would show.
+  let isReloading = false
+  navigation.addEventListener('navigate', ({ navigationType }) => (isReloading = navigationType === 'reload'))
+  addEventListener('beforeunload', (event) => isReloading || event.preventDefault())
+
+  bridge({ ...port, platform, pathForFile: learnFilePaths(() => port.invoke('desktop:paths')) })
 }

@@ -9,8 +9,8 @@ const SEPARATOR = '\n//'
 const CANCELLED = 1
 
 export interface DialogPlace {
-  /** The X window that it stays above. */
-  parent?: number
+  /** Ties the dialog of this process to the window that it belongs to. */
+  tie?: (pid: number) => void
   /** Takes the dialog away, as if cancelled. */
   signal: AbortSignal
 }
@@ -64,12 +64,12 @@ function isFolder(path: string): boolean {
 }
 
 /** What was chosen; empty when nothing was. */
-async function show(args: string[], { parent, signal }: DialogPlace): Promise<string> {
-  if (parent) args = [...args, '--modal', `--attach=${parent}`]
+async function show(args: string[], { tie, signal }: DialogPlace): Promise<string> {
   // In a locale without UTF-8 it refuses every argument with a letter beyond ASCII.
   const { LC_ALL, LC_CTYPE, LANG } = process.env
   const env = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' }
   const child = spawn(DIALOG_PROGRAM, args, { env, signal, stdio: ['ignore', 'pipe', 'pipe'] })
+  if (child.pid) tie?.(child.pid)
   const ended = new Promise((resolve) => child.once('error', resolve).once('exit', resolve))
   const [status, chosen, complaints] = await Promise.all([ended, text(child.stdout), text(child.stderr)])
   if (signal.aborted) return ''

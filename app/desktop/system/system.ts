@@ -1,4 +1,4 @@
-import type { Ability, Clipboard, Display } from '../desktop-shell.ts'
+import type { Ability, Clipboard, Display, Off } from '../desktop-shell.ts'
 import { sessionBus, systemBus } from './bus.ts'
 import { DIALOG_PROGRAM } from './dialogs.ts'
 import { Keyring } from './keyring.ts'
@@ -9,6 +9,19 @@ import { findProgram } from './programs.ts'
 import { prefersDark } from './user.ts'
 import { XClipboard } from './x-clipboard.ts'
 import { XServer } from './x-server.ts'
+import { findXWindow, keepXWindow, type XWindowLook } from './x-window.ts'
+
+export interface NativeWindowOptions extends XWindowLook {
+  /** The process that has just opened the window, and the name that it gives its windows. */
+  pid: number
+  name: string
+  changed: () => void
+}
+export interface NativeWindow {
+  /** Keeps the dialog of a process above it. */
+  tie: (pid: number) => void
+  release: Off
+}
 
 const USUAL_DISPLAY: Display = { workArea: { x: 0, y: 0, width: 1920, height: 1080 }, primary: true }
 
@@ -25,6 +38,7 @@ export class System {
   readonly #display = process.platform === 'linux' ? process.env['DISPLAY'] : undefined
   readonly #sessionBus = sessionBus()
   readonly #systemBus = systemBus()
+  readonly #windows = new Set<number>()
   #server: Promise<XServer> | undefined
   #clipboard: Promise<XClipboard> | undefined
 
@@ -44,9 +58,19 @@ export class System {
     await Promise.all([this.notify.start(), watchPower(this.#systemBus, this.#sessionBus, tell)])
   }
 
-  xServer(): Promise<XServer> {
-    if (!this.#display) return Promise.reject(new Error('This needs an X display, and there is none'))
-    return (this.#server ??= XServer.connect(this.#display))
+  /** Null where windows cannot be reached from outside. */
+  async adopt({ pid, name, changed, ...look }: NativeWindowOptions): Promise<NativeWindow | null> {
+    if (!this.#display) return null
+    const server = await this.#xServer()
+    const id = await findXWindow(server, pid, name, this.#windows)
+    const off = await keepXWindow(server, id, look, changed)
+    this.#windows.add(id)
+    const tie = (dialogPid: number) =>
+      void findXWindow(server, dialogPid, DIALOG_PROGRAM, this.#windows)
+        .then((dialog) => server.setNumbers(dialog, 'WM_TRANSIENT_FOR', 'WINDOW', [id]))
+        // Answered already, or not on this display.
+        .catch(() => {})
+    return { tie, release: () => this.#windows.delete(id) && off() }
   }
 
   prefersDark(): Promise<boolean> {
@@ -54,7 +78,7 @@ export class System {
   }
 
   async displays(): Promise<Display[]> {
-    const displays = await this.xServer()
+    const displays = await this.#xServer()
       .then((server) => server.displays())
       .catch(() => [])
     return displays.length > 0 ? displays : [USUAL_DISPLAY]
@@ -67,7 +91,12 @@ export class System {
     server?.dispose()
   }
 
+  #xServer(): Promise<XServer> {
+    if (!this.#display) return Promise.reject(new Error('This needs an X display, and there is none'))
+    return (this.#server ??= XServer.connect(this.#display))
+  }
+
   #xClipboard(): Promise<XClipboard> {
-    return (this.#clipboard ??= this.xServer().then((server) => new XClipboard(server)))
+    return (this.#clipboard ??= this.#xServer().then((server) => new XClipboard(server)))
   }
 }

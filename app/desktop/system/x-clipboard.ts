@@ -30,7 +30,7 @@ export class XClipboard implements Clipboard {
     this.#server = server
     this.#window = server.client.AllocID()
     server.client.CreateWindow(this.#window, server.root, 0, 0, 1, 1)
-    server.watchProperties(this.#window)
+    server.watch(this.#window)
     server.onEvent((event) => {
       // A server that has gone has no paste left to answer.
       if (event.name === 'SelectionRequest') this.#answer(event).catch(() => {})

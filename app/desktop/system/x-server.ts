@@ -5,6 +5,7 @@ import { within } from '../within.ts'
 
 const REPLY_TIMEOUT_MS = 5000
 const PROPERTY_CHANGES = 0x40_00_00
+const STRUCTURE_CHANGES = 0x2_00_00
 /** In words of four bytes: 64 MiB. */
 const LONGEST_PROPERTY = 2 ** 24
 const USUAL_DPI = 96
@@ -39,9 +40,9 @@ export class XServer {
     return this.#listeners.on('event', listener)
   }
 
-  /** From now on "PropertyNotify" comes for this window. */
-  watchProperties(window: number): void {
-    this.client.ChangeWindowAttributes(window, { eventMask: PROPERTY_CHANGES })
+  /** From now on "PropertyNotify" and "ConfigureNotify" come for this window. */
+  watch(window: number): void {
+    this.client.ChangeWindowAttributes(window, { eventMask: PROPERTY_CHANGES | STRUCTURE_CHANGES })
   }
 
   ask<Value>(request: (reply: Reply<Value>) => void): Promise<Value> {

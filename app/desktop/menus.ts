@@ -1,0 +1,65 @@
+import type { MenuEntry, MenuRole, ShellWindow } from './desktop-shell.ts'
+import type { DrawnEntry } from './page/decor/menu.ts'
+
+const ROLE_KEYS: Partial<Record<MenuRole, string>> = {
+  undo: 'CmdOrCtrl+Z',
+  redo: 'CmdOrCtrl+Shift+Z',
+  cut: 'CmdOrCtrl+X',
+  copy: 'CmdOrCtrl+C',
+  paste: 'CmdOrCtrl+V',
+  selectAll: 'CmdOrCtrl+A',
+  quit: 'CmdOrCtrl+Q',
+  toggleDevTools: 'CmdOrCtrl+Shift+I',
+}
+
+/** A menu as a page draws it. An entry's `id` is its place in `leavesOf`. */
+export function drawnMenu(menu: MenuEntry[], leaves = leavesOf(menu)): DrawnEntry[] {
+  return menu.map((entry) => ({
+    kind: entry.kind,
+    id: leaves.indexOf(entry),
+    label: entry.label ?? '',
+    keys: keysOf(entry),
+    isEnabled: entry.enabled !== false,
+    isChecked: entry.checked,
+    items: drawnMenu(entry.items ?? [], leaves),
+  }))
+}
+
+export function leavesOf(menu: MenuEntry[]): MenuEntry[] {
+  return menu.flatMap((entry) => (entry.kind === 'item' ? [entry] : leavesOf(entry.items ?? [])))
+}
+
+/** The entry that keys such as "Ctrl+Q" are bound to. The editing keys need none: the browser acts on them itself. */
+export function entryForKeys(menu: MenuEntry[], keys: string): MenuEntry | undefined {
+  return leavesOf(menu).find(
+    ({ role, enabled }) =>
+      (role === 'quit' || role === 'toggleDevTools') && enabled !== false && keysOf({ kind: 'item', role }) === keys,
+  )
+}
+
+export function runEntry(entry: MenuEntry, window: ShellWindow, quit: () => void): void {
+  switch (entry.role) {
+    case undefined:
+      return entry.click?.()
+    case 'quit':
+      return quit()
+    case 'toggleDevTools':
+      return window.toggleDevTools()
+    case 'minimize':
+      return window.minimize()
+    case 'zoom':
+      return window.state().maximized ? window.restore() : window.maximize()
+    case 'about':
+    case 'hide':
+    case 'hideOthers':
+    case 'unhide':
+      return
+    default:
+      return window.edit(entry.role)
+  }
+}
+
+function keysOf({ accelerator, role }: MenuEntry): string {
+  const keys = accelerator ?? (role && ROLE_KEYS[role]) ?? ''
+  return keys.replace('CmdOrCtrl', process.platform === 'darwin' ? 'Cmd' : 'Ctrl')
+}

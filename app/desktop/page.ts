@@ -1,0 +1,266 @@
+import type { Protocol } from 'devtools-protocol'
+import type { DevTools, Session } from './devtools.ts'
+import { ignoreGone } from './gone.ts'
+import { type PageCalls, PageLink } from './page-link.ts'
+import { CALL, DECOR_CALL } from './page-script.ts'
+import type { Decor, DecorNews } from './page/decor/start.ts'
+import { Turns } from './turns.ts'
+
+const DECOR_WORLD = 'decor'
+/** Silence is counted in pings and not by the clock, which jumps when the machine sleeps. */
+const PINGS = 5
+
+export interface PageOptions {
+  origin: string
+  address: string
+  script: string
+  decorScript: string
+  /** "#rrggbb" */
+  background: string
+  hangTimeoutMs: number
+}
+
+export interface PageOwner extends PageCalls {
+  told(news: DecorNews): void
+  loaded(): void
+  navigating(): void
+  complained(message: string): void
+  /** The person wants the window closed. It stays until someone calls `close`. */
+  closeWanted(): void
+  gone(reason: 'crashed' | 'unresponsive'): void
+}
+
+/** One page of the running browser, through all the documents that it shows. It comes back from a crash or a hang. */
+export class Page {
+  readonly targetId: string
+  readonly #devTools: DevTools
+  readonly #session: Session
+  readonly #options: PageOptions
+  readonly #owner: PageOwner
+  readonly #receivers = new Map<string, Session>()
+  /** Those that wait for a value: the browser leaves them waiting when their document crashes. */
+  readonly #evaluations = new Set<(error: Error) => void>()
+  readonly #pathTurns = new Turns()
+  readonly #watchdog: NodeJS.Timeout
+  #contextId = 0
+  #decorId = Promise.withResolvers<number>()
+  #link: PageLink | null = null
+  #readyReceiver = ''
+  #isReloading = false
+  #silentPings = 0
+  #toolsId: string | undefined
+
+  constructor(
+    devTools: DevTools,
+    target: { targetId: string; sessionId: string },
+    options: PageOptions,
+    owner: PageOwner,
+  ) {
+    this.targetId = target.targetId
+    this.#devTools = devTools
+    this.#session = devTools.session(target.sessionId)
+    this.#options = options
+    this.#owner = owner
+    this.#listen()
+    this.#watchdog = setInterval(() => this.#ping(), options.hangTimeoutMs / PINGS).unref()
+  }
+
+  /** Null between two documents. */
+  get link(): PageLink | null {
+    return this.#link
+  }
+
+  /** Its first document is held back until this is done. */
+  async prepare(): Promise<void> {
+    const page = this.#session
+    const { script, decorScript, background } = this.#options
+    await Promise.all([
+      page.send('Page.enable'),
+      page.send('Runtime.enable'),
+      page.send('Inspector.enable'),
+      page.send('Runtime.addBinding', { name: CALL }),
+      page.send('Runtime.addBinding', { name: DECOR_CALL, executionContextName: DECOR_WORLD }),
+      // The decor first, so that its listeners are the first.
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: decorScript, worldName: DECOR_WORLD }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+      page.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }),
+      page.send('Emulation.setDefaultBackgroundColorOverride', { color: rgb(background) }),
+      page.send('Runtime.runIfWaitingForDebugger'),
+    ])
+  }
+
+  /** The page asks for its document: whatever stood there before is over. */
+  documentRequested(): void {
+    this.#isReloading = false
+    if (this.#dropDocument()) this.#owner.navigating()
+  }
+
+  run(expression: string): Promise<unknown> {
+    return this.#evaluate({ expression })
+  }
+
+  /** Waits for a document to draw on. Fails when that goes before the answer is there. */
+  async decor<Name extends keyof Decor>(name: Name, ...args: Parameters<Decor[Name]>): Promise<unknown> {
+    const contextId = await this.#decorId.promise
+    return this.#evaluate({ expression: `decor.${name}(...${JSON.stringify(args)})`, contextId })
+  }
+
+  async reload(): Promise<void> {
+    this.#isReloading = true
+    await this.#session.send('Page.reload')
+  }
+
+  async focus(): Promise<void> {
+    await this.#session.send('Page.bringToFront')
+  }
+
+  async edit(command: string): Promise<void> {
+    await this.#session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
+  }
+
+  async toggleTools(): Promise<void> {
+    const { root } = this.#devTools
+    const targetId = this.#toolsId
+    this.#toolsId = undefined
+    // The person may have closed them by hand.
+    if (targetId && (await root.send('Target.closeTarget', { targetId }).catch(ignoreGone))) return
+    this.#toolsId = (await root.send('Target.openDevTools', { targetId: this.targetId })).targetId
+  }
+
+  async close(): Promise<void> {
+    await this.#devTools.root.send('Target.closeTarget', { targetId: this.targetId })
+  }
+
+  dispose(): void {
+    clearInterval(this.#watchdog)
+    this.#dropDocument()
+    // No context has this number: whoever waits to draw fails.
+    this.#decorId.resolve(-1)
+  }
+
+  #listen(): void {
+    const page = this.#session
+    const { origin, address } = this.#options
+    page.on('Runtime.executionContextCreated', ({ context }) => {
+      const { frameId, isDefault } = context.auxData as { frameId?: string; isDefault?: boolean }
+      if (frameId === this.targetId && isDefault && context.origin === origin) this.#contextId = context.id
+    })
+    page.on('Runtime.bindingCalled', ({ name, executionContextId, payload }) => {
+      if (name === DECOR_CALL) {
+        if (this.#link) this.#decorId.resolve(executionContextId)
+        this.#owner.told(JSON.parse(payload))
+      } else if (executionContextId === this.#contextId) (this.#link ??= this.#openLink()).receive(payload)
+    })
+    page.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      this.#receivers.set(URL.parse(targetInfo.url)?.search.slice(1) ?? '', this.#devTools.session(sessionId))
+      this.#openReceiver()
+    })
+    page.on('Target.detachedFromTarget', ({ sessionId }) => this.#devTools.forget(sessionId))
+    page.on('Page.loadEventFired', () => this.#link && this.#owner.loaded())
+    page.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId && !frame.url.startsWith(`${origin}/`))
+        page.send('Page.navigate', { url: address }).catch(ignoreGone)
+    })
+    page.on('Page.javascriptDialogOpening', ({ type }) => {
+      const accept = type === 'beforeunload' && this.#isReloading
+      page.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone)
+      if (type === 'beforeunload' && !accept) this.#owner.closeWanted()
+    })
+    page.on('Runtime.consoleAPICalled', ({ type, args }) => {
+      if (type === 'error') this.#owner.complained(args.map((arg) => arg.description ?? String(arg.value)).join(' '))
+    })
+    page.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.#owner.complained(describe(exceptionDetails)))
+    page.on('Inspector.targetCrashed', () => this.#revive('crashed'))
+  }
+
+  #openLink(): PageLink {
+    // A click would do; without one the page may not refuse to be closed.
+    this.#session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(ignoreGone)
+    return new PageLink(this.#session, this.#contextId, {
+      received: (channel, args) => {
+        if (channel !== 'desktop:receiver') return this.#owner.received(channel, args)
+        this.#readyReceiver = String(args[0])
+        this.#openReceiver()
+      },
+      asked: (channel, args) =>
+        channel === 'desktop:paths' ? this.#pathTurns.take(() => this.#findPaths()) : this.#owner.asked(channel, args),
+    })
+  }
+
+  /** Its start is told by the page, its session by the browser, in either order. */
+  #openReceiver(): void {
+    const receiver = this.#receivers.get(this.#readyReceiver)
+    if (receiver) this.#link?.openReceiver(receiver)
+  }
+
+  /** False when there was none. */
+  #dropDocument(): boolean {
+    if (!this.#link) return false
+    this.#link.close()
+    this.#link = null
+    // What the old document still says on its way out is not heard.
+    this.#contextId = 0
+    this.#receivers.clear()
+    for (const fail of this.#evaluations) fail(new Error('The page has gone'))
+    this.#decorId.resolve(-1)
+    this.#decorId = Promise.withResolvers()
+    return true
+  }
+
+  async #findPaths(): Promise<string[]> {
+    const page = this.#session
+    const objectGroup = 'files'
+    try {
+      const list = await page.send('Runtime.evaluate', { expression: 'desktopFiles()', objectGroup })
+      const { result } = await page.send('Runtime.getProperties', {
+        objectId: list.result.objectId ?? '',
+        ownProperties: true,
+      })
+      const files = result.flatMap(({ value }) =>
+        value?.className === 'File' && value.objectId ? [value.objectId] : [],
+      )
+      const infos = await Promise.all(files.map((objectId) => page.send('DOM.getFileInfo', { objectId })))
+      return infos.map(({ path }) => path)
+    } finally {
+      page.send('Runtime.releaseObjectGroup', { objectGroup }).catch(ignoreGone)
+    }
+  }
+
+  #ping(): void {
+    // A page that stands at a breakpoint is silent too.
+    if (!this.#link || this.#toolsId) return
+    if (this.#silentPings++ < PINGS) {
+      this.#session.send('Runtime.evaluate', { expression: '0' }).then(() => (this.#silentPings = 0), ignoreGone)
+      return
+    }
+    // Freed and no more, it would go on from a state that its script never meant to leave behind.
+    this.#session.send('Runtime.terminateExecution').catch(ignoreGone)
+    this.#revive('unresponsive')
+  }
+
+  #revive(reason: 'crashed' | 'unresponsive'): void {
+    this.#silentPings = 0
+    this.#dropDocument()
+    this.#owner.gone(reason)
+    this.reload().catch(ignoreGone)
+  }
+
+  async #evaluate(call: { expression: string; contextId?: number }): Promise<unknown> {
+    const options = { awaitPromise: true, returnByValue: true }
+    const { promise, resolve, reject } = Promise.withResolvers<Protocol.Runtime.evaluateReturnValue>()
+    this.#evaluations.add(reject)
+    this.#session.send('Runtime.evaluate', { ...call, ...options }).then(resolve, reject)
+    const { result, exceptionDetails } = await promise.finally(() => this.#evaluations.delete(reject))
+    if (exceptionDetails) throw new Error(describe(exceptionDetails))
+    return result.value
+  }
+}
+
+function describe({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
+  return exception?.description ?? text
+}
+
+function rgb(color: string): Protocol.DOM.RGBA {
+  const number = Number.parseInt(color.slice(1), 16)
+  return { r: number >> 16, g: (number >> 8) & 255, b: number & 255 }
+}

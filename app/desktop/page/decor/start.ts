@@ -1,0 +1,88 @@
+import type { DrawnBox, showBox } from './box.ts'
+import type { Drag, standInForFrame } from './frame.ts'
+import type { openLayer, Sheet } from './layer.ts'
+import type { DrawnEntry, showMenu } from './menu.ts'
+
+/** What the main process can ask for. Where an answer may be null, that means dismissed. */
+export interface Decor {
+  menu(entries: DrawnEntry[], at: 'pointer' | 'corner'): Promise<number | null>
+  box(box: DrawnBox): Promise<number | null>
+  /** Keeps the page from being used while a dialog of another program belongs to it. */
+  setVeiled(isVeiled: boolean): void
+  setResizable(isResizable: boolean): void
+}
+
+/** What it tells the main process. */
+export type DecorNews =
+  | { kind: 'state'; isFocused: boolean }
+  | { kind: 'drag'; drag: Drag }
+  | { kind: 'keys'; keys: string }
+  | { kind: 'zoom' | 'contextMenu' | 'applicationMenu' }
+
+export interface DecorStart {
+  openLayer: typeof openLayer
+  showMenu: typeof showMenu
+  showBox: typeof showBox
+  standInForFrame: typeof standInForFrame
+  call: (text: string) => void
+  css: string
+  title: string
+  isFrameless: boolean
+}
+
+/** Runs before the page, in a script world of its own: it shares the page's document and none of its objects. */
+export function startDecor({ openLayer, showMenu, showBox, standInForFrame, call, ...options }: DecorStart): Decor {
+  const tell = (news: DecorNews) => call(JSON.stringify(news))
+  const layer = openLayer(options.css)
+  const drag = (step: Drag) => tell({ kind: 'drag', drag: step })
+  const edges = options.isFrameless ? standInForFrame(layer, drag, () => tell({ kind: 'zoom' })) : null
+  const veils: Sheet[] = []
+  let menu: Sheet | undefined
+  let pointer = { x: innerWidth / 2, y: innerHeight / 3 }
+  let isAltAlone = false
+
+  const tellState = () => tell({ kind: 'state', isFocused: document.hasFocus() })
+  for (const type of ['focus', 'blur', 'resize', 'visibilitychange', 'DOMContentLoaded'])
+    addEventListener(type, tellState)
+  addEventListener('DOMContentLoaded', () => (document.title ||= options.title))
+  for (const type of ['pointerdown', 'contextmenu'] as const) addEventListener(type, onPointer, true)
+  addEventListener('blur', () => (isAltAlone = false))
+  addEventListener('keydown', (event) => (isAltAlone = keysOf(event) === 'Alt+Alt'), true)
+  addEventListener('keyup', ({ key, isTrusted }) => {
+    if (isTrusted && isAltAlone && key === 'Alt') tell({ kind: 'applicationMenu' })
+    isAltAlone = false
+  })
+  // A key that the page has taken for itself does not come this far, or comes prevented.
+  addEventListener('keydown', (event) => {
+    if (!event.isTrusted || event.defaultPrevented || event.repeat) return
+    if (keysOf(event) === 'F10') tell({ kind: 'applicationMenu' })
+    else if (event.ctrlKey || event.metaKey) tell({ kind: 'keys', keys: keysOf(event) })
+  })
+
+  return {
+    menu: (entries, at) => {
+      menu?.end(null)
+      if (layer.isOpen()) return Promise.resolve(null)
+      menu = showMenu(layer, entries, at === 'pointer' ? pointer : { x: 0, y: 0 })
+      return menu.answer
+    },
+    box: (box) => {
+      menu?.end(null)
+      return showBox(layer, box).answer
+    },
+    setVeiled: (isVeiled) => (isVeiled ? veils.push(layer.open('veil', () => {})) : veils.pop()?.end(null)),
+    setResizable: (isResizable) => edges?.toggleAttribute('hidden', !isResizable),
+  }
+
+  function onPointer({ type, isTrusted, clientX, clientY }: MouseEvent): void {
+    if (!isTrusted || layer.isOpen()) return
+    isAltAlone = false
+    pointer = { x: clientX, y: clientY }
+    if (type === 'contextmenu') tell({ kind: 'contextMenu' })
+  }
+
+  function keysOf({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): string {
+    const held = [ctrlKey && 'Ctrl', metaKey && 'Cmd', altKey && 'Alt', shiftKey && 'Shift']
+    return [...held, key.length === 1 ? key.toUpperCase() : key].filter(Boolean).join('+')
+  }
+}

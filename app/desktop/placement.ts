@@ -1,0 +1,153 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
+import type { Rect, Size, WindowOptions } from './desktop-shell.ts'
+import type { Session } from './devtools.ts'
+import { draggedBounds, restoredUnderPointer } from './geometry.ts'
+import type { Drag } from './page/decor/frame.ts'
+import { Turns } from './turns.ts'
+
+export type Mode = Protocol.Browser.WindowState
+
+/** A window manager acts on a wish in its own time, or never. */
+const SETTLE_ATTEMPTS = 50
+const SETTLE_PAUSE_MS = 20
+
+/** Where a window stands and in which mode. It is remembered, so that a new browser can put the window back. */
+export class Placement {
+  readonly #min: Size
+  readonly #changed: () => void
+  readonly #turns = new Turns()
+  #browser: { root: Session; windowId: number } | null = null
+  #mode: Mode
+  /** What it was before it was minimised or filled the screen. */
+  #wasMaximized = false
+  #bounds: Rect = { x: 0, y: 0, width: 0, height: 0 }
+  #normalBounds: Partial<Rect>
+  #dragStart: Rect | null = null
+  #lastDrag: Drag | null = null
+
+  constructor({ bounds = {}, min, maximized }: WindowOptions, changed: () => void) {
+    this.#normalBounds = bounds
+    this.#min = min
+    this.#mode = maximized ? 'maximized' : 'normal'
+    this.#changed = changed
+  }
+
+  get mode(): Mode {
+    return this.#mode
+  }
+
+  get bounds(): Rect {
+    return this.#bounds
+  }
+
+  get normalBounds(): Rect {
+    return { ...this.#bounds, ...this.#normalBounds }
+  }
+
+  attach(root: Session, windowId: number): Promise<void> {
+    return this.#turns.take(async () => {
+      const [mode, bounds] = [this.#mode, this.#normalBounds]
+      this.#browser = { root, windowId }
+      // The browser opens a window as it last saw one, which may be maximised.
+      await this.#read()
+      await this.#enter('normal')
+      await this.#place(bounds)
+      await this.#enter(mode)
+    })
+  }
+
+  detach(): void {
+    this.#browser = null
+  }
+
+  refresh(): Promise<void> {
+    return this.#turns.take(() => this.#read())
+  }
+
+  setBounds(bounds: Partial<Rect>): Promise<void> {
+    return this.#turns.take(async () => {
+      await this.#enter('normal')
+      await this.#place(bounds)
+    })
+  }
+
+  setMode(mode: Mode): Promise<void> {
+    return this.#turns.take(() => this.#enter(mode))
+  }
+
+  /** Out of this mode, if it is in it, to the one before. */
+  leave(mode: 'minimized' | 'fullscreen'): Promise<void> {
+    return this.#turns.take(async () => {
+      if (this.#mode === mode) await this.#enter(this.#wasMaximized ? 'maximized' : 'normal')
+    })
+  }
+
+  /** The window manager cannot do it for us: the browser holds the pointer. */
+  drag(drag: Drag): Promise<void> {
+    this.#lastDrag = drag
+    return this.#turns.take(async () => {
+      if (drag.isFirst) this.#dragStart = await this.#beginDrag(drag)
+      // Each step counts from the start, so one that has been overtaken can be left out.
+      if (this.#dragStart && drag === this.#lastDrag) await this.#ask(draggedBounds(this.#dragStart, drag, this.#min))
+    })
+  }
+
+  async #beginDrag({ x }: Drag): Promise<Rect | null> {
+    await this.#read()
+    if (this.#mode === 'normal') return this.#bounds
+    if (this.#mode !== 'maximized') return null
+    const start = restoredUnderPointer(this.#bounds, this.normalBounds, x)
+    await this.#enter('normal')
+    return start
+  }
+
+  async #place(wish: Partial<Rect>): Promise<void> {
+    await this.#read()
+    const { x, y, width, height } = { ...this.#bounds, ...wish }
+    await this.#ask({ x, y, width: Math.max(width, this.#min.width), height: Math.max(height, this.#min.height) })
+    await this.#read()
+  }
+
+  async #enter(windowState: Mode): Promise<void> {
+    if (this.#mode === windowState) return
+    // From one special mode to another the browser goes only by way of the normal one. Out of the tray or full screen
+    // it comes back maximised when it was so before, and has to be asked once more.
+    for (let step = 0; step < 2 && this.#needsNormalFirst(windowState); step++) await this.#switchTo('normal')
+    if (this.#mode !== windowState) await this.#switchTo(windowState)
+  }
+
+  #needsNormalFirst(wanted: Mode): boolean {
+    if (this.#mode === 'maximized') return wanted === 'normal'
+    return this.#mode !== 'normal' && this.#mode !== wanted
+  }
+
+  async #switchTo(windowState: Mode): Promise<void> {
+    const before = this.#mode
+    await this.#browser?.root.send('Browser.setWindowBounds', {
+      windowId: this.#browser.windowId,
+      bounds: { windowState },
+    })
+    for (let attempt = 0; attempt < SETTLE_ATTEMPTS && this.#browser && this.#mode === before; attempt++) {
+      await delay(SETTLE_PAUSE_MS)
+      await this.#read()
+    }
+  }
+
+  async #ask({ x: left, y: top, width, height }: Rect): Promise<void> {
+    const bounds = { left, top, width, height }
+    await this.#browser?.root.send('Browser.setWindowBounds', { windowId: this.#browser.windowId, bounds })
+  }
+
+  async #read(): Promise<void> {
+    if (!this.#browser) return
+    const { bounds } = await this.#browser.root.send('Browser.getWindowBounds', { windowId: this.#browser.windowId })
+    const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = 'normal' } = bounds
+    this.#bounds = { x, y, width, height }
+    if (windowState === 'normal') this.#normalBounds = this.#bounds
+    if (windowState === 'normal' || windowState === 'maximized') this.#wasMaximized = windowState === 'maximized'
+    if (windowState === this.#mode) return
+    this.#mode = windowState
+    this.#changed()
+  }
+}

@@ -1,0 +1,166 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { next, withNotes } from '../../test/desktop/notes.ts'
+import { activeTitle, windowProperty, windowTitles, xdo } from '../../test/desktop/person.ts'
+import { soon } from '../../test/desktop/private-desktop.ts'
+import type { MenuEntry, ShellWindow } from './desktop-shell.ts'
+
+const notes = withNotes(`<body style="margin: 0">
+<textarea style="width: 600px; height: 400px" autofocus></textarea>
+<script>
+heard = []
+field = document.querySelector('textarea')
+for (const type of ['keydown', 'focusout']) addEventListener(type, (event) => heard.push(event.key ?? type), true)
+</script>`)
+const QUESTION = { title: 'Notes', message: 'Delete “Plans”?', buttons: ['Delete', 'Keep'], defaultId: 1, cancelId: 1 }
+
+function sampleMenu(chosen: string[]): MenuEntry[] {
+  const item = (label: string, more?: object): MenuEntry => ({
+    kind: 'item',
+    label,
+    click: () => chosen.push(label),
+    ...more,
+  })
+  return [
+    item('Copy', { enabled: false }),
+    item('Paste', { role: 'paste' }),
+    { kind: 'separator' },
+    {
+      kind: 'submenu',
+      label: 'Sort',
+      items: [item('By name', { checked: true }), item('By date', { checked: false })],
+    },
+    item('Find', { accelerator: 'CmdOrCtrl+F' }),
+    item('Quit', { role: 'quit' }),
+  ]
+}
+
+function covered(window: ShellWindow) {
+  return soon(() => window.run(`document.activeElement.localName === 'desktop-layer'`))
+}
+
+test('a menu is worked by keys, of which the page hears none', async () => {
+  const window = await notes.open()
+  const chosen: string[] = []
+  await notes.shell.clipboard.write({ 'text/plain': 'pasted' })
+  for (const keys of [
+    'Down Down Right Down Return',
+    'Up Up space',
+    's Return Left Down Escape',
+    's Right Escape f Return',
+    'Home Return',
+  ]) {
+    window.popupMenu(sampleMenu(chosen))
+    await covered(window).toBe(true)
+    await xdo('key', keys)
+    await covered(window).toBe(false)
+  }
+  await soon(() => window.run('field.value')).toBe('pasted')
+  expect(chosen).toEqual(['By date', 'Find', 'Find'])
+  expect(await window.run('heard.filter((key) => key)')).toEqual([])
+})
+
+test('a menu opens at a right click and is worked by the pointer, never by the page', async () => {
+  const window = await notes.open()
+  const chosen: string[] = []
+  window.on('contextMenu', () => window.popupMenu(sampleMenu(chosen)))
+  await xdo('mousemove 200 200 mousedown 3')
+  await covered(window).toBe(true)
+  await window.run(`for (const key of ['f', 'Enter']) dispatchEvent(new KeyboardEvent('keydown', { key }))`)
+  // Neither the release, nor a disabled entry; then the submenu and its first entry.
+  await xdo('mouseup 3 mousemove 240 220 click 1 mousemove 240 284 click 1 mousemove 420 284 click 1')
+  await soon(() => chosen).toEqual(['By name'])
+
+  await xdo('mousemove 200 200 click 3')
+  await covered(window).toBe(true)
+  await xdo('mousemove 100 100 click 1')
+  await covered(window).toBe(false)
+  expect(chosen).toEqual(['By name'])
+})
+
+test('the application menu opens by Alt or F10, and its roles have their keys unless the page takes them', async () => {
+  const window = await notes.open()
+  const chosen: string[] = []
+  notes.shell.setMenu(sampleMenu(chosen))
+  onTestFinished(() => notes.shell.setMenu([]))
+  onTestFinished(notes.shell.on('beforeQuit', (quit) => (quit.hold(), chosen.push('quit'))))
+  for (const key of ['alt', 'F10']) {
+    await xdo('key', key)
+    await covered(window).toBe(true)
+    await xdo('key f Return')
+    await covered(window).toBe(false)
+  }
+  await xdo('key ctrl+q ctrl+f')
+  await soon(() => chosen).toEqual(['Find', 'Find', 'quit'])
+  await window.run(`field.onkeydown = (event) => event.key === 'a'`)
+  await xdo('key ctrl+q F10 alt+x a')
+  await soon(() => window.run('field.value')).toBe('a')
+  expect(chosen).toHaveLength(3)
+})
+
+test('boxes come one after the other, and one whose window goes is cancelled', async () => {
+  const window = await notes.open()
+  const ask = (more?: object) => notes.shell.messageBox({ ...QUESTION, ...more })
+  const answers = [ask(), ask(), ask({ defaultId: 0 }), ask({ defaultId: 0 })]
+  for (const [i, [keys, answer]] of (
+    [
+      ['Return', 1],
+      ['Tab space', 0],
+      ['Escape', 1],
+    ] as const
+  ).entries()) {
+    await covered(window).toBe(true)
+    await xdo('key', keys)
+    expect(await answers[i]).toBe(answer)
+  }
+  await covered(window).toBe(true)
+  window.destroy()
+  expect(await answers[3]).toBe(1)
+})
+
+test('without a window the system shows the box', async () => {
+  for (const [key, chosen] of [
+    ['Return', 0],
+    ['Escape', 1],
+  ] as const) {
+    const answer = notes.shell.messageBox({ ...QUESTION, title: key, defaultId: 0 })
+    await soon(activeTitle).toBe(key)
+    await xdo('key', key)
+    expect(await answer).toBe(chosen)
+  }
+})
+
+test('file dialogs answer what was chosen, belong to their window and go with it', async () => {
+  const window = await notes.open()
+  const { shell, desktop } = notes
+  const folder = join(desktop.home, 'Plans')
+  const files = ['a|ü.txt', 'b\nc.TXT'].map((name) => join(folder, name))
+  await mkdir(folder)
+  for (const file of [...files, join(folder, 'd.png')]) await writeFile(file, '')
+  /** A dialog takes keys before it has read its folder, so they are pressed until it is gone. */
+  const answer = async <Result>(title: string, keys: string, dialog: Promise<Result>) => {
+    await soon(activeTitle).toBe(title)
+    await soon(async () => (await activeTitle()) !== title || xdo('key --delay 200', keys)).toBe(true)
+    return dialog
+  }
+
+  const filters = [{ name: 'Texts', extensions: ['txt'] }]
+  const several = shell.openDialog({ title: 'Öffnen', defaultPath: files[0], multiple: true, filters }, window)
+  expect(await answer('Öffnen', 'ctrl+a alt+o', several)).toEqual(files)
+  const target = join(folder, 'new.txt')
+  expect(await answer('Save', 'Return', shell.saveDialog({ title: 'Save', defaultPath: target }))).toBe(target)
+  expect(await answer('Not', 'Escape', shell.saveDialog({ title: 'Not' }))).toBeNull()
+  expect(await answer('In', 'alt+o', shell.openDialog({ title: 'In', defaultPath: folder, folder: true }))).toEqual([
+    folder,
+  ])
+
+  const left = shell.openDialog({ title: 'Left' }, window)
+  await soon(activeTitle).toBe('Left')
+  await soon(() => windowProperty('Left', 'WM_TRANSIENT_FOR')).toMatch(/0x/)
+  await covered(window).toBe(true)
+  window.destroy()
+  await next(window, 'closed')
+  expect(await left).toEqual([])
+  await soon(windowTitles).toEqual([])
+})

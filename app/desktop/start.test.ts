@@ -1,0 +1,84 @@
+import { readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { type PrivateDesktop, soon, startDesktop, stop } from '../../test/desktop/private-desktop.ts'
+import { killProcesses } from '../../test/desktop/processes.ts'
+import { saidBy, startProgram, writeProgram } from '../../test/desktop/program.ts'
+
+let desktop: PrivateDesktop
+beforeAll(async () => void (desktop = await startDesktop()), 60_000)
+afterAll(() => desktop.end(), 60_000)
+
+describe('start and end', { timeout: 90_000 }, () => {
+  test('of many starts at one moment one stays and gets the arguments of the others, also after it was killed', async () => {
+    const file = writeProgram(`shell.on('secondInstance', ([number]) => say(number))
+      if (!(await shell.claimInstance(process.argv.slice(2)))) shell.exit(0)
+      setInterval(() => {}, 1000)`)
+    const numbers = ['1', '2', '3', '4', '5', '6']
+    for (let round = 0; round < 2; round++) {
+      const copies = numbers.map((number) => ({ number, ...startProgram(file, {}, number) }))
+      const running = () => copies.filter(({ child }) => child.exitCode === null)
+      await soon(() => running().length).toBe(1)
+      const first = running()[0]!
+      await soon(() => [first.number, ...first.said().map(String)].sort()).toEqual(numbers)
+      await stop(first.child)
+    }
+  })
+
+  test('a quit can be held, and a relaunch starts the program again as the only one', async () => {
+    const file = writeProgram(`const { appendFileSync, existsSync } = await import('node:fs')
+      const isFirst = !existsSync(here + '/log')
+      const log = (text) => appendFileSync(here + '/log', text + ' ')
+      log(await shell.claimInstance([]))
+      if (!isFirst) shell.exit(0)
+      await start()
+      ;(await open()).onClosing(() => log('asked'))
+      const off = shell.on('beforeQuit', (quit) => (quit.hold(), log('held'), off(), setTimeout(() => shell.quit())))
+      shell.relaunch()
+      shell.quit()`)
+    expect(await startProgram(file).ended).toEqual({ status: 0, said: [] })
+    await soon(() => readFile(join(dirname(file), 'log'), 'utf8')).toBe('true held true ')
+  })
+
+  test('a browser that keeps ending ends the application in order', async () => {
+    const file = writeProgram(`shell.on('beforeQuit', () => say('quit'))
+      await start()
+      ;(await open()).on('ready', () => say('ready'))`)
+    const { said, ended } = startProgram(file)
+    for (let round = 1; round <= 4; round++) {
+      await soon(() => said().length).toBe(round)
+      killProcesses(`--user-data-dir=${dirname(file)}`, '--no-startup-window')
+    }
+    expect(await ended).toEqual({ status: 1, said: ['ready', 'ready', 'ready', 'ready', 'quit'] })
+  })
+
+  test('without a display what needs none works, the rest is missing, and the start says why', async () => {
+    const lines = `say([...shell.can]); say((await shell.displays()).length)
+      for (const call of [shell.clipboard.readText(), shell.openDialog({})].map((call) => call.catch(String))) say(await call)
+      await start()`
+    const reasons = [/display/, /"fileDialogs"/, /Missing X server/].map((reason) => expect.stringMatching(reason))
+    expect(await saidBy(lines, { DISPLAY: undefined })).toEqual([['links'], 1, ...reasons])
+  })
+
+  test.each([
+    ['none', { DBUS_SESSION_BUS_ADDRESS: undefined, XDG_RUNTIME_DIR: undefined }],
+    ['a dead one', { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere', DBUS_SYSTEM_BUS_ADDRESS: 'unix:path=/nowhere' }],
+  ])('with %s for a bus everything answers, and says what is missing', async (_, env) => {
+    const lines = `await start(); say([await shell.secrets.status(), shell.notify.supported(), await shell.prefersDark()])
+      const notification = shell.notify.create({ title: 'a', body: 'b' })
+      await new Promise((resolve) => (notification.on('failed', resolve), notification.show()))
+      await shell.secrets.encrypt('text')`
+    expect(await saidBy(lines, env)).toEqual([
+      [{ available: false }, false, false],
+      expect.stringMatching(/keyring is not available/),
+    ])
+  })
+
+  test('a browser that is missing or too old is named', async () => {
+    const env = { PATH: join(desktop.home, 'bin') }
+    expect(await saidBy('await start()', env)).toEqual([expect.stringMatching(/^No browser found/)])
+    const answer = JSON.stringify({ id: 1, result: { product: 'Chrome/99.0' } })
+    await desktop.install('brave-browser', `printf '%s\\0' '${answer}' >&4; exec /bin/cat <&3`)
+    expect(await saidBy('await start()', env)).toEqual([expect.stringMatching(/^Chrome\/99.0 is too old/)])
+  })
+})

@@ -1,0 +1,171 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Message, systemBus } from 'dbus-next'
+import { expect, onTestFinished, test } from 'vitest'
+import { setEnvironment } from '../../../test/desktop/environment.ts'
+import { withNotes } from '../../../test/desktop/notes.ts'
+import { activeTitle, xdo } from '../../../test/desktop/person.ts'
+import { run, soon, stop } from '../../../test/desktop/private-desktop.ts'
+import { saidBy, startProgram, writeProgram } from '../../../test/desktop/program.ts'
+import type { NotificationOptions } from '../desktop-shell.ts'
+
+const notes = withNotes('')
+
+const busNames = () =>
+  run('dbus-send', '--session', '--print-reply', '--dest=org.freedesktop.DBus', '/', 'org.freedesktop.DBus.ListNames')
+
+test('the clipboard offers every format to other programs, and reads theirs however long', async () => {
+  const { clipboard } = notes.shell
+  const paste = (format: string) => run('xclip', '-selection', 'clipboard', '-out', '-target', format)
+  expect(await clipboard.readText()).toBe('')
+  await clipboard.write({ 'text/plain': 'pässword', 'x-kde-passwordManagerHint': Buffer.from('secret') })
+  expect(await paste('TARGETS')).toContain('x-kde-passwordManagerHint')
+  expect([await paste('UTF8_STRING'), await paste('x-kde-passwordManagerHint')]).toEqual(['pässword', 'secret'])
+
+  const long = 'äb'.repeat(1_000_000)
+  await clipboard.write({ 'text/plain': long })
+  expect((await paste('UTF8_STRING')) === long).toBe(true)
+  await expect(paste('x-kde-passwordManagerHint')).rejects.toThrow()
+  notes.desktop.start('xclip', '-selection', 'clipboard', '-quiet').stdin!.end(`${long}!`)
+  await soon(async () => (await clipboard.readText()) === `${long}!`).toBe(true)
+  await clipboard.write({ 'text/plain': '' })
+  expect([await paste('UTF8_STRING'), await clipboard.readText()]).toEqual(['', ''])
+})
+
+test('notifications are shown as plain text, clicked and closed, for as long as there is a daemon', async () => {
+  const { notify } = notes.shell
+  const heard: string[] = []
+  const show = (options: NotificationOptions) => {
+    const notification = notify.create(options)
+    for (const event of ['show', 'click', 'close', 'failed'] as const)
+      notification.on(event, () => heard.push(`${options.title} ${event}`))
+    notification.show()
+    return notification
+  }
+  expect(notify.supported()).toBe(false)
+  const settings = join(notes.desktop.home, 'dunstrc')
+  await writeFile(
+    settings,
+    '[global]\nmarkup = full\norigin = top-left\noffset = 0x0\nmouse_left_click = do_action, close_current\n',
+  )
+  const daemon = notes.desktop.start('dunst', '-config', settings)
+  await soon(() => notify.supported()).toBe(true)
+
+  show({ title: 'one', body: '<b>bold</b>\0', sticky: true, critical: true })
+  await soon(async () => heard.includes('one click') || xdo('mousemove 20 20 click 1')).toBe(true)
+  await soon(() => heard).toEqual(['one show', 'one click', 'one close'])
+  expect(await run('dunstctl', 'history')).toContain('&lt;b&gt;bold')
+  show({ title: 'two', body: '', sticky: true }).close()
+  await soon(() => heard.slice(3)).toEqual(['two show', 'two close'])
+
+  await stop(daemon)
+  await soon(() => notify.supported()).toBe(false)
+  show({ title: 'three', body: '' })
+  await soon(() => heard.slice(5)).toEqual(['three failed'])
+})
+
+test('secrets outlive the process, and are out of reach while the keyring is missing or stays locked', async () => {
+  const status = 'say(await shell.secrets.status())'
+  expect(await saidBy(status)).toEqual([{ available: false }])
+  notes.desktop.start('gnome-keyring-daemon', '--foreground', '--components=secrets', '--unlock').stdin!.end('password')
+  await soon(busNames).toContain('org.freedesktop.secrets')
+
+  const [state, sealed] = await saidBy(`${status}; say((await shell.secrets.encrypt('gehéim')).toHex())`)
+  expect(state).toEqual({ available: true, backend: 'secret-service' })
+  const open = `const bytes = Buffer.from('${String(sealed)}', 'hex'); say(await shell.secrets.decrypt(bytes))`
+  expect(await saidBy(`${open}; bytes[16] ^= 1; await shell.secrets.decrypt(bytes)`)).toEqual([
+    'gehéim',
+    expect.stringMatching(/authenticate/),
+  ])
+
+  const lock = ['org.freedesktop.Secret.Service.Lock', 'array:objpath:/org/freedesktop/secrets/collection/login']
+  await run(
+    'dbus-send',
+    '--session',
+    '--print-reply',
+    '--dest=org.freedesktop.secrets',
+    '/org/freedesktop/secrets',
+    ...lock,
+  )
+  notes.desktop.start('/usr/libexec/gcr-prompter')
+  await soon(busNames).toContain('SystemPrompter')
+  // Refused once, the person is asked again only when the key is needed.
+  const { said, ended } = startProgram(writeProgram(`${status}; ${status}; ${open}; shell.quit()`))
+  await soon(activeTitle).toMatch(/Unlock/)
+  await xdo('key Escape')
+  await soon(said).toEqual([{ available: false }, { available: false }])
+  await soon(activeTitle).toMatch(/Unlock/)
+  await xdo('key p a s s w o r d Return')
+  expect((await ended).said.at(-1)).toBe('gehéim')
+})
+
+test('sleep, waking and a locked screen are told, but sleep only by the system', async () => {
+  const heard: string[] = []
+  for (const event of ['suspend', 'resume', 'lockScreen'] as const)
+    onTestFinished(notes.shell.on(event, () => heard.push(event)))
+  const login = systemBus()
+  onTestFinished(() => login.disconnect())
+  const tell = (part: string, member: string, ...body: boolean[]) =>
+    login.send(
+      Message.newSignal(
+        '/org/freedesktop/login1',
+        `org.freedesktop.login1.${part}`,
+        member,
+        'b'.repeat(body.length),
+        body,
+      ),
+    )
+  tell('Manager', 'PrepareForSleep', true)
+  await login.requestName('org.freedesktop.login1', 0)
+  tell('Manager', 'PrepareForSleep', true)
+  tell('Manager', 'PrepareForSleep', false)
+  tell('Session', 'Lock')
+  await soon(() => heard).toEqual(['suspend', 'resume', 'lockScreen'])
+  for (const isActive of [false, true])
+    await run(
+      'dbus-send',
+      '--session',
+      '--type=signal',
+      '/',
+      'org.gnome.ScreenSaver.ActiveChanged',
+      `boolean:${isActive}`,
+    )
+  await soon(() => heard.slice(3)).toEqual(['lockScreen'])
+})
+
+test('a registered link starts the program, until it is removed', async () => {
+  const file = writeProgram(`const { links } = shell
+    const [, , what] = process.argv
+    if (what === 'register') say(await Promise.all(['note', 'memo', '../x'].map((scheme) => links.register(scheme))))
+    else if (what === 'remove') say([await links.remove('note'), await links.isOurs('note'), await links.isOurs('memo')])
+    else (await import('node:fs')).writeFileSync(here + '/main.mjs.link', what)`)
+  expect((await startProgram(file, {}, 'register').ended).said).toEqual([[true, true, false]])
+  await notes.shell.openExternal('note://a/b?c=$d&e')
+  await soon(() => readFile(`${file}.link`, 'utf8')).toBe('note://a/b?c=$d&e')
+  expect((await startProgram(file, {}, 'remove').ended).said).toEqual([[true, false, true]])
+})
+
+test('what cannot be opened outside fails', async () => {
+  const { shell, desktop } = notes
+  await desktop.install('xdg-open', `printf %s "$1" > "$HOME/opened"; [ -d "$1" ] || exit 3`)
+  await shell.openPath(desktop.home)
+  await soon(() => readFile(join(desktop.home, 'opened'), 'utf8')).toBe(desktop.home)
+  await expect(shell.openPath(join(desktop.home, 'missing'))).rejects.toThrow('ENOENT')
+  await expect(shell.openExternal('--help')).rejects.toThrow('Invalid URL')
+  await expect(shell.openExternal('other://a')).rejects.toThrow('status 3')
+})
+
+test('languages and the downloads folder are the ones the person set', async () => {
+  const { shell, desktop } = notes
+  onTestFinished(setEnvironment({ LANGUAGE: 'pt_BR:de_AT', LC_ALL: 'de_AT.UTF-8@euro' }))
+  expect(shell.languages()).toEqual(['pt-BR', 'de-AT'])
+  await writeFile(join(desktop.home, '.config/user-dirs.dirs'), 'XDG_DOWNLOAD_DIR="$HOME/Téléchargements"\n')
+  expect(shell.folder('downloads')).toBe(join(desktop.home, 'Téléchargements'))
+})
+
+test('a document is printed on A4 without running its scripts', async () => {
+  const html = '<title>Report</title><p style="break-after: page">one<p>two<script>document.title = "Ran"</script>'
+  const pdf = Buffer.from(await notes.shell.printPdf(html, { landscape: true })).toString('latin1')
+  expect(pdf).toMatch(/^%PDF[^]*\/Title \(Report\)/)
+  expect(pdf.match(/\/MediaBox \[0 0 84\d\S* 59\d/g)).toHaveLength(2)
+})

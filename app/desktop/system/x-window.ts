@@ -1,0 +1,76 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Off, Size } from '../desktop-shell.ts'
+import type { XServer } from './x-server.ts'
+
+const FIND_ATTEMPTS = 250
+const FIND_PAUSE_MS = 20
+const MOTIF_HINTS = '_MOTIF_WM_HINTS'
+const NO_DECORATIONS = [2, 0, 0, 0, 0]
+const SIZE_HINTS = 'WM_NORMAL_HINTS'
+const SIZE_HINTS_LENGTH = 18
+const HAS_MIN_SIZE = 16
+const MIN_SIZE_AT = 5
+
+export interface XWindowLook {
+  min: Size
+  isFrameless: boolean
+}
+
+/** The window of this process and class that is not among the `known`. The server may hear of it later than we do. */
+export async function findXWindow(server: XServer, pid: number, name: string, known: Set<number>): Promise<number> {
+  const isWanted = async (id: number) =>
+    (await server.numbers(id, '_NET_WM_PID'))[0] === pid &&
+    (await server.property(id, 'WM_CLASS')).data.toString().startsWith(`${name}\0`)
+  for (let attempt = 0; attempt < FIND_ATTEMPTS; attempt++) {
+    const ids = (await topWindows(server)).filter((id) => !known.has(id))
+    const wanted = await Promise.all(ids.map((id) => isWanted(id).catch(() => false)))
+    const id = ids[wanted.indexOf(true)]
+    if (id) return id
+    await delay(FIND_PAUSE_MS)
+  }
+  throw new Error('The window is not on the display')
+}
+
+/**
+ * Gives a window its smallest size and takes its frame, again whenever the browser writes its own wishes over ours.
+ * `changed` hears when the window was moved, resized or put in another state, of which a page is not always told.
+ */
+export async function keepXWindow(server: XServer, id: number, look: XWindowLook, changed: () => void): Promise<Off> {
+  const [scale, state, ...hints] = await Promise.all([
+    server.scale(),
+    server.atom('_NET_WM_STATE'),
+    server.atom(MOTIF_HINTS),
+    server.atom(SIZE_HINTS),
+  ])
+  const min = [look.min.width, look.min.height].map((length) => Math.ceil(length * scale))
+
+  async function correct(name: string, type: string, wanted: (numbers: number[]) => number[]): Promise<void> {
+    const numbers = await server.numbers(id, name)
+    if (wanted(numbers).join() !== numbers.join()) await server.setNumbers(id, name, type, wanted(numbers))
+  }
+
+  async function apply(): Promise<void> {
+    if (look.isFrameless) await correct(MOTIF_HINTS, MOTIF_HINTS, () => NO_DECORATIONS)
+    await correct(SIZE_HINTS, 'WM_SIZE_HINTS', (numbers) =>
+      Array.from({ length: SIZE_HINTS_LENGTH }, (_, i) => numbers[i] ?? 0)
+        .with(0, (numbers[0] ?? 0) | HAS_MIN_SIZE)
+        .toSpliced(MIN_SIZE_AT, 2, ...min),
+    )
+  }
+
+  server.watch(id)
+  await apply()
+  return server.onEvent(({ name, wid, atom }) => {
+    if (wid !== id) return
+    if (name === 'ConfigureNotify' || atom === state) changed()
+    // It fails only for a window that has gone.
+    else if (hints.includes(atom)) apply().catch(() => {})
+  })
+}
+
+/** A window manager takes windows out from under the root, and lists them. */
+async function topWindows(server: XServer): Promise<number[]> {
+  if ((await server.numbers(server.root, '_NET_SUPPORTED')).length > 0)
+    return server.numbers(server.root, '_NET_CLIENT_LIST')
+  return (await server.ask<{ children: number[] }>((reply) => server.client.QueryTree(server.root, reply))).children
+}

@@ -1,0 +1,49 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
+import { stop } from './private-desktop.ts'
+
+const SHELL = new URL('../../app/desktop/chromium-shell.ts', import.meta.url).href
+
+/**
+ * Writes a program around a shell, into the home folder of the private desktop. Its lines have `shell`, `start()`,
+ * `open()` and `say(value)`; what fails in them is said as its message.
+ */
+export function writeProgram(lines: string): string {
+  const folder = mkdtempSync(join(process.env['HOME']!, 'program-'))
+  writeFileSync(join(folder, 'index.html'), '<title>Notes</title>')
+  writeFileSync(
+    join(folder, 'main.mjs'),
+    `import { createShell } from '${SHELL}'
+const here = import.meta.dirname
+const shell = createShell({ name: 'notes', userData: here + '/data', resources: here })
+const start = () => shell.start({ pageRoot: here, entry: 'index.html', bridgeScript: '() => {}', policy: '', allowedPermissions: [] })
+const open = () => shell.createWindow({ min: { width: 99, height: 99 }, title: '', chrome: 'system', background: '#000000', query: {} })
+const say = (value) => console.log(JSON.stringify(value))
+try { ${lines} } catch (error) { say(error.message); shell.exit(1) }`,
+  )
+  return join(folder, 'main.mjs')
+}
+
+export function startProgram(file: string, env: NodeJS.ProcessEnv = {}, ...args: string[]) {
+  const child = spawn(process.execPath, [file, ...args], {
+    env: { ...process.env, ...env },
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  onTestFinished(() => stop(child))
+  let output = ''
+  child.stdout.on('data', (data: Buffer) => (output += data.toString()))
+  const said = (): unknown[] =>
+    output
+      .split('\n')
+      .slice(0, -1)
+      .map((line) => JSON.parse(line))
+  return { child, said, ended: once(child, 'close').then(([status]) => ({ status, said: said() })) }
+}
+
+/** What these lines say, in a process of their own. */
+export async function saidBy(lines: string, env?: NodeJS.ProcessEnv): Promise<unknown[]> {
+  return (await startProgram(writeProgram(`${lines}; shell.quit()`), env).ended).said
+}
