@@ -1,3 +1,5 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
 /** Short enough that the echo of a key press does not suffer while thousands of records are written. */
 const SLICE_MS = 10
 let sliceStart = 0
@@ -8,11 +10,8 @@ export function overdueTurn(): Promise<void> | undefined {
   const now = performance.now()
   if (!turn) {
     sliceStart = now
-    turn = new Promise((resolve) => {
-      setImmediate(() => {
-        turn = undefined
-        resolve()
-      })
+    turn = nextTurn().then(() => {
+      turn = undefined
     })
   }
   return now - sliceStart > SLICE_MS ? turn : undefined
