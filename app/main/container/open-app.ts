@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises'
 import { createLogger } from '#core-model/logger'
 import type { CryptoProvider } from '#crypto/provider'
 import { VelmarchApp } from '#services/app'
@@ -14,6 +15,7 @@ export async function openApp(
   { secrets, crypto, mode }: { secrets: FileSecretStore; crypto: CryptoProvider; mode: SecretMode },
 ): Promise<VelmarchApp> {
   const { paths, deviceName, platform, clipboard, kdf, core, appVersion } = options
+  await mkdir(paths.dir, { recursive: true, mode: 0o700 })
   const driver = openNodeSqlite(paths.db)
   try {
     return await VelmarchApp.open({

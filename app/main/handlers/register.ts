@@ -6,6 +6,8 @@ import { registerAccountHandlers } from './account.ts'
 import { registerAppStateHandlers } from './app-state.ts'
 import { registerDiagnosticsHandlers } from './diagnostics.ts'
 import { registerEntityHandlers } from './entities.ts'
+import { registerLockHandlers } from './lock.ts'
+import { registerProfileHandlers } from './profile.ts'
 import { registerSessionHandlers } from './session.ts'
 import { registerShellHandlers } from './shell.ts'
 import { registerUpdaterHandlers } from './updater.ts'
@@ -13,6 +15,8 @@ import { registerUpdaterHandlers } from './updater.ts'
 /** For each container anew: its handlers replace those of the one before. */
 export function registerAllHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
   registerShellHandlers(router, container, shell)
+  registerLockHandlers(router, container)
+  registerProfileHandlers(router, container, shell)
   registerAppStateHandlers(router, container)
   registerEntityHandlers(router, container)
   registerSessionHandlers(router, container)

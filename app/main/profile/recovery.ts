@@ -34,15 +34,13 @@ export interface RecoveryHost {
   container(): RecoveredContainer
   /** Replaces the container by a new one for the same profile; does nothing while profiles are being switched. */
   restart(steps?: RestartSteps): Promise<void>
-  /** Puts what a backup file holds into an open profile. Absent in a build that reads no backups. */
-  restore?: (app: VelmarchApp, bytes: Uint8Array, password: string) => Promise<unknown>
   writeClipboard(text: string): Promise<void>
   facts(): HostFacts
   now?(): number
 }
 
 type Recovered = NonNullable<ProfileStatus['recovered']>
-type Restore = (app: VelmarchApp) => Promise<unknown>
+type Backup = { bytes: Uint8Array; password: string }
 
 /** What a person can do about a profile that does not open. It outlives the containers that it replaces. */
 export class ProfileRecovery {
@@ -77,15 +75,13 @@ export class ProfileRecovery {
   /** Nothing is moved unless the backup opens. */
   restoreBackup(path: string, password: string): Promise<void> {
     return this.#exclusive(async () => {
-      const { restore } = this.#host
-      if (!restore) throw new VelmarchError('NOT_AVAILABLE', 'This build reads no backups')
       const bytes = await readFile(path.replace(/^~(?=$|[/\\])/, () => homedir()))
       const text = attempt(
         () => fromUtf8(bytes),
         () => new CryptoError('CRYPTO_BAD_VERSION', 'Not a valid velmarchbackup file: it is not text'),
       )
       await openBackup(await createSodiumProvider(), password, text)
-      await this.#startAnew((app) => restore(app, bytes, password))
+      await this.#startAnew({ bytes, password })
     })
   }
 
@@ -114,7 +110,7 @@ export class ProfileRecovery {
   }
 
   /** The outcome is noted within the steps: the windows ask for it as soon as the restart has loaded them anew. */
-  async #startAnew(restore?: Restore): Promise<void> {
+  async #startAnew(backup?: Backup): Promise<void> {
     // Reading the backup took a while, in which another profile may have been opened.
     this.#failure()
     const { paths } = this.#host.container()
@@ -131,7 +127,7 @@ export class ProfileRecovery {
       },
       started: async ({ lock }) => {
         if (backupDir === undefined) return
-        const outcome = restore ? await restoreInto(lock?.app, restore) : ({ backup: 'none' } as const)
+        const outcome = backup ? await restoreInto(lock?.app, backup) : ({ backup: 'none' } as const)
         this.#recovered = { backupDir, ...outcome }
         logger.info('the profile that did not open was moved aside', { backupDir, backup: outcome.backup })
       },
@@ -141,14 +137,11 @@ export class ProfileRecovery {
   }
 }
 
-async function restoreInto(
-  app: VelmarchApp | null | undefined,
-  restore: Restore,
-): Promise<Omit<Recovered, 'backupDir'>> {
+async function restoreInto(app: VelmarchApp | null | undefined, backup: Backup): Promise<Omit<Recovered, 'backupDir'>> {
   // The new profile waits for its first passphrase.
   if (!app) return { backup: 'pending' }
   try {
-    await restore(app)
+    await app.exporter.restore(backup.bytes, backup.password)
     return { backup: 'restored' }
   } catch (error) {
     logger.error('the backup was not restored into the new profile', { error })

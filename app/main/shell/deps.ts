@@ -90,7 +90,6 @@ export function createShellDeps(
     profileRecovery: new ProfileRecovery({
       container: () => profile.container,
       restart: (steps) => profile.restartContainer(profile.container.paths, steps),
-      restore: (app, bytes, password) => app.exporter.restore(bytes, password),
       writeClipboard: (text) => profile.container.options.clipboard.writeText(text),
       facts: () => ({
         ...about,

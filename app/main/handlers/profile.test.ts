@@ -1,0 +1,110 @@
+import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { ProfileStatus } from '#contract/ipc/views/profiles'
+import { utf8 } from '#core-model/bytes'
+import { createBackup } from '#crypto/backup'
+import { KDF_FLOOR } from '#crypto/kdf'
+import { temporaryFolder } from '../../../test/folder.ts'
+import { installation } from '../../../test/installation.ts'
+import { CHEAP_KDF, crypto } from '../../../test/profile.ts'
+import { hostIn } from '../../../test/records.ts'
+import { fakeSafeStorage } from '../../../test/safe-storage.ts'
+import { type ProfilePaths, profilePaths } from '../profile/paths.ts'
+
+const notADatabase = ({ db }: ProfilePaths) => writeFileSync(db, 'x'.repeat(4096))
+
+/** A profile that held one host when the damage came, and the run that follows it. */
+async function damaged(damage: (paths: ProfilePaths) => void) {
+  const kdf = { secrets: CHEAP_KDF, lock: CHEAP_KDF, backup: KDF_FLOOR }
+  const { dir, start, quit } = installation({ safeStorage: fakeSafeStorage(), kdf })
+  const { app } = (await start()).container
+  await app.entities.save(hostIn(await app.vaults.personal(), { label: 'ledger' }))
+  const healthy = temporaryFolder()
+  const backup = { path: join(healthy, 'backup'), password: 'backup password' }
+  writeFileSync(backup.path, await app.exporter.backup(backup.password))
+  await quit()
+  cpSync(dir, healthy, { recursive: true })
+  damage(profilePaths(dir))
+
+  const { invoke, window, desktop } = await start()
+  const labels = async () =>
+    (await invoke('entities.list', { type: 'host' })).map((host) => 'label' in host && host.label)
+  return { dir, healthy, backup, invoke, window, desktop, labels }
+}
+
+test.each<[string, string, (paths: ProfilePaths) => void]>([
+  ['a database that is none', 'database-corrupt', notADatabase],
+  ['a database with lost pages', 'database-corrupt', ({ db }) => writeFileSync(db, readFileSync(db).fill(255, 8192))],
+  ['an empty secrets file', 'keychain', ({ secrets }) => writeFileSync(secrets, '')],
+  ['a lost secrets file', 'key-mismatch', ({ secrets }) => rmSync(secrets)],
+  ['a folder in place of the database', 'disk', ({ db }) => (rmSync(db), mkdirSync(db))],
+])('%s is told as %s, and opens once the files are back', async (_, reason, damage) => {
+  const { dir, healthy, invoke, labels } = await damaged(damage)
+  await expect(labels()).rejects.toMatchObject({ code: 'PROFILE_UNAVAILABLE' })
+  await invoke('profile.retry')
+  expect(await invoke('profile.status')).toMatchObject({ state: 'unavailable', dir, failure: { reason } })
+
+  rmSync(dir, { recursive: true })
+  cpSync(healthy, dir, { recursive: true })
+  await invoke('profile.retry')
+  expect(await labels()).toEqual(['ledger'])
+  for (const channel of ['profile.retry', 'profile.startEmpty', 'profile.copyDiagnostics'] as const)
+    await expect(invoke(channel)).rejects.toMatchObject({ code: 'PROFILE_NOT_UNAVAILABLE' })
+})
+
+test('starting empty keeps the old files, and one window is told where', async () => {
+  const { invoke, window, desktop, labels } = await damaged(notADatabase)
+  await invoke('profile.copyDiagnostics')
+  expect(desktop.clipboardText).toMatch(
+    /^Velmarch could not open its data\n.*\nreason: database-corrupt \(SQLITE_NOTADB\)\n.*\nvelmarch.db: 4096 bytes\n/s,
+  )
+
+  const atReload = new Promise<ProfileStatus>((resolve) => {
+    window.frame.on('ready', () => resolve(invoke('profile.status')))
+  })
+  const starting = invoke('profile.startEmpty')
+  await expect(invoke('profile.startEmpty')).rejects.toMatchObject({ code: 'BUSY' })
+  await starting
+  const { recovered } = await atReload
+  expect(recovered?.backup).toBe('none')
+  expect(readdirSync(recovered!.backupDir)).toEqual(['README.txt', 'secrets.bin', 'snapshots', 'velmarch.db'])
+  expect(await invoke('profile.status')).toMatchObject({ state: 'ready', recovered: null })
+  expect(await labels()).toEqual([])
+})
+
+test('a backup brings the hosts back; with a wrong password nothing moves', async () => {
+  const { dir, invoke, backup, labels } = await damaged(({ secrets }) => writeFileSync(secrets, ''))
+  await expect(invoke('profile.restoreBackup', { ...backup, password: 'wrong' })).rejects.toMatchObject({
+    code: 'CRYPTO_DECRYPT_FAILED',
+  })
+  expect(readdirSync(dir).join()).not.toContain('unopened')
+  await invoke('profile.restoreBackup', backup)
+  expect(await invoke('profile.status')).toMatchObject({ recovered: { backup: 'restored' } })
+  expect(await labels()).toEqual(['ledger'])
+})
+
+test('without a keyring the backup waits for the new profile to get its passphrase', async () => {
+  const { invoke, backup, desktop } = await damaged(notADatabase)
+  desktop.hasKeyring = false
+  await invoke('profile.restoreBackup', backup)
+  expect(await invoke('profile.status')).toMatchObject({ recovered: { backup: 'pending' } })
+  expect(await invoke('lock.setPin', { pin: 'correct horse' })).toMatchObject({ locked: false })
+})
+
+test('a backup that opens but cannot be restored is told as a failure', async () => {
+  const { invoke, backup } = await damaged(notADatabase)
+  writeFileSync(backup.path, await createBackup(crypto, backup.password, utf8('{}'), KDF_FLOOR))
+  await invoke('profile.restoreBackup', backup)
+  expect(await invoke('profile.status')).toMatchObject({ recovered: { backup: 'none', error: expect.any(String) } })
+})
+
+test('when the files cannot be moved, the recovery screen says why', async () => {
+  const { dir, invoke } = await damaged(notADatabase)
+  rmSync(dir, { recursive: true })
+  writeFileSync(dir, 'a file in place of the folder')
+  await invoke('profile.startEmpty')
+  expect(await invoke('profile.status')).toMatchObject({ recoveryError: expect.stringContaining('ENOTDIR') })
+  await invoke('profile.retry')
+  expect(await invoke('profile.status')).toMatchObject({ state: 'unavailable', recoveryError: null })
+})
