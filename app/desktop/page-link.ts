@@ -49,13 +49,11 @@ export class PageLink {
     this.#post('send', channel, ...args)
   }
 
-  /** A call of the page: JSON in the first line, its byte arrays in those that follow. */
   receive(call: string): void {
-    const [text = '', ...bytes] = call.split('\n')
-    const [kind, ...message] = unpack({ text, bytes: bytes.map((part) => Buffer.from(part, 'base64')) })
+    const [kind, ...message] = readCall(call)
     if (kind === 'checked') this.#checked(Number(message[0]))
     else if (kind === 'send') this.#calls.received(String(message[0]), message.slice(1))
-    else void this.#answer(message[0], String(message[1]), message.slice(2))
+    else if (kind === 'invoke') void this.#answer(message[0], String(message[1]), message.slice(2))
   }
 
   async #answer(id: unknown, channel: string, args: unknown[]): Promise<void> {
@@ -96,6 +94,17 @@ export class PageLink {
     this.#page.close()
     this.#receiver.close()
     for (const resolve of this.#checks.values()) resolve()
+  }
+}
+
+/** JSON in the first line, its byte arrays in those that follow. */
+function readCall(call: string): unknown[] {
+  const [text = '', ...bytes] = call.split('\n')
+  try {
+    return [...unpack({ text, bytes: bytes.map((part) => Buffer.from(part, 'base64')) })]
+  } catch {
+    // A page that has tampered with its own built-ins can say anything, and must not end the main process by it.
+    return []
   }
 }
 

@@ -45,6 +45,9 @@ test('a page asks and is answered, and the main process knows which page it was'
   const url = pathToFileURL(join(notes.desktop.home, 'index.html')).href
   expect(asked).toEqual([{ pageId: window.pageId, frame: { url, isTop: true } }, 2, true])
   off()
+  await window.run(
+    `{ const { stringify } = JSON; JSON.stringify = () => '['; notes.send('x'); JSON.stringify = stringify }`,
+  )
   await expect(window.run(`notes.invoke('sum')`)).rejects.toThrow('sum')
 })
 
@@ -138,6 +141,7 @@ test('dropped and chosen files tell their paths, and one dropped beside opens no
   const files = ['a b.html', 'ü.txt'].map((name) => join(notes.desktop.home, name))
   for (const file of files) await writeFile(file, 'text')
   await window.run(`const tell = (files) => log.push([...files].map(notes.pathForFile))
+    field.ondragover = (event) => event.preventDefault()
     field.ondrop = (event) => tell(event.dataTransfer.files)
     document.querySelector('input').onchange = (event) => tell(event.target.files)`)
   const steer = await steerPage()

@@ -9,6 +9,7 @@ const notes = withNotes(
 <header style="height: 40px; -webkit-app-region: drag" ondblclick="heard.push('double')">
   <button style="width: 100px; height: 40px; -webkit-app-region: no-drag" onclick="heard.push('click')"><b>New</b></button>
 </header>
+<input autofocus>
 <script>heard = []</script>`,
   { hangTimeoutMs: 8000 },
 )
@@ -38,6 +39,13 @@ test('a window goes through its modes and returns to where it stood', async () =
   window.restore()
   await soon(() => window.bounds()).toEqual(BOUNDS)
 
+  // By the window manager's own title bar.
+  await xdo('mousemove 300 40 click --repeat 2 --delay 30 1')
+  await soon(() => told.maximized).toBe(true)
+  expect(await window.normalBounds()).toEqual(BOUNDS)
+  window.restore()
+  await soon(() => window.bounds()).toEqual(BOUNDS)
+
   await xdo('getactivewindow windowsize 50 50')
   await soon(() => window.bounds()).toMatchObject({ width: 300, height: 200 })
   expect(await notes.shell.displays()).toEqual([{ workArea: SCREEN, primary: true }])
@@ -55,14 +63,17 @@ test('a frameless window is moved by its bar, resized by its edges and maximised
 
   await xdo('mousemove 90 70 mousedown 1 mousemove 110 80 mouseup 1')
   await soon(() => window.run('heard')).toEqual(['click'])
+  await window.run(`document.querySelector('input').focus()`)
   await drag('400 70', '500 130', { x: 140, y: 110, width: 700, height: 500 })
   await drag('837 607', '887 637', { x: 140, y: 110, width: 750, height: 530 })
   await drag('141 400', '1000 400', { x: 590, y: 110, width: 300, height: 530 })
+  expect(await window.run('document.activeElement.localName')).toBe('input')
 
   await xdo('mousemove 800 130 click --repeat 2 --delay 30 1')
   await soon(() => window.bounds()).toEqual(SCREEN)
   expect(await window.run('heard')).toEqual(['click'])
   await soon(() => window.run('innerWidth')).toBe(SCREEN.width)
+  await window.run(`document.body.insertAdjacentHTML('beforeend', '<div style="position: fixed; inset: 0"></div>')`)
   await drag('640 20', '640 120', { x: 490, y: 100, width: 300, height: 530 })
   await soon(() => hasFrame('Notes')).toBe(false)
 })

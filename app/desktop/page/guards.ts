@@ -11,8 +11,8 @@ export function guardPage(platform: string): void {
   preventLast('contextmenu', () => true)
   preventLast('auxclick', () => true)
   // A file dropped where nobody takes it would open in a browser window.
-  preventLast('dragover', () => true)
-  preventLast('drop', () => true)
+  preventLast('dragover', (event) => !isTextIntoField(event))
+  preventLast('drop', (event) => !isTextIntoField(event))
   // Only the application moves its page. Reloading stays possible, places within the page too.
   navigation.addEventListener('navigate', (event) => {
     if (event.navigationType !== 'reload' && !event.destination.sameDocument) event.preventDefault()
@@ -35,6 +35,10 @@ export function guardPage(platform: string): void {
     return altKey && platform !== 'darwin'
   }
 
+  function isTextIntoField({ target, dataTransfer }: DragEvent): boolean {
+    return target instanceof Element && target.matches(':read-write') && !dataTransfer?.types.includes('Files')
+  }
+
   /** Under another alphabet the browser goes by the place of a key. */
   function latinKey({ key, code }: KeyboardEvent): string {
     return /^[^ -~]$/.test(key) && code.startsWith('Key') ? code.slice(3) : key
@@ -50,11 +54,17 @@ export function guardPage(platform: string): void {
   ) {
     const onCapture = (event: WindowEventMap[Type]) => {
       if (!event.isTrusted || !isUnwanted(event)) return
+      const onReturn = () => {
+        // The pointer shows that nobody here would take the drop.
+        if (event instanceof DragEvent && event.dataTransfer && !event.defaultPrevented)
+          event.dataTransfer.dropEffect = 'none'
+        prevent()
+      }
       const prevent = () => {
-        removeEventListener(type, prevent)
+        removeEventListener(type, onReturn)
         event.preventDefault()
       }
-      addEventListener(type, prevent, { passive: false })
+      addEventListener(type, onReturn, { passive: false })
       for (const stop of ['stopPropagation', 'stopImmediatePropagation'] as const)
         event[stop] = () => {
           prevent()

@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Message, systemBus } from 'dbus-next'
+import { Message, sessionBus, systemBus, Variant } from 'dbus-next'
 import { expect, onTestFinished, test } from 'vitest'
 import { setEnvironment } from '../../../test/desktop/environment.ts'
 import { withNotes } from '../../../test/desktop/notes.ts'
@@ -155,12 +155,20 @@ test('what cannot be opened outside fails', async () => {
   await expect(shell.openExternal('other://a')).rejects.toThrow('status 3')
 })
 
-test('languages and the downloads folder are the ones the person set', async () => {
+test('languages, downloads folder and colours are the ones the person set', async () => {
   const { shell, desktop } = notes
   onTestFinished(setEnvironment({ LANGUAGE: 'pt_BR:de_AT', LC_ALL: 'de_AT.UTF-8@euro' }))
   expect(shell.languages()).toEqual(['pt-BR', 'de-AT'])
   await writeFile(join(desktop.home, '.config/user-dirs.dirs'), 'XDG_DOWNLOAD_DIR="$HOME/Téléchargements"\n')
   expect(shell.folder('downloads')).toBe(join(desktop.home, 'Téléchargements'))
+  const portal = sessionBus({ busAddress: `unix:socket=\0${desktop.home}/session` })
+  onTestFinished(() => portal.disconnect())
+  portal.addMethodHandler((call: Message) => {
+    portal.send(Message.newMethodReturn(call, 'v', [new Variant('v', new Variant('u', 1))]))
+    return true
+  })
+  await portal.requestName('org.freedesktop.portal.Desktop', 0)
+  await soon(() => shell.prefersDark()).toBe(true)
 })
 
 test('a document is printed on A4 without running its scripts', async () => {

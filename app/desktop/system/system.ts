@@ -55,6 +55,8 @@ export class System {
 
   /** Begins to listen. Never fails: what is missing stays silent. */
   async start(tell: Parameters<typeof watchPower>[2]): Promise<void> {
+    // The first window will need it, and is the one to fail without it.
+    this.#xServer().catch(() => {})
     await Promise.all([this.notify.start(), watchPower(this.#systemBus, this.#sessionBus, tell)])
   }
 

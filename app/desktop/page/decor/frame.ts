@@ -25,12 +25,18 @@ export function standInForFrame({ make, root }: Layer, drag: (step: Drag) => voi
     edges.append(make('div', { className: grip, onpointerdown: (event) => follow(grip, event) }))
   root.append(edges)
 
-  addEventListener('pointerdown', (event) => isOnBar(event) && follow('bar', event), true)
-  // As with a real title bar, the keyboard stays where it is, and a page that would maximise too hears nothing.
-  addEventListener('mousedown', (event) => isOnBar(event) && event.preventDefault(), true)
+  addEventListener('pointerdown', onPress, true)
   addEventListener('dblclick', onDoubleClick, true)
   return edges
 
+  function onPress(event: PointerEvent): void {
+    if (!isOnBar(event)) return
+    // A dialog of the page would take it for a click beside it, and close.
+    if (isScrim(event.target)) event.stopImmediatePropagation()
+    follow('bar', event)
+  }
+
+  /** A page that would maximise too hears nothing of it, as with a real title bar. */
   function onDoubleClick(event: MouseEvent): void {
     if (!isOnBar(event)) return
     event.stopImmediatePropagation()
@@ -39,15 +45,31 @@ export function standInForFrame({ make, root }: Layer, drag: (step: Drag) => voi
 
   function isOnBar(event: MouseEvent): boolean {
     if (!event.isTrusted || event.button !== 0) return false
-    const regions = event
-      .composedPath()
-      .map((node) => (node instanceof Element ? getComputedStyle(node).getPropertyValue('-webkit-app-region') : ''))
-    return regions.find((region) => region.endsWith('drag')) === 'drag'
+    const elements = isScrim(event.target) ? elementsAt(document.body, event).reverse() : event.composedPath()
+    return elements.map(regionOf).find((region) => region.endsWith('drag')) === 'drag'
+  }
+
+  function regionOf(node: EventTarget): string {
+    return node instanceof Element ? getComputedStyle(node).getPropertyValue('-webkit-app-region') : ''
+  }
+
+  /** The bar works through what a page lays over the whole window behind its dialogs. */
+  function isScrim(target: EventTarget | null): boolean {
+    return target instanceof Element && target.clientWidth >= innerWidth && target.clientHeight >= innerHeight
+  }
+
+  /** In the document's order, whether the pointer can reach them or not. */
+  function elementsAt(parent: Element, { x, y }: MouseEvent): Element[] {
+    const holdsPoint = ({ left, right, top, bottom }: DOMRect) => left <= x && x < right && top <= y && y < bottom
+    const within = (element: Element): Element[] =>
+      holdsPoint(element.getBoundingClientRect()) ? [element, ...[...element.children].flatMap(within)] : []
+    return [...parent.children].flatMap(within)
   }
 
   function follow(grip: Drag['grip'], start: PointerEvent): void {
     if (start.button !== 0 || !(start.target instanceof Element)) return
     start.target.setPointerCapture(start.pointerId)
+    // The keyboard stays where it is.
     start.preventDefault()
     const following = new AbortController()
     let isFirst = true
