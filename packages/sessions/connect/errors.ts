@@ -11,6 +11,10 @@ export function toErrorData(error: unknown): RpcErrorData {
   return { code, kind, message, ...(isRecord(details) && { details }) }
 }
 
+export function connectionLost(message = 'The connection was lost'): RpcError {
+  return new RpcError('CONNECTION_LOST', message)
+}
+
 /** What went wrong, at whichever hop. */
 export function errorKind(error: unknown): string | undefined {
   return error instanceof VelmarchError ? (causeOf(toErrorData(error))?.kind ?? error.code) : undefined

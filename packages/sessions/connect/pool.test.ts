@@ -2,9 +2,11 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
+import { CoreClient } from '#rpc/client'
 import { credentialFor, identityIn, keyIn } from '../../../test/records.ts'
-import { eventually, startSessions } from '../../../test/sessions.ts'
+import { eventually, openPorts, startSessions } from '../../../test/sessions.ts'
 import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/sshd.ts'
+import { ConnectionPool } from './pool.ts'
 
 let jump: SshServer
 let server: SshServer
@@ -182,4 +184,31 @@ test('the last release ends the login, though a command that holds no reference 
   await pool.release(connId)
   await expect(core.request('conn.probe', { connId })).rejects.toMatchObject({ kind: 'NOT_FOUND' })
   await running
+})
+
+/** A pool on a core that says, in one piece, what the script gives for each "conn.open". */
+async function scripted(script: (id: number) => object[]) {
+  const { deps } = await openPorts()
+  let deliver = (_line: string): void => {}
+  const core = new CoreClient(
+    {
+      send(line) {
+        const { id, method } = JSON.parse(line)
+        const say = (message: object) => deliver(JSON.stringify({ jsonrpc: '2.0', ...message }))
+        if (method === 'conn.open') setImmediate(() => script(id).forEach(say))
+      },
+      onMessage: (callback) => ((deliver = callback), () => {}),
+      onClose: () => () => {},
+      close: () => {},
+    },
+    { validation: 'params' },
+  )
+  return new ConnectionPool({ ...deps, core })
+}
+
+test('a connection whose end comes in one piece with its opening is not held as a live one', async () => {
+  const state = (state: string) => ({ method: 'conn.state', params: { connId: 'conn', state } })
+  const pool = await scripted((id) => [state('connecting'), { id, result: { connId: 'conn' } }, state('closed')])
+  await expect(pool.open({ quick: quickTo(server) })).rejects.toMatchObject({ kind: 'CONNECTION_LOST' })
+  expect(pool.list()).toEqual([])
 })

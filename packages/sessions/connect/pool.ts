@@ -3,7 +3,6 @@ import { isSharedVault } from '#core-model/approvals'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { WAKE_WAIT_DEFAULT_SEC } from '#core-model/wake'
-import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
 import { Listeners } from '../listeners.ts'
@@ -11,7 +10,7 @@ import { type Attempt, type AttemptOptions, Attempts } from './attempts.ts'
 import type { AuthBroker } from './auth.ts'
 import { sleep, throwIfCancelled, unlessCancelled } from './cancel.ts'
 import { ConnectionLogs } from './connection-logs.ts'
-import { describeOpenError, errorKind, failedHopOf, toErrorData } from './errors.ts'
+import { connectionLost, describeOpenError, errorKind, failedHopOf, toErrorData } from './errors.ts'
 import type { SessionDeps } from './ports.ts'
 import { applyLinked, type BuiltSpec, buildConnectSpec, planOf } from './spec.ts'
 import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
@@ -195,8 +194,7 @@ export class ConnectionPool {
     const result = await this.#attempts.dial(attempt).catch((error: unknown) => this.#fail(attempt, error))
     const { connId } = result
     // The word of its end came in one piece with the answer, before anything held the connection.
-    if (attempt.closed)
-      throw new RpcError('CONNECTION_LOST', attempt.closed.error?.message ?? 'The connection was lost')
+    if (attempt.closed) throw connectionLost(attempt.closed.error?.message)
     const connection = { connId, hostId: resolved.hostId, resolved, built, result, refs: 1, closed: false }
     this.#held.set(connId, connection)
     options.onProgress?.({ type: 'connected' })

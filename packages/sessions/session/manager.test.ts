@@ -1,6 +1,10 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { RequestMethod } from '#rpc/methods'
+import { temporaryFolder } from '../../../test/folder.ts'
 import { freePort } from '../../../test/servers.ts'
 import { eventually, openRequest, startSessions, type TestSessions } from '../../../test/sessions.ts'
 import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/sshd.ts'
@@ -246,10 +250,29 @@ test('a local shell starts though its folder is gone, but neither starts nor ret
   await expect(sessions.reconnect(terminal.id)).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
 })
 
-test('mosh is refused behind a jump host before anything is dialled', async () => {
-  const { sessions, prompts, addHost } = await startSessions()
+test('mosh is refused behind a jump host before anything is dialled, and runs on the direct way', async () => {
+  const { sessions, prompts, addHost, openTerminal } = await startSessions()
   const { id: hostId } = await addHost(server, { hostChain: [(await addHost(jump)).id] })
   await expect(sessions.open(openRequest({ hostId }, 'mosh'))).rejects.toMatchObject({ code: 'MOSH_CHAIN_UNSUPPORTED' })
   expect(sessions.list()).toMatchObject([{ state: 'error', status: 'error' }])
   expect(prompts.asked).toEqual([])
+
+  const terminal = await openTerminal({ hostId: (await addHost(server, { moshPortRange: '61100:61900' })).id }, 'mosh')
+  await terminal.type('echo "<$((6 * 7))>"\r')
+  await terminal.until('<42>')
+})
+
+test('a serial line that is pulled out ends in an error, and is not tried again', async () => {
+  const layer = await startSessions(AT_ONCE)
+  const path = join(temporaryFolder(), 'line')
+  const device = spawn('socat', [`pty,raw,echo=0,link=${path}`, 'exec:cat'])
+  onTestFinished(() => void device.kill())
+  await eventually(() => existsSync(path))
+  const serial = { path, baud: 9600, dataBits: 8, stopBits: '1', parity: 'none', flow: 'none' } as const
+  const terminal = await layer.openTerminal({ serial }, 'serial')
+  await terminal.type('ping')
+  await terminal.until('ping')
+  device.kill()
+  await untilState(layer, 'error')
+  expect(layer.states.map(({ state }) => state)).toEqual(['connecting', 'ready', 'error'])
 })

@@ -6,6 +6,7 @@ import { RpcError } from '#rpc/errors'
 import type { StreamState } from '#rpc/stream'
 import type { AttemptOptions } from '../connect/attempts.ts'
 import { throwIfCancelled, unlessCancelled } from '../connect/cancel.ts'
+import { connectionLost } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ProgressEvent } from '../connect/progress.ts'
@@ -82,8 +83,10 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
   try {
     return { stream: await streamOf(opening, isMosh ? openMosh : openShell), connection }
   } catch (error) {
+    // The core no longer knows it then, and "NOT_FOUND" would end the reconnecting.
+    const isLost = connection.closed
     await pool.release(connId)
-    throw error
+    throw isLost ? connectionLost() : error
   }
 }
 

@@ -4,10 +4,9 @@ import { quickConnectLabel } from '#core-model/connect-input'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { SessionOpenRequest, SessionTarget } from '#core-model/session-request'
-import { RpcError } from '#rpc/errors'
 import type { ExitInfo, RpcErrorData } from '#rpc/types'
 import { unlessCancelled } from '../connect/cancel.ts'
-import { errorKind, toErrorData } from '../connect/errors.ts'
+import { connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
@@ -275,7 +274,7 @@ export class Session {
     this.#around.status.setError(this.id, true)
     this.#exitCode = exitCode
     if (reason === 'exited') return this.#finish('closed', error)
-    this.#error = error ?? new RpcError('CONNECTION_LOST', `Session ended (${reason})`).toData()
+    this.#error = error ?? connectionLost(`Session ended (${reason})`).toData()
     // Local shells and serial lines are never resolved, and so never come back by themselves.
     const config = this.#resolved?.ctx.resolved
     if (config && (config.autoReconnect.value ?? this.#around.deps.settings()['ssh.autoReconnect'])) this.#schedule(1)

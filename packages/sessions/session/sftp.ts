@@ -1,9 +1,8 @@
 import { createLogger } from '#core-model/logger'
-import { RpcError } from '#rpc/errors'
 import type { Result } from '#rpc/methods'
 import { throwIfCancelled } from '../connect/cancel.ts'
 import { keepNewest, LOG_MAX_CONNS } from '../connect/connection-logs.ts'
-import { toErrorData } from '../connect/errors.ts'
+import { connectionLost, toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf, type ProgressEvent } from '../connect/progress.ts'
@@ -136,7 +135,7 @@ export class SftpChannels {
         ? await openSftpAsRoot(this.#deps, this.#pool.auth, connection, options)
         : await core.request('sftp.open', { connId })
       const { sftpId, asRoot } = channel
-      if (connection.closed) throw new RpcError('CONNECTION_LOST', 'The connection was lost')
+      if (connection.closed) throw connectionLost()
       // Nobody would ever close it: whoever asked for it has gone.
       if (options.signal?.aborted) await core.request('sftp.close', { sftpId })
       throwIfCancelled(options.signal)

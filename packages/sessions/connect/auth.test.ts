@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { openPorts } from '../../../test/sessions.ts'
+import { AuthBroker, newAuthScope } from './auth.ts'
+import { buildConnectSpec } from './spec.ts'
+import { quickConnectContext } from './target.ts'
+
+test.each([
+  ['the last try', [['Password:'], ['Password:']], 'answer 2'],
+  ['not the code after it', [['Password:'], ['Verification code:']], 'answer 1'],
+  ['nothing that was asked together with a code', [['Password:', 'Code:']], undefined],
+  ['nothing that was changed', [['Password:'], ['New password:']], undefined],
+])('of the rounds of a login it remembers %s', async (_, rounds, remembered) => {
+  const { deps, prompts } = await openPorts()
+  const settings = deps.settings()
+  const context = quickConnectContext({ username: 'me', address: 'web', port: 22 }, settings, 0)
+  const target = { label: 'web', address: 'web', hostId: null, vaultId: null }
+  const options = { passphrases: new Map(), sharedVault: false, policyFor: () => ({}) }
+  const scope = newAuthScope(buildConnectSpec(context, settings, target, options, 0))
+  const broker = new AuthBroker(deps)
+  prompts.answers.auth = () => ({ answers: [`answer ${prompts.asked.length}`] })
+
+  const round = { connId: 'conn', hop: 0, label: 'web', username: 'me', name: '', instruction: '' }
+  // A round without a question reaches nobody.
+  for (const texts of [[], ...rounds]) {
+    const asked = texts.map((prompt) => ({ prompt, echo: false }))
+    await broker.authPrompt({ ...round, kind: 'keyboard-interactive', prompts: asked }, scope)
+  }
+  await broker.commitSaves(scope)
+  expect(broker.rememberedPassword(scope.hops[0]!, 'me')).toBe(remembered)
+})
