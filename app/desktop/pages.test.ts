@@ -59,6 +59,9 @@ test('a page cannot leave, open a window or lend its powers to a frame', async (
   const tries = ['open("https://example.com/")', 'location = "about:blank"', 'location = "/other.html"']
   for (const script of [...tries, 'for (const link of document.links) link.click()'])
     await window.run(`mark = 1; ${script}`)
+  await window.run(`document.links[0].style = 'position: fixed; inset: 0'; onblur = () => (mark = 'left')`)
+  await xdo('mousemove 300 300 click 1 click 2 keydown shift click 1 keyup shift keydown ctrl click 1 keyup ctrl key x')
+  await window.run(`new Promise((resolve) => setTimeout(resolve, 500)).then(() => (onblur = null))`)
   // A window of someone else's in our profile does not stay either.
   const profile = `--user-data-dir=${join(notes.shell.folder('userData'), 'browser')}`
   await run('chromium', '--no-sandbox', profile, `--app=${String(before)}`)

@@ -10,6 +10,7 @@ export function guardPage(platform: string): void {
   preventLast('wheel', (event) => event.ctrlKey)
   preventLast('contextmenu', () => true)
   preventLast('auxclick', () => true)
+  preventLast('click', opensLinkElsewhere)
   // A file dropped where nobody takes it would open in a browser window.
   preventLast('dragover', (event) => !isTextIntoField(event))
   preventLast('drop', (event) => !isTextIntoField(event))
@@ -33,6 +34,11 @@ export function guardPage(platform: string): void {
     if (ctrl) return !(shiftKey ? editingKeysWithShift : editingKeys).test(key)
     // On macOS Alt types letters.
     return altKey && platform !== 'darwin'
+  }
+
+  function opensLinkElsewhere(event: MouseEvent): boolean {
+    const isOnLink = event.composedPath().some((node) => node instanceof Element && node.matches(':any-link'))
+    return isOnLink && (event.ctrlKey || event.metaKey || event.shiftKey || event.altKey)
   }
 
   function isTextIntoField({ target, dataTransfer }: DragEvent): boolean {
