@@ -4,13 +4,16 @@ import { JsonRpcPeer, type RequestHandler } from '#rpc/peer'
 import { PROTOCOL_VERSION } from '#rpc/types'
 import type { Area } from './area.ts'
 import { fileOperations } from './files/files.ts'
+import { forwards } from './forwards/forwards.ts'
 import { keyExport } from './keys/export-to-host.ts'
-import { SftpChannels } from './sftp/channels.ts'
+import { keys } from './keys/keys.ts'
 import { log, setLogLevel } from './log.ts'
-import { stdioTransport } from './stdio.ts'
+import { discovery } from './network/discovery.ts'
+import { network } from './network/network.ts'
+import { SftpChannels } from './sftp/channels.ts'
 import { Connections } from './ssh/connections.ts'
 import { commands } from './ssh/exec.ts'
-import { keys } from './keys/keys.ts'
+import { stdioTransport } from './stdio.ts'
 import { stepCa } from './step-ca/step-ca.ts'
 import { localTerminals } from './terminals/local.ts'
 import { mosh } from './terminals/mosh.ts'
@@ -39,6 +42,9 @@ export function run(): void {
     channels,
     fileOperations(channels.filesOf),
     transfers(app, channels.filesOf),
+    forwards(app, connections),
+    discovery(app),
+    network(),
     keys(),
     keyExport(connections),
     stepCa(),

@@ -2,6 +2,7 @@ import { lookup } from 'node:dns/promises'
 import { connect, isIP, type Socket } from 'node:net'
 import { RpcError, type RpcErrorKind } from '#rpc/errors'
 import type { Endpoint } from '#rpc/types'
+import { orAbort } from '../abort.ts'
 
 /**
  * How long one of several addresses may take before the next is tried. Node.js gives the attempt up then, so its own
@@ -26,7 +27,9 @@ const KINDS: Record<string, RpcErrorKind> = {
 /** Opens a TCP connection. `onDial` is called between the look-up of the name and the connection. */
 export async function dial({ host, port }: Endpoint, signal: AbortSignal, onDial?: () => void): Promise<Socket> {
   try {
-    const addresses = isIP(host) ? [{ address: host, family: isIP(host) }] : await lookup(host, { all: true })
+    const addresses = isIP(host)
+      ? [{ address: host, family: isIP(host) }]
+      : await orAbort(lookup(host, { all: true }), signal)
     signal.throwIfAborted()
     onDial?.()
     return await open(addresses, port, signal)

@@ -1,9 +1,12 @@
-import { once } from 'node:events'
 import { isIP, type Socket } from 'node:net'
+import type { Duplex } from 'node:stream'
 import { hasUnsafeChars } from '#core-model/unsafe-text'
 import { RpcError } from '#rpc/errors'
 import type { Endpoint, ProxySpec } from '#rpc/types'
 import { dial } from './dial.ts'
+import { take } from './take.ts'
+
+const LONGEST_HEADER = 64 * 1024
 
 /** Opens a connection through the proxy, which resolves the name itself. */
 export async function dialThrough(proxy: ProxySpec, endpoint: Endpoint, signal: AbortSignal): Promise<Socket> {
@@ -18,7 +21,7 @@ export async function dialThrough(proxy: ProxySpec, endpoint: Endpoint, signal: 
   const abort = (): void => void socket.destroy()
   signal.addEventListener('abort', abort, { once: true })
   try {
-    await GREETINGS[proxy.type](new Replies(socket), proxy, endpoint)
+    await GREETINGS[proxy.type](socket, proxy, endpoint)
     return socket
   } catch (error) {
     socket.destroy()
@@ -30,9 +33,14 @@ export async function dialThrough(proxy: ProxySpec, endpoint: Endpoint, signal: 
   }
 }
 
-type Greeting = (proxy: Replies, spec: ProxySpec, endpoint: Endpoint) => Promise<void>
+/** Takes no byte too many: what follows the proxy's answer belongs to the server. */
+type Greeting = (proxy: Duplex, spec: ProxySpec, endpoint: Endpoint) => Promise<void>
 
-const GREETINGS: Record<ProxySpec['type'], Greeting> = { socks5: greetSocks5, socks4: greetSocks4, http: greetHttp }
+export const GREETINGS: Record<ProxySpec['type'], Greeting> = {
+  socks5: greetSocks5,
+  socks4: greetSocks4,
+  http: greetHttp,
+}
 
 const SOCKS5_FAILURES = [
   ['PROXY_FAILED', 'general failure'],
@@ -43,26 +51,26 @@ const SOCKS5_FAILURES = [
   ['CONNECT_TIMEOUT', 'time to live expired'],
 ] as const
 
-async function greetSocks5(proxy: Replies, spec: ProxySpec, { host, port }: Endpoint): Promise<void> {
+async function greetSocks5(proxy: Duplex, spec: ProxySpec, { host, port }: Endpoint): Promise<void> {
   const { username = '', password = '' } = spec
   const withPassword = username !== '' || password !== ''
-  proxy.send(withPassword ? [5, 2, 0, 2] : [5, 1, 0])
-  const [version, method] = await proxy.take(2)
+  send(proxy, withPassword ? [5, 2, 0, 2] : [5, 1, 0])
+  const [version, method] = await take(proxy, 2)
   if (version !== 5) throw new RpcError('PROXY_FAILED', 'The proxy does not speak SOCKS5')
   if (method === 2) {
-    proxy.send([1, ...short(username), ...short(password)])
-    const [, refused] = await proxy.take(2)
+    send(proxy, [1, ...short(username), ...short(password)])
+    const [, refused] = await take(proxy, 2)
     if (refused !== 0) throw new RpcError('PROXY_AUTH_FAILED', 'The proxy refused the user name or password')
   } else if (method !== 0) throw new RpcError('PROXY_AUTH_FAILED', 'The proxy wants a login')
 
-  proxy.send([5, 1, 0, ...addressOf(host), port >> 8, port & 255])
-  const [, reply = 0, , addressType] = await proxy.take(4)
+  send(proxy, [5, 1, 0, ...addressOf(host), port >> 8, port & 255])
+  const [, reply = 0, , addressType] = await take(proxy, 4)
   if (reply !== 0) {
     const [kind, text] = SOCKS5_FAILURES[reply - 1] ?? SOCKS5_FAILURES[0]
     throw new RpcError(kind, `The proxy reports: ${text}`)
   }
-  const addressLength = addressType === 1 ? 4 : addressType === 4 ? 16 : (await proxy.take(1))[0]!
-  await proxy.take(addressLength + 2)
+  const addressLength = addressType === 1 ? 4 : addressType === 4 ? 16 : (await take(proxy, 1))[0]!
+  await take(proxy, addressLength + 2)
 }
 
 function addressOf(host: string): number[] {
@@ -76,25 +84,25 @@ function short(text: string): number[] {
   return [bytes.length, ...bytes]
 }
 
-async function greetSocks4(proxy: Replies, { username = '' }: ProxySpec, { host, port }: Endpoint): Promise<void> {
+async function greetSocks4(proxy: Duplex, { username = '' }: ProxySpec, { host, port }: Endpoint): Promise<void> {
   if (username.includes('\0')) throw new RpcError('INVALID_PARAMS', 'The user id holds a zero', { field: 'username' })
   const isAddress = isIP(host) === 4
   // An address that cannot be stands for a name after it.
   const address = isAddress ? host.split('.').map(Number) : [0, 0, 0, 1]
   const name = isAddress ? [] : [...Buffer.from(host), 0]
-  proxy.send([4, 1, port >> 8, port & 255, ...address, ...Buffer.from(username), 0, ...name])
-  const [, reply] = await proxy.take(8)
+  send(proxy, [4, 1, port >> 8, port & 255, ...address, ...Buffer.from(username), 0, ...name])
+  const [, reply] = await take(proxy, 8)
   if (reply === 92 || reply === 93) throw new RpcError('PROXY_AUTH_FAILED', 'The proxy refused the user id')
   if (reply !== 90) throw new RpcError('PROXY_FAILED', 'The proxy could not connect')
 }
 
-async function greetHttp(proxy: Replies, spec: ProxySpec, { host, port }: Endpoint): Promise<void> {
+async function greetHttp(proxy: Duplex, spec: ProxySpec, { host, port }: Endpoint): Promise<void> {
   const { username, password = '' } = spec
   const target = isIP(host) === 6 ? `[${host}]:${port}` : `${host}:${port}`
   const login =
     username && `Proxy-Authorization: Basic ${Buffer.from(`${username}:${password}`).toString('base64')}\r\n`
-  proxy.send(Buffer.from(`CONNECT ${target} HTTP/1.1\r\nHost: ${target}\r\n${login ?? ''}\r\n`))
-  const [statusLine = ''] = (await proxy.takeUntil('\r\n\r\n')).split('\r\n')
+  proxy.write(`CONNECT ${target} HTTP/1.1\r\nHost: ${target}\r\n${login ?? ''}\r\n`)
+  const [statusLine = ''] = (await takeHeader(proxy)).split('\r\n')
   const status = /^HTTP\/1\.\d (\d{3})/.exec(statusLine)?.[1]
   // Some proxies give the code that belongs to servers.
   if (status === '407' || status === '401')
@@ -102,35 +110,15 @@ async function greetHttp(proxy: Replies, spec: ProxySpec, { host, port }: Endpoi
   if (!status?.startsWith('2')) throw new RpcError('PROXY_FAILED', `The proxy answered: ${statusLine}`)
 }
 
-const LONGEST_HEADER = 64 * 1024
-
-/** Takes no byte too many: what follows the proxy's answer belongs to the server. */
-class Replies {
-  readonly #socket: Socket
-
-  constructor(socket: Socket) {
-    this.#socket = socket
+async function takeHeader(proxy: Duplex): Promise<string> {
+  let text = ''
+  while (!text.endsWith('\r\n\r\n')) {
+    text += (await take(proxy, 1)).toString('latin1')
+    if (text.length > LONGEST_HEADER) throw new Error('its answer does not end')
   }
+  return text
+}
 
-  send(bytes: Uint8Array | readonly number[]): void {
-    this.#socket.write(Uint8Array.from(bytes))
-  }
-
-  async take(length: number): Promise<Buffer> {
-    for (;;) {
-      const bytes = this.#socket.read(length) as Buffer | null
-      if (bytes?.length === length) return bytes
-      if (bytes || this.#socket.readableEnded || this.#socket.destroyed) throw new Error('connection closed')
-      await once(this.#socket, 'readable')
-    }
-  }
-
-  async takeUntil(end: string): Promise<string> {
-    let text = ''
-    while (!text.endsWith(end)) {
-      text += (await this.take(1)).toString('latin1')
-      if (text.length > LONGEST_HEADER) throw new Error('its answer does not end')
-    }
-    return text
-  }
+function send(proxy: Duplex, bytes: readonly number[]): void {
+  proxy.write(Uint8Array.from(bytes))
 }

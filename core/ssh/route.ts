@@ -1,4 +1,4 @@
-import type { Duplex } from 'node:stream'
+import type { ClientChannel } from 'ssh2'
 import { RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import type { ConnectSpec, Endpoint, HopSpec } from '#rpc/types'
@@ -7,7 +7,7 @@ import { dial } from '../sockets/dial.ts'
 import type { Reach } from '../sockets/knock.ts'
 import { dialThrough } from '../sockets/proxy.ts'
 import { expandProxyCommand, runProxyCommand } from '../sockets/proxy-command.ts'
-import type { Client } from './ssh2.ts'
+import { abandon, type Client } from './ssh2.ts'
 
 export interface Route {
   via: NonNullable<Params<'conn.progress'>['via']>
@@ -32,13 +32,14 @@ const TUNNEL_FAILURES = [
   [/unreachable|no route/i, 'NETWORK_UNREACHABLE'],
 ] as const
 
-function openTunnel(client: Client, { host, port }: Endpoint, signal: AbortSignal): Promise<Duplex> {
-  const opening = new Promise<Duplex>((resolve, reject) => {
+/** A connection that the host opens for us. */
+export function openTunnel(client: Client, { host, port }: Endpoint, signal: AbortSignal): Promise<ClientChannel> {
+  const opening = new Promise<ClientChannel>((resolve, reject) => {
     client.forwardOut('127.0.0.1', 0, host, port, (error, channel) => {
       if (!error) return resolve(channel)
       const [, kind = 'CHANNEL_OPEN_FAILED'] = TUNNEL_FAILURES.find(([text]) => text.test(error.message)) ?? []
       reject(new RpcError(kind, `${host}:${port}: ${error.message}`))
     })
   })
-  return orAbort(opening, signal, (channel) => channel.destroy())
+  return orAbort(opening, signal, abandon)
 }

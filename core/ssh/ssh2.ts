@@ -200,7 +200,14 @@ export const ALGORITHMS = {
 }
 
 export function newClient(): Client {
-  return new library.Client()
+  const client = new library.Client()
+  // Every forward on a connection listens to it.
+  client.setMaxListeners(0)
+  return client
+}
+
+export function isConnected({ _sock: sock }: Client): boolean {
+  return sock.writable && sock.readable
 }
 
 /** Offers one key, or none; `forward` serves the agent that the server may forward to. */
@@ -224,8 +231,7 @@ const PACKET_BYTES = 32 * 1024
 export function openSession(client: Client): Promise<Channel> {
   return new Promise((resolve, reject) => {
     // The library would never answer.
-    if (!client._sock.writable || !client._sock.readable)
-      throw new RpcError('CONNECTION_LOST', 'The connection is closed')
+    if (!isConnected(client)) throw new RpcError('CONNECTION_LOST', 'The connection is closed')
     const opened = (error?: Error, channel?: Channel): void => {
       if (!channel) return reject(new RpcError('CHANNEL_OPEN_FAILED', error?.message))
       // A channel of a connection that is just ending fails on its own account; the end is reported all the same.

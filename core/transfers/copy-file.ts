@@ -59,9 +59,10 @@ async function fill(
   const { size, mode } = item.facts
   let written = from
   const onWritten = (position: number): void => copying.onWritten((written = position))
+  if (from > 0) onWritten(from)
   await withFile(src.open(item.from, 'read'), (source) =>
     withFile(from > 0 ? dst.open(partPath, 'continue') : create(dst, partPath, mode), async (part) => {
-      onWritten(from)
+      onWritten(written)
       const largestChunk = Math.min(src.chunkBytes, dst.chunkBytes)
       try {
         await pump({ source, part, from, size, largestChunk, keepsOrder: dst.keepsOrder, pace, signal, onWritten })

@@ -1,0 +1,117 @@
+import { setMaxListeners } from 'node:events'
+import type { Socket } from 'node:net'
+import { newId } from '#core-model/ids'
+import { RpcError } from '#rpc/errors'
+import type { JsonRpcPeer } from '#rpc/peer'
+import type { Endpoint, ForwardRule } from '#rpc/types'
+import { orAbort } from '../abort.ts'
+import type { Area } from '../area.ts'
+import type { Connection, Connections } from '../ssh/connections.ts'
+import { openTunnel } from '../ssh/route.ts'
+import { type Carrier, listenHere, listenThere } from './listeners.ts'
+import { serveSocks } from './socks.ts'
+
+/** A browser opens dozens of connections at once, and each report reaches every window. */
+const COUNT_MS = 100
+
+export function forwards(app: JsonRpcPeer, connections: Connections): Area {
+  const running = new Map<string, Forward>()
+  return {
+    capabilities: ['forward'],
+    methods: {
+      async 'fwd.start'({ connId, rule }, { signal }) {
+        const forward = new Forward(app, connections.get(connId))
+        await forward.start(rule, signal)
+        const { fwdId } = forward
+        running.set(fwdId, forward)
+        forward.signal.addEventListener('abort', () => running.delete(fwdId))
+        return { fwdId, boundPort: rule.bindPort }
+      },
+      'fwd.stop'({ fwdId }) {
+        const forward = running.get(fwdId)
+        if (!forward) throw new RpcError('NOT_FOUND', 'The forward has ended')
+        forward.end()
+      },
+    },
+  }
+}
+
+class Forward implements Carrier {
+  readonly fwdId = newId()
+  readonly #ended = new AbortController()
+  readonly signal = this.#ended.signal
+  readonly #app: JsonRpcPeer
+  readonly #connection: Connection
+  readonly #sockets = new Set<Socket>()
+  #isActive = false
+  #countTimer: NodeJS.Timeout | undefined
+
+  constructor(app: JsonRpcPeer, connection: Connection) {
+    this.#app = app
+    this.#connection = connection
+    // Each caller that is being connected listens.
+    setMaxListeners(0, this.signal)
+    connection.client.once('close', this.#onConnectionEnd)
+  }
+
+  async start(rule: ForwardRule, signal: AbortSignal): Promise<void> {
+    try {
+      await orAbort(this.#listen(rule), signal)
+      this.signal.throwIfAborted()
+    } catch (error) {
+      this.end()
+      throw error
+    }
+    this.#isActive = true
+    this.#count()
+  }
+
+  readonly keep = (socket: Socket): void => {
+    const recount = (): void => void (this.#countTimer ??= setTimeout(() => this.#count(), COUNT_MS))
+    this.#sockets.add(socket)
+    // Its close follows, and that is all that either side learns of it.
+    socket.on('error', () => {})
+    socket.on('close', () => this.#sockets.delete(socket) && recount())
+    recount()
+  }
+
+  end(error?: RpcError): void {
+    this.#ended.abort(error)
+    this.#connection.client.off('close', this.#onConnectionEnd)
+    for (const socket of this.#sockets) socket.destroy()
+    if (!this.#isActive) return
+    this.#isActive = false
+    const { fwdId } = this
+    this.#app.notify('fwd.state', {
+      fwdId,
+      state: error ? 'error' : 'stopped',
+      error: error?.toData(),
+      activeConnections: 0,
+    })
+  }
+
+  #listen({ type, bindAddress, bindPort, destHost, destPort }: ForwardRule): Promise<void> {
+    const { client } = this.#connection
+    // Every interface is listened on only where that is spelt out.
+    const address = { host: bindAddress.trim() || '127.0.0.1', port: bindPort }
+    const tunnelTo = (endpoint: Endpoint): ReturnType<typeof openTunnel> => openTunnel(client, endpoint, this.signal)
+    if (type === 'dynamic') return listenHere(address, (caller) => serveSocks(caller, tunnelTo), this)
+    if (!destHost || !destPort) {
+      throw new RpcError('INVALID_PARAMS', 'The forward has no destination', {
+        field: destHost ? 'destPort' : 'destHost',
+      })
+    }
+    const destination = { host: destHost, port: destPort }
+    if (type === 'remote') return listenThere(client, address, destination, this)
+    return listenHere(address, () => tunnelTo(destination), this)
+  }
+
+  #count(): void {
+    this.#countTimer = undefined
+    if (!this.#isActive) return
+    this.#app.notify('fwd.state', { fwdId: this.fwdId, state: 'active', activeConnections: this.#sockets.size })
+  }
+
+  readonly #onConnectionEnd = (): void =>
+    this.end(new RpcError('CONNECTION_LOST', this.#connection.lost?.message ?? 'The connection was closed'))
+}

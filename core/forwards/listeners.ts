@@ -1,0 +1,87 @@
+import { once } from 'node:events'
+import { createServer, type Socket } from 'node:net'
+import type { ClientChannel, TcpConnectionDetails } from 'ssh2'
+import { RpcError } from '#rpc/errors'
+import type { Endpoint } from '#rpc/types'
+import { log } from '../log.ts'
+import { dial } from '../sockets/dial.ts'
+import { abandon, type Client, isConnected } from '../ssh/ssh2.ts'
+
+/** A forward as its listener knows it. */
+export interface Carrier {
+  /** Aborts when the forward ends. */
+  signal: AbortSignal
+  /** The socket is the forward's from now on: counted, and closed with it. */
+  keep: (socket: Socket) => void
+}
+
+/** Listens on this computer. `reach` opens the channel for each caller. */
+export async function listenHere(
+  { host, port }: Endpoint,
+  reach: (caller: Socket) => Promise<ClientChannel>,
+  { signal, keep }: Carrier,
+): Promise<void> {
+  const server = createServer({ allowHalfOpen: true, noDelay: true }, (caller) => {
+    keep(caller)
+    // A caller that cannot be served learns it by the end of its connection. The forward goes on.
+    reach(caller).then(
+      (channel) => splice(caller, channel),
+      () => caller.resume().destroySoon(),
+    )
+  })
+  try {
+    await once(server.listen({ host: host === '*' ? undefined : host, port, signal }), 'listening', { signal })
+  } catch (error) {
+    signal.throwIfAborted()
+    if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') {
+      throw new RpcError('FWD_BIND_IN_USE', `Port ${port} is already in use`)
+    }
+    throw new RpcError('FWD_BIND_DENIED', `Listening on ${host}:${port} is not possible: ${(error as Error).message}`)
+  }
+  // One caller could not be accepted.
+  server.on('error', ({ message }) => log('warn', message))
+}
+
+/** Has the host listen, and carries its callers to a destination as this computer sees it. */
+export function listenThere(
+  client: Client,
+  { host, port }: Endpoint,
+  destination: Endpoint,
+  { signal, keep }: Carrier,
+): Promise<void> {
+  const onCaller = (
+    { destIP, destPort }: TcpConnectionDetails,
+    accept: () => ClientChannel,
+    refuse: () => void,
+  ): void => {
+    if (destIP !== host || destPort !== port) return
+    dial(destination, signal).then((socket) => {
+      socket.allowHalfOpen = true
+      keep(socket)
+      splice(socket, accept())
+    }, refuse)
+  }
+  // Callers that come until the host has stopped are still answered: refused.
+  const stop = (): void => {
+    if (isConnected(client)) client.unforwardIn(host, port, () => client.off('tcp connection', onCaller))
+  }
+  return new Promise((resolve, reject) => {
+    client.forwardIn(host, port, (error) => {
+      if (error) return reject(new RpcError('FWD_REMOTE_REFUSED', `The server refused to listen on ${host}:${port}`))
+      client.on('tcp connection', onCaller)
+      if (signal.aborted) stop()
+      else signal.addEventListener('abort', stop)
+      resolve()
+    })
+  })
+}
+
+/** Either side may end its own direction and still read. What was sent before a close arrives. */
+function splice(socket: Socket, channel: ClientChannel): void {
+  // The end of the connection is reported by itself.
+  channel.on('error', () => {})
+  if (socket.destroyed) return abandon(channel)
+  socket.pipe(channel).pipe(socket)
+  channel.on('close', () => socket.unpipe().resume().destroySoon())
+  socket.on('close', () => (socket.readableEnded && socket.writableFinished ? channel.close() : abandon(channel)))
+}

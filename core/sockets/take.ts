@@ -1,0 +1,26 @@
+import type { Readable } from 'node:stream'
+
+/** Waits for exactly so many bytes. What follows them stays in the stream, for whoever it belongs to. */
+export async function take(stream: Readable, length: number): Promise<Buffer> {
+  const pieces: Buffer[] = []
+  for (let missing = length; missing > 0;) {
+    // Asking for more than is there would announce the same bytes again and again, and hold up the event loop.
+    const piece = stream.read(Math.min(missing, stream.readableLength || missing)) as Buffer | null
+    if (piece) {
+      pieces.push(piece)
+      missing -= piece.length
+    } else await moreOf(stream)
+  }
+  return Buffer.concat(pieces)
+}
+
+function moreOf(stream: Readable): Promise<void> {
+  return new Promise((resolve) => {
+    if (!stream.readable) throw stream.errored ?? new Error('connection closed')
+    const wake = (): void => {
+      stream.off('readable', wake).off('end', wake).off('close', wake)
+      resolve()
+    }
+    stream.on('readable', wake).on('end', wake).on('close', wake)
+  })
+}
