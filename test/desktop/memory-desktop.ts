@@ -14,6 +14,7 @@ import type {
 import { Listeners } from '../../app/desktop/listeners.ts'
 
 type Handler = (from: Sender, ...args: unknown[]) => unknown
+const SEAL = 'sealed:'
 const unused = () => Promise.reject(new Error('A desktop in memory cannot do that'))
 
 /** A desktop without a screen. A test plays the system and the person: it raises events and answers dialogs. */
@@ -46,8 +47,12 @@ export class MemoryDesktop implements DesktopShell {
 
   readonly secrets = {
     status: async () => ({ available: this.hasKeyring, backend: 'memory' }),
-    encrypt: async (text: string) => Buffer.from(text).reverse(),
-    decrypt: async (sealed: Uint8Array) => Buffer.from(sealed).reverse().toString(),
+    encrypt: async (text: string) => Buffer.from(`${SEAL}${btoa(text)}`),
+    decrypt: async (sealed: Uint8Array) => {
+      const text = Buffer.from(sealed).toString()
+      if (!text.startsWith(SEAL)) throw new Error('This was not sealed here')
+      return atob(text.slice(SEAL.length))
+    },
   }
   readonly clipboard = {
     readText: async () => this.clipboardText,

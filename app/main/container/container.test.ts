@@ -1,14 +1,138 @@
-import { afterEach, expect, test } from 'vitest'
-import { type TestContainer, startContainer } from '../../../test/container.ts'
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { ENTITY_TYPES } from '#core-model/base'
+import { type TestContainer, type TestOptions, startContainer } from '../../../test/container.ts'
+import { temporaryFolder } from '../../../test/folder.ts'
+import { hostIn } from '../../../test/records.ts'
 
-let main: TestContainer
-afterEach(() => main.close())
+const LOCAL = { target: { local: {} }, protocol: 'local', paneId: 'pane', cols: 80, rows: 24 } as const
+const PIN = '4711'
+
+async function start(options?: TestOptions): Promise<TestContainer> {
+  const main = await startContainer(options)
+  onTestFinished(() => main.close())
+  return main
+}
+const codeOf = (answer: Promise<unknown>) => answer.then(() => 'passed').catch((error: { code: string }) => error.code)
 
 test('the core starts with the first session, and none is made after the close', async () => {
-  main = await startContainer()
-  expect(main.sidecar.running).toBe(false)
-  await main.invoke('session.open', { target: { local: {} }, protocol: 'local', paneId: 'pane', cols: 80, rows: 24 })
-  await main.until('session.data')
+  const { invoke, until, container, sidecar } = await start()
+  expect(sidecar.running).toBe(false)
+  await invoke('session.open', LOCAL)
+  await until('session.data')
+  await container.close()
+  await expect(container.sessions()).rejects.toMatchObject({ code: 'CLOSED' })
+  expect(await codeOf(invoke('settings.get'))).toBe('CLOSED')
+})
+
+test('without a keyring a new profile waits for its first passphrase, and later for that one', async () => {
+  const dir = temporaryFolder()
+  const first = await start({ dir, hasKeyring: false })
+  const setPin = { kind: 'invoke', channel: 'lock.setPin' } as const
+  await expect(first.invoke('vaults.list')).rejects.toMatchObject({
+    code: 'LOCKED',
+    details: { channel: 'vaults.list' },
+  })
+  expect(first.container.gate(setPin)).toBeUndefined()
+  await first.container.lock!.setPin('a long passphrase')
+  const vaults = await first.invoke('vaults.list')
+  await first.close()
+
+  const { container, invoke } = await start({ dir })
+  expect(container.lockStatus()).toMatchObject({ locked: true, hasPin: true, mode: 'passphrase' })
+  expect(container.gate(setPin)).toMatchObject({ code: 'LOCKED' })
+  await container.lock!.unlock('a long passphrase')
+  expect(await invoke('vaults.list')).toEqual(vaults)
+})
+
+test.each([
+  ['velmarch.db', 'database', 'database-corrupt'],
+  ['secrets.bin', 'secrets', 'keychain'],
+])('a damaged %s makes the profile unavailable, not locked', async (file, step, reason) => {
+  const dir = temporaryFolder()
+  await (await start({ dir })).close()
+  writeFileSync(join(dir, file), 'damaged '.repeat(600))
+
+  const { container, invoke, send } = await start({ dir })
+  expect(container.failure).toMatchObject({ step, reason })
+  expect([container.profileStatus().state, container.lockStatus().locked]).toEqual(['unavailable', false])
+  const answers = [invoke('lock.unlock', { pin: PIN }), invoke('settings.get'), invoke('dialog.openFile', {})]
+  expect(await Promise.all(answers.map(codeOf))).toEqual(['PROFILE_UNAVAILABLE', 'PROFILE_UNAVAILABLE', 'passed'])
+  expect(await send('session.ack', { sessionId: 'any', bytes: 1 })).toBe(false)
+})
+
+test('under the lock nothing is answered or told; what windows missed they hear at the unlock, in order', async () => {
+  const { container, desktop, invoke, send, until, window, heard } = await start()
+  const { app, options } = container
+  await invoke('settings.set', { patch: { 'links.handleSsh': true } })
+  await app.lock.setPin(PIN)
+  const { sessionId } = await invoke('session.open', LOCAL)
+  await until('session.data')
+
+  desktop.events.emit('lockScreen')
+  const before = window.events.length
+  expect(await codeOf(invoke('entities.list', { type: 'host' }))).toBe('LOCKED')
+  expect(await send('session.write', { sessionIds: [sessionId], data: 'exit\r' })).toBe(false)
+  await container.liveSessions!.write([sessionId], 'echo missed\r')
+  await vi.waitUntil(() => container.bridge.heldBytes(sessionId) > 0, 20_000)
+  desktop.events.emit('secondInstance', ['ssh://db1'])
+  for (const name of ['Ann', 'Bob']) options.events.emit('presence.state', { host: [{ userId: name, name }] })
+  await app.lock.unlock('0000')
+  expect(window.events.slice(before).filter(({ event }) => event !== 'lock.state' && event !== 'window.state')).toEqual(
+    [],
+  )
+
+  const unlockAt = window.events.length
+  await app.lock.unlock(PIN)
+  const told = new Set(window.events.slice(unlockAt).map(({ event }) => event))
+  const order = ['lock.state', 'session.data', 'link.pending', 'presence.state', 'entities.changed', 'settings.changed']
+  expect([...told].filter((event) => order.includes(event))).toEqual(order)
+  expect(heard('presence.state')).toEqual([{ host: [{ userId: 'Bob', name: 'Bob' }] }])
+  expect(heard('entities.changed').at(-1)).toEqual({ types: ENTITY_TYPES, ids: [] })
+  expect(await invoke('links.take')).toMatchObject([{ address: 'db1' }])
+})
+
+test('what a window does by itself does not hold off the idle lock; what a person does, does', async () => {
+  const { container, invoke, send } = await start()
+  const host = await container.app.entities.save(hostIn(await container.app.vaults.personal()))
+  await container.app.lock.setPin(PIN)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await invoke('settings.set', { patch: { 'security.autoLockMinutes': 1 } })
+
+  vi.advanceTimersByTime(50_000)
+  await send('session.writeBytes', { sessionId: 'any', data: new Uint8Array(1) })
+  vi.advanceTimersByTime(50_000)
+  await invoke('settings.get')
+  vi.advanceTimersByTime(50_000)
+  await invoke('entities.list', { type: 'host' })
+  await invoke('hosts.resolve', { hostId: host.id })
+  await send('session.ack', { sessionId: 'any', bytes: 1 })
+  vi.advanceTimersByTime(10_000)
+  expect(container.isLocked()).toBe(true)
+})
+
+test('changes reach every window, and the link registration follows its setting', async () => {
+  const main = await start()
+  const other = await main.openWindow()
+  const { entities, vaults } = main.container.app
+  const hosts = [hostIn(await vaults.personal()), hostIn(await vaults.personal())]
+  await entities.transaction(async (inner) => {
+    for (const host of hosts) await inner.save(host)
+  })
+  expect(await other.until('entities.changed')).toEqual({ types: ['host'], ids: hosts.map(({ id }) => id) })
+
+  for (const enabled of [true, false]) {
+    await main.invoke('settings.set', { patch: { 'links.handleSsh': enabled } })
+    expect(await main.invoke('links.status')).toEqual({ enabled, registered: enabled })
+  }
+})
+
+test('a quit while the passphrase is being tried leaves no database open', async () => {
+  const main = await start({ hasKeyring: false })
+  const unlocking = main.container.lock!.unlock('a long passphrase')
   await main.container.close()
-  await expect(main.container.sessions()).rejects.toMatchObject({ code: 'CLOSED' })
+  await unlocking
+  expect(readdirSync(main.dir).filter((name) => name.startsWith('velmarch.db'))).toEqual(['velmarch.db'])
 })

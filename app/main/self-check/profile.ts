@@ -23,6 +23,7 @@ export async function withProfileCopy(
   const [real, copy] = [await new ProfileManager(userData).activePaths(), profilePaths(folder)]
   for (const [from, to] of [
     [real.secrets, copy.secrets],
+    [real.snapshots, copy.snapshots],
     [real.db, copy.db],
     [`${real.db}-wal`, `${copy.db}-wal`],
   ] as const)

@@ -5,10 +5,11 @@ import { messageOf } from '#core-model/errors'
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
 import { describeSecureStorage } from '../container/secure-storage.ts'
 import type { Sidecar } from '../core/sidecar.ts'
-import type { Launch } from '../shell/launch.ts'
+import { APP_VERSION, type Launch } from '../shell/launch.ts'
 import type { MainProcess } from '../shell/main-process.ts'
-import { checkChromeOptions, checkRenderer, checkShell } from './window.ts'
 import { containerStatus, withProfileCopy } from './profile.ts'
+import { checkUpgradeSnapshot } from './upgrade.ts'
+import { checkChromeOptions, checkRenderer, checkShell } from './window.ts'
 
 const LIMIT_MS = 60_000
 
@@ -82,9 +83,14 @@ function checkSqlite(): void {
   }
 }
 
-function checkProfile({ main, desktop, userData }: SelfCheckDeps): Promise<void> {
+function checkProfile({ launch, main, desktop, userData }: SelfCheckDeps): Promise<void> {
   return withProfileCopy(main, userData, join(desktop.folder('userData'), 'copy'), async (container) => {
     say(`container ok (${containerStatus(container)})`)
+    if (launch.smokeMode !== 'headless' || launch.env['VELMARCH_SMOKE_UPGRADE'] !== '1') return
+    const result = container.hasApp
+      ? await checkUpgradeSnapshot(container.app, APP_VERSION)
+      : 'skipped (the profile is not open: awaiting passphrase)'
+    say(`upgrade snapshot ${result}`)
   })
 }
 

@@ -1,0 +1,101 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { INVOKE_CHANNELS } from '#contract/ipc/channels'
+import { ENTITY_TYPES } from '#core-model/base'
+import type { Entity, Vault } from '#core-model/entities'
+import { SECRET_PLACEHOLDER, entitySecretValues } from '#core-model/entity-secrets'
+import { type TestContainer, startContainer } from '../../../test/container.ts'
+import { credentialFor, groupIn, hostIn, identityIn, keyIn } from '../../../test/records.ts'
+
+const PROVIDER = { kind: 'openai', baseUrl: 'https://example.com', model: 'any' } as const
+const config = (name: string) =>
+  ({
+    password: `hidden-${name}`,
+    proxy: { type: 'socks5', host: 'proxy', port: 1080, password: `hidden-${name}-proxy` },
+  }) as const
+
+let main: TestContainer
+let vault: Vault
+let records: Entity[]
+
+beforeEach(async () => {
+  main = await startContainer()
+  const { entities, vaults, settings } = main.container.app
+  vault = await vaults.personal()
+  const group = groupIn(vault, { config: config('group') })
+  const identity = identityIn(vault, { password: 'hidden-identity' })
+  const host = hostIn(vault, { config: config('host') })
+  const heir = hostIn(vault, { parentGroupId: group.id, config: { identityId: identity.id } })
+  const key = keyIn(vault, { privateKey: 'hidden-key', passphrase: 'hidden-passphrase' })
+  records = [group, identity, host, heir, key, credentialFor(host, vault, { password: 'hidden-credential' })]
+  for (const record of records) await entities.save(record)
+  await settings.set({ 'ai.provider': { ...PROVIDER, apiKey: 'hidden-api-key' } })
+})
+afterEach(() => main.close())
+
+const storedSecrets = async (id: string) => entitySecretValues(await main.container.app.entities.require(id))
+const shown = async (id: string) => (await main.invoke('entities.get', { id }))!
+
+test('no stored secret is in the answer of any request that reads, nor in any event', async () => {
+  const { app } = main.container
+  await app.lock.setPin('4711')
+  await app.snapshots.create('manual')
+  const ids = [...records, ...(await app.snapshots.list())].map(({ id }) => id)
+  const inputs = [
+    undefined,
+    ...ENTITY_TYPES.map((type) => ({ type })),
+    ...ids.map((id) => ({ id, hostId: id, keyId: id, kind: 'connection', patch: {} })),
+  ]
+  const reads =
+    /\.(list|get|status|state|resolve|preview|summary|info|locks|menu|chrome|take|loadLastSession|duplicate)$|^settings/
+  const answers = []
+  for (const channel of INVOKE_CHANNELS.filter((name) => reads.test(name)))
+    for (const input of inputs)
+      answers.push({ channel, ...(await main.router.dispatchInvoke(channel, input, { senderId: main.window.pageId })) })
+
+  const answered = answers.filter(({ ok }) => ok).map(({ channel }) => channel)
+  const expected = [
+    'entities.list',
+    'entities.get',
+    'entities.duplicate',
+    'hosts.resolve',
+    'settings.get',
+    'diagnostics.get',
+  ]
+  expect(answered).toEqual(expect.arrayContaining(expected))
+  const crossed = JSON.stringify([answers, main.window.events])
+  const { pinHash, salt } = app.settings.get()['security.appLock']
+  expect(['hidden-', pinHash!, salt!].filter((secret) => crossed.includes(secret))).toEqual([])
+})
+
+test('a record saved as it was shown keeps its secrets, and so does the AI provider', async () => {
+  for (const record of records) {
+    const saved = await main.invoke('entities.save', { entity: await shown(record.id) })
+    expect(JSON.stringify(saved)).not.toContain('hidden-')
+    expect(await storedSecrets(record.id)).toEqual(entitySecretValues(record))
+  }
+  const provider = (await main.invoke('settings.get'))['ai.provider']!
+  expect(provider.apiKey).toBe(SECRET_PLACEHOLDER)
+  await main.invoke('settings.set', { patch: { 'ai.provider': { ...provider, model: 'other' } } })
+  expect(main.container.app.settings.get()['ai.provider']).toMatchObject({ model: 'other', apiKey: 'hidden-api-key' })
+})
+
+test.each([
+  ['key', { passphrase: null }, ['hidden-key']],
+  ['identity', { password: 'typed' }, ['typed']],
+  ['identity', { password: null, hasPassword: true }, []],
+  ['personal_credential', { password: null }, []],
+  ['host', { config: { proxy: { ...config('').proxy, password: SECRET_PLACEHOLDER } } }, ['hidden-host-proxy']],
+])('a %s saved with %j holds %j', async (type, change, secrets) => {
+  const { id } = records.find((record) => record.type === type)!
+  await main.invoke('entities.save', { entity: Object.assign(await shown(id), change) })
+  expect(await storedSecrets(id)).toEqual(secrets)
+})
+
+test('the placeholder is never stored, and a resolved password still tells where it comes from', async () => {
+  const entity = hostIn(vault, { config: { password: SECRET_PLACEHOLDER } })
+  await main.invoke('entities.save', { entity })
+  expect(await storedSecrets(entity.id)).toEqual([])
+  const { effectivePassword, proxy } = await main.invoke('hosts.resolve', { hostId: records[3]!.id })
+  expect(effectivePassword).toMatchObject({ value: SECRET_PLACEHOLDER, source: { kind: 'identity' } })
+  expect(proxy.value).toEqual({ type: 'socks5', host: 'proxy', port: 1080 })
+})

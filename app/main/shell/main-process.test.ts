@@ -1,0 +1,163 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { type TestContainer, type TestOptions, makeMainProcess, startContainer } from '../../../test/container.ts'
+import { temporaryFolder } from '../../../test/folder.ts'
+import { hostIn } from '../../../test/records.ts'
+import { IPC_INVOKE } from '../ipc/router.ts'
+import { readLaunch } from './launch.ts'
+
+const LOCAL = { target: { local: {} }, protocol: 'local', paneId: 'pane', cols: 80, rows: 24 } as const
+
+async function start(options?: TestOptions): Promise<TestContainer> {
+  const main = await startContainer(options)
+  onTestFinished(() => main.close())
+  return main
+}
+
+async function withLinksOn(): Promise<string> {
+  const dir = temporaryFolder()
+  const main = await start({ dir })
+  await main.invoke('settings.set', { patch: { 'links.handleSsh': true } })
+  await main.close()
+  return dir
+}
+
+test('links that come while the profile opens are kept, and open no window', async () => {
+  const { main, desktop } = await makeMainProcess(await withLinksOn())
+  onTestFinished(() => (desktop.quit(), desktop.ended))
+  const started = main.start([['--', 'ssh://first'], ['sftp://second']])
+  desktop.events.emit('secondInstance', ['ssh://third'])
+  desktop.events.emit('openLink', 'ssh://fourth')
+  await started
+  await main.openFirstWindow()
+  expect(main.profile.container.links.take().map(({ address }) => address)).toEqual([
+    'first',
+    'second',
+    'third',
+    'fourth',
+  ])
+  expect(desktop.windows()).toHaveLength(1)
+})
+
+test('a second start brings the window back, with its link', async () => {
+  const { desktop, window, until, invoke } = await start({ dir: await withLinksOn() })
+  window.frame.minimize()
+  desktop.events.emit('secondInstance', ['ssh://alice@db1'])
+  await until('link.pending')
+  expect(await invoke('links.take')).toMatchObject([{ username: 'alice', address: 'db1' }])
+  expect(desktop.windows().map((open) => open.state())).toMatchObject([{ minimized: false, focused: true }])
+})
+
+test('a profile switch answers first, runs once, and loads every window anew on the other data', async () => {
+  const main = await start()
+  const { invoke, window, container: before } = main
+  const other = await main.openWindow()
+  await before.app.entities.save(hostIn(await before.app.vaults.personal()))
+  const { id } = await invoke('profiles.create', { name: 'Work' })
+  await expect(invoke('profiles.switch', { id: 'nobody' })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+
+  const switching = invoke('profiles.switch', { id })
+  await expect(invoke('profiles.switch', { id: 'default' })).rejects.toMatchObject({ code: 'BUSY' })
+  await switching
+  expect(before.isClosed).toBe(false)
+  await vi.waitFor(() => expect([window.frame.reloads, other.frame.reloads]).toEqual([1, 1]), 20_000)
+  expect(await invoke('entities.list', { type: 'host' })).toEqual([])
+  expect((await invoke('profiles.list')).active).toBe(id)
+
+  await invoke('profiles.switch', { id: 'default' })
+  await vi.waitUntil(() => window.frame.reloads === 2, 20_000)
+  expect(await invoke('entities.list', { type: 'host' })).toHaveLength(1)
+})
+
+test.each([
+  ['is loaded anew', ({ window }: TestContainer) => void window.frame.reload()],
+  ['closes', ({ window }: TestContainer) => window.frame.close()],
+  ['dies', ({ desktop, window }: TestContainer) => desktop.events.emit('pageGone', window.pageId, 'crashed')],
+])('a page that %s loses its sessions; another keeps its own', async (_, leave) => {
+  const main = await start()
+  const other = await main.openWindow()
+  const [lost, kept] = [await main.invoke('session.open', LOCAL), await other.invoke('session.open', LOCAL)]
+  await Promise.all([main.until('session.data'), other.until('session.data')])
+  leave(main)
+  await other.until('session.state', ({ sessionId, state }) => sessionId === lost.sessionId && state === 'closed')
+  expect(main.container.bridge.sessionsOwnedBy(other.pageId)).toEqual([kept.sessionId])
+})
+
+test('a window that closes while the core starts leaves no session', async () => {
+  const main = await start()
+  await main.openWindow()
+  const opening = main.invoke('session.open', LOCAL)
+  main.window.frame.destroy()
+  await Promise.allSettled([opening])
+  await vi.waitFor(() => expect(main.container.bridge.sessionsOwnedBy(main.window.pageId)).toEqual([]), 20_000)
+})
+
+test('the last window quits in order: its place is kept, the core ends, copies of remote files go', async () => {
+  const dir = temporaryFolder()
+  const { window, desktop, container, invoke } = await start({ dir })
+  const core = await container.core()
+  const coreEnded = new Promise((resolve) => core.onClose(resolve))
+  mkdirSync(container.paths.editTemp)
+  const place = { x: 40, y: 50, width: 1000, height: 700 }
+  await window.frame.setBounds(place)
+  await invoke('window.control', { action: 'toggleMaximize' })
+  await invoke('window.control', { action: 'close' })
+  await Promise.all([desktop.ended, coreEnded])
+  expect([join(dir, 'edit-in-place'), join(dir, 'velmarch.db-wal')].filter(existsSync)).toEqual([])
+
+  expect((await start({ dir })).window.frame.options).toMatchObject({ bounds: place, maximized: true })
+})
+
+test('a second quit is the way out of a stop that hangs', async () => {
+  const { desktop, container } = await start()
+  const hang = Promise.withResolvers<void>()
+  const close = container.close.bind(container)
+  const closing = vi.spyOn(container, 'close').mockImplementation(() => hang.promise.then(close))
+  let hasEnded = false
+  void desktop.ended.then(() => (hasEnded = true))
+  desktop.quit()
+  await vi.waitUntil(() => closing.mock.calls.length > 0)
+  expect([hasEnded, desktop.windows()]).toEqual([false, []])
+  desktop.quit()
+  await desktop.ended
+  hang.resolve()
+  await closing.mock.results[0]?.value
+})
+
+test('a quit while the profile opens closes it, and no window comes', async () => {
+  const { main, desktop } = await makeMainProcess(temporaryFolder())
+  const started = main.start([])
+  desktop.quit()
+  await Promise.all([started, desktop.ended])
+  expect([main.profile.container.isClosed, await main.openFirstWindow()]).toEqual([true, undefined])
+})
+
+test("only the top frame of the application's own page is answered", async () => {
+  const { desktop } = await start()
+  const url = pathToFileURL(readLaunch([], {}, false).entryPath).href
+  const ask = (frame: { url: string; isTop: boolean }) =>
+    desktop.handlers.get(IPC_INVOKE)!({ pageId: 1, frame }, 'app.info')
+  expect(await ask({ url, isTop: true })).toMatchObject({ ok: true })
+  expect(await ask({ url, isTop: false })).toEqual({
+    ok: false,
+    error: { code: 'FORBIDDEN', message: 'Untrusted sender' },
+  })
+})
+
+test('an installed application takes no development setting from its environment', () => {
+  const env = {
+    VELMARCH_E2E: '1',
+    VELMARCH_TEST_SECRET_PASSPHRASE: 'p',
+    VELMARCH_PROFILE_DIR: '/a',
+    VELMARCH_DEV_SERVER: 'http://a',
+  }
+  expect(readLaunch([], env, true)).toMatchObject({
+    isTestMode: false,
+    testPassphrase: null,
+    userData: undefined,
+    devServer: undefined,
+  })
+  expect(readLaunch([], { ...env, VELMARCH_E2E: '0' }, false).testPassphrase).toBeNull()
+})
