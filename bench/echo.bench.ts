@@ -1,8 +1,8 @@
 // From a key press in the window to its echo on the screen, over SSH, and from start to the first paint.
 // The peer is the `ssh` program in a terminal without a screen.
-import { execFileSync } from 'node:child_process'
 import { spawn } from '@lydell/node-pty'
 import { startApplication } from '../test/application.ts'
+import buildPage from '../test/build-page.ts'
 import { TEST_PASSWORD, startSshServer } from '../test/sshd.ts'
 
 const KEYS = 200
@@ -10,7 +10,7 @@ const LOAD = 'yes "a line of output that keeps everybody busy" | head -c 2000000
 const server = await startSshServer()
 const address = `${server.username}@${server.host}`
 
-execFileSync('vite', ['build', '--logLevel', 'error'])
+buildPage()
 const started = performance.now()
 const application = await startApplication()
 const { page } = application

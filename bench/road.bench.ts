@@ -1,5 +1,4 @@
 // 200 MB printed by a shell and shown in the window, against the bare terminal widget fed from memory.
-import { execFileSync } from 'node:child_process'
 import { createWriteStream } from 'node:fs'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -8,6 +7,7 @@ import { finished } from 'node:stream/promises'
 import { chromium } from 'playwright'
 import { findBrowser } from '../app/desktop/browser.ts'
 import { startApplication } from '../test/application.ts'
+import buildPage from '../test/build-page.ts'
 
 const MEGABYTES = 60
 const folder = await mkdtemp(join(tmpdir(), 'bench-'))
@@ -20,7 +20,7 @@ for (let at = 0; at < MEGABYTES; at++) writer.write(block)
 writer.end()
 await finished(writer)
 
-execFileSync('vite', ['build', '--logLevel', 'error'])
+buildPage()
 const application = await startApplication()
 const { page } = application
 await page.getByRole('button', { name: 'Connect' }).click()

@@ -4,6 +4,10 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type Page, chromium } from 'playwright'
+import type { InvokeChannel } from '#contract/ipc/channels'
+import type { IpcResult } from '#contract/ipc/envelope'
+import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
+import { VelmarchError } from '#core-model/errors'
 import { findBrowser } from '../app/desktop/browser.ts'
 import { startDisplay } from './desktop/private-display.ts'
 
@@ -16,10 +20,14 @@ export interface Application {
   /** The first window, to be used as a person would. */
   page: Page
   pid: number
+  startedAt: number
+  userData: string
   /** What the application has printed. */
   output(): string
   /** Settles with its status when the process ends. */
   ended: Promise<number | null>
+  /** Starts the program once more, on the same display and the same user data, and waits for its end. */
+  run(args: string[], settings?: NodeJS.ProcessEnv): Promise<{ status: number | null; output: string }>
   end(): Promise<void>
 }
 
@@ -35,21 +43,24 @@ export async function startApplication(profile?: string, settings: NodeJS.Proces
   await writeFile(join(programs, 'chromium'), `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`)
   await chmod(join(programs, 'chromium'), 0o755)
   const display = await startDisplay()
+  const portFile = join(userData, 'browser', 'DevToolsActivePort')
+  // That of an earlier run names a port where nobody listens.
+  await rm(portFile, { force: true })
 
   const env = {
     ...process.env,
     VELMARCH_PROFILE_DIR: userData,
     VELMARCH_E2E: '1',
     VELMARCH_TEST_SECRET_PASSPHRASE: TEST_PASSPHRASE,
-    // Neither the keyring nor anything else of the desktop that runs the tests.
-    DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(folder, 'no-bus')}`,
     PATH: `${programs}:${process.env['PATH']}`,
     ...settings,
   }
-  const child = spawn(process.execPath, [join(ROOT, 'app/main/main.ts')], { env, stdio: ['ignore', 'pipe', 'pipe'] })
-  let output = ''
-  for (const stream of [child.stdout, child.stderr]) stream.on('data', (data: Buffer) => (output += data.toString()))
-  const ended = new Promise<number | null>((resolve) => child.once('exit', resolve))
+  const startedAt = Date.now()
+  const { child, output, ended } = startProgram([], env)
+  const run: Application['run'] = async (args, more) => {
+    const other = startProgram(args, { ...env, ...more })
+    return { status: await other.ended, output: other.output() }
+  }
 
   const end = async () => {
     child.kill()
@@ -58,18 +69,34 @@ export async function startApplication(profile?: string, settings: NodeJS.Proces
     await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
   }
   try {
-    const page = await firstPage(join(userData, 'browser', 'DevToolsActivePort'), ended)
-    return { page, pid: child.pid!, output: () => output, ended, end }
+    const page = await firstPage(portFile, ended)
+    return { page, pid: child.pid!, startedAt, userData, output, ended, run, end }
   } catch (error) {
     await end()
-    throw new Error(`The application did not open its window: ${output}`, { cause: error })
+    throw new Error(`The application did not open its window: ${output()}`, { cause: error })
   }
+}
+
+function startProgram(args: string[], env: NodeJS.ProcessEnv) {
+  const child = spawn(process.execPath, [join(ROOT, 'app/main/main.ts'), ...args], { env, stdio: ['ignore', 'pipe', 'pipe'] })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (data: Buffer) => (output += data.toString()))
+  const ended = new Promise<number | null>((resolve) => child.once('close', resolve))
+  return { child, output: () => output, ended }
+}
+
+/** A request as the page makes it. */
+export async function invokeIn<C extends InvokeChannel>(page: Page, channel: C, input?: InvokePayload<C>): Promise<InvokeAnswer<C>> {
+  await page.waitForFunction('globalThis.velmarch')
+  const result: IpcResult = await page.evaluate(`velmarch.invoke('${channel}', ${JSON.stringify(input)})`)
+  if (!result.ok) throw new VelmarchError(result.error.code, result.error.message)
+  return result.value as InvokeAnswer<C>
 }
 
 async function firstPage(portFile: string, ended: Promise<unknown>): Promise<Page> {
   let isOver = false
   void ended.then(() => (isOver = true))
-  for (const end = Date.now() + 20_000; Date.now() < end && !isOver; await delay(50)) {
+  for (const end = Date.now() + 60_000; Date.now() < end && !isOver; await delay(50)) {
     const [port, path] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n')
     if (!port || !path) continue
     const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`)

@@ -16,3 +16,11 @@ export function descendants(root: number): Process[] {
     table.filter((entry) => entry.parent === parent).flatMap(({ pid, line }) => [{ pid, line }, ...below(pid)])
   return below(root)
 }
+
+export function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}

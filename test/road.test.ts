@@ -1,16 +1,14 @@
-import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Application, startApplication } from './application.ts'
-import { descendants } from './processes.ts'
+import { descendants, isAlive } from './processes.ts'
 import { type SshServer, TEST_PASSWORD, startSshServer } from './sshd.ts'
 
 let application: Application
 let server: SshServer
 
 beforeAll(async () => {
-  execFileSync('vite', ['build', '--logLevel', 'error'])
   ;[application, server] = await Promise.all([startApplication(), startSshServer()])
-}, 60_000)
+})
 afterAll(async () => {
   await application.end()
   await server.stop()
@@ -65,11 +63,3 @@ test('nothing stays behind when the main process is killed', async () => {
   process.kill(application.pid, 'SIGKILL')
   await vi.waitFor(() => expect(processes.filter(({ pid }) => isAlive(pid))).toEqual([]), 10_000)
 })
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}

@@ -79,6 +79,8 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
     const child = spawn(program, [...flags, ...FLAGS], { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
     const complaints = lastLines(child)
     const ended = new Promise<number | null>((resolve, reject) => child.once('error', reject).once('exit', resolve))
+    // Its helpers outlive it by a moment, in which they still write to the profile. They hold its pipes till then.
+    const allEnded = new Promise((resolve) => child.once('close', resolve))
     const devTools = new DevTools(child.stdio[4] as Duplex, child.stdio[3] as Duplex)
     const version = await devTools.version().catch(() => null)
     if (version === null) {
@@ -104,7 +106,7 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
       },
       end: async () => {
         devTools.root.send('Browser.close').catch(ignoreGone)
-        await within(END_TIMEOUT_MS, 'The browser', ended).catch(() => child.kill('SIGKILL'))
+        await within(END_TIMEOUT_MS, 'The browser', allEnded).catch(() => child.kill('SIGKILL'))
       },
     }
   }

@@ -184,9 +184,13 @@ export class MainProcess {
 
   #followSurroundings(): void {
     const onSleep = () => this.profile.container.onSystemSleep()
-    this.#stopWatching.push(this.#desktop.on('suspend', onSleep), this.#desktop.on('lockScreen', onSleep))
     const onChange = () => this.profile.container.onNetworkChange()
-    this.#stopWatching.push(this.#desktop.on('resume', onChange), watchNetwork({ onChange }))
+    this.#stopWatching.push(
+      this.#desktop.on('suspend', onSleep),
+      this.#desktop.on('lockScreen', onSleep),
+      this.#desktop.on('resume', onChange),
+      watchNetwork({ onChange }),
+    )
   }
 
   async #stop(): Promise<void> {

@@ -25,6 +25,8 @@ export function Sidebar({ items }: { items: NavItem[] }) {
   return (
     <nav
       aria-label={t('app.sidebar')}
+      // The self-check of a build knows by this that the page has come up.
+      data-testid="sidebar"
       onKeyDown={moveFocus}
       className={cn(
         'flex shrink-0 flex-col overflow-hidden border-r bg-surface transition-[width] duration-150',

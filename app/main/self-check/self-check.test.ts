@@ -1,0 +1,32 @@
+import { runInNewContext } from 'node:vm'
+import { expect, onTestFinished, test } from 'vitest'
+import { startContainer } from '../../../test/container.ts'
+import { temporaryFolder } from '../../../test/folder.ts'
+import { hostIn } from '../../../test/records.ts'
+import { checkUpgradeSnapshot } from './upgrade.ts'
+import { checkRenderer } from './window.ts'
+
+test.each([
+  ['renderer did not render the app frame', null],
+  ['window.velmarch exposes [invoke,on], expected [invoke,on,pathForFile,platform,send]', {}],
+])('a broken page: %s', async (message, sidebar) => {
+  const page = { document: { querySelector: () => sidebar }, velmarch: { on: null, invoke: null } }
+  await expect(checkRenderer({ run: async (script) => runInNewContext(script, page) }, 0)).rejects.toThrow(message)
+})
+
+test('the snapshot before an update passes while it holds what the profile holds', async () => {
+  const dir = temporaryFolder()
+  const old = await startContainer({ dir, appVersion: '1.0.0' })
+  const vault = await old.container.app.vaults.personal()
+  await old.container.app.entities.save(hostIn(vault))
+  await old.close()
+
+  const main = await startContainer({ dir, appVersion: '2.0.0' })
+  onTestFinished(() => main.close())
+  const { app } = main.container
+  expect(await checkUpgradeSnapshot(app, '2.0.0')).toBe(
+    'ok (before update to 2.0.0 from 1.0.0: 1 items, 1 hosts, 0 keys; restored: 1 items, the same counts)',
+  )
+  await app.entities.save(hostIn(vault))
+  await expect(checkUpgradeSnapshot(app, '2.0.0')).rejects.toThrow('{"host":2} before, {"host":1} after')
+})

@@ -1,0 +1,88 @@
+import { mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { TEST_PASSPHRASE, invokeIn, startApplication } from './application.ts'
+import { temporaryFolder } from './folder.ts'
+import { descendants, isAlive } from './processes.ts'
+
+async function start(...options: Parameters<typeof startApplication>) {
+  const application = await startApplication(...options)
+  onTestFinished(() => application.end())
+  await application.page.getByTestId('sidebar').waitFor({ state: 'attached' })
+  return application
+}
+const smokeLines = (output: string) => output.match(/(?<=^smoke: ).*/gm)
+
+test('a first start makes a profile; a second hands its link over; a switch reloads; a quit leaves nothing', async () => {
+  const application = await start(undefined, { VELMARCH_E2E: '' })
+  const { page, userData } = application
+  expect(await invokeIn(page, 'lock.status')).toMatchObject({ locked: true, hasPin: false, mode: 'passphrase' })
+  await invokeIn(page, 'lock.setPin', { pin: TEST_PASSPHRASE })
+  expect(readdirSync(userData)).toEqual(expect.arrayContaining(['secrets.bin', 'velmarch.db']))
+
+  await invokeIn(page, 'settings.set', { patch: { 'links.handleSsh': true } })
+  expect(await application.run(['ssh://alice@db1.example.com'])).toEqual({ status: 0, output: '' })
+  await page.getByRole('dialog').getByText('db1.example.com').first().waitFor()
+  expect(page.context().pages()).toHaveLength(1)
+
+  const { id } = await invokeIn(page, 'profiles.create', { name: 'Work' })
+  await Promise.all([page.waitForEvent('load'), invokeIn(page, 'profiles.switch', { id })])
+  expect((await invokeIn(page, 'profile.status')).dir).toBe(join(userData, 'profiles', id))
+  await invokeIn(page, 'lock.setPin', { pin: TEST_PASSPHRASE })
+
+  await invokeIn(page, 'session.open', { target: { local: {} }, protocol: 'local', paneId: 'pane', cols: 80, rows: 24 })
+  const processes = await vi.waitUntil(() => {
+    const all = descendants(application.pid)
+    const core = all.find(({ line }) => line.includes('core/main.ts'))
+    return core && descendants(core.pid).length > 0 && all
+  }, 20_000)
+  // The window goes before it can hear the answer.
+  invokeIn(page, 'app.menuRun', { id: 'role:quit' }).catch(() => {})
+  expect(await application.ended).toBe(0)
+  await vi.waitFor(() => expect(processes.filter(({ pid }) => isAlive(pid))).toEqual([]), 20_000)
+  expect(readFileSync(join(userData, 'logs/velmarch.log'), 'utf8')).not.toContain(' ERROR ')
+})
+
+test('each self-check passes beside the running application, and touches nothing of it', async () => {
+  const application = await start()
+  const { userData } = application
+  const unsaved = join(userData, 'edit-in-place', 'unsaved')
+  mkdirSync(unsaved, { recursive: true })
+  const files = () =>
+    readdirSync(userData, { recursive: true, encoding: 'utf8' }).filter((name) => !name.startsWith('browser'))
+  const before = files()
+  const TMPDIR = temporaryFolder()
+  const check = (mode: string, settings = {}) => application.run([`--smoke-test${mode}`], { TMPDIR, ...settings })
+
+  const [full, noCore, headless] = await Promise.all([
+    check('', { VELMARCH_E2E: '' }),
+    check('=no-core', { VELMARCH_CORE_BIN: '/bin/false' }),
+    check('=headless', { DISPLAY: '', VELMARCH_SMOKE_UPGRADE: '1' }),
+  ])
+  expect(smokeLines(full.output)).toEqual([
+    'renderer ok (window.velmarch: invoke,on,pathForFile,platform,send)',
+    expect.stringMatching(/^node:sqlite ok/),
+    'container ok (secrets: passphrase, awaiting passphrase)',
+    expect.stringMatching(/^core\.hello ok/),
+    'shell ok',
+    'PASS',
+  ])
+  expect(smokeLines(noCore.output)?.slice(-2)).toEqual(['sidecar skipped (--smoke-test=no-core)', 'PASS'])
+  expect(headless.output).toContain('smoke: container ok (profile open, locked=false, secrets: passphrase)')
+  expect(headless.output).toContain('smoke: upgrade snapshot none (no update: ')
+  expect([full.status, noCore.status, headless.status]).toEqual([0, 0, 0])
+  expect([files(), readdirSync(TMPDIR).filter((name) => name.startsWith('velmarch'))]).toEqual([before, []])
+  expect(await invokeIn(application.page, 'vaults.list')).toHaveLength(1)
+
+  expect(await check('=fast')).toEqual({ status: 2, output: 'Unknown --smoke-test mode: fast\n' })
+  const damaged = temporaryFolder()
+  writeFileSync(join(damaged, 'secrets.bin'), 'damaged')
+  const failures = await Promise.all([
+    check('=headless', { VELMARCH_PROFILE_DIR: damaged }),
+    check('', { VELMARCH_CORE_BIN: '/bin/false' }),
+  ])
+  expect(failures).toMatchObject([
+    { status: 1, output: expect.stringContaining('smoke: FAIL Error: the profile could not be opened: secrets, ') },
+    { status: 1, output: expect.stringContaining('smoke: FAIL ') },
+  ])
+})
