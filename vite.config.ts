@@ -14,9 +14,25 @@ export default defineConfig({
   test: {
     root: '.',
     projects: [
-      { test: { name: 'node', include: ['**/*.test.ts'], exclude: ['**/node_modules', 'test/*.test.ts'], isolate: false, testTimeout: 30_000 } },
+      {
+        test: {
+          name: 'node',
+          include: ['**/*.test.ts'],
+          exclude: ['**/node_modules', 'test/*.test.ts'],
+          isolate: false,
+          testTimeout: 30_000,
+        },
+      },
       // The application as a whole. Its page is built once, so that no test has it rebuilt under its window.
-      { test: { name: 'application', include: ['test/*.test.ts'], globalSetup: 'test/build-page.ts', testTimeout: 90_000, hookTimeout: 90_000 } },
+      {
+        test: {
+          name: 'application',
+          include: ['test/*.test.ts'],
+          globalSetup: 'test/build-page.ts',
+          testTimeout: 90_000,
+          hookTimeout: 90_000,
+        },
+      },
       {
         extends: true,
         test: {

@@ -62,7 +62,8 @@ async function addHosts(count: number): Promise<void> {
   const app = await openApp(paths.db, { secrets })
   const vault = await app.vaults.personal()
   await app.entities.transaction(async (entities) => {
-    for (let n = 0; n < count; n++) await entities.save(hostIn(vault, { label: `web ${n}`, address: `web${n}.example.com` }))
+    for (let n = 0; n < count; n++)
+      await entities.save(hostIn(vault, { label: `web ${n}`, address: `web${n}.example.com` }))
   })
   await app.close()
 }
@@ -75,5 +76,7 @@ async function median(measure: () => Promise<number>): Promise<number> {
 }
 
 function report(name: string, ms: number, bar: number): void {
-  console.log(`${name.padEnd(20)}${(ms / 1000).toFixed(2)} s (bar: ${bar} s), ${(ms / bare).toFixed(2)} of the bare browser`)
+  console.log(
+    `${name.padEnd(20)}${(ms / 1000).toFixed(2)} s (bar: ${bar} s), ${(ms / bare).toFixed(2)} of the bare browser`,
+  )
 }

@@ -78,7 +78,10 @@ export async function startApplication(profile?: string, settings: NodeJS.Proces
 }
 
 function startProgram(args: string[], env: NodeJS.ProcessEnv) {
-  const child = spawn(process.execPath, [join(ROOT, 'app/main/main.ts'), ...args], { env, stdio: ['ignore', 'pipe', 'pipe'] })
+  const child = spawn(process.execPath, [join(ROOT, 'app/main/main.ts'), ...args], {
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (data: Buffer) => (output += data.toString()))
   const ended = new Promise<number | null>((resolve) => child.once('close', resolve))
@@ -86,7 +89,11 @@ function startProgram(args: string[], env: NodeJS.ProcessEnv) {
 }
 
 /** A request as the page makes it. */
-export async function invokeIn<C extends InvokeChannel>(page: Page, channel: C, input?: InvokePayload<C>): Promise<InvokeAnswer<C>> {
+export async function invokeIn<C extends InvokeChannel>(
+  page: Page,
+  channel: C,
+  input?: InvokePayload<C>,
+): Promise<InvokeAnswer<C>> {
   await page.waitForFunction('globalThis.velmarch')
   const result: IpcResult = await page.evaluate(`velmarch.invoke('${channel}', ${JSON.stringify(input)})`)
   if (!result.ok) throw new VelmarchError(result.error.code, result.error.message)

@@ -40,7 +40,9 @@ function installBridge(port: Port, channels: Channels): void {
 
   const velmarch = {
     invoke(channel: unknown, input?: unknown): Promise<unknown> {
-      if (invokes.has(channel)) return port.invoke('velmarch:invoke', channel, input)
+      // Left out, since on its way an undefined argument would become null, which no request takes.
+      const inputs = input === undefined ? [] : [input]
+      if (invokes.has(channel)) return port.invoke('velmarch:invoke', channel, ...inputs)
       const message = `Unknown IPC channel: ${String(channel)}`
       return Promise.resolve({ ok: false, error: { code: 'UNKNOWN_CHANNEL', message } })
     },

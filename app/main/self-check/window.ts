@@ -24,8 +24,7 @@ const ASK_A_SHELL = `new Promise((resolve, reject) => {
 /** Waits for the page to draw its frame; answers the names that its bridge has. */
 export async function checkRenderer(window: Pick<ShellWindow, 'run'>, waitMs = WAIT_MS): Promise<string> {
   // A page that still loads cannot be asked.
-  const isDrawn = () =>
-    window.run(`document.querySelector('[data-testid=sidebar]') !== null`).catch(() => false)
+  const isDrawn = () => window.run(`document.querySelector('[data-testid=sidebar]') !== null`).catch(() => false)
   for (const end = Date.now() + waitMs; !(await isDrawn()); await sleep(POLL_MS))
     if (Date.now() > end) throw new Error('renderer did not render the app frame')
 
