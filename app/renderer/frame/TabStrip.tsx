@@ -42,6 +42,7 @@ function PlainTabs() {
         <div
           key={id}
           role="tab"
+          aria-label={title}
           aria-selected={id === shownId}
           onMouseDown={(event) => closeByMiddleButton(event, id)}
           className={cn(

@@ -1,4 +1,4 @@
-import type { MouseEvent, ReactNode } from 'react'
+import { type MouseEvent, type ReactNode, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShortcutHint } from '../commands/shortcuts.ts'
 import { BrandMark } from '../kit/BrandMark.tsx'
@@ -63,11 +63,9 @@ function Bar({ state, children }: { state?: string; children: ReactNode }) {
   const { focused, maximized, fullscreen } = useWindowState()
   const isFrameless = style === 'frameless'
 
-  function toggleMaximize({ target, currentTarget }: MouseEvent): void {
-    // Events of a menu bubble up to the bar that opened it, although the menu lies outside.
-    const isOnBar = target instanceof Element && currentTarget.contains(target) && !target.closest(CONTROLS)
-    if (style !== 'system' && isOnBar) windowControl('toggleMaximize')
-  }
+  // Both clicks count: the sidebar's toggle moves at the first, and leaves the second to the bar.
+  const beganOnBar = useRef(false)
+  const isHandle = (event: MouseEvent) => style !== 'system' && isOnEmptyPart(event)
 
   return (
     <header
@@ -77,7 +75,8 @@ function Bar({ state, children }: { state?: string; children: ReactNode }) {
       data-dimmed={(style !== 'system' && !focused) || undefined}
       data-maximized={maximized || undefined}
       data-fullscreen={fullscreen || undefined}
-      onDoubleClick={toggleMaximize}
+      onMouseDownCapture={(event) => event.detail === 1 && (beganOnBar.current = isHandle(event))}
+      onDoubleClick={(event) => beganOnBar.current && isHandle(event) && windowControl('toggleMaximize')}
       className="relative flex h-titlebar shrink-0 items-center border-b bg-surface"
     >
       {isFrameless && controls === 'left' && <WindowControls side="left" />}
@@ -87,6 +86,10 @@ function Bar({ state, children }: { state?: string; children: ReactNode }) {
     </header>
   )
 }
+
+/** Events of a menu bubble up to the bar that opened it, although the menu lies outside. */
+const isOnEmptyPart = ({ target, currentTarget }: MouseEvent): boolean =>
+  target instanceof Element && currentTarget.contains(target) && !target.closest(CONTROLS)
 
 /** The mark stands above the sidebar's icons, and the name above their labels. */
 function Brand({ showsName }: { showsName: boolean }) {

@@ -9,6 +9,7 @@ import { cycleTab, navActionId, navigateTo, openSettingsSection, workspaceVisibl
 import { getNav, getNavItems, subscribeRegistry } from '../frame/registry.ts'
 import { toggleSidebar } from '../frame/sidebar-state.ts'
 import { applyLanguageChoice } from '../i18n/i18n.ts'
+import { toggleFocusedHelp } from '../kit/help-scope.ts'
 import { followUiScale } from '../look/scale.ts'
 import { applyAppTheme, followAppPalette } from '../look/theme.ts'
 import { stopAll } from '../state/follow.ts'
@@ -36,6 +37,7 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
     on('app.show', ({ target }) => getNav('settings') && openSettingsSection(target)),
     on('app.command', ({ actionId }) => runMenuCommand(actionId)),
     registerAction('sidebar.toggle', toggleSidebar),
+    registerAction('help.field', toggleFocusedHelp),
     registerAction('tab.close', () => workspaceVisible() && requestCloseTab(tabs.activeTabId()!)),
     registerAction('tab.next', () => cycleTab(1)),
     registerAction('tab.prev', () => cycleTab(-1)),

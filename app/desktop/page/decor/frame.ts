@@ -20,6 +20,9 @@ export function standInForFrame({ make, root }: Layer, drag: (step: Drag) => voi
   /** Less than this is the unsteady hand of a click. */
   const STEADY_PX = 4
 
+  /** A button may move away at the first click of two, and leave the second to the bar. */
+  let pressesOnBar = 0
+
   const edges = make('div', { className: 'edges' })
   for (const grip of ['w', 'e', 's', 'sw', 'se'] as const)
     edges.append(make('div', { className: grip, onpointerdown: (event) => follow(grip, event) }))
@@ -30,7 +33,8 @@ export function standInForFrame({ make, root }: Layer, drag: (step: Drag) => voi
   return edges
 
   function onPress(event: PointerEvent): void {
-    if (!isOnBar(event)) return
+    pressesOnBar = isOnBar(event) ? pressesOnBar + 1 : 0
+    if (pressesOnBar === 0) return
     // A dialog of the page would take it for a click beside it, and close.
     if (isScrim(event.target)) event.stopImmediatePropagation()
     follow('bar', event)
@@ -40,7 +44,7 @@ export function standInForFrame({ make, root }: Layer, drag: (step: Drag) => voi
   function onDoubleClick(event: MouseEvent): void {
     if (!isOnBar(event)) return
     event.stopImmediatePropagation()
-    zoom()
+    if (pressesOnBar > 1) zoom()
   }
 
   function isOnBar(event: MouseEvent): boolean {

@@ -2,7 +2,9 @@ import type { MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConnectLink } from '#core-model/connect-input'
 import { Button } from '../../kit/Button.tsx'
+import { CodeBlock } from '../../kit/CodeBlock.tsx'
 import { Dialog } from '../../kit/Dialog.tsx'
+import { Notice } from '../../kit/Notice.tsx'
 import { linkPort, linkTargetLabel } from '../../rules/ssh-text.ts'
 
 interface LinkDialogProps {
@@ -43,8 +45,8 @@ export function LinkDialog({ link, others, onCancel, onConnect }: LinkDialogProp
       </dl>
       {link.unsupported.length > 0 && (
         <>
-          <p className="text-warning">{t('openLink.unsupported', { count: link.unsupported.length })}</p>
-          <pre>{link.unsupported.join('\n')}</pre>
+          <Notice tone="warning">{t('openLink.unsupported', { count: link.unsupported.length })}</Notice>
+          <CodeBlock>{link.unsupported.join('\n')}</CodeBlock>
         </>
       )}
     </Dialog>

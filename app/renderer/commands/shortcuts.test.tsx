@@ -1,0 +1,108 @@
+import { expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { defaultSettings } from '#core-model/settings'
+import { ACTION_IDS, DEFAULT_SHORTCUTS } from '#core-model/shortcuts'
+import { destination, dispatchKey, forThisTest, openWindow } from '../../../test/window/frame.tsx'
+import { registerNav } from '../frame/registry.ts'
+import { ariaKeyShortcuts, formatAccelerator, normalizeAccelerator } from './accelerators.ts'
+import { registerAction, registerActionOverride, runAction } from './actions.ts'
+
+test.each([
+  ['shift+Control+w', 'linux', 'Ctrl+Shift+W', 'Ctrl+Shift+W', 'Control+Shift+W'],
+  ['Shift+CmdOrCtrl+[', 'darwin', 'Cmd+Shift+[', '⌘⇧[', 'Meta+Shift+['],
+  ['CmdOrCtrl+Plus', 'win32', 'Ctrl++', 'Ctrl++', 'Control+Plus'],
+  ['option++', 'darwin', 'Alt++', '⌥+', 'Alt+Plus'],
+  ['alt+left', 'linux', 'Alt+Left', 'Alt+Left', 'Alt+ArrowLeft'],
+  ['', 'linux', '', '', undefined],
+])('%j on %s', (text, platform, ...expected) => {
+  const forms = [
+    normalizeAccelerator(text, platform),
+    formatAccelerator(text, platform),
+    ariaKeyShortcuts(platform, text),
+  ]
+  expect(forms).toEqual(expected)
+})
+
+test.each(['linux', 'darwin'] as const)('every action runs by its key and by the menu on %s', async (platform) => {
+  const main = await openWindow({}, { platform })
+  const ran: string[] = []
+  forThisTest(...ACTION_IDS.map((id) => registerAction(id, () => ran.push(id))))
+  const codes: Record<string, string> = {
+    '.': 'Period',
+    ',': 'Comma',
+    '/': 'Slash',
+    '=': 'Equal',
+    '-': 'Minus',
+    '[': 'BracketLeft',
+    ']': 'BracketRight',
+  }
+  const withKey = ACTION_IDS.filter((id) => DEFAULT_SHORTCUTS[platform][id])
+  for (const id of withKey) {
+    const parts = DEFAULT_SHORTCUTS[platform][id]!.split('+')
+    const key = parts.at(-1)!
+    const code =
+      codes[key] ??
+      key
+        .replace(/^[A-Z]$/, 'Key$&')
+        .replace(/^\d$/, 'Digit$&')
+        .replace(/^(Left|Right|Up|Down)$/, 'Arrow$&')
+    const [ctrlKey, metaKey, altKey, shiftKey] = ['Ctrl', 'Cmd', 'Alt', 'Shift'].map((name) => parts.includes(name))
+    // As on a layout whose keys type other characters.
+    dispatchKey({ key: key.length === 1 ? 'ж' : key, code, ctrlKey, metaKey, altKey, shiftKey })
+  }
+  for (const actionId of ACTION_IDS) main.emit('app.command', { actionId })
+  expect(ran).toEqual([...withKey, ...ACTION_IDS])
+})
+
+test('the newest override is asked, then the newest handler', async () => {
+  await openWindow()
+  const ran: string[] = []
+  const handler = (name: string, result?: false) => () => (ran.push(name), result)
+  forThisTest(
+    registerAction('tab.rename', handler('old')),
+    registerActionOverride('tab.rename', handler('declines', false)),
+  )
+  const undo = registerAction('tab.rename', handler('new', false))
+  expect(runAction('tab.rename')).toBe(false)
+  undo()
+  expect(runAction('tab.rename')).toBe(true)
+  expect(ran).toEqual(['declines', 'new', 'declines', 'old'])
+})
+
+test.each<[string, KeyboardEventInit]>([
+  ['AltGr, which Windows reports with Ctrl and Alt', { key: 'ś', modifierAltGraph: true }],
+  ['a composition', { key: 's', isComposing: true }],
+  ['the key that begins one', { key: 'Process', keyCode: 229 }],
+])('%s types, and runs nothing', async (_, init) => {
+  await openWindow({}, { platform: 'win32' })
+  const serial = vi.fn()
+  forThisTest(registerAction('terminal.serial', serial))
+  expect(dispatchKey({ code: 'KeyS', ctrlKey: true, altKey: true, ...init })).toBe(true)
+  expect(serial).not.toHaveBeenCalled()
+})
+
+test('a terminal keeps the keys that programs use unless the person chose them; an editor keeps all', async () => {
+  const main = await openWindow()
+  const component = () => (
+    <>
+      <input aria-label="terminal" className="xterm" />
+      <input aria-label="editor" data-shortcuts="local" />
+      <input aria-label="field" />
+    </>
+  )
+  const edit = vi.fn()
+  forThisTest(registerNav({ ...destination('hosts', 1), component }), registerAction('hosts.edit', edit))
+  async function runsIn(name: string): Promise<boolean> {
+    edit.mockClear()
+    await userEvent.type(
+      await vi.waitUntil(() => document.querySelector(`[aria-label=${name}]`)),
+      '{Control>}e{/Control}',
+    )
+    return edit.mock.calls.length > 0
+  }
+  expect([await runsIn('terminal'), await runsIn('editor'), await runsIn('field')]).toEqual([false, false, true])
+  main.emit('settings.changed', { ...defaultSettings(), shortcutsLocal: { 'hosts.edit': 'ctrl+e' } })
+  expect([await runsIn('terminal'), await runsIn('editor')]).toEqual([true, false])
+  main.emit('settings.changed', { ...defaultSettings(), shortcutsLocal: { 'hosts.edit': '' } })
+  expect(await runsIn('field')).toBe(false)
+})

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { type ConnectLink, parseConnectInput } from '#core-model/connect-input'
+import { VelmarchError } from '#core-model/errors'
+import { forThisTest, openWindow } from '../../../../test/window/frame.tsx'
+import { registerPane, registerTabRenderer } from '../../frame/registry.ts'
+import { applyEvent } from '../../workspace/status.ts'
+import { tabOps } from '../../workspace/tab-ops.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import './index.ts'
+
+const dialog = page.getByRole('dialog')
+const titles = () => tabs.listTabs().map(({ title }) => title)
+
+async function openWithLinks(...texts: string[]) {
+  const waiting = texts.map((text) => (parseConnectInput(text) as { link: ConnectLink }).link)
+  const main = await openWindow({ 'links.take': () => waiting.splice(0) })
+  expect(main.asked('links.take')).toEqual([])
+  forThisTest(
+    registerTabRenderer(() => null),
+    registerPane('sftp', () => null),
+  )
+  return main
+}
+
+test('each link is shown with what it reaches, and a double click approves only one', async () => {
+  await openWithLinks('ssh -J ops@[::1],gate:2200 -L 80:x:80 db', 'ssh://me@one', 'ssh://me@two')
+  await expect.element(dialog).toMatchTextContent('UserAsked when connectingPort22Jump hostsops@[::1]:22 → gate:2200')
+  await expect.element(dialog).toMatchTextContent(/1 part of this link is not used.*-L 80:x:80.*2 more links/)
+  await userEvent.keyboard('{Escape}{Enter}')
+  await expect.element(dialog).toMatchTextContent('Hostone')
+  await dialog.getByRole('button', { name: 'Connect' }).dblClick()
+  await expect.element(dialog).toMatchTextContent('Hosttwo')
+  expect(titles()).toEqual(['me@one'])
+})
+
+test.each([
+  ['ready', ['me@files', 'SFTP · me@files:22'], false],
+  ['error', ['me@files'], true],
+] as const)('an sftp link whose session becomes %s', async (state, expected, isTold) => {
+  await openWithLinks('sftp://me@files')
+  await dialog.getByRole('button', { name: 'Connect' }).click()
+  const { paneId } = tabOps.focusedPane()!
+  tabs.attachSession(paneId, 's')
+  applyEvent(paneId, { sessionId: 's', state: 'authenticating' })
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(titles()).toEqual(['me@files'])
+  applyEvent(paneId, { sessionId: 's', state, ...(isTold && { error: { code: 1, kind: 'AUTH', message: 'Refused' } }) })
+  await expect.poll(titles).toEqual(expected)
+  await expect.poll(() => document.body.innerText.includes('Could not connect to me@files:22')).toBe(isTold)
+})
+
+test('a host from the command line that is gone ends in a toast', async () => {
+  const main = await openWithLinks()
+  await expect.poll(() => main.asked('cli.take')).toHaveLength(1)
+  main.answers['cli.take'] = () => [{ id: '01900000-0000-7000-8002-000000000001', label: 'web' }]
+  main.answers['hosts.resolve'] = () => Promise.reject(new VelmarchError('NOT_FOUND', 'No such host'))
+  main.emit('cli.pending', {})
+  await expect.element(page.getByText('Could not connect to web')).toBeVisible()
+})

@@ -1,0 +1,143 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { resolveHostConfig } from '#core-model/resolve-host'
+import { ACTION_IDS } from '#core-model/shortcuts'
+import { contextOf, makeLibrary } from '../../../../test/library.ts'
+import { LOCKED, UNLOCKED, destination, dispatchKey, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
+import { registerAction } from '../../commands/actions.ts'
+import { registerNav, registerTabRenderer } from '../../frame/registry.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import { useWorkspaceDialogs } from '../../workspace/dialogs.ts'
+import { tabOps } from '../../workspace/tab-ops.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { ACTIONS } from './action-rows.ts'
+import './index.ts'
+import { matchScore } from './ranking.ts'
+
+const library = makeLibrary(3)
+const hosts = ['web 10', 'db', 'web 9'].map((label, at) => ({
+  ...library.hosts[at]!,
+  ...{ label, address: `10.0.0.${at}`, parentGroupId: null, config: { username: 'ops', moshEnabled: label === 'db' } },
+  ...{ revision: 0, dirty: false, localOnly: false },
+}))
+
+const palette = page.getByRole('dialog')
+const rows = () =>
+  page
+    .getByRole('option')
+    .elements()
+    .map((row) => row.querySelector('span')!.textContent)
+const press = (key: string) => userEvent.keyboard(`{Control>}${key}{/Control}`)
+
+async function openWithHosts() {
+  const main = await openWindow({
+    'entities.list': () => hosts,
+    'hosts.resolve': ({ hostId }) =>
+      resolveHostConfig(
+        hosts.find(({ id }) => id === hostId)!,
+        contextOf(library),
+      ),
+    'telnet.warned': () => false,
+  })
+  forThisTest(registerTabRenderer(() => null))
+  return main
+}
+
+test.each([
+  ['web', 100],
+  ['webserver', 79.4],
+  ['prod-web', 60],
+  ['myweb', 39.8],
+  ['w-e-b', 16],
+  ['bew', 0],
+])('"web" scores %s %d', (text, score) => {
+  expect(matchScore(' Web', text)).toBeCloseTo(score)
+})
+
+test('it offers nothing that no feature stands behind', async () => {
+  await openWindow()
+  await press('t')
+  expect(palette.query()).toBeNull()
+  await press('k')
+  await expect.poll(rows).toEqual(['Collapse or expand the sidebar', 'New window'])
+  await userEvent.keyboard('me@db')
+  await expect.element(palette).toMatchTextContent('No matches')
+})
+
+test('every row of an action runs it', async () => {
+  await openWindow()
+  tabOps.openWorkspace([1, 2].map(() => ({ target: { local: {} }, protocol: 'local' })))
+  const ran: string[] = []
+  forThisTest(...ACTION_IDS.filter((id) => id !== 'palette.open').map((id) => registerAction(id, () => ran.push(id))))
+  const withAction = ACTIONS.filter(({ action }) => action)
+  for (const { name } of withAction) {
+    await press('k')
+    await page.getByRole('combobox').fill(i18n.t(`palette:actions.${name}`))
+    await userEvent.keyboard('{Enter}')
+  }
+  expect(ran).toEqual(withAction.map(({ action }) => action))
+}, 60_000)
+
+test.each([
+  ['', ['db', 'web 9', 'web 10', 'Collapse or expand the sidebar', 'New tab', 'New window']],
+  ['web', ['web 9', 'web 10', 'Telnet: web 9', 'Telnet: web 10']],
+  ['telnet db', ['Telnet: db']],
+  ['ops@10.0.0.1', ['db', 'Telnet: db']],
+  ['me@other', ['Connect to me@other']],
+  ['ssh -p 2200 db1', ['Connect to db1:2200']],
+  ['telnet://router', ['Connect to telnet://router:23']],
+])('%j lists %j', async (query, expected) => {
+  await openWithHosts()
+  await press('k')
+  await page.getByRole('combobox').fill(query)
+  await expect.poll(rows).toEqual(expected)
+})
+
+test('a host opens over Mosh where that is enabled, and over telnet only after a warning', async () => {
+  await openWithHosts()
+  await press('k')
+  await page.getByRole('option', { name: /^db/ }).click()
+  await expect.poll(() => tabOps.focusedPane()).toMatchObject({ title: 'db', spec: { protocol: 'mosh' } })
+  await press('k')
+  await userEvent.keyboard('web 9{ArrowUp}{Enter}')
+  await expect
+    .poll(() => useWorkspaceDialogs.getState().dialogs)
+    .toMatchObject([{ kind: 'telnetWarning', label: 'web 9' }])
+  expect(tabs.listTabs()).toHaveLength(1)
+})
+
+test('picked hosts open as one workspace, in the order picked', async () => {
+  await openWithHosts()
+  await press('t')
+  await page.getByRole('checkbox', { name: 'Select web 10' }).click()
+  await userEvent.keyboard('{ArrowDown}{Control>}{Enter}{/Control}')
+  await expect.element(palette.getByRole('button', { name: 'Open 2 as workspace' })).toBeVisible()
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}')
+  await expect.poll(() => tabOps.allTerminalPanes().map(({ title }) => title)).toEqual(['web 10', 'db'])
+  expect(tabs.listTabs()).toHaveLength(1)
+})
+
+test('keys of an input method choose and close nothing; Escape gives the focus back', async () => {
+  await openWindow()
+  forThisTest(registerNav({ ...destination('hosts', 1), component: () => <input /> }))
+  await page.getByRole('textbox').click()
+  await press('k')
+  await vi.waitUntil(() => rows().length > 0)
+  for (const key of ['Enter', 'Escape']) dispatchKey({ key, isComposing: true })
+  await userEvent.keyboard('a')
+  await expect.element(page.getByRole('combobox')).toHaveValue('a')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
+test('the lock closes it, and keeps it closed', async () => {
+  const main = await openWithHosts()
+  await press('k')
+  await expect.element(palette).toBeVisible()
+  main.emit('lock.state', LOCKED)
+  await press('k')
+  expect(palette.query()).toBeNull()
+  main.emit('lock.state', UNLOCKED)
+  await expect.element(page.getByRole('main')).toBeVisible()
+  expect(palette.query()).toBeNull()
+})

@@ -1,0 +1,212 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { VelmarchError } from '#core-model/errors'
+import { createLogger, setLogSink } from '#core-model/logger'
+import { defaultSettings } from '#core-model/settings'
+import { LOCKED, UNLOCKED, destination, dispatchKey, forThisTest, openWindow } from '../../../test/window/frame.tsx'
+import { i18n } from '../i18n/i18n.ts'
+import { setUiScale } from '../look/scale.ts'
+import { installAppLog } from '../start/app-log.ts'
+import { useEntities } from '../state/queries.ts'
+import { currentSettings, patchSettings } from '../state/settings.ts'
+import { patchPane } from '../workspace/status.ts'
+import { tabs } from '../workspace/tabs.ts'
+import { registerNav, registerOverlay, registerPane, registerTabRenderer } from './registry.ts'
+
+const sidebar = page.getByRole('navigation', { name: 'Main navigation' })
+const shows = (text: string | RegExp) => expect.element(page.getByRole('main')).toMatchTextContent(text)
+const openLocal = (title: string) => tabs.openSession({ target: { local: {} }, protocol: 'local', title })
+const current = () => document.querySelector('[aria-current=page]')?.getAttribute('data-destination')
+const refuse = (code: string) => (): never => {
+  throw new VelmarchError(code)
+}
+
+function silenceLog(): string[] {
+  const lines: string[] = []
+  const previous = setLogSink(({ msg }) => lines.push(msg))
+  onTestFinished(() => void setLogSink(previous))
+  return lines
+}
+
+test('destinations appear as they register, and lead to their screen or their most recent tab', async () => {
+  const main = await openWindow()
+  await shows('Loading…')
+  expect(dispatchKey({ code: 'Digit1', altKey: true })).toBe(true)
+  forThisTest(
+    registerNav({ ...destination('settings', 1), placement: 'bottom' }),
+    registerNav({ ...destination('sftp', 30), tabScope: 'sftp', openTab: () => tabs.openSftp({ picker: true }) }),
+    registerNav({ ...destination('sessions', 20), workspace: true }),
+    registerNav(destination('hosts', 10)),
+    registerPane('sftp', () => <p>files</p>),
+  )
+  await shows('hosts screen')
+
+  openLocal('one')
+  openLocal('two')
+  await userEvent.keyboard('{Control>}{Tab}{/Control}{Alt>}3{/Alt}')
+  await shows('files')
+  expect(current()).toBe('sftp')
+  await sidebar.getByRole('button', { name: 'Sessions' }).click()
+  await shows('oneNo renderer is registered for terminal panes.')
+  expect(current()).toBe('sessions')
+  await sidebar.getByRole('button', { name: 'Sessions' }).click()
+  await shows('sessions screen')
+  expect(dispatchKey({ code: 'KeyW', ctrlKey: true, shiftKey: true })).toBe(true)
+
+  await userEvent.keyboard('{End}{Enter}')
+  await shows('settings screen')
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(sidebar.getByRole('button', { name: 'Hosts' })).toHaveFocus()
+  main.emit('app.command', { actionId: 'hosts.edit' })
+  await shows('hosts screen')
+  await page.getByRole('tab', { name: 'two' }).click({ button: 'middle' })
+  expect(tabs.listTabs().map(({ title }) => title)).toEqual(['one', 'SFTP'])
+})
+
+test('a feature that fails to draw takes nothing else down', async () => {
+  const logged = silenceLog()
+  const quiet = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => quiet.mockRestore())
+  await openWindow()
+  forThisTest(
+    registerOverlay({ id: 'broken', order: 1, component: refuse('OVERLAY') }),
+    registerNav({ ...destination('hosts', 1), component: refuse('SCREEN') }),
+    registerNav(destination('sessions', 2)),
+  )
+  await shows('Something went wrongSCREEN')
+  await sidebar.getByRole('button', { name: 'Sessions' }).click()
+  await shows('sessions screen')
+  expect(logged).toEqual(['feature failed to draw', 'feature failed to draw'])
+})
+
+test('theme, accent and language follow the settings, and a refused change shows nowhere', async () => {
+  const main = await openWindow({ 'settings.set': refuse('POLICY_LOCKED') }, { style: 'overlay' })
+  i18n.addResourceBundle('de', 'common', { nav: { hosts: 'Rechner' } })
+  forThisTest(registerNav(destination('hosts', 1)), registerNav(destination('sessions', 2)))
+  const root = document.documentElement
+  const accent = () => getComputedStyle(root).getPropertyValue('--velmarch-accent')
+  const plain = accent()
+
+  main.emit('settings.changed', { ...defaultSettings(), appTheme: 'dark', appAccent: '#ff8800', language: 'de' })
+  setUiScale('large')
+  await expect.element(sidebar).toMatchTextContent(/Rechner.*Sessions/)
+  expect([root.lang, getComputedStyle(root).colorScheme, accent()]).toEqual(['de', 'dark', '#ff8800'])
+  expect(getComputedStyle(root).fontSize).toBe('18px')
+  await expect
+    .poll(() => main.asked('window.setTitleBar').at(-1))
+    .toMatchObject({ scheme: 'dark', height: 45, color: '#111c36' })
+
+  const before = currentSettings()
+  await expect(patchSettings({ appTheme: 'light' })).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
+  expect(currentSettings()).toBe(before)
+  main.emit('settings.changed', defaultSettings())
+  expect([root.lang, root.dataset['theme'], accent()]).toEqual(['en', undefined, plain])
+})
+
+test('the sidebar follows the width and the scale until the person chooses', async () => {
+  await openWindow()
+  const isExpanded = (expected: boolean) =>
+    expect.element(page.getByRole('button', { name: /sidebar/ })).toHaveAttribute('aria-expanded', String(expected))
+  await page.viewport(999, 600)
+  await isExpanded(false)
+  setUiScale('compact')
+  await isExpanded(true)
+  await userEvent.keyboard('{Control>}{Shift>}b{/Shift}{/Control}')
+  await page.viewport(1200, 600)
+  await isExpanded(false)
+  expect(localStorage.getItem('velmarch.sidebar.collapsed')).toBe('1')
+})
+
+test('a hint that does not fit moves into the tooltip', async () => {
+  await openWindow({
+    'settings.get': () => ({ ...defaultSettings(), shortcutsLocal: { 'nav.forwarding': 'Ctrl+Alt+Shift+PageDown' } }),
+  })
+  forThisTest(registerNav(destination('forwarding', 1)))
+  await sidebar.getByRole('button', { name: 'Port forwarding' }).hover()
+  await expect.element(page.getByRole('tooltip')).toMatchTextContent('Port forwarding Ctrl+Alt+Shift+PageDown')
+})
+
+test.each(['lock', 'profile'])(
+  'barred by the %s, no key acts and nothing of the work can be seen or reached',
+  async (by) => {
+    const main = await openWindow({ 'window.new': () => ({ windowId: 2 }) })
+    forThisTest(registerNav(destination('hosts', 1)))
+    openLocal('secret')
+    await shows('secret')
+    const profile = { state: 'unavailable', dir: '', failure: null, recovered: null, recoveryError: null } as const
+    if (by === 'lock') main.emit('lock.state', LOCKED)
+    else main.emit('profile.state', profile)
+
+    await userEvent.keyboard('{Control>}{Shift>}wnb{/Shift}{/Control}{Alt>}1{/Alt}{F10}{Alt}')
+    main.emit('app.command', { actionId: 'tab.close' })
+    expect(document.body.innerText).not.toContain('secret')
+    expect(
+      page
+        .getByRole('button')
+        .elements()
+        .map((button) => button.ariaLabel),
+    ).toEqual(['Minimize', 'Maximize', 'Close'])
+    expect([tabs.listTabs().length, main.asked('window.new'), page.getByRole('menu').query()]).toEqual([1, [], null])
+
+    main.emit('lock.state', UNLOCKED)
+    main.emit('profile.state', { ...profile, state: 'ready' })
+    await userEvent.keyboard('{Control>}{Shift>}wn{/Shift}{/Control}')
+    expect([tabs.listTabs().length, main.asked('window.new').length]).toEqual([0, 1])
+  },
+)
+
+test('what a start under the lock was refused is asked again, and what it logged is sent', async () => {
+  silenceLog()
+  forThisTest(installAppLog())
+  const locked = refuse('LOCKED')
+  const main = await openWindow({
+    'lock.status': () => LOCKED,
+    'settings.get': locked,
+    'account.status': locked,
+    'sync.status': locked,
+  })
+  for (let at = 0; at < 60; at++) createLogger('x'.repeat(100)).info(`record ${at}`, { password: 'hunter2' })
+  expect(main.sent('log.write')).toEqual([])
+
+  main.answers['settings.get'] = () => ({ ...defaultSettings(), appTheme: 'dark' })
+  main.answers['account.status'] = () => ({ mode: 'account', locked: false })
+  main.answers['sync.status'] = () => ({ status: 'offline', pending: 2 })
+  main.emit('lock.state', UNLOCKED)
+  await expect.element(page.getByTitle('2 waiting to sync')).toMatchTextContent('Offline')
+  expect(document.documentElement.dataset['theme']).toBe('dark')
+  const [{ records } = { records: [] }, ...more] = main.sent('log.write')
+  expect([records.length, records[0]?.msg, more]).toEqual([50, 'record 10', []])
+  expect(JSON.stringify(records)).not.toContain('hunter2')
+})
+
+test('a change redraws only who shows it', async () => {
+  const main = await openWindow()
+  const draws: string[] = []
+  const counted = (name: string) => () => (draws.push(name), name)
+  forThisTest(
+    registerNav({ ...destination('hosts', 1), icon: counted('button') }),
+    registerOverlay({ id: 'overlay', order: 1, component: counted('overlay') }),
+    registerTabRenderer(counted('tab')),
+  )
+  const paneId = openLocal('one')
+  await shows('tab')
+  draws.length = 0
+
+  main.emit('settings.changed', { ...defaultSettings(), fontSize: 20, appTheme: 'light' })
+  main.emit('window.state', { focused: false, maximized: true, fullscreen: false })
+  main.emit('sync.state', { status: 'syncing', pending: 1 })
+  patchPane(paneId, { unread: true })
+  tabs.attachSession(paneId, 'sess_1')
+  tabs.renameTab(tabs.activeTabId()!, 'renamed')
+  await expect.element(page.getByRole('tab', { name: 'renamed' })).toBeVisible()
+  expect(draws).toEqual([])
+})
+
+test('a list is read again when its type changes, and only then', async () => {
+  const main = await openWindow({ 'entities.list': () => [] })
+  const Lists = () => <p>{useEntities('host').status + useEntities('tag').status}</p>
+  forThisTest(registerNav({ ...destination('hosts', 1), component: Lists }))
+  await shows('successsuccess')
+  main.emit('entities.changed', { types: ['host', 'host', 'snippet'], ids: [] })
+  await expect.poll(() => main.asked('entities.list').map(({ type }) => type)).toEqual(['host', 'tag', 'host'])
+})

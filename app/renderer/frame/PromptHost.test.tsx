@@ -1,0 +1,57 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../test/window/frame.tsx'
+import { type Prompt, usePromptsStore } from '../state/prompts.ts'
+import { registerConnectScreen } from '../workspace/connect-progress.ts'
+import { bindSession } from '../workspace/status.ts'
+import { type PromptProps, registerPrompt } from './registry.ts'
+
+const question = (promptId: string, progressId?: string): Prompt => ({
+  promptId,
+  kind: 'passphrase',
+  payload: { keyRef: 'key', attempt: 1, progressId },
+})
+
+const Passphrase = ({ prompt, respond }: PromptProps<'passphrase'>) => (
+  <button data-testid="question" style={{ position: 'fixed', top: 80 }} onClick={() => respond({ passphrase: 'open' })}>
+    {prompt.promptId}
+  </button>
+)
+const shown = page.getByTestId('question')
+
+test('a question that nobody can draw can be denied, once however often it came, and never under the lock', async () => {
+  const main = await openWindow()
+  const prompt: Prompt = { promptId: 'p', kind: 'broadcast-confirm', payload: { sessionIds: ['s'] } }
+  main.emit('prompt.request', prompt)
+  const dialog = page.getByRole('dialog', { name: 'Action required' })
+  await expect.element(dialog).toBeVisible()
+  main.emit('lock.state', LOCKED)
+  await expect.element(dialog).not.toBeInTheDocument()
+  main.emit('lock.state', UNLOCKED)
+  main.emit('prompt.request', prompt)
+  await userEvent.keyboard('{Escape}')
+  await dialog.getByRole('button', { name: 'Dismiss' }).click()
+  expect(main.sent('prompt.respond')).toEqual([
+    { promptId: 'p', kind: 'broadcast-confirm', response: { confirm: false } },
+  ])
+  expect(usePromptsStore.getState().queue).toEqual([])
+})
+
+test('a pane keeps its question; an unclaimed one becomes a dialog, but not in place of the one that shows', async () => {
+  const main = await openWindow()
+  forThisTest(registerPrompt('passphrase', Passphrase), registerConnectScreen(vi.fn()))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  bindSession('pane', 'mine')
+  for (const prompt of [question('claimed', 'mine'), question('orphan', 'theirs'), question('plain')])
+    main.emit('prompt.request', prompt)
+  await expect.element(shown).toMatchTextContent('plain')
+  vi.advanceTimersByTime(1500)
+  vi.useRealTimers()
+  await shown.click()
+  await shown.click()
+  expect(main.sent('prompt.respond').map(({ promptId }) => promptId)).toEqual(['plain', 'orphan'])
+  expect(shown.query()).toBeNull()
+  usePromptsStore.getState().withdraw('mine')
+  expect(usePromptsStore.getState().queue).toEqual([])
+})

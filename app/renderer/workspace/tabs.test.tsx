@@ -1,0 +1,135 @@
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { resetStores } from '../../../test/window/frame.tsx'
+import { useUiStore } from '../state/ui.ts'
+import { getSessionAppearance, setSessionAppearance, useSessionAppearanceStore } from './appearance.ts'
+import { requestCloseTab, requestCloseTabs } from './close-requests.ts'
+import { useWorkspaceDialogs } from './dialogs.ts'
+import type { TerminalSpec } from './panes.ts'
+import { patchPane } from './status.ts'
+import { tabOps } from './tab-ops.ts'
+import { tabOfPane, useTabsStore } from './tabs-store.ts'
+import { tabs } from './tabs.ts'
+
+const host = (title: string): TerminalSpec => ({ target: { hostId: title }, protocol: 'ssh', title })
+const open = (title: string) => tabOfPane(tabs.openSession(host(title)))!.id
+const grid = (titles: string) => tabOps.openWorkspace(titles.split('').map(host))
+const paneNamed = (title: string) => tabOps.allTerminalPanes().find((pane) => pane.title === title)!.paneId
+/** The active tab has a star. */
+const strip = () => tabs.listTabs().map(({ id, title }) => (id === tabs.activeTabId() ? `*${title}` : title))
+
+beforeEach(resetStores)
+
+test('a new tab follows the active one; a closed one leaves its place to the next', () => {
+  const [a, b] = [open('a'), open('b')]
+  tabs.activateTab(a)
+  const c = open('c')
+  expect(strip()).toEqual(['a', '*c', 'b'])
+  tabs.closeTab(c)
+  expect(strip()).toEqual(['a', '*b'])
+  tabs.moveTab(a, 9)
+  tabs.moveTab(a, -1)
+  tabs.closeTab(b)
+  expect(strip()).toEqual(['*a'])
+  tabs.closePane(paneNamed('a'))
+  expect(useTabsStore.getState()).toEqual({ tabs: [], panes: {}, activeTabId: null })
+})
+
+test('titles are numbered, follow their panes and their host, and can be chosen', () => {
+  const first = open('web')
+  open('web')
+  tabs.duplicateTab(first)
+  tabs.openSftp({ hostId: 'web', title: 'SFTP · web' })
+  tabs.retitleHost('web', 'shop', 'SFTP · shop')
+  tabs.renameTab(first, ' mine ')
+  tabOps.splitFocused('down', first)
+  tabs.openSession({ target: { local: {} }, protocol: 'local' })
+  expect(strip()).toEqual(['mine', '*Local', 'shop (3)', 'SFTP · shop', 'shop (2)'])
+  tabs.renameTab(first, ' ')
+  expect(strip()[0]).toBe('shop +1')
+})
+
+test('the focus of a closed pane goes to the one in its place', () => {
+  grid('abcd')
+  tabs.focusPane(paneNamed('c'))
+  tabs.closePane(paneNamed('c'))
+  expect(tabOps.focusedPane()?.title).toBe('d')
+  tabs.closePane(paneNamed('d'))
+  expect(tabOps.focusedPane()?.title).toBe('b')
+})
+
+test('a full tab refuses every way in, and nothing changes', () => {
+  const full = grid('abcdefghijklmnop')
+  setSessionAppearance(paneNamed('a'), { themeId: 'nord' })
+  const other = open('z')
+  const before = [useTabsStore.getState(), useSessionAppearanceStore.getState().byPane]
+  for (const overfill of [
+    () => tabOps.splitFocused('right', full),
+    () => tabOps.mergeTabs([other, full]),
+    () => tabOps.movePaneToTab(paneNamed('z'), full),
+    () => grid('abcdefghijklmnopq'),
+  ])
+    expect(overfill).toThrow(expect.objectContaining({ code: 'PANE_LIMIT' }))
+  expect([useTabsStore.getState(), useSessionAppearanceStore.getState().byPane]).toEqual(before)
+})
+
+test('a pane that moves is never missing, and tabs that stay out of it stay the same', () => {
+  const bystander = tabOps.getTab(open('x'))
+  const [group, single] = [grid('abc'), open('d')]
+  const { panes } = useTabsStore.getState()
+  const seen = new Set<object>()
+  onTestFinished(useTabsStore.subscribe((state) => seen.add(state.panes)))
+
+  tabOps.mergeTabs([group, single, single])
+  expect(strip()).toEqual(['x', '*a +3'])
+  tabOps.movePaneToNewTab(paneNamed('a'))
+  expect(strip()).toEqual(['x', 'b +2', '*a'])
+  tabOps.movePaneToTab(paneNamed('a'), group)
+  tabs.focusPane(paneNamed('c'))
+  tabOps.splitTabIntoTabs(group)
+  expect(strip()).toEqual(['x', 'b', '*c', 'd', 'a'])
+  expect(seen.size === 1 && seen.has(panes)).toBe(true)
+  expect(useTabsStore.getState().tabs[0]).toBe(bystander)
+})
+
+test('a duplicate has the layout and the theme, and neither sessions nor broadcast', () => {
+  const source = grid('ab')
+  tabs.attachSession(paneNamed('b'), 'sess_1')
+  setSessionAppearance(paneNamed('b'), { themeId: 'nord', fontSize: 80 })
+  tabs.focusPane(paneNamed('b'))
+  tabs.setBroadcast(source, true)
+  tabs.setTabColor(source, 'red')
+  expect(tabOps.getTab(tabs.duplicateTab(source))).toMatchObject({ title: 'a (2) +1', broadcast: false, color: 'red' })
+  expect(tabOps.focusedPane()).toMatchObject({ title: 'b (2)', sessionId: null })
+  expect(getSessionAppearance(paneNamed('b (2)'))).toEqual({ themeId: 'nord' })
+})
+
+test('the focus view shows one pane and goes round them', () => {
+  tabs.toggleViewMode(grid('abc'))
+  expect(tabOps.focusDirection('left')).toBe(true)
+  const visible = () => ['a', 'b', 'c'].filter((title) => tabOps.isPaneVisible(paneNamed(title)))
+  expect(visible()).toEqual(['c'])
+  useUiStore.getState().setActiveNav('hosts')
+  expect(visible()).toEqual([])
+})
+
+test('a file pane of a host is shown again, and one of a quick session remembers where that went', () => {
+  const pane = tabs.openSftp({ hostId: 'web' })
+  expect(tabs.openSftp({ hostId: 'web' })).toBe(pane)
+  expect(tabs.openSftp({ hostId: 'web', duplicate: true })).not.toBe(pane)
+  const spec: TerminalSpec = { target: { quick: { username: 'me', address: 'db', port: 22 } }, protocol: 'ssh' }
+  tabs.attachSession(tabs.openSession(spec), 'sess_1')
+  expect(tabs.getPane(tabs.openSftp({ sessionId: 'sess_1' }))).toMatchObject({ origin: spec, title: 'SFTP (3)' })
+})
+
+test('closing asks only where a command runs', () => {
+  const [a, b, c] = [open('a'), open('b'), open('c')]
+  patchPane(paneNamed('b'), { running: true })
+  requestCloseTabs([a, b])
+  requestCloseTab(b)
+  requestCloseTab(c)
+  expect(strip()).toEqual(['a', '*b'])
+  expect(useWorkspaceDialogs.getState().dialogs).toEqual([
+    { kind: 'confirmCloseMany', tabIds: [a, b], running: ['b'] },
+    { kind: 'confirmClose', scope: 'tab', id: b, title: 'b', busy: 'command' },
+  ])
+})

@@ -1,0 +1,79 @@
+/// <reference types="vite/client" />
+import { onTestFinished, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { page } from 'vitest/browser'
+import { defaultSettings } from '#core-model/settings'
+import { App } from '../../app/renderer/frame/App.tsx'
+import { type WindowChrome, useChromeStore } from '../../app/renderer/frame/chrome.ts'
+import type { NavItem } from '../../app/renderer/frame/registry.ts'
+import { HostsIcon } from '../../app/renderer/kit/icons.tsx'
+import { useToastStore } from '../../app/renderer/kit/toast.ts'
+import { setUiScale } from '../../app/renderer/look/scale.ts'
+import { useLockState, useProfileState } from '../../app/renderer/state/lock.ts'
+import { usePromptsStore } from '../../app/renderer/state/prompts.ts'
+import { queryClient } from '../../app/renderer/state/queries.ts'
+import { useSettings } from '../../app/renderer/state/settings.ts'
+import { useUiStore } from '../../app/renderer/state/ui.ts'
+import { useConnectProgress } from '../../app/renderer/workspace/connect-progress.ts'
+import { useWorkspaceDialogs } from '../../app/renderer/workspace/dialogs.ts'
+import { useWorkspaceStatus } from '../../app/renderer/workspace/status.ts'
+import { useTabsStore } from '../../app/renderer/workspace/tabs-store.ts'
+import '../../app/renderer/theme.css'
+import { type Answers, type FakeBridge, installFakeBridge } from './bridge.ts'
+
+export const UNLOCKED = { locked: false, hasPin: true, mode: 'pin', failedAttempts: 0 } as const
+export const LOCKED = { ...UNLOCKED, locked: true }
+
+/** The whole frame over a fake bridge, with its settings loaded and no feature but those that the test registers. */
+export async function openWindow(
+  answers: Answers = {},
+  { platform = 'linux', ...chrome }: Partial<WindowChrome> & { platform?: string } = {},
+): Promise<FakeBridge> {
+  resetStores()
+  useChromeStore.setState({ style: 'frameless', ...chrome })
+  const main = installFakeBridge(
+    { 'settings.get': defaultSettings, 'lock.status': () => UNLOCKED, ...answers },
+    platform,
+  )
+  await page.viewport(1200, 700)
+  const container = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'root' }))
+  const { unmount } = await render(<App platform={platform} />, { container })
+  onTestFinished(unmount)
+  await vi.waitUntil(() => useSettings.getState().loaded)
+  return main
+}
+
+/** As when a page starts. */
+export function resetStores(): void {
+  const reset = <State,>(store: { getInitialState(): State; setState(state: State): void }) =>
+    store.setState(store.getInitialState())
+  reset(useChromeStore)
+  reset(useConnectProgress)
+  reset(useLockState)
+  reset(useProfileState)
+  reset(usePromptsStore)
+  reset(useSettings)
+  reset(useTabsStore)
+  reset(useToastStore)
+  reset(useUiStore)
+  reset(useWorkspaceDialogs)
+  reset(useWorkspaceStatus)
+  queryClient.clear()
+  setUiScale('default')
+  onTestFinished(() => localStorage.clear())
+}
+
+/** Takes what a registration returns, and undoes it when the test ends. */
+export function forThisTest(...undos: (() => void)[]): void {
+  for (const undo of undos) onTestFinished(undo)
+}
+
+/** A destination whose screen says "<id> screen". */
+export function destination(id: 'hosts' | 'sessions' | 'sftp' | 'forwarding' | 'settings', order: number): NavItem {
+  return { id, order, titleKey: `common:nav.${id}`, icon: HostsIcon, component: () => <p>{id} screen</p> }
+}
+
+/** A key that the test's keyboard cannot press. Gives whether the page was left to act on it. */
+export function dispatchKey(init: KeyboardEventInit, target: Element = document.activeElement!): boolean {
+  return target.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, cancelable: true, ...init }))
+}
