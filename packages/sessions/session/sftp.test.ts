@@ -1,3 +1,5 @@
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { PromptResponse } from '#core-model/prompts'
 import { identityIn, keyIn } from '../../../test/records.ts'
@@ -97,4 +99,17 @@ test('a key that is exported to a host becomes its key', async () => {
   expect(await sessions.exportKeyToHost(host.id, key.id)).toEqual({ added: true })
   expect(await entities.get(host.id)).toHaveProperty('config.keyId', key.id)
   expect(sessions.connections.list()).toEqual([])
+})
+
+test('a host that asks for it is woken before it is dialled', async () => {
+  const { sessions, addHost } = await startSessions()
+  const socket = createSocket('udp4').bind(0, '127.0.0.1')
+  onTestFinished(() => void socket.close())
+  await once(socket, 'listening')
+  const wake = { wakeMac: '01:02:03:04:05:06', wakeAddress: '127.0.0.1', wakePort: socket.address().port }
+  const host = await addHost(server, { ...wake, wakeBeforeConnect: true })
+  const packet = once(socket, 'message')
+  await sessions.withHostConnection(host.id, async () => {})
+  expect((await packet)[0]).toEqual(Buffer.from(`${'ff'.repeat(6)}${'010203040506'.repeat(16)}`, 'hex'))
+  await expect(sessions.wake((await addHost(server)).id)).rejects.toMatchObject({ code: 'WAKE_NOT_SET' })
 })
