@@ -24,6 +24,7 @@ import type {
   StartOptions,
   WindowOptions,
 } from './desktop-shell.ts'
+import { centredByDefault } from './geometry.ts'
 import { claimInstance } from './instance.ts'
 import { Listeners } from './listeners.ts'
 import { fileAnswers, serverAnswers } from './page-files.ts'
@@ -152,7 +153,9 @@ class ChromiumShell implements DesktopShell {
   async createWindow(options: WindowOptions): Promise<ShellWindow> {
     if (!this.#started) throw new Error('The desktop has not started')
     if (options.chrome !== 'system') this.#need(options.chrome)
-    const window = new ChromiumWindow(++this.#lastPageId, options, this.#started.host)
+    const [primary] = await this.displays()
+    const bounds = options.bounds && primary && centredByDefault(options.bounds, primary.workArea)
+    const window = new ChromiumWindow(++this.#lastPageId, { ...options, bounds }, this.#started.host)
     await this.#started.browser.open(window)
     this.#windows.add(window)
     window.on('closed', () => {

@@ -131,7 +131,7 @@ export interface Sender {
 }
 
 export interface WindowOptions {
-  /** What is left out, the system chooses. */
+  /** Without a place it stands in the middle of the primary display; without a size the system chooses both. */
   bounds?: Partial<Rect>
   min: Size
   maximized?: boolean

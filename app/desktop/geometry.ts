@@ -18,3 +18,11 @@ export function draggedBounds(start: Rect, { grip, dx, dy }: Drag, min: Size): R
 export function restoredUnderPointer(maximized: Rect, { width, height }: Size, x: number): Rect {
   return { x: Math.round(maximized.x + x - (x / maximized.width) * width), y: maximized.y, width, height }
 }
+
+/** A window of a known size stands in the middle of the area, unless it has a place. */
+export function centredByDefault(bounds: Partial<Rect>, area: Rect): Partial<Rect> {
+  if (bounds.width === undefined || bounds.height === undefined) return bounds
+  const x = bounds.x ?? area.x + Math.max(0, Math.round((area.width - bounds.width) / 2))
+  const y = bounds.y ?? area.y + Math.max(0, Math.round((area.height - bounds.height) / 2))
+  return { ...bounds, x, y }
+}

@@ -88,8 +88,9 @@ test('windows that open at the same moment each get their own frame', async () =
   await expect(notes.open({ chrome: 'overlay' })).rejects.toThrow('"overlay"')
 })
 
-test('closing asks first, and the last window says so', async () => {
-  const window = await notes.open()
+test('a window without a place is centred; closing asks first, and the last window says so', async () => {
+  const window = await notes.open({ bounds: { width: 680, height: 400 } })
+  expect(await window.bounds()).toMatchObject({ x: 300, y: 200 })
   let questions = 0
   window.onClosing(() => ++questions > 1)
   await xdo('key alt+F4')

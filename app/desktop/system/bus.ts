@@ -2,7 +2,7 @@ import type { Message, MessageBus, MessageLike } from 'dbus-next'
 import { within } from '../within.ts'
 
 /** Long enough for a service that the bus has to start first. */
-const CALL_TIMEOUT_MS = 5000
+const CALL_TIMEOUT_MS = 10_000
 const DAEMON = { destination: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' }
 
 export interface Signal {
@@ -73,7 +73,11 @@ export class Bus {
   }
 
   #connected(): Promise<MessageBus> {
-    return (this.#connection ??= within(CALL_TIMEOUT_MS, 'The bus', this.#connect()))
+    return (this.#connection ??= this.#connect().catch((error) => {
+      // The next call tries again.
+      this.#connection = undefined
+      throw error
+    }))
   }
 
   async #connect(): Promise<MessageBus> {
@@ -83,6 +87,8 @@ export class Bus {
     // Named "socket", either kind is opened by Node itself; the library would want a native module for them.
     const bus = sessionBus({ busAddress: `unix:socket=${kind === 'abstract' ? '\0' : ''}${decodeURIComponent(name)}` })
     this.#disconnect = () => bus.disconnect()
-    return new Promise((resolve, reject) => bus.on('connect', () => resolve(bus)).on('error', reject))
+    const connecting = new Promise<void>((resolve, reject) => bus.on('connect', resolve).on('error', reject))
+    await within(CALL_TIMEOUT_MS, 'The bus', connecting)
+    return bus
   }
 }

@@ -1,4 +1,5 @@
 import type { Ability, Clipboard, Display, Off } from '../desktop-shell.ts'
+import { within } from '../within.ts'
 import { sessionBus, systemBus } from './bus.ts'
 import { DIALOG_PROGRAM } from './dialogs.ts'
 import { Keyring } from './keyring.ts'
@@ -23,6 +24,7 @@ export interface NativeWindow {
   release: Off
 }
 
+const START_PATIENCE_MS = 2000
 const USUAL_DISPLAY: Display = { workArea: { x: 0, y: 0, width: 1920, height: 1080 }, primary: true }
 
 /** The desktop around the windows. Nothing is connected to before it is needed. */
@@ -57,7 +59,9 @@ export class System {
   async start(tell: Parameters<typeof watchPower>[2]): Promise<void> {
     // The first window will need it, and is the one to fail without it.
     this.#xServer().catch(() => {})
-    await Promise.all([this.notify.start(), watchPower(this.#systemBus, this.#sessionBus, tell)])
+    const listening = Promise.all([this.notify.start(), watchPower(this.#systemBus, this.#sessionBus, tell)])
+    // A silent bus holds up no window. Should it answer later, it is heard from then on.
+    await within(START_PATIENCE_MS, 'The bus', listening).catch(() => {})
   }
 
   /** Null where windows cannot be reached from outside. */

@@ -3,7 +3,7 @@ import type { Display, Off, Rect } from '../desktop-shell.ts'
 import { Listeners } from '../listeners.ts'
 import { within } from '../within.ts'
 
-const REPLY_TIMEOUT_MS = 5000
+const REPLY_TIMEOUT_MS = 15_000
 const PROPERTY_CHANGES = 0x40_00_00
 const STRUCTURE_CHANGES = 0x2_00_00
 /** In words of four bytes: 64 MiB. */
