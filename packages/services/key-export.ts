@@ -75,8 +75,7 @@ export class KeyExportService {
   }
 
   async #load(id: string): Promise<{ key: SshKey; vault: Vault | undefined }> {
-    const key = await this.#entities.get(id)
-    if (key?.type !== 'key') throw new VelmarchError('NOT_FOUND', `Key ${id} not found`, { id })
+    const key = await keyById(this.#entities, id)
     const vaults = await this.#entities.context.store.listVaults()
     return { key, vault: vaults.find((vault) => vault.id === key.vaultId) }
   }
@@ -97,4 +96,10 @@ export class KeyExportService {
       return { encrypted: true, plaintext: false, block: blockOf('export.plaintext') }
     return EVERYTHING
   }
+}
+
+export async function keyById(entities: EntityService, id: string): Promise<SshKey> {
+  const key = await entities.get(id)
+  if (key?.type !== 'key') throw new VelmarchError('NOT_FOUND', `Key ${id} not found`, { id })
+  return key
 }

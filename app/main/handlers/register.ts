@@ -4,12 +4,16 @@ import type { ShellDeps } from '../shell/deps.ts'
 import { registerAbsentHandlers } from './absent.ts'
 import { registerAccountHandlers } from './account.ts'
 import { registerAppStateHandlers } from './app-state.ts'
+import { registerCertificateAuthorityHandlers } from './certificate-authority.ts'
+import { registerDataHandlers } from './data.ts'
 import { registerDiagnosticsHandlers } from './diagnostics.ts'
 import { registerEntityHandlers } from './entities.ts'
+import { registerKeyHandlers } from './keys.ts'
 import { registerLockHandlers } from './lock.ts'
 import { registerProfileHandlers } from './profile.ts'
 import { registerSessionHandlers } from './session.ts'
 import { registerShellHandlers } from './shell.ts'
+import { registerStepCaHandlers } from './step-ca.ts'
 import { registerUpdaterHandlers } from './updater.ts'
 
 /** For each container anew: its handlers replace those of the one before. */
@@ -19,6 +23,10 @@ export function registerAllHandlers(router: Router, container: AppContainer, she
   registerProfileHandlers(router, container, shell)
   registerAppStateHandlers(router, container)
   registerEntityHandlers(router, container)
+  registerKeyHandlers(router, container)
+  registerCertificateAuthorityHandlers(router, container)
+  registerStepCaHandlers(router, container, shell)
+  registerDataHandlers(router, container)
   registerSessionHandlers(router, container)
   registerAccountHandlers(router, container)
   registerUpdaterHandlers(router, container, shell)

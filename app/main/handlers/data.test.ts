@@ -1,0 +1,43 @@
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { startContainer } from '../../../test/container.ts'
+import { CHEAP_KDF } from '../../../test/profile.ts'
+import { hostIn, snippetIn } from '../../../test/records.ts'
+
+async function start() {
+  const main = await startContainer({ kdf: { backup: CHEAP_KDF } })
+  onTestFinished(() => main.close())
+  const choose = async (name: string) => {
+    main.desktop.picks.push(join(main.dir, name))
+    return (await main.invoke('dialog.saveFile', {})).path!
+  }
+  return { invoke: main.invoke, choose, vault: await main.container.app.vaults.personal() }
+}
+
+test('backups, snapshots and snippets go from one profile to another as files', async () => {
+  const [here, there] = [await start(), await start()]
+  const labels = async () =>
+    (await there.invoke('entities.list', { type: 'host' })).map((host) => 'label' in host && host.label)
+  const password = 'long enough'
+  await here.invoke('entities.save', { entity: hostIn(here.vault, { label: 'first' }) })
+  const { id } = await here.invoke('snapshots.create')
+  await here.invoke('entities.save', { entity: hostIn(here.vault, { label: 'second' }) })
+  await here.invoke('entities.save', { entity: snippetIn(here.vault) })
+  const [snapshot, backup, snippets] = [await here.choose('a'), await here.choose('b'), await here.choose('c')]
+  await here.invoke('snapshots.export', { id, path: snapshot, password })
+  await here.invoke('export.backup', { path: backup, password })
+  await here.invoke('snippets.exportJson', { path: snippets })
+  await expect(here.invoke('export.backup', { path: backup, password })).rejects.toThrow('Choose where to save')
+
+  await there.invoke('import.backup', { path: snapshot, password })
+  expect(await labels()).toEqual(['first'])
+  const imported = await there.invoke('snippets.importJson', { path: snippets, vaultId: there.vault.id })
+  expect(imported).toEqual({ snippets: 1, packages: 0, skipped: 0 })
+  await there.invoke('import.backup', { path: backup, password })
+  expect(await labels()).toEqual(['first', 'second'])
+
+  const [before] = await there.invoke('snapshots.list')
+  expect(before).toMatchObject({ reason: 'import', counts: { hosts: 1 } })
+  await there.invoke('snapshots.restore', { id: before!.id })
+  expect(await labels()).toEqual(['first'])
+})

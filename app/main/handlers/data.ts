@@ -1,0 +1,63 @@
+import { VelmarchError } from '#core-model/errors'
+import { SNIPPETS_FILE_MAX_BYTES } from '#core-model/snippets-file'
+import type { VelmarchApp } from '#services/app'
+import { importSnippetsJson } from '#services/import/snippets'
+import type { AppContainer } from '../container/container.ts'
+import { expandHome, readChosenFile } from '../files/read-chosen.ts'
+import { writeWhole } from '../files/write-whole.ts'
+import type { Router } from '../ipc/router.ts'
+import { plaintextExportBlock, teamOfVault } from './team-rules.ts'
+
+/** What leaves the vaults as a file and comes back, and what was: snapshots and histories. */
+export function registerDataHandlers(router: Router, container: AppContainer): void {
+  const { saveGrants } = container
+  const atHome = (path: string) => expandHome(path, container.options.home)
+  const snapshots = () => container.app.snapshots
+
+  router.handle('snippets.exportJson', async ({ vaultId, ids, path }, { senderId }) => {
+    const { app } = container
+    const chosen = ids && (await Promise.all(ids.map((id) => app.entities.get(id))))
+    await refusePlaintextExport(app, vaultId ? [vaultId] : chosen?.flatMap((snippet) => snippet?.vaultId ?? []))
+    const text = await app.exporter.snippetsJson({ vaultId, ids })
+    await writeWhole(saveGrants.take(senderId, path), text)
+  })
+  router.handle('snippets.importJson', async ({ path, vaultId }) => {
+    const limits = { maxBytes: SNIPPETS_FILE_MAX_BYTES, tooLarge: 'The file is too large for a snippets file' }
+    const text = new TextDecoder().decode(await readChosenFile(atHome(path), limits))
+    return importSnippetsJson(container.app.entities, text, vaultId)
+  })
+
+  router.handle('export.backup', async ({ path, password, vaultIds }, { senderId }) => {
+    await writeWhole(saveGrants.take(senderId, path), await container.app.exporter.backup(password, { vaultIds }))
+  })
+  router.handle('import.backup', async ({ path, password }) =>
+    container.app.exporter.restore(await readChosenFile(atHome(path)), password),
+  )
+
+  router.handle('snapshots.list', () => snapshots().list())
+  router.handle('snapshots.create', async () => {
+    const snapshot = await snapshots().create('manual')
+    if (!snapshot) throw new VelmarchError('NOT_AVAILABLE', 'This profile keeps no snapshots')
+    return snapshot
+  })
+  router.handle('snapshots.preview', ({ id }) => snapshots().preview(id))
+  router.handle('snapshots.restore', ({ id }) => snapshots().restore(id))
+  router.handle('snapshots.delete', ({ id }) => snapshots().delete(id))
+  router.handle('snapshots.export', async ({ id, path, password }, { senderId }) => {
+    const file = saveGrants.take(senderId, path)
+    await writeWhole(file, await container.app.exporter.seal(await snapshots().read(id), password))
+  })
+
+  router.handle('history.list', ({ kind, hostId }) => container.app.history.list(kind, hostId))
+  router.handle('history.clear', ({ kind, hostId }) => container.app.history.clear(kind, hostId))
+  router.handle('logs.setVaultLogging', ({ vaultId, enabled }) => container.app.vaults.setLogging(vaultId, enabled))
+}
+
+/** Of these vaults, or of all. The person is told which team objects, where the service would only leave a vault out. */
+async function refusePlaintextExport(app: VelmarchApp, vaultIds: string[] | undefined): Promise<void> {
+  const vaults = await app.vaults.list()
+  const block = plaintextExportBlock(app.policy.current(), teamOfVault(vaults), vaultIds ?? vaults.map(({ id }) => id))
+  if (!block) return
+  const { teamName, key, teamId } = block
+  throw new VelmarchError('POLICY_LOCKED', `${teamName ?? 'A team'} blocks exports without encryption`, { key, teamId })
+}

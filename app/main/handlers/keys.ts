@@ -1,0 +1,160 @@
+import { basename } from 'node:path'
+import type { InvokeInput } from '#contract/ipc/invoke'
+import { newRecord } from '#core-model/base'
+import type { SshKey } from '#core-model/credentials'
+import { cutText } from '#core-model/cut-text'
+import { isVelmarchError } from '#core-model/errors'
+import { KEY_INPUT_MAX_BYTES } from '#core-model/file-limits'
+import { isPublicKeyLine, publicKeyBody } from '#core-model/public-key-line'
+import { keyById } from '#services/key-export'
+import { validationError } from '#store/service-rules'
+import type { AppContainer } from '../container/container.ts'
+import { expandHome, readChosenFile } from '../files/read-chosen.ts'
+import { writeWhole } from '../files/write-whole.ts'
+import type { Router } from '../ipc/router.ts'
+import { redactEntity } from '../ipc/secret-mask.ts'
+
+/** Also when the person has turned the clearing of the clipboard off. */
+const PRIVATE_KEY_CLIPBOARD_MAX_SEC = 60
+
+type NewKey = Omit<SshKey, keyof ReturnType<typeof newRecord> | 'type' | 'passphrase'>
+
+/** Keys are made, read and given out by the main process: a window never holds a private half. */
+export function registerKeyHandlers(router: Router, container: AppContainer): void {
+  const core = async () => (await container.core()).methods
+  const stored = (id: string) => keyById(container.app.entities, id)
+  const targetVaultId = async (vaultId?: string) => vaultId ?? (await container.app.vaults.personal()).id
+  /** A passphrase that was typed for it is not kept. */
+  const saveKey = async (vaultId: string | undefined, key: NewKey) => {
+    const base = newRecord(await targetVaultId(vaultId), Date.now())
+    const label = cutText(key.label, 256)
+    return redactEntity(await container.app.entities.save({ ...key, ...base, label, type: 'key', passphrase: null }))
+  }
+
+  router.handle('keys.generate', async ({ label, vaultId, ...request }) => {
+    const { type, bits, comment, passphrase } = request
+    const wanted = type.startsWith('sk-') ? request : { type, bits, comment, passphrase }
+    return saveKey(vaultId, { ...(await (await core())['keys.generate'](wanted)), label, source: 'generated' })
+  })
+
+  router.handle('keys.loadSecurityKeys', async ({ pin, passphrase, vaultId }) => {
+    const { keys } = await (await core())['keys.loadSecurityKeys']({ pin, ...(passphrase && { passphrase }) })
+    const saved = await container.app.entities.list('key', await targetVaultId(vaultId))
+    const bodies = new Set(saved.map(({ publicKey }) => publicKeyBody(publicKey)))
+    const added = []
+    for (const key of keys) {
+      if (bodies.has(publicKeyBody(key.publicKey))) continue
+      bodies.add(publicKeyBody(key.publicKey))
+      added.push(await saveKey(vaultId, { ...key, label: key.comment || 'Security key', source: 'imported' }))
+    }
+    return { added, skipped: keys.length - added.length }
+  })
+
+  router.handle('keys.import', async (input) => {
+    const data = await keyText(input, container.options.home)
+    const key = await (await core())['keys.parse']({ data, passphrase: input.passphrase })
+    const line = input.publicKey === undefined ? '' : firstLine(input.publicKey)
+    if (input.publicKey !== undefined && !isPublicKeyLine(line))
+      throw validationError('The .pub text is not an OpenSSH public key')
+    if (line && key.publicKey && publicKeyBody(line) !== publicKeyBody(key.publicKey))
+      throw validationError('The .pub file is not the public half of this private key')
+    return saveKey(input.vaultId, {
+      ...key,
+      label: input.label ?? (key.comment || basename(input.filePath ?? 'Imported key')),
+      privateKey: key.normalizedPrivateKey ?? data,
+      publicKey: key.publicKey || line,
+      source: 'imported',
+    })
+  })
+
+  router.handle('keys.parse', async (input) => {
+    const data = await keyText(input, container.options.home)
+    if (!isPublicKeyLine(data)) {
+      const key = await (await core())['keys.parse']({ data, passphrase: input.passphrase || undefined })
+      return { ...key, kind: 'private' as const }
+    }
+    const publicKey = firstLine(data)
+    const { keyType, bits, sha256 } = await (await core())['keys.fingerprint']({ publicKey })
+    const comment = publicKey.split(/\s+/).slice(2).join(' ')
+    return { kind: 'public' as const, keyType, bits, publicKey, fingerprintSha256: sha256, comment, encrypted: false }
+  })
+  router.handle('keys.parseCert', async (input) => (await core())['keys.parseCert'](input))
+
+  router.handle('keys.derivePublic', async ({ keyId: id }) => {
+    const key = await stored(id)
+    if (key.publicKey.trim()) return { publicKey: key.publicKey }
+    if (key.keyType === 'hardware' || !key.privateKey)
+      throw validationError('This key has nothing to derive a public key from', { id })
+    const { publicKey } = await (
+      await core()
+    )['keys.parse']({ data: key.privateKey, passphrase: key.passphrase ?? undefined })
+    if (!publicKey) throw validationError('The public key could not be read from the private key', { id })
+    await container.app.entities.save({ ...(await stored(id)), publicKey }).catch((error: unknown) => {
+      // Who may only view the vault may still use the key.
+      if (!isVelmarchError(error, 'PERMISSION_DENIED')) throw error
+    })
+    return { publicKey }
+  })
+
+  const privateText = (keyId: string, passphrase: string | undefined) =>
+    container.app.keys.exportPrivate(keyId, {
+      passphrase,
+      reencrypt: async (privateKey, newPassphrase) =>
+        (await (await core())['keys.changePassphrase']({ privateKey, newPassphrase })).privateKey,
+    })
+  router.handle('keys.exportPublic', async ({ keyId: id, filePath }, { senderId }) => {
+    const line = (await stored(id)).publicKey.trim()
+    if (!line) throw validationError('This key has no public half to export', { id })
+    await writeWhole(container.saveGrants.take(senderId, filePath), `${line}\n`, 0o644)
+  })
+  router.handle('keys.exportPrivate', async ({ keyId, filePath, passphrase }, { senderId }) => {
+    const text = await privateText(keyId, passphrase)
+    await writeWhole(container.saveGrants.take(senderId, filePath), text)
+  })
+  router.handle('keys.copyPrivate', async ({ keyId, passphrase }) => {
+    const options = { from: { itemId: keyId }, clearWithinSec: PRIVATE_KEY_CLIPBOARD_MAX_SEC }
+    await container.app.clipboard.writeSecret(await privateText(keyId, passphrase), options)
+  })
+
+  router.handle('hwkey.list', async () => (await core())['hwkey.list']({}))
+  router.handle('hwkey.generate', async ({ label, userPresence, vaultId }) => {
+    const methods = await core()
+    const made = await methods['hwkey.generate']({ label, userPresence })
+    const { id, provider, publicKey, fingerprintSha256, label: comment } = made
+    const key = { label, publicKey, fingerprintSha256, comment, hardware: { provider, handle: id } }
+    try {
+      return await saveKey(vaultId, {
+        ...key,
+        keyType: 'hardware',
+        bits: 256,
+        privateKey: '',
+        encrypted: false,
+        source: 'generated',
+      })
+    } catch (error) {
+      // Why it was not saved is the failure to tell.
+      await methods['hwkey.delete']({ id }).catch(() => {})
+      throw error
+    }
+  })
+  router.handle('hwkey.delete', async ({ keyId: id }) => {
+    const { keyType, hardware } = await stored(id)
+    if (keyType !== 'hardware' || !hardware || hardware.sk) throw validationError('Not a hardware-bound key', { id })
+    await (await core())['hwkey.delete']({ id: hardware.handle }).catch((error: unknown) => {
+      if (!isVelmarchError(error, 'NOT_FOUND')) throw error
+    })
+    await container.app.entities.delete([id])
+  })
+}
+
+async function keyText({ data, filePath = '' }: InvokeInput<'keys.parse'>, home: string): Promise<string> {
+  if (data !== undefined) return data
+  const bytes = await readChosenFile(expandHome(filePath, home), {
+    maxBytes: KEY_INPUT_MAX_BYTES,
+    notAFile: 'Choose a key file, not a device or a folder',
+    tooLarge: 'That file is too large to be a key',
+  })
+  return bytes.toString()
+}
+
+const firstLine = (text: string): string => text.trim().replace(/\s*\n.*/s, '')
