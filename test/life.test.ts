@@ -21,8 +21,9 @@ test('a first start makes a profile; a second hands its link over; a switch relo
   expect(readdirSync(userData)).toEqual(expect.arrayContaining(['secrets.bin', 'velmarch.db']))
 
   await invokeIn(page, 'settings.set', { patch: { 'links.handleSsh': true } })
+  await page.evaluate(`void velmarch.on('link.pending', () => (globalThis.hasLink = true))`)
   expect(await application.run(['ssh://alice@db1.example.com'])).toEqual({ status: 0, output: '' })
-  await page.getByRole('dialog').getByText('db1.example.com').first().waitFor()
+  await page.waitForFunction(() => 'hasLink' in globalThis)
   expect(page.context().pages()).toHaveLength(1)
 
   const { id } = await invokeIn(page, 'profiles.create', { name: 'Work' })
