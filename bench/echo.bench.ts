@@ -3,7 +3,8 @@
 import { spawn } from '@lydell/node-pty'
 import { startApplication } from '../test/application.ts'
 import buildPage from '../test/build-page.ts'
-import { TEST_PASSWORD, startSshServer } from '../test/sshd.ts'
+import { startSshServer } from '../test/sshd.ts'
+import { logIn } from '../test/window-steps.ts'
 
 const KEYS = 200
 const LOAD = 'yes "a line of output that keeps everybody busy" | head -c 20000000'
@@ -17,12 +18,7 @@ const { page } = application
 await page.getByLabel('Address').waitFor()
 console.log(`start to a usable window  ${(performance.now() - started).toFixed(0)} ms (bar: 1500)`)
 
-await page.getByLabel('Address').fill(`${address}:${server.port}`)
-await page.keyboard.press('Enter')
-await page.getByRole('button', { name: 'Trust and connect' }).click()
-await page.getByRole('dialog').getByLabel('Password').fill(TEST_PASSWORD)
-await page.keyboard.press('Enter')
-await page.waitForFunction(() => document.querySelector('.xterm-rows')?.textContent?.includes('$ '))
+await logIn(page, server)
 
 /** The page takes the time itself: from the key's event to the frame after its letter stands in the terminal. */
 async function inWindow(): Promise<number[]> {

@@ -8,6 +8,7 @@ import { chromium } from 'playwright'
 import { findBrowser } from '../app/desktop/browser.ts'
 import { startApplication } from '../test/application.ts'
 import buildPage from '../test/build-page.ts'
+import { openLocalShell } from '../test/window-steps.ts'
 
 const MEGABYTES = 60
 const folder = await mkdtemp(join(tmpdir(), 'bench-'))
@@ -23,8 +24,7 @@ await finished(writer)
 buildPage()
 const application = await startApplication()
 const { page } = application
-await page.getByRole('button', { name: 'Connect' }).click()
-await page.waitForFunction(() => /[$#]/.test(document.querySelector('.xterm-rows')?.textContent ?? ''))
+await openLocalShell(page)
 const size = await page.evaluate(() => ({
   cols: Math.floor(document.querySelector('.xterm-screen')!.clientWidth / 8.4),
   rows: document.querySelectorAll('.xterm-rows > div').length,

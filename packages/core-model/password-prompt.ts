@@ -1,3 +1,11 @@
+import type { PromptPayload } from './prompts.ts'
+
+/** Whether a round of questions asks for the account's password, the one that can be saved. */
+export function isPasswordPrompt({ kind, prompts }: Pick<PromptPayload<'auth'>, 'kind' | 'prompts'>): boolean {
+  if (kind !== 'keyboard-interactive') return kind === 'password'
+  return prompts.length === 1 && isAccountPasswordPrompt(prompts[0]!.prompt, prompts[0]!.echo)
+}
+
 /** One prompt of a keyboard-interactive round that asks for nothing but the account's password. */
 export function isAccountPasswordPrompt(prompt: string, echo: boolean): boolean {
   if (echo) return false

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { isValidNewPassphrase } from '#core-model/lock-state'
 import { validationError } from '#store/service-rules'
 
 const FREE_ATTEMPTS = 5
@@ -26,9 +27,8 @@ export function attemptsAt(attempts: Attempts, now: number): Attempts {
   return isBackingOff(attempts, now) ? attempts : { failedAttempts: attempts.failedAttempts }
 }
 
-/** A passphrase also seals the secrets file, which whoever copies it can guess at without any back-off. */
 export function assertPassphrase(text: string): void {
-  if (text.length < 8 || /^\d+$/.test(text))
+  if (!isValidNewPassphrase(text))
     throw validationError('The app lock passphrase must be at least 8 characters and not only digits')
 }
 

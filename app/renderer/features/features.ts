@@ -7,8 +7,12 @@ const log = createLogger('routes')
 /** Loading a feature's module is what registers it with the frame. */
 const featureLoaders: Loaders = {
   sessions: () => import('./sessions/index.ts'),
+  terminal: () => import('./terminal/index.ts'),
   links: () => import('./links/index.ts'),
+  prompts: () => import('./prompts/index.ts'),
   palette: () => import('./palette/index.ts'),
+  lock: () => import('./lock/index.ts'),
+  profile: () => import('./profile/index.ts'),
 }
 
 let loading: Promise<string[]> | undefined

@@ -1,5 +1,5 @@
 import { Popover as Primitive } from 'radix-ui'
-import type { ReactElement, ReactNode } from 'react'
+import { type ReactElement, type ReactNode, createContext, use } from 'react'
 import { cn } from './cn.ts'
 import { isEscapeTaken } from './escape.ts'
 import { FLOATING_OFFSETS, floatingClass } from './styles.ts'
@@ -14,12 +14,15 @@ export interface PopoverProps extends Pick<Primitive.PopoverContentProps, 'align
   contentProps?: Primitive.PopoverContentProps
 }
 
+/** Where popovers are drawn, if not in the body: behind the lock they would be hidden. */
+export const PopoverHome = createContext<Element | null>(null)
+
 export function Popover(props: PopoverProps) {
   const { trigger, children, open, onOpenChange, align = 'start', side, className = 'p-3', contentProps } = props
   return (
     <Primitive.Root open={open} onOpenChange={onOpenChange}>
       <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
-      <Primitive.Portal>
+      <Primitive.Portal container={use(PopoverHome)}>
         <Primitive.Content
           {...FLOATING_OFFSETS}
           align={align}

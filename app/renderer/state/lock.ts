@@ -18,13 +18,24 @@ export const useProfileState = create<{ unavailable: boolean; status: ProfileSta
 export const setLocked = (locked: boolean): void => useLockState.setState({ locked })
 export const setProfileUnavailable = (unavailable: boolean): void => useProfileState.setState({ unavailable })
 
+export const applyLockState = (status: LockState): void => useLockState.setState({ locked: status.locked, status })
+
+/** The person has read where the profile that did not open went. */
+export function forgetRecovered(): void {
+  useProfileState.setState(({ status }) => ({ status: status && { ...status, recovered: null } }))
+}
+
+/** The profile overlay has the window. */
+export const isProfileInTheWay = ({ unavailable, status } = useProfileState.getState()): boolean =>
+  unavailable || Boolean(status?.recovered)
+
 /** The window follows both itself, so that the lock holds for keys even before, or without, the overlay that shows it. */
 export function followLock(): () => void {
   return stopAll(
     mirror<LockState>(
       () => invoke('lock.status'),
       (listener) => on('lock.state', listener),
-      (status) => useLockState.setState({ locked: status.locked, status }),
+      applyLockState,
     ),
     mirror<ProfileStatus>(
       () => invoke('profile.status'),
@@ -35,11 +46,11 @@ export function followLock(): () => void {
 }
 
 /** Locked, or without a profile: no key, menu, palette or drag may act. */
-export const isBarred = (): boolean => useLockState.getState().locked || useProfileState.getState().unavailable
+export const isBarred = (): boolean => useLockState.getState().locked || isProfileInTheWay()
 
 export function useIsBarred(): boolean {
   const isLocked = useLockState(({ locked }) => locked)
-  return useProfileState(({ unavailable }) => unavailable) || isLocked
+  return useProfileState(isProfileInTheWay) || isLocked
 }
 
 /** Calls the listener when the window can be used again: what it asked meanwhile was refused, what it missed is gone. */

@@ -87,6 +87,7 @@ export function applyEvent(paneId: string, event: SessionStateEvent): void {
   } else if (state === 'ready' || state === 'connecting') {
     Object.assign(patch, { error: undefined, endedAt: undefined, exitCode: undefined, byUser: undefined })
   }
+  if (state !== 'ready') patch.running = false
   if (hasEnded || state === 'connecting') patch.connectedAt = undefined
   if (state === 'ready' && paneStatus(paneId).state !== 'ready') patch.connectedAt = Date.now()
   if (error) patch.error = { code: error.code, message: error.message, kind: error.kind }

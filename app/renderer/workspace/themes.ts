@@ -1,23 +1,30 @@
-export const VELMARCH_DARK = {
-  foreground: '#d7dce5',
-  background: '#10131a',
-  cursor: '#7aa5ff',
-  cursorAccent: '#10131a',
-  selectionBackground: '#2c3a57',
-  black: '#1a1e27',
-  red: '#f0717a',
-  green: '#8fd18a',
-  yellow: '#e8c26e',
-  blue: '#6f9dff',
-  magenta: '#c49bf5',
-  cyan: '#6cd2d8',
-  white: '#c9ced8',
-  brightBlack: '#566076',
-  brightRed: '#ff8f97',
-  brightGreen: '#a9e5a3',
-  brightYellow: '#f5d68d',
-  brightBlue: '#94b6ff',
-  brightMagenta: '#d7b8fa',
-  brightCyan: '#8fe3e8',
-  brightWhite: '#f2f4f8',
+import type { Scheme } from '#core-model/app-themes'
+import { VelmarchError } from '#core-model/errors'
+import type { CustomTerminalTheme, TerminalTheme } from '#core-model/settings-records'
+import { THEME_DEFINITIONS, type ThemeDefinition } from './theme-definitions.ts'
+
+/** Follows the application's scheme; no theme has this id. */
+export const MATCH_APP_THEME_ID = 'match-app'
+
+export const findTheme = (id: string): ThemeDefinition | undefined => THEME_DEFINITIONS.find((entry) => entry.id === id)
+
+export function getTheme(id: string): ThemeDefinition {
+  const found = findTheme(id)
+  if (!found) throw new VelmarchError('THEME_NOT_FOUND', `No built-in theme with id "${id}"`)
+  return found
+}
+
+export const matchAppThemeId = (scheme?: Scheme): string => (scheme === 'light' ? 'velmarch-light' : 'velmarch-dark')
+
+/** The person's own themes come first; one that was deleted gives the fallback. */
+export function resolveTheme(
+  id: string | undefined,
+  customThemes: readonly CustomTerminalTheme[],
+  fallbackId: string,
+  scheme?: Scheme,
+): TerminalTheme {
+  const custom = customThemes.find((theme) => theme.id === id)
+  if (custom) return { ...custom }
+  const builtIn = (wanted: string) => (wanted === MATCH_APP_THEME_ID ? matchAppThemeId(scheme) : wanted)
+  return (findTheme(builtIn(id ?? fallbackId)) ?? getTheme(builtIn(fallbackId))).theme
 }

@@ -1,5 +1,5 @@
 import { newId } from '#core-model/ids'
-import { isAccountPasswordPrompt, normalizePrompt } from '#core-model/password-prompt'
+import { isPasswordPrompt, normalizePrompt } from '#core-model/password-prompt'
 import type { ValueSource } from '#core-model/resolve-host'
 import { warpgateApproval } from '#core-model/warpgate'
 import type { Params, Result } from '#rpc/methods'
@@ -39,11 +39,6 @@ export function newAuthScope(built?: BuiltSpec, interactive = true, progressId?:
     pendingSaves: new Map(),
     passwordAsks: new Map(),
   }
-}
-
-export function isPasswordPrompt({ kind, prompts }: Pick<Round, 'kind' | 'prompts'>): boolean {
-  if (kind !== 'keyboard-interactive') return kind === 'password'
-  return prompts.length === 1 && isAccountPasswordPrompt(prompts[0]!.prompt, prompts[0]!.echo)
 }
 
 export function isJump({ hops }: AuthScope, index: number | undefined): true | undefined {

@@ -1,10 +1,10 @@
 import type { ConnectError, ConnectProgress, ConnectWait } from '#core-model/connect-progress'
 import { type ConnectEvent, reduceConnect } from '#core-model/connect-reducer'
 import { createLogger } from '#core-model/logger'
+import { isPasswordPrompt } from '#core-model/password-prompt'
 import type { PromptKind, PromptPayload } from '#core-model/prompts'
 import type { RpcErrorData } from '#rpc/types'
 import { Listeners } from '../listeners.ts'
-import { isPasswordPrompt } from './auth.ts'
 import { causeOf } from './errors.ts'
 
 export const MAX_TRACKED = 256

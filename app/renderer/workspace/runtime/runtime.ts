@@ -1,74 +1,84 @@
-import { invoke, on, send } from '../../bridge.ts'
-import { type TerminalController, type TerminalOptions, createTerminal } from '../terminal/controller.ts'
-import type { SessionOpenRequest } from '#core-model/session-request'
+import { overlayOpen } from '../../lists/keys.ts'
+import { currentSettings } from '../../state/settings.ts'
+import { tabOps } from '../tab-ops.ts'
+import { tabs } from '../tabs.ts'
+import type { createTerminal } from '../terminal/controller.ts'
+import { copySelection, handleBinary, handleInput, sendSize } from './input.ts'
+import { applyOptions, optionsOf } from './look.ts'
+import { outputHooks } from './output.ts'
+import './runtime.css'
+import { type TerminalRuntime, runtimes } from './runtimes.ts'
 
-export type Target = Pick<SessionOpenRequest, 'target' | 'protocol'>
+/** By pane id, where its terminal is shown. A container can be there before the widget's code is. */
+const containers = new Map<string, HTMLElement>()
 
-/** One terminal and the session it shows. It outlives its place on the page: the element is moved, not made anew. */
-export class TerminalRuntime {
-  readonly element = document.createElement('div')
-  readonly terminal: TerminalController
-  #sessionId: string | undefined
-  /** Rises with every connect, so that a late answer to an older one is not bound. */
-  #attempt = 0
+/** Made when it is first wanted. Nothing for a pane that was closed while the widget's code was loading. */
+export async function ensureRuntime(paneId: string): Promise<TerminalRuntime | undefined> {
+  const widget = await import('../terminal/widget.ts')
+  if (tabs.getPane(paneId)?.kind !== 'terminal') return undefined
+  return runtimes.get(paneId) ?? createRuntime(paneId, widget.createTerminal)
+}
 
-  constructor(options: TerminalOptions) {
-    this.element.className = 'h-full w-full'
-    this.terminal = createTerminal(this.element, options)
-    this.terminal.onInput((data) => {
-      if (this.#sessionId) send('session.write', { sessionIds: [this.#sessionId], data })
-    })
-    this.terminal.onBinary((text) => {
-      const data = Uint8Array.from(text, (character) => character.charCodeAt(0))
-      if (this.#sessionId) send('session.writeBytes', { sessionId: this.#sessionId, data })
-    })
-    this.terminal.onResize((size) => {
-      // A session that has just ended cannot take the size, and needs none.
-      if (this.#sessionId) void invoke('session.resize', { sessionId: this.#sessionId, ...size }).catch(() => {})
-    })
-  }
-
-  get sessionId(): string | undefined {
-    return this.#sessionId
-  }
-
-  /** Ends when the session exists, not when the host is reached. */
-  async connect(target: Target): Promise<void> {
-    await this.disconnect()
-    const attempt = ++this.#attempt
-    const { cols, rows } = this.terminal.raw
-    const { sessionId } = await invoke('session.open', { ...target, cols, rows, paneId: 'main' })
-    if (attempt === this.#attempt) {
-      this.#sessionId = sessionId
-      runtimes.set(sessionId, this)
-    } else await invoke('session.close', { sessionId })
-  }
-
-  async disconnect(): Promise<void> {
-    this.#attempt++
-    const sessionId = this.#sessionId
-    if (!sessionId) return
-    this.#sessionId = undefined
-    runtimes.delete(sessionId)
-    await invoke('session.close', { sessionId })
-  }
-
-  dispose(): void {
-    // The main process closes the sessions of a window that goes away by itself.
-    void this.disconnect().catch(() => {})
-    this.element.remove()
-    this.terminal.dispose()
+/** Shows the pane's terminal in the container, and keeps it fitted, until the returned function is called. */
+export function attach(paneId: string, container: HTMLElement): () => void {
+  containers.set(paneId, container)
+  place(paneId)
+  const resized = new ResizeObserver(() => fitPane(paneId))
+  resized.observe(container)
+  return () => {
+    resized.disconnect()
+    // A pane that has moved is in its new container already.
+    if (containers.get(paneId) !== container) return
+    containers.delete(paneId)
+    place(paneId)
   }
 }
 
-const runtimes = new Map<string, TerminalRuntime>()
+export function disposeRuntime(paneId: string): void {
+  const runtime = runtimes.get(paneId)
+  runtimes.delete(paneId)
+  runtime?.ctl.dispose()
+  runtime?.el.remove()
+}
 
-/** Output is acknowledged once the widget has parsed it: that alone paces the stream back to the host. */
-export function deliverOutput(): () => void {
-  return on('session.data', ({ sessionId, data }) => {
-    const acknowledge = () => send('session.ack', { sessionId, bytes: data.length })
-    const runtime = runtimes.get(sessionId)
-    if (runtime) runtime.terminal.write(data, acknowledge)
-    else acknowledge()
-  })
+function createRuntime(paneId: string, create: typeof createTerminal): TerminalRuntime {
+  const el = document.createElement('div')
+  el.className = 'velmarch-terminal-host'
+  el.dataset['paneId'] = paneId
+  mountOf(paneId).append(el)
+
+  const ctl = create(el, optionsOf(paneId, {}), outputHooks(paneId))
+  const runtime = { paneId, el, ctl, tail: '', statusDecoder: new TextDecoder(), host: {}, osc52Allowed: false }
+  runtimes.set(paneId, runtime)
+  // These end with the widget.
+  ctl.onInput((text) => handleInput(paneId, text))
+  ctl.onBinary((text) => handleBinary(paneId, text))
+  ctl.onResize(() => sendSize(paneId))
+  ctl.raw.onSelectionChange(() => currentSettings().copyOnSelect && copySelection(paneId))
+  applyOptions(runtime)
+  // Its pane was given the focus before there was a terminal to take it.
+  if (containers.has(paneId) && tabOps.focusedPane()?.paneId === paneId && !overlayOpen()) ctl.focus()
+  return runtime
+}
+
+function place(paneId: string): void {
+  const runtime = runtimes.get(paneId)
+  if (!runtime) return
+  mountOf(paneId).append(runtime.el)
+  fitPane(paneId)
+}
+
+/** A terminal that is not shown keeps its size: its program would draw itself anew for nobody. */
+function fitPane(paneId: string): void {
+  if (containers.get(paneId)?.clientWidth) runtimes.get(paneId)?.ctl.fit()
+}
+
+const mountOf = (paneId: string): HTMLElement => containers.get(paneId) ?? parkingLot()
+
+function parkingLot(): HTMLElement {
+  const existing = document.querySelector<HTMLElement>('[data-terminal-parking-lot]')
+  if (existing) return existing
+  const lot = document.createElement('div')
+  lot.toggleAttribute('data-terminal-parking-lot', true)
+  return document.body.appendChild(lot)
 }

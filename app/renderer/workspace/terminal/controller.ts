@@ -4,31 +4,13 @@ import { type ISearchOptions, SearchAddon } from '@xterm/addon-search'
 import { SerializeAddon } from '@xterm/addon-serialize'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { WebLinksAddon } from '@xterm/addon-web-links'
-import { type ITheme, Terminal } from '@xterm/xterm'
+import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { createLogger } from '#core-model/logger'
+import type { TerminalOptions, TerminalTheme } from '#core-model/settings-records'
 import { parseClipboardWrite } from './clipboard-write.ts'
 
 const log = createLogger('terminal-ui')
-
-export interface TerminalOptions {
-  theme: ITheme & { background: string }
-  /** Below 1 a picture behind the terminal shows through. */
-  backgroundAlpha?: number | undefined
-  fontFamily: string
-  fontSize: number
-  lineHeight: number
-  scrollback: number
-  cursorStyle: 'block' | 'underline' | 'bar'
-  cursorBlink: boolean
-  wordSeparator?: string | undefined
-  macOptionIsMeta?: boolean | undefined
-  boldText?: boolean | undefined
-  boldIsBright?: boolean | undefined
-  minimumContrastRatio?: number | undefined
-  backspace: 'del' | 'ctrl-h'
-  ligatures: boolean
-}
 
 export interface TerminalHooks {
   onLink?(url: string): void
@@ -39,8 +21,6 @@ export interface TerminalHooks {
   onBell?(): void
   /** A shell integration mark: its kind, "A" to "E", and what follows. */
   onPromptMark?(kind: string, rest: string): void
-  /** Without it bytes are shown as UTF-8. */
-  decode?(bytes: Uint8Array): string
 }
 
 export interface SearchOptions {
@@ -69,6 +49,8 @@ export interface TerminalController {
   clearSearch(): void
   clear(): void
   reset(): void
+  /** Ends the modes that a program left on when its session broke. The text stays. */
+  resetModes(): void
   getSelection(): string
   serialize(): string
   focus(): void
@@ -78,6 +60,9 @@ export interface TerminalController {
 }
 
 const CLEAR_SEQUENCE = '\x1b[H\x1b[2J\x1b[3J'
+const MAIN_SCREEN = '\x1b[?1049l'
+/** A soft reset, and no mouse reports, which it would leave on. */
+const PLAIN_MODES = '\x1b[!p\x1b[?1000;1006l'
 const SEARCH_DECORATIONS = {
   matchBackground: '#6b5a00',
   matchBorder: '#b39b00',
@@ -99,7 +84,7 @@ export function createTerminal(
   const terminal = new Terminal({
     allowProposedApi: true,
     linkHandler: { activate: (_event, url) => openLink(url) },
-    theme: translucent(theme, backgroundAlpha),
+    theme: widgetTheme(theme, backgroundAlpha),
     ...widgetOptions(options),
     minimumContrastRatio: options.minimumContrastRatio ?? 1,
   })
@@ -148,7 +133,7 @@ export function createTerminal(
 
   return {
     raw: terminal,
-    write: (data, done) => terminal.write(typeof data === 'string' ? data : (hooks.decode?.(data) ?? data), done),
+    write: (data, done) => terminal.write(data, done),
     paste: (text) => terminal.paste(text),
     onInput: (listener) => stopOf(terminal.onData(listener)),
     onBinary: (listener) => stopOf(terminal.onBinary(listener)),
@@ -158,7 +143,7 @@ export function createTerminal(
       if (patch.theme || patch.backgroundAlpha !== undefined) {
         theme = patch.theme ?? theme
         backgroundAlpha = patch.backgroundAlpha ?? backgroundAlpha
-        terminal.options.theme = translucent(theme, backgroundAlpha)
+        terminal.options.theme = widgetTheme(theme, backgroundAlpha)
       }
       Object.assign(terminal.options, widgetOptions(patch))
       backspace = patch.backspace ?? backspace
@@ -181,6 +166,7 @@ export function createTerminal(
     },
     clear: () => terminal.write(CLEAR_SEQUENCE),
     reset: () => terminal.reset(),
+    resetModes: () => terminal.write((terminal.buffer.active.type === 'alternate' ? MAIN_SCREEN : '') + PLAIN_MODES),
     getSelection: () => terminal.getSelection(),
     serialize: () => serialize.serialize(),
     focus: () => terminal.focus(),
@@ -212,7 +198,18 @@ function widgetOptions(options: Partial<TerminalOptions>) {
   }
 }
 
-export function translucent<Theme extends { background: string }>(theme: Theme, alpha = 1): Theme {
+/** The widget's own cursor and selection are white, which a light theme would swallow. */
+function widgetTheme(theme: TerminalTheme, alpha?: number): TerminalTheme {
+  const { foreground, background } = theme
+  return {
+    cursor: foreground,
+    cursorAccent: background,
+    selectionBackground: '#80808066',
+    ...translucent(theme, alpha),
+  }
+}
+
+function translucent(theme: TerminalTheme, alpha = 1): TerminalTheme {
   if (alpha >= 1 || !/^#[0-9a-f]{6}$/i.test(theme.background)) return theme
   const opacity = Math.round(Math.max(0, alpha) * 255)
     .toString(16)

@@ -1,0 +1,49 @@
+import { type ReactNode, useEffect, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { LockedTitleBar } from '../../frame/TitleBar.tsx'
+import { LOCK_ROOT_ATTR, useInertBehind } from '../../frame/inert.ts'
+import { cn } from '../../kit/cn.ts'
+import { PopoverHome } from '../../kit/Popover.tsx'
+
+interface CoverProps {
+  /** Its accessible name. */
+  label: string
+  state: 'locked' | 'unavailable'
+  /** The width of the content. */
+  className: string
+  children: ReactNode
+}
+
+/** Takes the whole window: while it is mounted, nothing behind it can be seen, reached or read out. */
+export function Cover({ label, state, className, children }: CoverProps) {
+  // Read while rendering: by the time of the first effect the page is inert, and has lost the focus.
+  const [interrupted] = useState(() => document.activeElement)
+  const [root, setRoot] = useState<Element | null>(null)
+  useInertBehind(true)
+  useEffect(() => () => returnFocus(interrupted), [interrupted])
+
+  return createPortal(
+    <div
+      {...{ [LOCK_ROOT_ATTR]: '' }}
+      ref={setRoot}
+      role="dialog"
+      aria-modal
+      aria-label={label}
+      className="fixed inset-0 z-lock flex flex-col bg-background"
+    >
+      <LockedTitleBar state={state} />
+      <div className="flex min-h-0 flex-1 overflow-y-auto p-6">
+        <div className={cn('m-auto flex w-full flex-col gap-4', className)}>
+          <PopoverHome value={root}>{children}</PopoverHome>
+        </div>
+      </div>
+    </div>,
+    document.body,
+  )
+}
+
+function returnFocus(to: Element | null): void {
+  if (document.activeElement !== document.body) return
+  const isStillThere = to instanceof HTMLElement && to.isConnected && to !== document.body
+  ;(isStillThere ? to : document.querySelector<HTMLElement>('[role=dialog]'))?.focus()
+}

@@ -1,0 +1,154 @@
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useTranslation } from 'react-i18next'
+import { type LockState, MIN_PASSPHRASE_LEN, isValidNewPassphrase } from '#core-model/lock-state'
+import { errorMessage, invoke } from '../../bridge.ts'
+import { Button } from '../../kit/Button.tsx'
+import { ErrorText } from '../../kit/ErrorText.tsx'
+import { Field } from '../../kit/Field.tsx'
+import { Form } from '../../kit/Form.tsx'
+import { Input } from '../../kit/Input.tsx'
+import { Notice } from '../../kit/Notice.tsx'
+import { LockIcon } from '../../kit/icons.tsx'
+import { applyLockState, isProfileInTheWay, useLockState, useProfileState } from '../../state/lock.ts'
+import { Cover } from './Cover.tsx'
+
+const COUNTDOWN_STEP_MS = 250
+
+export function LockOverlay() {
+  const { t } = useTranslation('lock')
+  const status = useLockState((state) => state.status)
+  // The profile overlay comes first. A form beneath it would still take keys.
+  const isCovered = useProfileState(isProfileInTheWay)
+  if (!status?.locked || isCovered) return null
+
+  return (
+    // The bottom padding lifts the form to where the eye expects the middle.
+    <Cover label={t('title')} state="locked" className="max-w-80 pb-titlebar">
+      <header className="mb-1 flex flex-col items-center gap-1.5 text-center">
+        <span className="mb-2 rounded-full bg-primary-surface p-3 text-primary">
+          <LockIcon className="size-6" />
+        </span>
+        <h1 className="text-xl font-semibold">{status.hasPin ? t('title') : t('createTitle')}</h1>
+        <p className="text-balance text-muted">{status.hasPin ? t('body') : t('createBody')}</p>
+      </header>
+      {status.hasPin ? <UnlockForm status={status} /> : <CreatePassphraseForm />}
+    </Cover>
+  )
+}
+
+function CreatePassphraseForm() {
+  const { t } = useTranslation('lock')
+  const [passphrase, setPassphrase] = useState('')
+  const [confirmation, setConfirmation] = useState('')
+  const isValid = isValidNewPassphrase(passphrase)
+  const isConfirmed = confirmation === passphrase
+  const { submit, canSubmit, error } = useSubmit(isValid && isConfirmed, async () => {
+    applyLockState(await invoke('lock.setPin', { pin: passphrase }))
+  })
+
+  return (
+    <Form onSubmit={submit} className="flex flex-col gap-4">
+      <Field
+        label={t('passphraseCreateLabel')}
+        htmlFor="lock-passphrase"
+        help="lock.createPassphrase"
+        error={passphrase && !isValid ? t('passphraseRequirements', { min: MIN_PASSPHRASE_LEN }) : undefined}
+      >
+        <Input
+          id="lock-passphrase"
+          type="password"
+          autoFocus
+          value={passphrase}
+          onChange={(event) => setPassphrase(event.target.value)}
+        />
+      </Field>
+      <Field
+        label={t('passphraseConfirmLabel')}
+        htmlFor="lock-confirmation"
+        help="lock.confirmPassphrase"
+        error={confirmation && !isConfirmed ? t('passphraseMismatch') : undefined}
+      >
+        <Input
+          id="lock-confirmation"
+          type="password"
+          value={confirmation}
+          onChange={(event) => setConfirmation(event.target.value)}
+        />
+      </Field>
+      {error && <ErrorText>{error}</ErrorText>}
+      <Button type="submit" variant="primary" disabled={!canSubmit}>
+        {t('createSubmit')}
+      </Button>
+    </Form>
+  )
+}
+
+function UnlockForm({ status }: { status: LockState }) {
+  const { t } = useTranslation('lock')
+  const input = useRef<HTMLInputElement>(null)
+  const [code, setCode] = useState('')
+  const seconds = useSecondsLeft(status.backoffUntil)
+  const isBackingOff = seconds > 0
+  const isPassphrase = status.mode === 'passphrase'
+  const isTooShort = isPassphrase && code !== '' && code.length < MIN_PASSPHRASE_LEN
+  const { submit, canSubmit, error } = useSubmit(code !== '' && !isTooShort && !isBackingOff, async () => {
+    const answer = await invoke('lock.unlock', { pin: code })
+    applyLockState(answer)
+    if (!answer.locked) return
+    // The next try replaces this one.
+    input.current?.select()
+    throw new Error(t('wrongCode'))
+  })
+  // A disabled field loses the focus.
+  useEffect(() => input.current?.focus(), [isBackingOff])
+
+  return (
+    <Form onSubmit={submit} className="flex flex-col gap-4">
+      <Field
+        label={isPassphrase ? t('passphraseLabel') : t('pinLabel')}
+        htmlFor="lock-code"
+        help="lock.code"
+        error={isBackingOff ? undefined : isTooShort ? t('passphraseTooShort', { min: MIN_PASSPHRASE_LEN }) : error}
+      >
+        <Input
+          ref={input}
+          id="lock-code"
+          type="password"
+          disabled={isBackingOff}
+          value={code}
+          onChange={(event) => setCode(event.target.value)}
+        />
+      </Field>
+      {isBackingOff && <Notice tone="danger">{t('backoff', { seconds })}</Notice>}
+      <Button type="submit" variant="primary" disabled={!canSubmit}>
+        {t('unlock')}
+      </Button>
+    </Form>
+  )
+}
+
+/** One request at a time, and the message of the last one that failed. */
+function useSubmit(isComplete: boolean, request: () => Promise<void>) {
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<string>()
+  const canSubmit = isComplete && !isBusy
+
+  function submit(): void {
+    if (!canSubmit) return
+    setError(undefined)
+    setBusy(true)
+    request()
+      .catch((failure: unknown) => setError(errorMessage(failure)))
+      .finally(() => setBusy(false))
+  }
+  return { submit, canSubmit, error }
+}
+
+function useSecondsLeft(until = 0): number {
+  return useSyncExternalStore(tick, () => Math.ceil(Math.max(0, until - Date.now()) / 1000))
+}
+
+function tick(listener: () => void): () => void {
+  const timer = setInterval(listener, COUNTDOWN_STEP_MS)
+  return () => clearInterval(timer)
+}

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { ProfileStatus } from '#contract/ipc/views/profiles'
+import { VelmarchError } from '#core-model/errors'
+import { LOCKED, UNLOCKED, openWindow } from '../../../../test/window/frame.tsx'
+import { i18n } from '../../i18n/i18n.ts'
+import '../profile/index.ts'
+import './index.ts'
+
+const FIRST_START = { ...LOCKED, hasPin: false, mode: 'passphrase' } as const
+const PROFILE: ProfileStatus = { state: 'ready', dir: '/profile', failure: null, recovered: null, recoveryError: null }
+
+const field = (label: string) => page.getByLabelText(label)
+const button = (name: string) => page.getByRole('button', { name })
+
+test('a first passphrase is sent only when it is good enough and typed twice', async () => {
+  const main = await openWindow({ 'lock.status': () => FIRST_START, 'lock.setPin': () => UNLOCKED })
+  for (const [first, second] of [
+    ['12345678', '12345678'],
+    ['1234567x', '1234567y'],
+    ['1234567x', '1234567x'],
+  ] as const) {
+    await field('New passphrase').fill(first)
+    await field('Confirm passphrase').fill(second)
+    await userEvent.keyboard('{Enter}')
+  }
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(main.asked('lock.setPin')).toEqual([{ pin: '1234567x' }])
+})
+
+test('a back-off ends by the clock alone, and gives the keyboard back', async () => {
+  await openWindow({
+    'lock.status': () => LOCKED,
+    'lock.unlock': () => ({ ...LOCKED, backoffUntil: Date.now() + 1500 }),
+  })
+  await field('PIN').fill('1')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText(/^Too many attempts/)).toBeVisible()
+  await expect.element(field('PIN'), { timeout: 10_000 }).toHaveFocus()
+})
+
+test("a field's help shows above the lock", async () => {
+  i18n.addResourceBundle('en', 'fieldHelp', { lock: { code: { label: 'PIN', summary: 'Opens the lock.' } } }, true)
+  await openWindow({ 'lock.status': () => LOCKED })
+  await page.getByRole('button', { name: /^About/ }).click()
+  // A click fails on what is covered or inert.
+  await page.getByRole('dialog', { name: /^About/ }).click()
+})
+
+test('a restore that is refused keeps its form; one that failed later is told, before the new passphrase', async () => {
+  const main = await openWindow({
+    'profile.status': () => ({ ...PROFILE, state: 'unavailable' }),
+    'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
+    'profile.restoreBackup': () => Promise.reject(new VelmarchError('VALIDATION', 'Wrong password')),
+  })
+  await button('Restore from a backup file').click()
+  await userEvent.keyboard('{Enter}secret{Enter}')
+  await expect.element(page.getByText('That did not work: Wrong password')).toBeVisible()
+  expect(main.asked('profile.restoreBackup')).toEqual([{ path: '/backup', password: 'secret' }])
+
+  main.emit('lock.state', FIRST_START)
+  main.emit('profile.state', { ...PROFILE, recovered: { backupDir: '/aside', backup: 'none', error: 'Disk full' } })
+  await expect.element(page.getByText('Your backup was not restored: Disk full')).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(field('New passphrase')).toHaveFocus()
+})

@@ -1,0 +1,115 @@
+import { useEffect, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { type WarpgateApproval as Approval, warpgateApproval } from '#core-model/warpgate'
+import { invoke } from '../../bridge.ts'
+import type { PromptProps } from '../../frame/registry.ts'
+import { Badge } from '../../kit/Badge.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { Checkbox } from '../../kit/Checkbox.tsx'
+import { ErrorText } from '../../kit/ErrorText.tsx'
+import { Field } from '../../kit/Field.tsx'
+import { Form } from '../../kit/Form.tsx'
+import { Input } from '../../kit/Input.tsx'
+import { reportError } from '../../kit/toast.ts'
+import { PromptDialog } from './PromptDialog.tsx'
+import { authPromptView, hopName } from './wording.ts'
+
+export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>) {
+  const { t } = useTranslation(['prompts', 'common'])
+  const id = useId()
+  const { label, username, prompts, jump, sudo, attemptsLeft } = payload
+  const [answers, setAnswers] = useState(() => prompts.map(() => ''))
+  const [save, setSave] = useState(false)
+  const { password, source, showUser } = authPromptView(payload)
+  const approval = payload.kind === 'keyboard-interactive' ? warpgateApproval(payload) : null
+  const canSave = payload.canSave && password
+
+  // A server may send a round without questions, which wants an answer all the same.
+  const isEmptyRound = prompts.length === 0 && !approval
+  const isAnswered = useRef(false)
+  useEffect(() => {
+    if (!isEmptyRound || isAnswered.current) return
+    isAnswered.current = true
+    respond({ answers: [] })
+  }, [isEmptyRound, respond])
+  if (isEmptyRound) return null
+
+  function title(): string {
+    if (sudo) return t('auth.sudoTitle', { host: label })
+    if (source === 'local') return t('auth.securityKeyTitle')
+    if (password) return t('auth.passwordTitle', { host: hopName(label, jump) })
+    return label ? t('auth.titleFor', { host: hopName(label, jump) }) : t('auth.title')
+  }
+
+  function submit(): void {
+    respond({ answers, ...(canSave && { save }) })
+  }
+
+  return (
+    <PromptDialog
+      title={title()}
+      description={showUser && (sudo ? t('auth.sudoUser', { username }) : t('auth.user', { username }))}
+      footer={
+        <>
+          <Button onClick={() => respond({ cancel: true })}>{t('common:actions.cancel')}</Button>
+          {sudo && payload.canUseSaved && (
+            <Button onClick={() => respond({ answers: [], useSaved: true })}>{t('auth.useSaved')}</Button>
+          )}
+          <Button type="submit" form={id} variant="primary">
+            {t('auth.submit')}
+          </Button>
+        </>
+      }
+    >
+      <Form id={id} onSubmit={submit} className="flex flex-col gap-4">
+        {source !== 'app' && (
+          <div>
+            <Badge tone={source === 'local' ? 'primary' : 'warning'}>
+              {source === 'local' ? t('auth.sourceLocal') : jump ? t('auth.sourceJump') : t('auth.sourceServer')}
+            </Badge>
+          </div>
+        )}
+        {password && attemptsLeft && <ErrorText>{t('auth.wrongPassword', { count: attemptsLeft })}</ErrorText>}
+        {payload.instruction && <p className="wrap-anywhere whitespace-pre-wrap select-text">{payload.instruction}</p>}
+        {approval && <WarpgateApproval approval={approval} />}
+        {prompts.map(({ prompt, echo }, at) => (
+          <Field
+            key={at}
+            label={
+              source === 'app' ? t('auth.passwordLabel') : <span className="wrap-anywhere select-text">{prompt}</span>
+            }
+            htmlFor={`${id}-${at}`}
+            help="prompt.password"
+          >
+            <Input
+              id={`${id}-${at}`}
+              type={echo ? 'text' : 'password'}
+              autoFocus={at === 0}
+              value={answers[at]}
+              onChange={(event) => setAnswers(answers.with(at, event.target.value))}
+            />
+          </Field>
+        ))}
+        {canSave && (
+          <Checkbox label={t('auth.save')} help="prompt.savePassword" checked={save} onCheckedChange={setSave} />
+        )}
+      </Form>
+    </PromptDialog>
+  )
+}
+
+/** Answers nothing: after approving in the browser the person goes on with the question's own button. */
+function WarpgateApproval({ approval: { url, securityKey } }: { approval: Approval }) {
+  const { t } = useTranslation('prompts')
+  return (
+    <section aria-label={t('auth.warpgate.title')} className="flex flex-col items-start gap-2 rounded-lg border p-3">
+      <p>{t('auth.warpgate.lead')}</p>
+      <p className="font-mono text-sm wrap-anywhere select-text">{url}</p>
+      {securityKey && <p className="text-warning">{t('auth.warpgate.key', { key: securityKey })}</p>}
+      <Button onClick={() => void invoke('shell.openExternal', { url }).catch(reportError)}>
+        {t('auth.warpgate.open')}
+      </Button>
+      <p className="text-sm text-muted">{t('auth.warpgate.after')}</p>
+    </section>
+  )
+}

@@ -1,0 +1,63 @@
+import { useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { PromptProps } from '../../frame/registry.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Checkbox } from '../../kit/Checkbox.tsx'
+import { ErrorText } from '../../kit/ErrorText.tsx'
+import { Field } from '../../kit/Field.tsx'
+import { Form } from '../../kit/Form.tsx'
+import { Input } from '../../kit/Input.tsx'
+import { PromptDialog } from './PromptDialog.tsx'
+import { hopName } from './wording.ts'
+
+export function PassphrasePrompt({ prompt: { payload }, respond }: PromptProps<'passphrase'>) {
+  const { t } = useTranslation(['prompts', 'common'])
+  const id = useId()
+  const [passphrase, setPassphrase] = useState('')
+  const [remember, setRemember] = useState(false)
+  const { keyLabel: key, hopLabel, jump, attempt } = payload
+
+  function title(): string {
+    if (!key) return t('passphrase.title')
+    if (!hopLabel) return t('passphrase.titleKey', { key })
+    return t('passphrase.titleKeyHost', { key, host: hopName(hopLabel, jump) })
+  }
+
+  function submit(): void {
+    respond({ passphrase, remember })
+  }
+
+  return (
+    <PromptDialog
+      title={title()}
+      description={attempt > 1 && t('passphrase.attempt', { attempt })}
+      footer={
+        <>
+          <Button onClick={() => respond({ cancel: true })}>{t('common:actions.cancel')}</Button>
+          <Button type="submit" form={id} variant="primary">
+            {t('passphrase.submit')}
+          </Button>
+        </>
+      }
+    >
+      <Form id={id} onSubmit={submit} className="flex flex-col gap-4">
+        {attempt > 1 && <ErrorText>{t('passphrase.wrong')}</ErrorText>}
+        <Field label={t('passphrase.label')} htmlFor={`${id}-text`} help="prompt.passphrase">
+          <Input
+            id={`${id}-text`}
+            type="password"
+            autoFocus
+            value={passphrase}
+            onChange={(event) => setPassphrase(event.target.value)}
+          />
+        </Field>
+        <Checkbox
+          label={t('passphrase.remember')}
+          help="prompt.rememberPassphrase"
+          checked={remember}
+          onCheckedChange={setRemember}
+        />
+      </Form>
+    </PromptDialog>
+  )
+}

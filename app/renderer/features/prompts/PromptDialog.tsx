@@ -1,0 +1,6 @@
+import { DialogFrame, type DialogFrameProps } from '../../kit/DialogFrame.tsx'
+
+/** The main process waits for an answer, so only a button ends it. */
+export function PromptDialog(props: Omit<DialogFrameProps, 'dismissible' | 'onDismiss'>) {
+  return <DialogFrame {...props} dismissible={false} onDismiss={() => {}} />
+}

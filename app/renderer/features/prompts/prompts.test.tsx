@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { newId } from '#core-model/ids'
+import type { PromptPayload } from '#core-model/prompts'
+import { openWindow } from '../../../../test/window/frame.tsx'
+import type { Prompt } from '../../state/prompts.ts'
+import './index.ts'
+
+const KEY = {
+  connId: 'c',
+  hop: 0,
+  label: 'ada@web',
+  host: 'web',
+  port: 22,
+  alias: 'web',
+  keyType: 'ssh-ed25519',
+  publicKey: 'AAAA',
+  fingerprintSha256: 'SHA256:new',
+  fingerprintMd5: 'MD5:00',
+  canReplace: true,
+}
+const CHANGED = { ...KEY, oldFingerprintSha256: 'SHA256:old' }
+const TEAM_HOST: PromptPayload<'team-host-changed'> = {
+  hostId: newId(),
+  label: 'web',
+  changedBy: null,
+  changedByName: null,
+  changedAt: 0,
+  changes: [{ field: 'address', before: '', after: 'elsewhere' }],
+}
+
+function auth(payload: Partial<PromptPayload<'auth'>>): Omit<Prompt<'auth'>, 'promptId'> {
+  const round = { name: '', instruction: '', prompts: [{ prompt: 'Password:', echo: false }] }
+  const hop = { connId: 'c', hop: 0, label: 'web', username: 'ada' }
+  return { kind: 'auth', payload: { ...hop, ...round, kind: 'password', canSave: false, ...payload } }
+}
+const TWO_QUESTIONS = ['Password:', 'Code:'].map((prompt) => ({ prompt, echo: false }))
+
+async function ask(prompt: Omit<Prompt, 'promptId'>) {
+  const main = await openWindow()
+  main.emit('prompt.request', { promptId: 'p', ...prompt } as Prompt)
+  return () => main.sent('prompt.respond').map(({ response }) => response)
+}
+
+test.each<[title: string, Omit<Prompt, 'promptId'>, keys: string, answer: object]>([
+  ['New host key for web:22', { kind: 'hostkey-new', payload: KEY }, '{Enter}', { accept: false }],
+  [
+    'New host key for Shop',
+    { kind: 'hostkey-new', payload: { ...KEY, label: 'Shop' } },
+    '{Tab}{Enter}',
+    { accept: true },
+  ],
+  [
+    'Host key changed for jump host ada@web',
+    { kind: 'hostkey-changed', payload: { ...CHANGED, jump: true } },
+    '{Tab}{Enter}',
+    { accept: true, replace: true },
+  ],
+  ['Password for web', auth({}), 'secret{Enter}', { answers: ['secret'] }],
+  ['Password for web', auth({ canSave: true }), 'secret{Tab} {Tab}{Tab}{Enter}', { answers: ['secret'], save: true }],
+  [
+    'Authentication for web',
+    auth({ kind: 'keyboard-interactive', prompts: TWO_QUESTIONS, canSave: true }),
+    'one{Tab}two{Enter}',
+    { answers: ['one', 'two'] },
+  ],
+  [
+    'sudo password for web',
+    auth({ sudo: true, canUseSaved: true }),
+    'x{Tab}{Tab}{Enter}',
+    { answers: [], useSaved: true },
+  ],
+  [
+    'Passphrase for key work (web)',
+    { kind: 'passphrase', payload: { keyRef: 'k', keyLabel: 'work', hopLabel: 'web', attempt: 2 } },
+    'open{Enter}',
+    { passphrase: 'open', remember: false },
+  ],
+  [
+    'Save credentials?',
+    { kind: 'save-credentials', payload: { hostId: newId() } },
+    'ls -l{Enter}{Tab}{Tab}{Enter}',
+    { save: true },
+  ],
+  ['web was changed', { kind: 'team-host-changed', payload: TEAM_HOST }, '{Enter}', { accept: false }],
+])('"%s" outlasts Escape, and is answered by keyboard', async (name, prompt, keys, answer) => {
+  const answers = await ask(prompt)
+  await expect.element(page.getByRole('dialog', { name })).toBeVisible()
+  await userEvent.keyboard(`{Escape}${keys}`)
+  expect(answers()).toEqual([answer])
+})
+
+test('a changed key in a vault that cannot be edited can only be refused', async () => {
+  await ask({ kind: 'hostkey-changed', payload: { ...CHANGED, canReplace: false } })
+  await expect.element(page.getByRole('button', { name: 'Replace key' })).toBeDisabled()
+})
+
+test('a round without questions is answered unseen', async () => {
+  await expect.poll(await ask(auth({ kind: 'keyboard-interactive', prompts: [] }))).toEqual([{ answers: [] }])
+})
+
+test('a Warpgate approval waits for the person', async () => {
+  const instruction = 'Warpgate: approve at https://gate.example/login'
+  const answers = await ask(auth({ kind: 'keyboard-interactive', prompts: [], instruction }))
+  await expect.element(page.getByRole('button', { name: 'Open in the browser' })).toBeVisible()
+  expect(answers()).toEqual([])
+})

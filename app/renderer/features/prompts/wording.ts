@@ -1,0 +1,26 @@
+import { isPasswordPrompt } from '#core-model/password-prompt'
+import type { PromptPayload } from '#core-model/prompts'
+import { i18n } from '../../i18n/i18n.ts'
+import { labelNamesUser } from '../../rules/ssh-text.ts'
+
+export const hopName = (label: string, jump?: boolean): string => (jump ? i18n.t('prompts:jumpHost', { label }) : label)
+
+/** Whether the label says no more than the address does. */
+export function isAddressLabel(label: string, host: string, port: number): boolean {
+  const address = label.slice(label.lastIndexOf('@') + 1)
+  return ['', host, `${host}:${port}`, `[${host}]`, `[${host}]:${port}`].includes(address)
+}
+
+/** How a question about a host key names the machine. */
+export function hostText({ label, host, port, jump }: PromptPayload<'hostkey-new'>): string {
+  return jump || !isAddressLabel(label, host, port) ? hopName(label, jump) : `${host}:${port}`
+}
+
+/** Whose words a question is in. */
+const SOURCES = { password: 'app', 'keyboard-interactive': 'server', 'security-key-pin': 'local' } as const
+
+export function authPromptView(payload: PromptPayload<'auth'>) {
+  const { kind, label, username } = payload
+  const password = isPasswordPrompt(payload)
+  return { password, source: SOURCES[kind], showUser: password && username !== '' && !labelNamesUser(label, username) }
+}

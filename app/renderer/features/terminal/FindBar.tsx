@@ -1,0 +1,83 @@
+import { type KeyboardEvent, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { cn } from '../../kit/cn.ts'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { ChevronIcon, CloseIcon } from '../../kit/icons.tsx'
+import { Input } from '../../kit/Input.tsx'
+import { getController } from '../../workspace/runtime/runtimes.ts'
+import type { SearchOptions } from '../../workspace/terminal/controller.ts'
+import { closeFind } from './actions.ts'
+
+const TOGGLES = [
+  ['caseSensitive', 'Aa'],
+  ['wholeWord', 'W'],
+  ['regex', '.*'],
+] as const
+
+export function FindBar({ paneId }: { paneId: string }) {
+  const { t } = useTranslation('terminal')
+  const [search, setSearch] = useState({ query: '', caseSensitive: false, wholeWord: false, regex: false })
+  const [isMissing, setMissing] = useState(false)
+
+  function find({ query, ...flags }: typeof search, how: SearchOptions): void {
+    const terminal = getController(paneId)
+    try {
+      setMissing(query !== '' && terminal?.search(query, { ...flags, ...how }) === false)
+    } catch {
+      // A pattern that is still being typed need not be a valid one.
+      setMissing(true)
+    }
+  }
+
+  function change(patch: Partial<typeof search>): void {
+    setSearch({ ...search, ...patch })
+    find({ ...search, ...patch }, { incremental: true })
+  }
+
+  function onKeyDown({ key, shiftKey, target, nativeEvent }: KeyboardEvent): void {
+    if (nativeEvent.isComposing) return
+    if (key === 'Escape') closeFind(paneId)
+    if (key === 'Enter' && target instanceof HTMLInputElement) find(search, { direction: shiftKey ? 'prev' : 'next' })
+  }
+
+  return (
+    <search
+      onKeyDown={onKeyDown}
+      className="absolute top-2 right-4 flex max-w-[calc(100%-1.5rem)] items-center gap-0.5 rounded-lg border bg-raised p-1 shadow-floating"
+    >
+      <output className="px-1.5 text-sm whitespace-nowrap text-muted empty:px-0">
+        {isMissing && t('find.noResults')}
+      </output>
+      <Input
+        autoFocus
+        aria-label={t('find.placeholder')}
+        placeholder={t('find.placeholder')}
+        invalid={isMissing}
+        value={search.query}
+        onChange={(event) => change({ query: event.target.value })}
+        className="mr-1 h-control-sm w-48"
+      />
+      {TOGGLES.map(([flag, face]) => (
+        <IconButton
+          key={flag}
+          size="sm"
+          label={t(`find.${flag}`)}
+          aria-pressed={search[flag]}
+          onClick={() => change({ [flag]: !search[flag] })}
+          className={cn('font-mono text-sm', search[flag] ? 'bg-primary-surface text-primary' : 'text-muted')}
+        >
+          {face}
+        </IconButton>
+      ))}
+      <IconButton size="sm" label={t('find.previous')} onClick={() => find(search, { direction: 'prev' })}>
+        <ChevronIcon direction="down" className="rotate-180" />
+      </IconButton>
+      <IconButton size="sm" label={t('find.next')} onClick={() => find(search, { direction: 'next' })}>
+        <ChevronIcon direction="down" />
+      </IconButton>
+      <IconButton size="sm" label={t('find.close')} onClick={() => closeFind(paneId)}>
+        <CloseIcon />
+      </IconButton>
+    </search>
+  )
+}

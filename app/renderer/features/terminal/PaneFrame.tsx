@@ -1,0 +1,70 @@
+import { type DragEvent, createElement, useState } from 'react'
+import { getPane, useRegistered } from '../../frame/registry.ts'
+import { cn } from '../../kit/cn.ts'
+import { EmptyState } from '../../kit/EmptyState.tsx'
+import type { Pane } from '../../workspace/panes.ts'
+import { tabOps } from '../../workspace/tab-ops.ts'
+import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { PANE_MIME, PaneHeader } from './PaneHeader.tsx'
+import { TerminalView } from './TerminalView.tsx'
+
+/** `isOneOfMany`: other panes are on screen beside it. */
+export function PaneFrame({ tab, paneId, isOneOfMany }: { tab: Tab; paneId: string; isOneOfMany: boolean }) {
+  const pane = useTabsStore(({ panes }) => panes[paneId])
+  const [isDropTarget, setDropTarget] = useState(false)
+  if (!pane) return null
+  const isFocused = tab.focusedPaneId === paneId
+  const focus = () => isFocused || tabs.focusPane(paneId)
+
+  function dragOver(event: DragEvent): void {
+    if (!event.dataTransfer.types.includes(PANE_MIME)) return
+    event.preventDefault()
+    setDropTarget(true)
+  }
+
+  function drop(event: DragEvent): void {
+    setDropTarget(false)
+    const dragged = event.dataTransfer.getData(PANE_MIME)
+    if (!dragged) return
+    event.preventDefault()
+    tabOps.swapPanes(tab.id, dragged, paneId)
+  }
+
+  return (
+    <section
+      aria-label={pane.title}
+      onMouseDownCapture={focus}
+      onDragOver={dragOver}
+      onDragLeave={() => setDropTarget(false)}
+      onDrop={drop}
+      className="relative flex size-full min-w-0 flex-col overflow-hidden"
+    >
+      {(isOneOfMany || pane.kind === 'terminal') && <PaneHeader tab={tab} pane={pane} />}
+      <div className="relative min-h-0 flex-1">
+        {pane.kind === 'terminal' ? (
+          <TerminalView pane={pane} isFocused={isFocused} />
+        ) : (
+          <FeaturePane pane={pane} tabId={tab.id} active={isFocused} />
+        )}
+      </div>
+      {(isDropTarget || (isOneOfMany && isFocused)) && (
+        <div
+          className={cn(
+            'pointer-events-none absolute inset-0 z-20',
+            isDropTarget
+              ? 'border-2 border-primary'
+              : tab.broadcast
+                ? 'border border-warning'
+                : 'border border-primary',
+          )}
+        />
+      )}
+    </section>
+  )
+}
+
+function FeaturePane(props: { pane: Pane; tabId: string; active: boolean }) {
+  const component = useRegistered(() => getPane(props.pane.kind))
+  return component ? createElement(component, props) : <EmptyState title={props.pane.title} />
+}

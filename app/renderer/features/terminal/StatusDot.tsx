@@ -1,0 +1,18 @@
+import { useTranslation } from 'react-i18next'
+import { statusDot, useWorkspaceStatus } from '../../workspace/status.ts'
+
+const TONES = {
+  none: 'border border-subtle',
+  connecting: 'animate-pulse bg-primary',
+  ready: 'bg-subtle',
+  unread: 'bg-success',
+  awaiting: 'bg-warning',
+  error: 'bg-danger',
+}
+
+export function StatusDot({ paneId }: { paneId: string }) {
+  const { t } = useTranslation('terminal')
+  const dot = useWorkspaceStatus(({ panes }) => statusDot(panes[paneId]))
+  const label = t(`status.${dot}`)
+  return <span role="img" aria-label={label} title={label} className={`size-2 shrink-0 rounded-full ${TONES[dot]}`} />
+}

@@ -1,0 +1,26 @@
+import type { ComponentProps } from 'react'
+import { ConfirmDialog } from '../../../kit/ConfirmDialog.tsx'
+import type { DialogOf, WorkspaceDialog } from '../../../workspace/dialogs.ts'
+
+/** Each dialog acts on its record itself, and takes itself off the queue however it ends. */
+export type QueuedProps<Kind extends WorkspaceDialog['kind']> = DialogOf<Kind> & { close: () => void }
+
+type QuestionProps = Omit<ComponentProps<typeof ConfirmDialog>, 'open' | 'onCancel'> & { close: () => void }
+
+export function Question({ close, onConfirm, ...props }: QuestionProps) {
+  function confirm(): void {
+    close()
+    onConfirm()
+  }
+  return <ConfirmDialog open {...props} onCancel={close} onConfirm={confirm} />
+}
+
+export function Titles({ titles }: { titles: string[] }) {
+  return (
+    <ul className="list-disc pl-5 wrap-anywhere">
+      {titles.map((title, at) => (
+        <li key={at}>{title}</li>
+      ))}
+    </ul>
+  )
+}

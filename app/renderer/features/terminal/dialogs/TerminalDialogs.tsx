@@ -1,0 +1,33 @@
+import { type WorkspaceDialog, closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
+import { ConfirmCloseDialog, ConfirmCloseManyDialog } from './CloseDialogs.tsx'
+import { SaveHostDialog, TelnetWarningDialog } from './HostDialogs.tsx'
+import { BroadcastDialog, LinkDialog, Osc52Dialog, PasteDialog } from './TerminalQuestions.tsx'
+
+/** The oldest question of the workspace, over whichever screen is shown. */
+export function TerminalDialogs() {
+  const dialog = useWorkspaceDialogs(({ dialogs }) => dialogs[0])
+  if (!dialog) return null
+  const key = 'paneId' in dialog ? dialog.paneId : undefined
+  return <DialogSwitch key={key} dialog={dialog} close={() => closeDialog(dialog)} />
+}
+
+function DialogSwitch({ dialog, close }: { dialog: WorkspaceDialog; close: () => void }) {
+  switch (dialog.kind) {
+    case 'paste':
+      return <PasteDialog {...dialog} close={close} />
+    case 'osc52':
+      return <Osc52Dialog {...dialog} close={close} />
+    case 'link':
+      return <LinkDialog {...dialog} close={close} />
+    case 'broadcast':
+      return <BroadcastDialog {...dialog} close={close} />
+    case 'confirmClose':
+      return <ConfirmCloseDialog {...dialog} close={close} />
+    case 'confirmCloseMany':
+      return <ConfirmCloseManyDialog {...dialog} close={close} />
+    case 'telnetWarning':
+      return <TelnetWarningDialog {...dialog} close={close} />
+    case 'saveHost':
+      return <SaveHostDialog {...dialog} close={close} />
+  }
+}

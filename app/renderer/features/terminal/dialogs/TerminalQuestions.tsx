@@ -1,0 +1,103 @@
+import { useTranslation } from 'react-i18next'
+import { invoke } from '../../../bridge.ts'
+import { Button } from '../../../kit/Button.tsx'
+import { copyText } from '../../../kit/clipboard.ts'
+import { Dialog } from '../../../kit/Dialog.tsx'
+import { notifyError } from '../../../workspace/notices.ts'
+import { pasteApproved, writeTo } from '../../../workspace/runtime/input.ts'
+import { allowOsc52 } from '../../../workspace/runtime/output.ts'
+import { useTabsStore } from '../../../workspace/tabs-store.ts'
+import { LINE_BREAK } from '../../../workspace/terminal/paste-guard.ts'
+import { Question, type QueuedProps, Titles } from './Question.tsx'
+
+const PREVIEW_LINES = 12
+const PREVIEW_LENGTH = 2000
+
+export function PasteDialog({ paneId, text, lineCount, byteLength, close }: QueuedProps<'paste'>) {
+  const { t } = useTranslation('terminal')
+  // A paste may be one line of megabytes, and nobody reads that far.
+  const lines = text.split(LINE_BREAK, PREVIEW_LINES).map((line) => line.slice(0, PREVIEW_LENGTH))
+  return (
+    <Question
+      title={t('paste.title', { count: lineCount })}
+      description={t('paste.description', { bytes: byteLength })}
+      confirmLabel={t('paste.confirm')}
+      onConfirm={() => pasteApproved(paneId, text)}
+      close={close}
+    >
+      <Preview text={lines.join('\n')} />
+    </Question>
+  )
+}
+
+export function LinkDialog({ url, close }: QueuedProps<'link'>) {
+  const { t } = useTranslation('terminal')
+  const failed = (error: unknown) => notifyError(error, t('link.failed'))
+  return (
+    <Question
+      title={t('link.title')}
+      description={t('link.description')}
+      confirmLabel={t('link.open')}
+      onConfirm={() => void invoke('shell.openExternal', { url }).catch(failed)}
+      close={close}
+    >
+      <Preview text={url} />
+    </Question>
+  )
+}
+
+export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
+  const { t } = useTranslation('terminal')
+  function allow(): void {
+    close()
+    void copyText(text)
+  }
+  function allowAlways(): void {
+    allowOsc52(paneId)
+    allow()
+  }
+  return (
+    <Dialog
+      open
+      onOpenChange={close}
+      title={t('osc52.title')}
+      description={t('osc52.description', { count: text.length })}
+      footer={
+        <>
+          <Button onClick={close}>{t('osc52.deny')}</Button>
+          <Button onClick={allowAlways}>{t('osc52.always')}</Button>
+          <Button variant="primary" onClick={allow}>
+            {t('osc52.allow')}
+          </Button>
+        </>
+      }
+    >
+      <Preview text={text.slice(0, PREVIEW_LENGTH)} />
+    </Dialog>
+  )
+}
+
+export function BroadcastDialog({ paneIds, sessionIds, data, awaiting, close }: QueuedProps<'broadcast'>) {
+  const { t } = useTranslation('terminal')
+  const panes = useTabsStore((workspace) => workspace.panes)
+  return (
+    <Question
+      destructive
+      title={t('broadcast.confirmTitle')}
+      description={t('broadcast.confirmBody', { count: awaiting.length })}
+      confirmLabel={t('broadcast.confirmSend', { count: sessionIds.length })}
+      onConfirm={() => writeTo({ paneIds, sessionIds }, data, { confirmed: true })}
+      close={close}
+    >
+      <Titles titles={awaiting.map((paneId) => panes[paneId]?.title ?? paneId)} />
+    </Question>
+  )
+}
+
+function Preview({ text }: { text: string }) {
+  return (
+    <pre className="max-h-56 overflow-y-auto rounded-md border bg-background px-2.5 py-2 font-mono text-sm wrap-anywhere whitespace-pre-wrap select-text">
+      {text}
+    </pre>
+  )
+}

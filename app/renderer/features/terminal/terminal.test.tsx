@@ -1,0 +1,191 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { utf8 } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { resolveHostConfig } from '#core-model/resolve-host'
+import { defaultSettings } from '#core-model/settings'
+import type { Answers } from '../../../../test/window/bridge.ts'
+import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
+import { hostIn } from '../../../../test/records.ts'
+import { registerOverlay, registerTabRenderer } from '../../frame/registry.ts'
+import { useWorkspaceDialogs } from '../../workspace/dialogs.ts'
+import type { TerminalSpec } from '../../workspace/panes.ts'
+import { disconnect } from '../../workspace/runtime/connection.ts'
+import { installTerminalRuntime } from '../../workspace/runtime/install.ts'
+import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
+import { tabOps } from '../../workspace/tab-ops.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { registerTerminalActions } from './actions.ts'
+import { TerminalDialogs } from './dialogs/TerminalDialogs.tsx'
+import { TabWorkspace } from './TabWorkspace.tsx'
+
+const QUICK: TerminalSpec = { protocol: 'ssh', target: { quick: { username: 'ada', address: 'web', port: 2222 } } }
+const PATIENCE = { timeout: 10_000 }
+
+const button = (name: string) => page.getByRole('button', { name })
+
+async function openWorkspace(answers: Answers = {}) {
+  let opened = 0
+  const main = await openWindow({
+    'session.open': () => ({ sessionId: `s${++opened}` }),
+    'session.close': () => {},
+    'session.resize': () => {},
+    ...answers,
+  })
+  forThisTest(
+    registerTabRenderer(TabWorkspace),
+    registerOverlay({ id: 'terminal-dialogs', order: 50, component: TerminalDialogs }),
+    installTerminalRuntime(),
+    registerTerminalActions(),
+  )
+  return {
+    main,
+    /** Gives the pane's id once its session is ready. */
+    open: async (spec = QUICK, split?: 'right'): Promise<string> => {
+      const paneId = tabs.openSession(spec, { split })
+      main.emit('session.state', {
+        sessionId: await vi.waitUntil(() => sessionOfPane(paneId), PATIENCE),
+        state: 'ready',
+      })
+      return paneId
+    },
+    /** Ends when the widget has parsed it. */
+    print: async (sessionId: string, output: string | Uint8Array<ArrayBuffer>): Promise<void> => {
+      const before = main.sent('session.ack').length
+      main.emit('session.data', { sessionId, data: typeof output === 'string' ? utf8(output) : output })
+      await vi.waitUntil(() => main.sent('session.ack').length > before, PATIENCE)
+    },
+  }
+}
+
+test('output is kept and acknowledged while its pane is out of sight or moves, and that of no pane at once', async () => {
+  const { main, open, print } = await openWorkspace()
+  const first = await open()
+  await open()
+  await print('s1', 'grün')
+  await print('unknown', 'lost')
+  expect(main.sent('session.ack').map(({ bytes }) => bytes)).toEqual([5, 4])
+
+  tabOps.movePaneToTab(first, tabs.activeTabId()!)
+  await expect.element(page.getByRole('main').getByText('grün')).toBeVisible()
+  expect([main.asked('session.open').length, main.asked('session.close')]).toEqual([2, []])
+})
+
+test('a host has its own look, and its first output is read in its charset', async () => {
+  const legacy = hostIn({ id: newId() }, { config: { charset: 'ISO-8859-1', fontSize: 20 } })
+  const context = { defaults: defaultSettings(), keysById: new Map(), groupsById: new Map(), identitiesById: new Map() }
+  const { main, open, print } = await openWorkspace({ 'hosts.resolve': () => resolveHostConfig(legacy, context) })
+  const paneId = await open({ protocol: 'ssh', target: { hostId: legacy.id } })
+  await print('s1', Uint8Array.of(0x67, 0x72, 0xfc, 0x6e))
+  await expect.element(page.getByText('grün')).toBeVisible()
+
+  main.emit('settings.changed', { ...defaultSettings(), fontSize: 11, terminalThemeId: 'nord' })
+  const { options } = getController(paneId)!.raw
+  expect([options.fontSize, options.theme?.background]).toEqual([20, '#2e3440'])
+})
+
+test.each([
+  ['closed', (paneId: string) => tabs.closePane(paneId)],
+  ['disconnected', disconnect],
+])('a pane that is %s while its session opens leaves none behind', async (_, end) => {
+  const answer = Promise.withResolvers<{ sessionId: string }>()
+  const { main } = await openWorkspace({ 'session.open': () => answer.promise })
+  const paneId = tabs.openSession(QUICK)
+  await vi.waitUntil(() => main.asked('session.open').length, PATIENCE)
+  end(paneId)
+  answer.resolve({ sessionId: 'late' })
+  await expect.poll(() => main.asked('session.close')).toEqual([{ sessionId: 'late' }])
+  expect(sessionOfPane(paneId)).toBeNull()
+})
+
+test('a failure names its port; only a session that the main process has forgotten is opened anew', async () => {
+  let code = 'LOCKED'
+  const { main, open } = await openWorkspace({
+    'session.reconnect': () => Promise.reject(new VelmarchError(code, `Refused as ${code}`)),
+  })
+  await open()
+  const error = { code: 1, kind: 'CONNECTION_REFUSED', message: 'refused' } as const
+  main.emit('session.state', { sessionId: 's1', state: 'error', error })
+  await expect.element(page.getByText(/refused the connection on port 2222/)).toBeVisible()
+
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Refused as LOCKED')).toBeVisible()
+  expect(main.asked('session.open')).toHaveLength(1)
+  code = 'NOT_FOUND'
+  await button('Reconnect').click()
+  await expect.poll(() => main.asked('session.open')).toHaveLength(2)
+})
+
+test('a broadcast takes keys to every session but no reports, and asks once before it answers a password', async () => {
+  const { main, open, print } = await openWorkspace()
+  await open()
+  await open(QUICK, 'right')
+  tabs.setBroadcast(tabs.activeTabId()!, true)
+  await print('s1', '\x1b[5nPassword: ')
+  await userEvent.keyboard('x{Enter}')
+  await button('Send to 2 panes').click()
+  expect(main.sent('session.write')).toEqual([
+    { sessionIds: ['s1'], data: '\x1b[0n' },
+    { sessionIds: ['s1', 's2'], data: 'x' },
+    { sessionIds: ['s1', 's2'], data: '\r', confirmed: true },
+  ])
+})
+
+test('several pasted lines go in only after a question, cleaned and as one', async () => {
+  const { main, open, print } = await openWorkspace()
+  const paneId = await open()
+  await print('s1', '\x1b[?2004h')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'one\x1b[201~\ntwo')
+  getController(paneId)!.raw.textarea!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  await expect.element(page.getByText('Paste 2 lines?')).toBeVisible()
+  expect(main.sent('session.write')).toEqual([])
+  await button('Paste').click()
+  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['\x1b[200~one\rtwo\x1b[201~'])
+})
+
+test('a program that floods the clipboard gets one question, which goes with its pane', async () => {
+  const { open, print } = await openWorkspace()
+  const paneId = await open()
+  await print('s1', ['first', 'second', 'last'].map((text) => `\x1b]52;c;${btoa(text)}\x07`).join(''))
+  expect(useWorkspaceDialogs.getState().dialogs).toEqual([{ kind: 'osc52', paneId, text: 'last' }])
+  tabs.closePane(paneId)
+  expect(useWorkspaceDialogs.getState().dialogs).toEqual([])
+})
+
+test('closing asks while a command runs', async () => {
+  const { main, open, print } = await openWorkspace()
+  await open()
+  await print('s1', '\x1b]133;C\x07')
+  await button('Close pane').click()
+  expect(main.asked('session.close')).toEqual([])
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
+  expect(main.asked('session.close')).toEqual([{ sessionId: 's1' }])
+})
+
+test('the shell after a drop does not inherit the modes of the program before it', async () => {
+  const { main, open, print } = await openWorkspace()
+  const paneId = await open()
+  await print('s1', '\x1b[?1049h\x1b[?1002h\x1b[?2004h')
+  main.emit('session.state', { sessionId: 's1', state: 'reconnecting', attempt: 1 })
+  await print('s1', '$ ')
+  const { modes, buffer } = getController(paneId)!.raw
+  expect([buffer.active.type, modes.mouseTrackingMode, modes.bracketedPasteMode]).toEqual(['normal', 'none', false])
+})
+
+test('a size that changed under the lock is sent at the unlock', async () => {
+  const { main, open } = await openWorkspace()
+  const paneId = await open()
+  main.emit('lock.state', LOCKED)
+  getController(paneId)!.raw.resize(50, 10)
+  const refused = main.asked('session.resize').length
+  main.emit('lock.state', UNLOCKED)
+  expect(main.asked('session.resize').slice(refused)).toEqual([{ sessionId: 's1', cols: 50, rows: 10 }])
+})
+
+test('a shell that this computer does not know is not started', async () => {
+  const { main, open } = await openWorkspace({ 'terminal.shells': () => ({ shells: [] }) })
+  await open({ protocol: 'local', target: { local: { shell: '/usr/bin/anything' } } })
+  expect(main.asked('session.open')[0]?.target).toEqual({ local: {} })
+})

@@ -1,0 +1,37 @@
+import { errorMessage } from '../../bridge.ts'
+import { effectiveAppearanceOf } from './look.ts'
+import { log, runtimes } from './runtimes.ts'
+
+const FLASH_MS = 180
+const TONE = { hertz: 880, gain: 0.05, seconds: 0.08 }
+
+let isSounding = false
+
+export function ringBell(paneId: string): void {
+  const { bell } = effectiveAppearanceOf(paneId)
+  const element = runtimes.get(paneId)?.el
+  if (bell === 'audible') sound()
+  // A flood of bells is one flash at a time.
+  else if (bell === 'visual' && element?.getAnimations().length === 0) {
+    const frame = { outline: '2px solid var(--velmarch-warning)', outlineOffset: '-2px' }
+    element.animate([frame, frame], FLASH_MS)
+  }
+}
+
+function sound(): void {
+  if (isSounding) return
+  try {
+    const context = new AudioContext()
+    const tone = new OscillatorNode(context, { frequency: TONE.hertz })
+    tone.connect(new GainNode(context, { gain: TONE.gain })).connect(context.destination)
+    tone.onended = () => {
+      isSounding = false
+      void context.close()
+    }
+    tone.start()
+    tone.stop(context.currentTime + TONE.seconds)
+    isSounding = true
+  } catch (error) {
+    log.debug('bell failed', { error: errorMessage(error) })
+  }
+}

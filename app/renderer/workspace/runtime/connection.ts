@@ -1,0 +1,117 @@
+import { isVelmarchError } from '#core-model/errors'
+import type { SessionTarget } from '#core-model/session-request'
+import { errorMessage, invoke } from '../../bridge.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import { toast } from '../../kit/toast.ts'
+import { usePromptsStore } from '../../state/prompts.ts'
+import { currentSettings } from '../../state/settings.ts'
+import { bindSession, paneStatus, patchPane, setPendingConnect, unbindSession } from '../status.ts'
+import { tabs } from '../tabs.ts'
+import { sendSize } from './input.ts'
+import { loadHostOverrides } from './look.ts'
+import { ensureRuntime } from './runtime.ts'
+import { log, sessionOfPane } from './runtimes.ts'
+
+/** By pane id, the opening under way. One that is no longer here was given up, and must not bind its session. */
+const openings = new Map<string, symbol>()
+
+/** Opens a new session. Ends when that exists, not when the host is reached; a failure becomes the pane's status. */
+export async function connect(paneId: string): Promise<void> {
+  const pane = tabs.getPane(paneId)
+  if (pane?.kind !== 'terminal' || openings.has(paneId)) return
+  const opening = Symbol(paneId)
+  const isWanted = () => openings.get(paneId) === opening && tabs.getPane(paneId) !== undefined
+  openings.set(paneId, opening)
+  setPendingConnect(paneId, false)
+  patchPane(paneId, { state: 'connecting', error: undefined, attempt: undefined, byUser: undefined })
+
+  try {
+    const { protocol, tmuxSession } = pane.spec
+    const [runtime, target] = await Promise.all([ensureRuntime(paneId), checkedLocalShell(pane.spec.target)])
+    // The host's charset must be known before its first output.
+    if (runtime) await loadHostOverrides(runtime)
+    if (!runtime || !isWanted()) return
+    const { cols, rows } = runtime.ctl.raw
+    const tmux = protocol === 'ssh' && tmuxSession ? { tmuxSession } : {}
+    const { sessionId } = await invoke('session.open', { target, protocol, cols, rows, paneId, ...tmux })
+    if (!isWanted()) return closeSession(sessionId)
+    tabs.attachSession(paneId, sessionId)
+    bindSession(paneId, sessionId)
+    if (cols !== runtime.ctl.raw.cols || rows !== runtime.ctl.raw.rows) sendSize(paneId)
+  } catch (error) {
+    if (isWanted()) fail(paneId, error)
+  } finally {
+    if (openings.get(paneId) === opening) openings.delete(paneId)
+  }
+}
+
+/** The session keeps its id. Only one that the main process no longer knows is replaced by a new one. */
+export async function reconnect(paneId: string): Promise<void> {
+  const sessionId = sessionOfPane(paneId)
+  if (!sessionId) return connect(paneId)
+  patchPane(paneId, { state: 'reconnecting', error: undefined, attempt: undefined })
+  try {
+    await invoke('session.reconnect', { sessionId })
+  } catch (error) {
+    if (sessionOfPane(paneId) !== sessionId) return
+    if (isVelmarchError(error, 'NOT_FOUND')) {
+      log.info('session.reconnect failed; opening a new session')
+      release(paneId, sessionId)
+      return connect(paneId)
+    }
+    // An attempt that failed has said so by an event, in more detail.
+    const { state, error: told } = paneStatus(paneId)
+    if (state !== 'closed' && !told) fail(paneId, error)
+  }
+}
+
+/** Closes the session and keeps the pane. */
+export function disconnect(paneId: string): void {
+  const sessionId = sessionOfPane(paneId)
+  openings.delete(paneId)
+  if (sessionId) release(paneId, sessionId)
+  patchPane(paneId, {
+    state: 'closed',
+    byUser: true,
+    endedAt: Date.now(),
+    error: undefined,
+    connectedAt: undefined,
+    exitCode: undefined,
+    awaitingInput: false,
+    asking: false,
+    running: false,
+  })
+}
+
+export function closeSession(sessionId: string): void {
+  usePromptsStore.getState().withdraw(sessionId)
+  invoke('session.close', { sessionId }).catch((error: unknown) =>
+    log.info('session.close failed', { error: errorMessage(error) }),
+  )
+}
+
+/** Unbound first, so that the session's last event no longer reaches the pane. */
+function release(paneId: string, sessionId: string): void {
+  unbindSession(sessionId)
+  tabs.attachSession(paneId, null)
+  closeSession(sessionId)
+}
+
+function fail(paneId: string, error: unknown): void {
+  const code = isVelmarchError(error) ? error.code : 'ERROR'
+  patchPane(paneId, { state: 'error', error: { code, kind: code, message: errorMessage(error) } })
+}
+
+/** A workspace from elsewhere may name any program. Only a shell that was found or chosen on this computer is started. */
+async function checkedLocalShell(target: SessionTarget): Promise<SessionTarget> {
+  if (!('local' in target)) return target
+  const { shell, ...local } = target.local
+  if (!shell || shell === currentSettings().localShellPath) return target
+  const { shells } = await invoke('terminal.shells')
+  if (shells.some(({ id, path }) => id === shell || path === shell)) return target
+  toast({
+    title: i18n.t('terminal:restore.shellRefusedTitle'),
+    description: i18n.t('terminal:restore.shellRefusedBody', { shell }),
+  })
+  return { local }
+}

@@ -1,0 +1,76 @@
+import { invoke, send } from '../../bridge.ts'
+import { copyText } from '../../kit/clipboard.ts'
+import { ignoreFailure } from '../../state/follow.ts'
+import { currentSettings } from '../../state/settings.ts'
+import { openDialog } from '../dialogs.ts'
+import { markAnswered, paneStatus } from '../status.ts'
+import { tabOps } from '../tab-ops.ts'
+import { tabOfPane } from '../tabs-store.ts'
+import { pasteGuard } from '../terminal/paste-guard.ts'
+import { isTerminalReport } from '../terminal/reports.ts'
+import { getController, sessionOfPane } from './runtimes.ts'
+
+/** The most that one "session.write" may name. */
+const SESSIONS_PER_WRITE = 16
+
+/** Where the input of a pane goes: one pane for each session. */
+interface Targets {
+  paneIds: string[]
+  sessionIds: string[]
+}
+
+/** Everything that the widget emits as text: keys, pastes, and its own reports. */
+export function handleInput(paneId: string, data: string): void {
+  const tab = tabOfPane(paneId)
+  // A report answers one program. Typed into the other shells of the tab it would be rubbish.
+  const isBroadcast = tab?.broadcast && !isTerminalReport(data)
+  const targets = targetsOf(isBroadcast ? tabOps.terminalPanesOf(tab.id).map((pane) => pane.paneId) : [paneId])
+  const awaiting = targets.paneIds.filter((id) => paneStatus(id).awaitingInput)
+  if (targets.sessionIds.length > 1 && data.includes('\r') && awaiting.length > 0)
+    openDialog({ kind: 'broadcast', ...targets, data, awaiting })
+  else writeTo(targets, data)
+}
+
+/** `confirmed`: the person has been asked, and the main process need not ask again. */
+export function writeTo({ paneIds, sessionIds }: Targets, data: string, answer?: { confirmed: true }): void {
+  for (let at = 0; at < sessionIds.length; at += SESSIONS_PER_WRITE)
+    send('session.write', { sessionIds: sessionIds.slice(at, at + SESSIONS_PER_WRITE), data, ...answer })
+  if (data.includes('\r')) paneIds.forEach(markAnswered)
+}
+
+/** Each character stands for one byte. */
+export function handleBinary(paneId: string, text: string): void {
+  const sessionId = sessionOfPane(paneId)
+  if (sessionId) send('session.writeBytes', { sessionId, data: Uint8Array.from(text, (byte) => byte.charCodeAt(0)) })
+}
+
+export function sendSize(paneId: string): void {
+  const sessionId = sessionOfPane(paneId)
+  const widget = getController(paneId)?.raw
+  // A session that has ended needs no size, and one that was refused under the lock is sent again.
+  if (sessionId && widget) ignoreFailure(invoke('session.resize', { sessionId, cols: widget.cols, rows: widget.rows }))
+}
+
+export function requestPaste(paneId: string, clipboard: string): void {
+  const disabled = currentSettings().pasteWarning === 'never'
+  const { needsConfirm, sanitized: text, lineCount, byteLength } = pasteGuard(clipboard, { disabled })
+  if (needsConfirm) openDialog({ kind: 'paste', paneId, text, lineCount, byteLength })
+  else if (text !== '') pasteApproved(paneId, text)
+}
+
+/** It comes back from the widget as input, bracketed where the program wants that. */
+export const pasteApproved = (paneId: string, text: string): void => getController(paneId)?.paste(text)
+
+export function copySelection(paneId: string): void {
+  const selection = getController(paneId)?.getSelection()
+  if (selection) void copyText(selection)
+}
+
+function targetsOf(paneIds: string[]): Targets {
+  const bySession = new Map<string, string>()
+  for (const paneId of paneIds) {
+    const sessionId = sessionOfPane(paneId)
+    if (sessionId && !bySession.has(sessionId)) bySession.set(sessionId, paneId)
+  }
+  return { paneIds: [...bySession.values()], sessionIds: [...bySession.keys()] }
+}

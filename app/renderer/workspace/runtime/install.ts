@@ -1,0 +1,85 @@
+import type { EventPayload } from '#contract/ipc/messages'
+import { on } from '../../bridge.ts'
+import { subscribeOsScheme } from '../../look/theme.ts'
+import { stopAll } from '../../state/follow.ts'
+import { onUnbarred } from '../../state/lock.ts'
+import { usePromptsStore } from '../../state/prompts.ts'
+import { useSettings } from '../../state/settings.ts'
+import { useUiStore } from '../../state/ui.ts'
+import { forgetPaneAppearance, useSessionAppearanceStore } from '../appearance.ts'
+import { applyConnectProgress } from '../connect-progress.ts'
+import { closeDialogsOf } from '../dialogs.ts'
+import type { Pane } from '../panes.ts'
+import { applySessionState, forgetPane, markSeen, paneOfSession, paneStatus, patchPane } from '../status.ts'
+import { tabOps } from '../tab-ops.ts'
+import { type Workspace, useTabsStore } from '../tabs-store.ts'
+import { closeSession, connect } from './connection.ts'
+import { sendSize } from './input.ts'
+import { applySettingsToAll, loadHostOverrides, refreshBackgroundImage, useBackgroundImage } from './look.ts'
+import { onSessionData } from './output.ts'
+import { disposeRuntime } from './runtime.ts'
+import { getController, runtimes } from './runtimes.ts'
+
+/** Keeps the window's terminals in step with its tabs, its settings and the main process's sessions. */
+export function installTerminalRuntime(): () => void {
+  void refreshBackgroundImage()
+  queueMicrotask(connectNewPanes)
+  return stopAll(
+    on('session.data', ({ sessionId, data }) => onSessionData(sessionId, data)),
+    on('session.state', onSessionState),
+    on('session.progress', onProgress),
+    on('entities.changed', ({ types }) => (types.includes('host') || types.includes('group')) && reloadHosts()),
+    useTabsStore.subscribe(followTabs),
+    useUiStore.subscribe(markVisibleSeen),
+    subscribeOsScheme(applySettingsToAll),
+    useSettings.subscribe(applySettingsToAll),
+    useBackgroundImage.subscribe(applySettingsToAll),
+    useSessionAppearanceStore.subscribe(applySettingsToAll),
+    onUnbarred(() => {
+      void refreshBackgroundImage()
+      for (const paneId of runtimes.keys()) sendSize(paneId)
+    }),
+    () => Object.values(useTabsStore.getState().panes).forEach(endPane),
+  )
+}
+
+function followTabs({ panes }: Workspace, before: Workspace): void {
+  markVisibleSeen()
+  if (panes === before.panes) return
+  for (const pane of Object.values(before.panes)) if (!(pane.paneId in panes)) endPane(pane)
+  // Whoever added a pane may give it a session, or tell it to wait, in the same step.
+  queueMicrotask(connectNewPanes)
+}
+
+function connectNewPanes(): void {
+  for (const { paneId, sessionId } of tabOps.allTerminalPanes())
+    if (!sessionId && paneStatus(paneId).state === 'idle') void connect(paneId)
+}
+
+function endPane(pane: Pane): void {
+  // A file pane only borrows the session that it names.
+  if (pane.kind === 'terminal' && pane.sessionId) closeSession(pane.sessionId)
+  for (const end of [disposeRuntime, closeDialogsOf, forgetPaneAppearance, forgetPane]) end(pane.paneId)
+}
+
+function markVisibleSeen(): void {
+  for (const paneId of runtimes.keys()) if (tabOps.isPaneVisible(paneId)) markSeen(paneId)
+}
+
+function reloadHosts(): void {
+  for (const runtime of runtimes.values()) void loadHostOverrides(runtime)
+}
+
+function onSessionState(event: EventPayload<'session.state'>): void {
+  applySessionState(event)
+  // The next shell would get the mouse reports that the last one's editor had asked for.
+  if (event.state === 'connecting' || event.state === 'reconnecting')
+    getController(paneOfSession(event.sessionId) ?? '')?.resetModes()
+}
+
+function onProgress({ id, progress }: EventPayload<'session.progress'>): void {
+  applyConnectProgress(id, progress)
+  if (!progress || progress.phase === 'failed' || progress.phase === 'ended') usePromptsStore.getState().withdraw(id)
+  const paneId = paneOfSession(id)
+  if (paneId) patchPane(paneId, { asking: progress?.phase === 'connecting' && progress.wait !== undefined })
+}

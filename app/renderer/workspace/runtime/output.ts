@@ -1,0 +1,49 @@
+import { isSafeCwd } from '#core-model/workspace'
+import { send } from '../../bridge.ts'
+import { copyText } from '../../kit/clipboard.ts'
+import { askToCopy, openDialog } from '../dialogs.ts'
+import { lastLine, markOutput, paneOfSession, patchPane } from '../status.ts'
+import { tabOps } from '../tab-ops.ts'
+import { tabs } from '../tabs.ts'
+import type { TerminalHooks } from '../terminal/controller.ts'
+import { parseCwd } from '../terminal/reports.ts'
+import { ringBell } from './bell.ts'
+import { runtimes } from './runtimes.ts'
+
+const LINE_FEED = 0x0a
+
+/** Output is acknowledged once the widget has parsed it: that alone paces the stream back to the host. */
+export function onSessionData(sessionId: string, data: Uint8Array): void {
+  const acknowledge = () => send('session.ack', { sessionId, bytes: data.length })
+  const runtime = runtimes.get(paneOfSession(sessionId) ?? '')
+  if (!runtime) return acknowledge()
+
+  const end = data.subarray(Math.max(0, data.lastIndexOf(LINE_FEED)))
+  runtime.tail = lastLine(runtime.tail, runtime.statusDecoder.decode(end, { stream: true }))
+  markOutput(runtime.paneId, runtime.tail, tabOps.isPaneVisible(runtime.paneId))
+  runtime.ctl.write(runtime.charsetDecoder?.write(data) ?? data, acknowledge)
+}
+
+/** What the output of a pane may ask of the window. */
+export function outputHooks(paneId: string): TerminalHooks {
+  return {
+    onLink: (url) => openDialog({ kind: 'link', url }),
+    onOsc52: (text) => (runtimes.get(paneId)?.osc52Allowed ? void copyText(text) : askToCopy(paneId, text)),
+    onTitle: (remoteTitle) => patchPane(paneId, { remoteTitle }),
+    onBell: () => ringBell(paneId),
+    onCwd(report) {
+      const cwd = parseCwd(report)
+      const pane = tabs.getPane(paneId)
+      if (pane?.kind === 'terminal' && isSafeCwd(cwd, pane.spec.protocol !== 'local')) patchPane(paneId, { cwd })
+    },
+    onPromptMark(kind) {
+      if (kind === 'C') patchPane(paneId, { running: true })
+      else if (kind === 'D' || kind === 'A') patchPane(paneId, { running: false })
+    },
+  }
+}
+
+export function allowOsc52(paneId: string): void {
+  const runtime = runtimes.get(paneId)
+  if (runtime) runtime.osc52Allowed = true
+}
