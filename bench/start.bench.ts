@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { chromium } from 'playwright'
+import { type Page, chromium } from 'playwright'
 import { findBrowser } from '../app/desktop/browser.ts'
 import { createShell } from '../app/desktop/chromium-shell.ts'
 import { profilePaths } from '../app/main/profile/paths.ts'
@@ -33,16 +33,27 @@ const bare = await median(async () => {
   return taken
 })
 console.log(`bare browser        ${(bare / 1000).toFixed(2)} s`)
-report('no hosts', await median(timeStart), 1.5)
-await addHosts(20_000)
-report('20,000 hosts', await median(timeStart), 2.5)
-await desktop.end()
+try {
+  report('no hosts', await median(timeStart), 1.5)
+  await addHosts(20_000)
+  report('20,000 hosts', await median(timeStart), 2.5)
+} finally {
+  await desktop.end()
+}
 
-/** By the page's own clock, since a test attaches late: its first paint, and a listing of the hosts on top. */
 async function timeStart(): Promise<number> {
   const application = await startApplication(paths.dir, { DBUS_SESSION_BUS_ADDRESS, VELMARCH_E2E: '' })
-  await application.page.getByTestId('sidebar').waitFor()
-  const usableAt: number = await application.page.evaluate(`(async () => {
+  try {
+    return (await usableAt(application.page)) - application.startedAt
+  } finally {
+    await application.end()
+  }
+}
+
+/** By the page's own clock, since a test attaches late: its first paint, and a listing of the hosts on top. */
+async function usableAt(page: Page): Promise<number> {
+  await page.getByTestId('sidebar').waitFor()
+  return page.evaluate(`(async () => {
     const [paint] = await new Promise((resolve) => new PerformanceObserver((list) => {
       const found = list.getEntriesByName('first-contentful-paint')
       if (found.length > 0) resolve(found)
@@ -52,8 +63,6 @@ async function timeStart(): Promise<number> {
     if (error) throw new Error(error.message)
     return performance.timeOrigin + paint.startTime + performance.now() - begin
   })()`)
-  await application.end()
-  return usableAt - application.startedAt
 }
 
 async function addHosts(count: number): Promise<void> {

@@ -20,17 +20,23 @@ export type EntityInput = z.infer<typeof input>
 export const EntityInput: z.ZodType<EntityInput, z.input<typeof input>> = input
 
 /** A record as a window gets it. The secret members are not named, so one that was left in goes no further. */
-const view = z
-  .discriminatedUnion('type', [
-    key.omit({ privateKey: true, passphrase: true }).extend(savedKeySecrets),
-    identity.omit({ password: true }).extend(savedPassword),
-    credential.omit({ password: true }).extend(savedPassword),
-    ...withoutOwnSecrets,
-  ])
-  .and(RowMeta)
+const shown = [
+  key.omit({ privateKey: true, passphrase: true }).extend(savedKeySecrets),
+  identity.omit({ password: true }).extend(savedPassword),
+  credential.omit({ password: true }).extend(savedPassword),
+  ...withoutOwnSecrets,
+] as const
+type Shown = (typeof shown)[number]
 /** `EntityView<'host'>` is a host's. */
-export type EntityView<Type extends EntityType = EntityType> = Extract<z.infer<typeof view>, { type: Type }>
-export const EntityView: z.ZodType<EntityView, z.input<typeof view>> = view
+export type EntityView<Type extends EntityType = EntityType> = Extract<z.infer<Shown> & RowMeta, { type: Type }>
+/**
+ * A listing holds the event loop up while it is checked. With the row's members in each variant, and compiled, that
+ * takes a third of the time of an intersection; the compiler cannot follow it, so the type is stated.
+ */
+export const EntityView = z.lazy((): z.ZodType => {
+  const [first, ...rest] = shown.map((variant: z.ZodObject) => variant.safeExtend(RowMeta.shape))
+  return z.compile(z.discriminatedUnion('type', [first!, ...rest]))
+}) as z.ZodType<EntityView, z.input<Shown> & RowMeta>
 
 export const MoveCopyInput = z.object({
   ids: z.array(Id).min(1),
