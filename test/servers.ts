@@ -32,15 +32,12 @@ export async function startServer(program: string, args: (port: number) => reado
   }
 }
 
-/** A slow line to a port of 127.0.0.1: each way it carries so many bytes a second, until `open` is called. */
-export async function startSlowLine(
-  to: number,
-  bytesPerSecond: number,
-): Promise<{ port: number; open: () => void; stop: () => void }> {
-  let msPerByte = 1000 / bytesPerSecond
+/** A slow line to a port of 127.0.0.1: each way it carries so many bytes a second. */
+export async function startSlowLine(to: number, bytesPerSecond: number): Promise<{ port: number; stop: () => void }> {
+  const msPerByte = 1000 / bytesPerSecond
   const slowly = async function* (chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
     for await (const chunk of chunks) {
-      if (msPerByte > 0) await delay(chunk.length * msPerByte)
+      await delay(chunk.length * msPerByte)
       yield chunk
     }
   }
@@ -49,7 +46,7 @@ export async function startSlowLine(
     pipeline(near, slowly, connect({ port: to, host: '127.0.0.1', noDelay: true }), slowly, near, () => {}),
   )
   await once(server.listen(0, '127.0.0.1'), 'listening')
-  return { port: (server.address() as AddressInfo).port, open: () => (msPerByte = 0), stop: () => server.close() }
+  return { port: (server.address() as AddressInfo).port, stop: () => server.close() }
 }
 
 export function freePort(): Promise<number> {

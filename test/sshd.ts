@@ -9,6 +9,14 @@ import { freePort } from './servers.ts'
 export const TEST_PASSWORD = 'velmarch test'
 const TEST_USER = 'velmarch-test'
 
+/** A host on which no SFTP server can be started in any way, as on many routers. */
+export const WITHOUT_SFTP: SshServerOptions = {
+  sftp: false,
+  config: [
+    'ForceCommand echo Welcome; case $SSH_ORIGINAL_COMMAND in *sftp-server*) exit 1; esac; eval "$SSH_ORIGINAL_COMMAND"',
+  ],
+}
+
 export interface SshServer {
   host: string
   port: number

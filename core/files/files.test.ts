@@ -5,19 +5,20 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { FsTarget } from '#rpc/types'
 import { filesOf, startCore } from '../../test/core.ts'
-import { makeFolder, type SshServer, startSshServer } from '../../test/sshd.ts'
+import { makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/sshd.ts'
 import { pathBytes, pathText } from './names.ts'
 
 let core: CoreClient
 let server: SshServer
+let router: SshServer
 let folder: string
 beforeAll(async () => {
-  ;[core, server] = await Promise.all([startCore(), startSshServer()])
+  ;[core, server, router] = await Promise.all([startCore(), startSshServer(), startSshServer(WITHOUT_SFTP)])
 })
 beforeEach(() => void (folder = makeFolder(server)))
 afterAll(async () => {
   core.close()
-  await server.stop()
+  await Promise.all([server.stop(), router.stop()])
 })
 
 const prepare = (script: string): void =>
@@ -26,9 +27,11 @@ const modesOf = (...names: string[]): string[] =>
   names.map((name) => (statSync(`${folder}/${name}`).mode & 0o7777).toString(8))
 const fails = (asked: Promise<unknown>, code: string): Promise<void> => expect(asked).rejects.toMatchObject({ code })
 
-describe.each(['local', 'sftp'])('%s', (kind) => {
+describe.each(['local', 'sftp', 'scp'])('%s', (kind) => {
   let target: FsTarget
-  beforeAll(async () => void (target = kind === 'local' ? { kind } : await filesOf(core, server)))
+  beforeAll(
+    async () => void (target = kind === 'local' ? { kind } : await filesOf(core, kind === 'sftp' ? server : router)),
+  )
   const at = (name: string): { target: FsTarget; path: string } => ({ target, path: `${folder}/${name}` })
 
   test('a list tells what each entry is', async () => {
@@ -49,6 +52,16 @@ describe.each(['local', 'sftp'])('%s', (kind) => {
     await fails(core.methods['fs.readFile'](at('pipe')), 'SFTP_FAILURE')
   })
 
+  test('no name is read as a command or an option', async () => {
+    const names = ['-rf', "it's $(touch made) `x` \\!", 'two\nlines\n', '*', '..x']
+    for (const name of names) await core.methods['fs.writeFile']({ ...at(name), data: btoa(name), overwrite: false })
+    const { entries } = await core.methods['fs.list']({ ...at(''), showHidden: true })
+    expect(entries.map(({ name, size }) => [name, size])).toEqual(
+      expect.arrayContaining(names.map((name) => [name, name.length])),
+    )
+    expect(readdirSync(folder).toSorted()).toEqual(names.toSorted())
+  })
+
   test('a name that is not UTF-8 leads back to its file', async () => {
     prepare(`printf latin > "$(printf 'caf\\351')"`)
     const { entries } = await core.methods['fs.list'](at(''))
@@ -56,7 +69,8 @@ describe.each(['local', 'sftp'])('%s', (kind) => {
     expect(await core.methods['fs.readFile']({ target, path: entries[0]!.path })).toMatchObject({ data: btoa('latin') })
   })
 
-  test('a long list is whole, and one too long for a message says so', async () => {
+  // By commands it would take a minute.
+  test.skipIf(kind === 'scp')('a long list is whole, and one too long for a message says so', async () => {
     prepare(`seq 3000 | xargs touch; mkdir -p ${`${'n'.repeat(250)}/`.repeat(12)}`)
     expect((await core.methods['fs.list'](at(''))).entries).toHaveLength(3001)
     const deep = `${'n'.repeat(250)}/`.repeat(12)

@@ -1,3 +1,4 @@
+import { type InTurn, lanes } from '../lanes.ts'
 import { type Facts, type FileSystem, typeOf } from './file-system.ts'
 
 /** Enough to hide the way to a far host, and far below the handles that a server allows. */
@@ -30,21 +31,21 @@ export function walk(
   return visit(root, facts)
 }
 
-/** Gives a function that lets only so many jobs run at once, and none begin after one has failed. */
-export function turns(signal: AbortSignal): <Value>(job: () => Promise<Value> | Value) => Promise<Value> {
+/** For many requests of one task: none begins after one has failed. */
+export function turns(signal: AbortSignal): InTurn {
   const failed = new AbortController()
-  const lanes: Promise<unknown>[] = []
-  let count = 0
-  return (job) => {
-    const lane = count++ % AT_ONCE
-    const done = Promise.resolve(lanes[lane]).then(() => {
+  const inTurn = lanes(AT_ONCE)
+  return (job) =>
+    inTurn(async () => {
       signal.throwIfAborted()
       failed.signal.throwIfAborted()
-      return job()
+      try {
+        return await job()
+      } catch (error) {
+        failed.abort(error)
+        throw error
+      }
     })
-    lanes[lane] = done.catch((error: unknown) => failed.abort(error))
-    return done
-  }
 }
 
 /** Without the separators at its end, behind which a link would stand for its target. */

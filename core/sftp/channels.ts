@@ -24,7 +24,7 @@ export class SftpChannels {
       const sftpId = newId()
       this.#open.set(sftpId, channel)
       void channel.ended.then(() => this.#open.delete(sftpId))
-      return { sftpId, home: channel.files.home, transport: 'sftp', ...(sudo && { asRoot: true }) }
+      return { sftpId, home: channel.files.home, transport: channel.transport, ...(sudo && { asRoot: true }) }
     },
     'sftp.close': ({ sftpId }) => this.#get(sftpId).close(),
   }

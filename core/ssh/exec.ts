@@ -1,16 +1,24 @@
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { Params, Result } from '#rpc/methods'
+import { orAbort } from '../abort.ts'
 import type { Area } from '../area.ts'
 import type { Connections } from './connections.ts'
-import { type Channel, type Client, openSession, request } from './ssh2.ts'
+import { abandon, type Channel, type Client, openSession, request } from './ssh2.ts'
 
 /** An answer must stay below the longest line, also after base64. */
 const LARGEST_OUTPUT = 4 * 1024 * 1024
 
+type Command = Omit<Params<'exec.run'>, 'connId' | 'stdin'> & { stdin?: Buffer }
+type Output = Omit<Result<'exec.run'>, 'stdout' | 'stderr'> & { stdout: Buffer; stderr: Buffer }
+
 export function commands(connections: Connections): Area {
   return {
     methods: {
-      'exec.run': ({ connId, ...command }, { signal }) => runCommand(connections.get(connId).client, command, signal),
+      async 'exec.run'({ connId, stdin = '', ...command }, { signal }) {
+        const { client } = connections.get(connId)
+        const { stdout, stderr, ...end } = await runCommand(client, { ...command, stdin: decodeBase64(stdin) }, signal)
+        return { stdout: encodeBase64(stdout), stderr: encodeBase64(stderr), ...end }
+      },
     },
   }
 }
@@ -18,52 +26,44 @@ export function commands(connections: Connections): Area {
 /** Runs a command on a channel of its own. Past its time it is ended, and has no exit code. */
 export async function runCommand(
   client: Client,
-  { command, stdin = '', timeoutMs, maxOutputBytes = LARGEST_OUTPUT }: Omit<Params<'exec.run'>, 'connId'>,
-  signal: AbortSignal,
-): Promise<Result<'exec.run'>> {
-  const channel = await openSession(client)
-  const stop = (): void => kill(client, channel)
-  signal.addEventListener('abort', stop, { once: true })
-  const timer = timeoutMs === undefined ? undefined : setTimeout(stop, timeoutMs)
-  try {
-    const ended = new Promise((resolve) => channel.once('close', resolve))
-    let room = Math.min(maxOutputBytes, LARGEST_OUTPUT)
-    let truncated = false
-    const collect = (source: NodeJS.ReadableStream): Buffer[] => {
-      const chunks: Buffer[] = []
-      source.on('data', (chunk: Buffer) => {
-        truncated ||= chunk.length > room
-        chunks.push(chunk.subarray(0, room))
-        room -= Math.min(room, chunk.length)
-      })
-      return chunks
-    }
-    const [stdout, stderr] = [collect(channel), collect(channel.stderr)]
-    let exitCode: number | null = null
-    let exitSignal: string | undefined
-    channel.on('exit', (code: number | null, name?: string) => {
-      exitCode = code
-      exitSignal = name
-    })
-    await request(channel, () => client._protocol.exec(channel.outgoing.id, command, true))
-    channel.end(decodeBase64(stdin))
-    await ended
-    return {
-      stdout: encodeBase64(Buffer.concat(stdout)),
-      stderr: encodeBase64(Buffer.concat(stderr)),
-      exitCode,
-      ...(exitSignal !== undefined && { signal: exitSignal }),
-      truncated,
-    }
-  } finally {
-    channel.close()
-    clearTimeout(timer)
-    signal.removeEventListener('abort', stop)
+  { command, stdin, timeoutMs, maxOutputBytes = LARGEST_OUTPUT }: Command,
+  signal?: AbortSignal,
+): Promise<Output> {
+  const late = new AbortController()
+  const timer = timeoutMs === undefined ? undefined : setTimeout(() => late.abort(), timeoutMs)
+  const stop = signal ? AbortSignal.any([signal, late.signal]) : late.signal
+  const [stdout, stderr]: [Buffer[], Buffer[]] = [[], []]
+  let room = Math.min(maxOutputBytes, LARGEST_OUTPUT)
+  const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
+    if (room > 0) chunks.push(chunk.subarray(0, room))
+    room -= chunk.length
   }
-}
-
-/** The channel's own `signal` does nothing once its input has ended. */
-function kill(client: Client, channel: Channel): void {
-  client._protocol.signal(channel.outgoing.id, 'KILL')
-  channel.close()
+  let channel: Channel | undefined
+  try {
+    const opened = (channel = await orAbort(openSession(client), stop, abandon))
+    const ended = new Promise((resolve) => opened.once('close', resolve))
+    opened.on('data', collect(stdout)).stderr.on('data', collect(stderr))
+    await orAbort(
+      request(opened, () => client._protocol.exec(opened.outgoing.id, command, true)),
+      stop,
+    )
+    opened.end(stdin)
+    // Neither a host that has gone nor a program that outlives its signal is waited for.
+    await orAbort(ended, stop)
+  } catch (error) {
+    // The channel's own `signal` does nothing once its input has ended.
+    if (channel && channel.outgoing.state !== 'closed') client._protocol.signal(channel.outgoing.id, 'KILL')
+    if (channel) abandon(channel)
+    if (!late.signal.aborted) throw error
+  } finally {
+    clearTimeout(timer)
+  }
+  const { code = null, signal: exitSignal } = channel?._exit ?? {}
+  return {
+    stdout: Buffer.concat(stdout),
+    stderr: Buffer.concat(stderr),
+    exitCode: code,
+    signal: exitSignal,
+    truncated: room < 0,
+  }
 }

@@ -94,6 +94,8 @@ export interface Client extends Omit<Ssh2Client, 'connect'> {
 
 export interface Channel extends ClientChannel {
   outgoing: { id: number; state: 'open' | 'eof' | 'closing' | 'closed' }
+  /** Kept also where it came before anybody listened. The code is null after a signal. */
+  _exit: { code?: number | null; signal?: string }
   _callbacks: ((failed: boolean | Error) => void)[]
 }
 

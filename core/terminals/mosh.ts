@@ -1,7 +1,6 @@
 import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { promisify } from 'node:util'
-import { decodeBase64 } from '#rpc/base64'
 import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { Area } from '../area.ts'
@@ -45,10 +44,14 @@ async function open(
   const address = client._sock.remoteAddress
   if (!address) throw new RpcError('MOSH_BOOTSTRAP_FAILED', 'Mosh needs a direct connection to the host')
 
-  const output = await runCommand(client, { command: serverCommand(request), timeoutMs: BOOTSTRAP_MS }, signal)
-  const [stdout, stderr] = [output.stdout, output.stderr].map((text) => decodeBase64(text).toString())
-  const [, port, key] = /^MOSH CONNECT (\d+) (\S+)/m.exec(stdout!) ?? []
-  if (!port || !key) throw new RpcError('MOSH_BOOTSTRAP_FAILED', stderr!.trim() || 'The host did not start mosh-server')
+  const { stdout, stderr } = await runCommand(
+    client,
+    { command: serverCommand(request), timeoutMs: BOOTSTRAP_MS },
+    signal,
+  )
+  const [, port, key] = /^MOSH CONNECT (\d+) (\S+)/m.exec(String(stdout)) ?? []
+  if (!port || !key)
+    throw new RpcError('MOSH_BOOTSTRAP_FAILED', String(stderr).trim() || 'The host did not start mosh-server')
   const env = {
     ...process.env,
     MOSH_KEY: key,

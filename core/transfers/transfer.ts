@@ -5,6 +5,7 @@ import type { Params } from '#rpc/methods'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { ConflictPolicy } from '#rpc/types'
 import { describe } from '../files/entries.ts'
+import { lanes } from '../lanes.ts'
 import { Copy, type OnClash } from './copy.ts'
 import { type Ends, isFolder, type Item, sizeOf } from './plan.ts'
 
@@ -28,7 +29,8 @@ export class Transfer {
   #halt = new AbortController()
   #pass: Promise<void> = Promise.resolve()
   #policy: ConflictPolicy
-  #question: Promise<unknown> = Promise.resolve()
+  /** One question at a time, since its answer may hold for all. */
+  readonly #inTurn = lanes(1)
   #timer: NodeJS.Timeout | undefined
   #samples: { at: number; bytes: number }[] = []
 
@@ -119,12 +121,8 @@ export class Transfer {
     this.#app.notify('xfer.progress', { ...snapshot, ...(isPaused && { paused: true }) })
   }
 
-  /** One question at a time, since its answer may hold for all. */
-  readonly #onClash: OnClash = (...clash) => {
-    const answer = this.#question.then(() => (this.#policy === 'ask' ? this.#ask(...clash) : this.#policy))
-    this.#question = Promise.allSettled([answer])
-    return answer
-  }
+  readonly #onClash: OnClash = (...clash) =>
+    this.#inTurn(() => (this.#policy === 'ask' ? this.#ask(...clash) : this.#policy))
 
   readonly #ask: OnClash = async ({ from, facts }, path, present) => {
     const { src, dst } = this.#copy.ends

@@ -5,9 +5,9 @@ import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test
 import type { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
 import type { FsTarget } from '#rpc/types'
-import { filesOf, readStream, startCore, startTransfer } from '../../test/core.ts'
+import { connectTo, filesOf, readStream, startCore, startTransfer } from '../../test/core.ts'
 import { startSlowLine } from '../../test/servers.ts'
-import { makeFolder, type SshServer, startSshServer } from '../../test/sshd.ts'
+import { makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/sshd.ts'
 import { Pace } from './pace.ts'
 
 const LOCAL = { kind: 'local' } as const
@@ -130,6 +130,20 @@ test.each([
   expect([outcome.status, outcome.verified, contents(to)]).toEqual(['ok', verified, { file: result }])
 })
 
+test('a host without SFTP takes and gives files, and continues a part', async () => {
+  const router = await startSshServer(WITHOUT_SFTP)
+  onTestFinished(router.stop)
+  const { sftpId, transport } = await core.methods['sftp.open']({ connId: await connectTo(core, router) })
+  const host = { kind: 'sftp', sftpId } as const
+  writeFileSync(`${from}/large`, LARGE.subarray(0, 700_000))
+  prepare(from, 'mkdir dir; echo small > dir/small; chmod 710 dir/small')
+  prepare(to, `head -c 400000 ${from}/large > large.velmarchpart`)
+  const options = { resume: true, checksum: true, preserveMode: true }
+  const { done } = await startTransfer(core, request(host, host, ['large', 'dir'], options))
+  expect([transport, await done]).toMatchObject(['scp', { status: 'ok', verified: 'sha256' }])
+  expect(survey(to)).toBe(survey(from))
+})
+
 test('a duplicate stands beside its original', async () => {
   prepare(from, 'mkdir dir; printf a > dir/a.tar.gz; chmod 600 dir/a.tar.gz')
   const duplicate = async (name: string): Promise<string> =>
@@ -223,7 +237,7 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
       skipped: 0,
       error: expect.objectContaining({ kind: 'TRANSFER_CANCELLED' }),
     })
-    await expect.poll(() => readdirSync(to), { timeout: 10_000 }).toEqual([])
+    await expect.poll(() => readdirSync(to)).toEqual([])
     await expect(core.methods['xfer.resume']({ xferId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
   })
 })

@@ -1,0 +1,56 @@
+import { shellWord } from '#core-model/shell-quoting'
+import { RpcError } from '#rpc/errors'
+import { fileError } from '../files/file-system.ts'
+import { pathBytes } from '../files/names.ts'
+import { lanes } from '../lanes.ts'
+import { runCommand } from '../ssh/exec.ts'
+import type { Client } from '../ssh/ssh2.ts'
+
+/** OpenSSH allows ten channels on a connection, and the terminals need some. */
+const COMMANDS_AT_ONCE = 3
+/** What a login script prints comes before it. */
+const MARK = '@OUTPUT@'
+
+/** Runs scripts in the host's sh, whatever the login shell is. */
+export class HostShell {
+  readonly #client: Client
+  readonly #closed: AbortSignal
+  readonly #inTurn = lanes(COMMANDS_AT_ONCE)
+
+  constructor(client: Client, closed: AbortSignal) {
+    this.#client = client
+    this.#closed = closed
+  }
+
+  /** Gives the output, or fails as "SFTP_FAILURE" with the script's last complaint. */
+  run(script: string, { stdin, signal }: { stdin?: Buffer; signal?: AbortSignal } = {}): Promise<Buffer> {
+    const command = `sh -c ${shellWord(`export LC_ALL=C; printf ${MARK}; ${script}`)}`
+    const stop = AbortSignal.any([this.#closed, ...(signal ? [signal] : [])])
+    return this.#inTurn(async () => {
+      stop.throwIfAborted()
+      const { stdout, stderr, exitCode, truncated } = await runCommand(this.#client, { command, stdin }, stop)
+      const start = stdout.indexOf(MARK)
+      if (exitCode === null) throw new RpcError('CONNECTION_LOST', 'The command on the host was cut off')
+      if (truncated) throw new RpcError('SFTP_FAILURE', 'The answer is too long')
+      if (exitCode !== 0 || start < 0) throw new RpcError('SFTP_FAILURE', stderr.toString().trim())
+      return stdout.subarray(start + MARK.length)
+    })
+  }
+
+  async sha256(path: string, signal: AbortSignal): Promise<string | undefined> {
+    const script = `{ sha256sum || shasum -a 256 || sha256; } < ${word(path)}`
+    // An account that may run no commands has no hash to give.
+    const output = await this.run(script, { signal }).catch(() => undefined)
+    signal.throwIfAborted()
+    return /^[0-9a-f]{64}\b/.exec(String(output))?.[0]
+  }
+}
+
+/** A path as one word of a script. A command is text, so the bytes that are none are spelt out. */
+export function word(path: string): string {
+  if (path.includes('\0')) throw fileError('SFTP_FAILURE', path, 'Not a path')
+  const pieces = path.split(/([\udc80-\udcff])/u)
+  return pieces
+    .map((piece, index) => (index % 2 ? `"$(printf '\\${pathBytes(piece)[0]!.toString(8)}')"` : shellWord(piece)))
+    .join('')
+}

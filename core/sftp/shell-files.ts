@@ -1,0 +1,176 @@
+import { posix } from 'node:path'
+import {
+  type Child,
+  type Facts,
+  fileError,
+  type FileErrorKind,
+  type FileSystem,
+  hasKind,
+  type OpenFile,
+  type Opening,
+} from '../files/file-system.ts'
+import { pathText } from '../files/names.ts'
+import { type HostShell, word } from './host-shell.ts'
+
+const KINDS: [RegExp, FileErrorKind][] = [
+  [/No such file|nonexistent|Not a directory|levels of symbolic links/i, 'SFTP_NO_SUCH_FILE'],
+  [/Permission denied|not permitted/i, 'SFTP_PERMISSION_DENIED'],
+  [/not empty/i, 'SFTP_NOT_EMPTY'],
+  [/exists|overwrite existing/i, 'SFTP_EXISTS'],
+]
+
+/** Small systems have no `stat`. What `ls` prints behind the size is not read: names cannot be told from it. */
+const FACTS = `facts() { ls -ldn $2 "$1" || return; printf '\\0'; date -r "$1" +%s 2>/dev/null; printf '\\0'; }`
+const LS_LINE = /^(.)(.{9})\S*\s+\d+\s+(\d+)\s+(\d+)\s+(\d+)/
+const TYPE_BITS: Record<string, number> = { '-': 0o100000, d: 0o040000, l: 0o120000 }
+
+/** The files of a host that has no SFTP server, through the commands that every Unix has. Slow: each step is one. */
+export class ShellFiles implements FileSystem {
+  readonly paths = posix
+  readonly chunkBytes = 1024 * 1024
+  readonly keepsOrder = false
+  readonly home: string
+  readonly #shell: HostShell
+
+  static async open(shell: HostShell): Promise<ShellFiles> {
+    return new ShellFiles(shell, lineOf(await shell.run('pwd')))
+  }
+
+  private constructor(shell: HostShell, home: string) {
+    this.#shell = shell
+    this.home = home
+  }
+
+  async stat(path: string): Promise<Facts> {
+    // Some `ls` show a link that leads nowhere as itself.
+    const script = `${FACTS}; [ -L ${arg(path)} ] && [ ! -e ${arg(path)} ] && echo No such file >&2 && exit 1; facts ${arg(path)} -L`
+    return factsOf(fieldsOf(await this.#run(path, script)))
+  }
+
+  async lstat(path: string): Promise<Facts> {
+    return factsOf(fieldsOf(await this.#run(path, `${FACTS}; facts ${arg(path)}`)))
+  }
+
+  async list(path: string): Promise<Child[]> {
+    const each = `for f in ./* ./.[!.]* ./..?*; do facts "$f" 2>/dev/null && printf '%s\\0' "$f"; done`
+    const fields = fieldsOf(
+      await this.#run(path, `${FACTS}; ls ${arg(path)}/ >/dev/null && cd -P ${arg(path)} || exit; ${each}; true`),
+    )
+    return Array.from({ length: Math.floor(fields.length / 3) }, (_, index) => {
+      const entry = fields.slice(3 * index, 3 * index + 3)
+      return { name: posix.basename(entry[2]!), facts: factsOf(entry) }
+    }).filter(({ name }) => !/^\.{0,2}$/.test(name))
+  }
+
+  async realpath(path: string): Promise<string> {
+    return lineOf(await this.#run(path, `ls -d ${arg(path)} >/dev/null && readlink -f ${arg(path)}`))
+  }
+
+  async readlink(path: string): Promise<string> {
+    return lineOf(await this.#run(path, `ls -d ${arg(path)} >/dev/null && readlink ${arg(path)}`))
+  }
+
+  async symlink(targetPath: string, linkPath: string): Promise<void> {
+    await this.#run(linkPath, `${refuseExisting(linkPath)}; ln -s -- ${word(targetPath)} ${arg(linkPath)}`)
+  }
+
+  async mkdir(path: string, mode = 0o777): Promise<void> {
+    await this.#run(path, `${maskFor(mode)}; mkdir ${arg(path)}`)
+  }
+
+  /** Writing only ever adds to the end, which is all that is asked of it. */
+  async open(path: string, opening: Opening, mode = 0o666): Promise<OpenFile> {
+    const file = arg(path)
+    const start = { read: '<', create: '>', replace: '>', append: '>>', continue: '>>' }[opening]
+    await this.#run(
+      path,
+      `${opening === 'create' ? `${refuseExisting(path)}; set -C; ` : ''}${maskFor(mode)}; true ${start} ${file}`,
+    )
+    return {
+      // A pipe hides the failure of its first command, and a file that is gone must not read as one that has ended.
+      read: (position, length) => this.#run(path, `exec < ${file}; tail -c +${position + 1} | head -c ${length}`),
+      write: async (_position, stdin) => {
+        await this.#run(path, `cat >> ${file}`, stdin)
+      },
+      close: async () => {},
+    }
+  }
+
+  async rmdir(path: string): Promise<void> {
+    await this.#run(path, `rmdir ${arg(path)}`)
+  }
+
+  async unlink(path: string): Promise<void> {
+    await this.#run(path, `ls -d ${arg(path)} >/dev/null && rm -f ${arg(path)}`)
+  }
+
+  async rename(from: string, to: string): Promise<void> {
+    await this.#run(from, `${refuseExisting(to)}; mv ${arg(from)} ${arg(to)}`)
+  }
+
+  async replace(from: string, to: string): Promise<void> {
+    // It would be moved into the folder.
+    await this.#run(from, `[ -d ${arg(to)} ] && echo File exists >&2 && exit 1; mv -f ${arg(from)} ${arg(to)}`)
+  }
+
+  async truncate(path: string, size: number): Promise<void> {
+    await this.#run(path, `dd if=/dev/null of=${arg(path)} bs=1 seek=${size}`)
+  }
+
+  async chmod(path: string, mode: number): Promise<void> {
+    // With fewer digits a folder would keep its special bits.
+    await this.#run(path, `chmod ${mode.toString(8).padStart(5, '0')} ${arg(path)}`)
+  }
+
+  async chown(path: string, uid: number, gid: number): Promise<void> {
+    await this.#run(path, `chown ${uid}:${gid} ${arg(path)}`)
+  }
+
+  sha256(path: string, signal: AbortSignal): Promise<string | undefined> {
+    return this.#shell.sha256(path, signal)
+  }
+
+  async #run(path: string, script: string, stdin?: Buffer): Promise<Buffer> {
+    try {
+      return await this.#shell.run(script, { stdin })
+    } catch (error) {
+      if (!hasKind(error, 'SFTP_FAILURE')) throw error
+      // The reason stands last, behind the name.
+      const reason = (error as Error).message.split(': ').at(-1)!
+      const [, kind] = KINDS.find(([pattern]) => pattern.test(reason)) ?? []
+      throw kind ? fileError(kind, path) : fileError('SFTP_FAILURE', path, reason || undefined)
+    }
+  }
+}
+
+/** Never read as an option. */
+function arg(path: string): string {
+  return word(path === '' || path.startsWith('/') ? path : `./${path}`)
+}
+
+function refuseExisting(path: string): string {
+  return `ls -d ${arg(path)} >/dev/null 2>&1 && echo File exists >&2 && exit 1`
+}
+
+function maskFor(mode: number): string {
+  return `umask "$(printf %o $(($(umask) | ${~mode & 0o777})))"`
+}
+
+function lineOf(output: Buffer): string {
+  return pathText(output).replace(/\n$/, '')
+}
+
+function fieldsOf(output: Buffer): string[] {
+  return pathText(output).split('\0')
+}
+
+function factsOf([line = '', seconds]: string[]): Facts {
+  const [, type = '', letters = '', ...numbers] = LS_LINE.exec(line) ?? []
+  const [uid = 0, gid = 0, size = 0] = numbers.map((digits) => Math.min(Number(digits), Number.MAX_SAFE_INTEGER))
+  let mode = TYPE_BITS[type] ?? 0
+  for (const [index, letter] of Array.from(letters).entries()) {
+    if (/[a-z]/.test(letter)) mode |= 0o400 >> index
+    if (/[st]/i.test(letter)) mode |= 0o4000 >> Math.floor(index / 3)
+  }
+  return { size, mode, mtime: 1000 * Number(/^\d{1,12}$/m.exec(seconds ?? '')?.[0] ?? 0), uid, gid }
+}
