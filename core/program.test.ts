@@ -1,7 +1,9 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import type { RpcError } from '#rpc/errors'
+import { REQUEST_METHODS } from '#rpc/methods'
 import { readStream, startCore } from '../test/core.ts'
 import { isRunning } from '../test/servers.ts'
 
@@ -28,4 +30,15 @@ test('whatever the core started ends with it', async () => {
   const pids = [shell!, readFileSync(file, 'utf8')].map(Number)
   await expect.poll(() => pids.filter(isRunning)).toEqual([])
   rmSync(folder, { recursive: true })
+})
+
+test('every request of the protocol has its handler', async () => {
+  const core = await startCore()
+  onTestFinished(() => core.close())
+  // The params are looked at only where there is a handler, and these are right for none: nothing is carried out.
+  const kindOf = (method: string): Promise<unknown> =>
+    core.peer.request(method, null).catch(({ kind }: RpcError) => kind)
+  const kinds = await Promise.all(REQUEST_METHODS.map(kindOf))
+  expect(REQUEST_METHODS.filter((_, index) => kinds[index] !== 'RPC_INVALID_PARAMS')).toEqual([])
+  expect(await kindOf('no.such')).toBe('METHOD_NOT_FOUND')
 })

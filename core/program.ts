@@ -1,6 +1,7 @@
-import { RpcError } from '#rpc/errors'
+import { cutText } from '#core-model/cut-text'
+import { toRpcError } from '#rpc/errors'
 import { REQUEST_METHODS, type RequestMethod } from '#rpc/methods'
-import { JsonRpcPeer, type RequestHandler } from '#rpc/peer'
+import { JsonRpcPeer } from '#rpc/peer'
 import { PROTOCOL_VERSION } from '#rpc/types'
 import type { Area } from './area.ts'
 import { fileOperations } from './files/files.ts'
@@ -24,6 +25,8 @@ import { telnet } from './terminals/telnet.ts'
 import { transfers } from './transfers/transfers.ts'
 
 const VERSION = '1.0.0'
+/** One that is too long to be sent would be a fault in the report of a fault, and that is the end. */
+const LONGEST_FAULT = 2000
 
 export function run(): void {
   const app = new JsonRpcPeer(stdioTransport(), {
@@ -64,7 +67,13 @@ export function run(): void {
   app.onClose(() => void end())
   process.on('SIGTERM', () => void end())
   // A fault in one connection must not end the terminals of all others.
-  process.on('uncaughtException', (error) => log('error', error.message, { stack: error.stack }))
+  process.on('uncaughtException', (error) => {
+    // At the end, all that closes tries to tell an application that is gone.
+    if (isEnding) return
+    const msg = cutText(toRpcError(error).message, LONGEST_FAULT)
+    log('error', msg, { stack: error?.stack })
+    app.notify('core.log', { level: 'error', msg })
+  })
   // Ctrl-C in the terminal that started the application reaches the core too; the application decides.
   process.on('SIGINT', () => {})
 
@@ -79,15 +88,10 @@ export function run(): void {
       'core.setLogLevel': ({ level }) => setLogLevel(level),
     },
   }
-  for (const method of REQUEST_METHODS) app.setRequestHandler(method, handlerOf(method, [general, ...areas]))
+  const methods: Area['methods'] = Object.assign({}, ...[general, ...areas].map((area) => area.methods))
+  for (const method of REQUEST_METHODS) serve(app, method, methods)
 }
 
-function handlerOf<Method extends RequestMethod>(method: Method, areas: readonly Area[]): RequestHandler<Method> {
-  for (const { methods } of areas) {
-    const handler = methods[method]
-    if (handler) return handler
-  }
-  return () => {
-    throw new RpcError('NOT_IMPLEMENTED', `${method} is not available`)
-  }
+function serve<Method extends RequestMethod>(app: JsonRpcPeer, method: Method, methods: Area['methods']): void {
+  app.setRequestHandler<Method>(method, methods[method])
 }

@@ -52,8 +52,7 @@ async function start(
   return core.methods['fwd.start']({ connId, rule })
 }
 
-const stateOf = (fwdId: string): ReturnType<typeof expect.poll> =>
-  expect.poll(() => states.get(fwdId), { timeout: 10_000 })
+const stateOf = (fwdId: string): ReturnType<typeof expect.poll> => expect.poll(() => states.get(fwdId))
 const closed = (socket: Socket): Promise<unknown> =>
   new Promise((resolve) =>
     socket

@@ -6,9 +6,9 @@ import { sha256Fingerprint } from '../ssh/public-key.ts'
 import { SshReader } from '../ssh/wire.ts'
 
 /** What an agent offers, without the keys themselves. */
-export async function listAgentKeys(path = systemAgentPath()): Promise<AgentKeyInfo[]> {
+export async function listAgentKeys(signal: AbortSignal, path = systemAgentPath()): Promise<AgentKeyInfo[]> {
   if (!path) throw new RpcError('NOT_FOUND', 'No SSH agent is running')
-  const identities = await agentIdentities(path, '')
+  const identities = await agentIdentities(path, '', signal)
   return identities.map(({ blob, comment }) => ({ ...describe(blob), comment }))
 }
 

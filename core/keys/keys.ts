@@ -1,16 +1,16 @@
-import { signCertificate } from './sign-certificate.ts'
 import { RpcError } from '#rpc/errors'
-import { findProgram } from '../programs.ts'
-import { listAgentKeys } from './agent-keys.ts'
 import type { Params, Result } from '#rpc/methods'
 import type { Area } from '../area.ts'
+import { findProgram } from '../programs.ts'
 import { md5Fingerprint, sha256Fingerprint } from '../ssh/public-key.ts'
+import { listAgentKeys } from './agent-keys.ts'
 import { describeNewKey, generateKey } from './generate.ts'
 import { readKeyFile } from './key-file.ts'
 import { keyFacts, keyInfo } from './key-types.ts'
 import { writeOpenSshFile } from './openssh-file.ts'
-import { loadFromSecurityKey } from './security-keys.ts'
 import { readCertificateLine, readPublicLine } from './public-line.ts'
+import { loadFromSecurityKey } from './security-keys.ts'
+import { signCertificate } from './sign-certificate.ts'
 
 export function keys(): Area {
   return {
@@ -32,7 +32,7 @@ export function keys(): Area {
       },
       'keys.parseCert': ({ data }) => readCertificateLine(data).info,
       'keys.signCert': signCertificate,
-      'agent.list': async ({ path }) => ({ keys: await listAgentKeys(path) }),
+      'agent.list': async ({ path }, { signal }) => ({ keys: await listAgentKeys(signal, path) }),
       // No system that we run on has a store of keys that we could reach.
       'hwkey.list': () => ({ keys: [] }),
       'hwkey.generate': refuseHardwareKey,

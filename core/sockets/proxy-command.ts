@@ -31,6 +31,8 @@ export function runProxyCommand(command: string, signal: AbortSignal): Duplex {
     write: (chunk, _encoding, done) => void child.stdin.write(chunk, () => done()),
     final: (done) => void child.stdin.end(done),
     destroy(error, done) {
+      child.stdin.destroy()
+      child.stdout.destroy()
       end(child.pid)
       done(error)
     },

@@ -26,8 +26,8 @@ export function systemAgentPath(): string | undefined {
 }
 
 /** The keys of the agent at this socket or named pipe. */
-export async function agentIdentities(path: string, keyRef: string): Promise<Identity[]> {
-  const reader = new SshReader(await askAgent(path, Buffer.of(LIST_KEYS), KEYS))
+export async function agentIdentities(path: string, keyRef: string, signal?: AbortSignal): Promise<Identity[]> {
+  const reader = new SshReader(await askAgent(path, Buffer.of(LIST_KEYS), KEYS, signal))
   return Array.from({ length: reader.uint32() }, () => {
     const blob = reader.string()
     return {
@@ -37,7 +37,7 @@ export async function agentIdentities(path: string, keyRef: string): Promise<Ide
       async sign(data, algorithm) {
         const flags = uint32(RSA_FLAGS[algorithm] ?? 0)
         const question = Buffer.concat([Buffer.of(SIGN), sshString(blob), sshString(data), flags])
-        return new SshReader(await askAgent(path, question, SIGNATURE)).string()
+        return new SshReader(await askAgent(path, question, SIGNATURE, signal)).string()
       },
     }
   })
@@ -50,9 +50,9 @@ export async function addToAgent(path: string, { fields, comment }: PrivateKey, 
 }
 
 /** Gives what follows the type of the answer. */
-function askAgent(path: string, question: Buffer, answerType: number): Promise<Buffer> {
+function askAgent(path: string, question: Buffer, answerType: number, signal?: AbortSignal): Promise<Buffer> {
   return new Promise((resolve, reject) => {
-    const socket = connect(path)
+    const socket = connect({ path, signal })
     const fail = (message: string): void => {
       socket.destroy()
       reject(new RpcError('NOT_FOUND', message))

@@ -24,6 +24,7 @@ export async function connect(
   const limit = new TimeLimit(spec.connectTimeoutMs ?? DEFAULT_TIMEOUT_MS, 'CONNECT_TIMEOUT')
   const stop = AbortSignal.any([signal, limit.signal])
   const hops: Hop[] = []
+  let sock: Duplex | undefined
   app.notify('conn.state', { connId, state: 'connecting' })
   try {
     for (const [index, hop] of spec.hops.entries()) {
@@ -33,7 +34,7 @@ export async function connect(
       const { endpoint, knock } = hop
       if (knock) await knockAt(endpoint.host, knock, { reach, isDirect: via === 'direct' }, stop)
       talk.progress(via === 'direct' ? 'resolve' : 'dial')
-      const sock = await reach(endpoint, stop, () => talk.progress('dial'))
+      sock = await reach(endpoint, stop, () => talk.progress('dial'))
       talk.progress('transport')
       const identities = identitySources(hop, talk)
       const isLast = index === spec.hops.length - 1
@@ -44,6 +45,7 @@ export async function connect(
     }
     return hops
   } catch (error) {
+    sock?.destroy()
     for (const { client } of hops.toReversed()) client._sock.destroy()
     signal.throwIfAborted()
     throw atHop(toRpcError(error), hops.length, spec.hops[hops.length]!.label)
@@ -60,7 +62,7 @@ function atHop(error: RpcError, hop: number, label: string): RpcError {
 function identitySources({ auth }: HopSpec, talk: KeyTalk): (() => Promise<Identity[]>)[] {
   const sources = (auth.keys ?? []).map((material) => () => identitiesOf(material, talk))
   const agentPath = auth.useSystemAgent ? (auth.agentPath ?? systemAgentPath()) : undefined
-  return agentPath ? [...sources, () => agentIdentities(agentPath, 'system-agent')] : sources
+  return agentPath ? [...sources, () => agentIdentities(agentPath, 'system-agent', talk.signal)] : sources
 }
 
 /** The agent that the destination may ask: it knows the key of the login, and what the request adds. */

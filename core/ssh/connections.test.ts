@@ -1,7 +1,8 @@
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
-import { hopTo, readStream, startCore } from '../../test/core.ts'
+import { connectTo, hopTo, readStream, startCore } from '../../test/core.ts'
+import { startSlowLine } from '../../test/servers.ts'
 import { type SshServer, startSshServer, TEST_PASSWORD } from '../../test/sshd.ts'
 
 let core: CoreClient
@@ -105,4 +106,55 @@ test('a connection that breaks ends its terminals, and says so', async () => {
   }
   for (const socket of sockets) socket.destroy()
   relay.close()
+})
+
+test('a command past its time is not waited for, whatever it leaves unread or running', async () => {
+  const connId = await connectTo(core, server)
+  const stdin = Buffer.alloc(5_000_000).toString('base64')
+  const command = 'setsid -w sh -c "while echo; do sleep 1; done"'
+  expect(await core.methods['exec.run']({ connId, command, stdin, timeoutMs: 2000 })).toMatchObject({ exitCode: null })
+  await core.methods['conn.close']({ connId })
+})
+
+test('a terminal whose program ignores the hang-up ends all the same', async () => {
+  const connId = await connectTo(core, server)
+  const { sid } = await core.methods['shell.open']({ connId, ...SIZE })
+  const stream = core.stream(sid)
+  stream.write('trap "" HUP; echo "<$$>"; exec sleep 600\n')
+  const [, pid] = /<(\d+)>/.exec(await readStream(stream).until(/<\d+>/))!
+  onTestFinished(() => void process.kill(Number(pid)))
+  await stream.close()
+  expect(await stream.exited).toEqual({ reason: 'closed' })
+  await core.methods['conn.close']({ connId })
+})
+
+test('a shell that ends at once has exited', async () => {
+  const curt = await startSshServer({ config: ['ForceCommand exit 7'] })
+  onTestFinished(curt.stop)
+  // The answer to the request and the end then come in one piece.
+  const line = await startSlowLine(curt.port, 2000)
+  onTestFinished(line.stop)
+  const { sid } = await core.methods['shell.open']({
+    connId: await connectTo(core, { ...curt, port: line.port }),
+    ...SIZE,
+  })
+  expect(await core.stream(sid).exited).toEqual({ reason: 'exited', exitCode: 7 })
+})
+
+test.each([
+  ['says nothing', ''],
+  ['stops in mid-answer', '\x05'],
+])('a proxy that %s runs into the time limit', async (_, answer) => {
+  const proxy = createServer((socket) =>
+    socket
+      .on('error', () => {})
+      .resume()
+      .write(answer),
+  )
+  onTestFinished(() => void proxy.close())
+  await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve))
+  const spec = { hops: [hopTo(server)], connectTimeoutMs: 300 }
+  const { port } = proxy.address() as AddressInfo
+  const opening = core.methods['conn.open']({ ...spec, proxy: { type: 'socks5', host: '127.0.0.1', port } })
+  await expect(opening).rejects.toMatchObject({ code: 'CONNECT_TIMEOUT' })
 })

@@ -5,6 +5,8 @@ import type { Streams } from './streams.ts'
 
 /** After its program's end a terminal is read for this long: what runs on in the background can hold it open. */
 const DRAIN_MS = 200
+/** For a program to say goodbye, as mosh does to its server. One that ignores the hang-up is then killed. */
+const HANG_UP_MS = 5000
 
 interface Program {
   file: string
@@ -43,7 +45,11 @@ export function openPty(streams: Streams, { file, args, cwd, env, termType, cols
       pty.resume()
       onResume?.()
     },
-    close: () => pty.kill('SIGHUP'),
+    close() {
+      pty.kill('SIGHUP')
+      const timer = setTimeout(() => pty.kill('SIGKILL'), HANG_UP_MS)
+      pty.onExit(() => clearTimeout(timer))
+    },
   })
 
   // The library destroys the socket soon after the program's end, with all that a slow reader has not taken yet.

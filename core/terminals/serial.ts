@@ -15,7 +15,7 @@ export function serialLines(streams: Streams): Area {
   return {
     capabilities: ['serial'],
     methods: {
-      'serial.open': (request) => open(streams, request),
+      'serial.open': (request, { signal }) => open(streams, request, signal),
       'serial.list': async () => {
         const { SerialPort } = await library()
         // It asks udev, which small systems do without: then the path must be typed.
@@ -34,7 +34,7 @@ export function serialLines(streams: Streams): Area {
   }
 }
 
-async function open(streams: Streams, request: Params<'serial.open'>): Promise<{ sid: string }> {
+async function open(streams: Streams, request: Params<'serial.open'>, signal: AbortSignal): Promise<{ sid: string }> {
   const { path, baud: baudRate, dataBits, stopBits, parity, flow } = request
   const { SerialPort } = await library()
   const port = new SerialPort({
@@ -51,6 +51,9 @@ async function open(streams: Streams, request: Params<'serial.open'>): Promise<{
   await new Promise<void>((resolve, reject) => {
     port.open((error) => (error ? reject(new RpcError('SERIAL_OPEN_FAILED', error.message)) : resolve()))
   })
+  // An open line is locked against everybody else.
+  if (signal.aborted) port.close()
+  signal.throwIfAborted()
   mend(port)
   const stream = streams.open({
     write: (bytes) => void port.write(bytes),

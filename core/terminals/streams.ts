@@ -12,6 +12,8 @@ import type { Area } from '../area.ts'
 const WINDOW_BYTES = 1024 * 1024
 /** One message of this size costs little more than one of a tenth of it. */
 const CHUNK_BYTES = 64 * 1024
+/** A terminal that is closed ends after this time, also when its program or its host does not answer. */
+const CLOSE_MS = 1000
 
 /** What a terminal runs on: a channel, a local program, a line. */
 export interface Source {
@@ -91,6 +93,7 @@ export class TerminalStream {
     this.#isClosing = true
     this.acknowledge(this.#unacknowledged)
     this.source.close()
+    setTimeout(() => this.end({ reason: 'closed' }), CLOSE_MS)
   }
 
   /** Only the first end is reported. */

@@ -113,9 +113,20 @@ export class Sidecar {
     if (this.#isStopped) return
     this.#current = undefined
     this.#logger.warn('velmarch-core exited', { error: error?.message })
-    for (const listener of this.#crashListeners) listener(error)
+    this.#tell(this.#crashListeners, error)
     if (Date.now() - this.#startedAt >= this.#options.stableAfterMs) this.#attempts = 0
     this.#scheduleRestart()
+  }
+
+  /** A listener that fails must not keep the core from starting again. */
+  #tell<News>(listeners: ReadonlySet<(news: News) => void>, news: News): void {
+    for (const listener of Array.from(listeners)) {
+      try {
+        listener(news)
+      } catch (error) {
+        this.#logger.warn('sidecar listener threw', { error: String(error) })
+      }
+    }
   }
 
   #scheduleRestart(): void {
@@ -129,8 +140,7 @@ export class Sidecar {
   async #restart(): Promise<void> {
     this.#restartTimer = undefined
     try {
-      const client = await this.client()
-      for (const listener of this.#restartListeners) listener(client)
+      this.#tell(this.#restartListeners, await this.client())
     } catch (error) {
       if (this.#isStopped) return
       this.#logger.error('velmarch-core restart failed', { error: String(error) })
