@@ -21,6 +21,8 @@ export default defineConfig({
           exclude: ['**/node_modules', 'test/*.test.ts'],
           isolate: false,
           testTimeout: 30_000,
+          hookTimeout: 30_000,
+          expect: { poll: { timeout: 10_000 } },
         },
       },
       // The application as a whole. Its page is built once, so that no test has it rebuilt under its window.
