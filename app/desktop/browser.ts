@@ -100,7 +100,11 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
       devTools,
       version: version.product,
       open: (url) => {
-        const second = spawn(program, [...flags, `--app=${url}`], { stdio: 'ignore' })
+        // Started a second time, it hands the address over and ends. Should the first have just gone, it would take its
+        // place, steered by nobody: a pipe that is closed already ends it then.
+        const args = [...flags, '--remote-debugging-pipe', `--app=${url}`]
+        const second = spawn(program, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+        for (const pipe of second.stdio) pipe?.destroy()
         // Whoever waits for the window notices that none comes.
         second.on('error', () => {})
       },

@@ -18,10 +18,19 @@ export function drawnMenu(menu: MenuEntry[], leaves = leavesOf(menu)): DrawnEntr
     kind: entry.kind,
     id: leaves.indexOf(entry),
     label: entry.label ?? '',
-    keys: keysOf(entry),
+    keys: keysOf(entry.accelerator),
     isEnabled: entry.enabled !== false,
     isChecked: entry.checked,
     items: drawnMenu(entry.items ?? [], leaves),
+  }))
+}
+
+/** For the application menu. In a pop-up they might mislead: what was clicked may take these keys for itself. */
+export function withRoleKeys(menu: MenuEntry[]): MenuEntry[] {
+  return menu.map((entry) => ({
+    ...entry,
+    accelerator: entry.accelerator ?? (entry.role && ROLE_KEYS[entry.role]),
+    items: withRoleKeys(entry.items ?? []),
   }))
 }
 
@@ -33,7 +42,7 @@ export function leavesOf(menu: MenuEntry[]): MenuEntry[] {
 export function entryForKeys(menu: MenuEntry[], keys: string): MenuEntry | undefined {
   return leavesOf(menu).find(
     ({ role, enabled }) =>
-      (role === 'quit' || role === 'toggleDevTools') && enabled !== false && keysOf({ kind: 'item', role }) === keys,
+      (role === 'quit' || role === 'toggleDevTools') && enabled !== false && keysOf(ROLE_KEYS[role]) === keys,
   )
 }
 
@@ -59,7 +68,6 @@ export function runEntry(entry: MenuEntry, window: ShellWindow, quit: () => void
   }
 }
 
-function keysOf({ accelerator, role }: MenuEntry): string {
-  const keys = accelerator ?? (role && ROLE_KEYS[role]) ?? ''
+function keysOf(keys = ''): string {
   return keys.replace('CmdOrCtrl', process.platform === 'darwin' ? 'Cmd' : 'Ctrl')
 }

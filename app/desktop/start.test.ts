@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { windowTitles } from '../../test/desktop/person.ts'
 import { type PrivateDesktop, soon, startDesktop, stop } from '../../test/desktop/private-desktop.ts'
 import { killProcesses } from '../../test/desktop/processes.ts'
 import { saidBy, startProgram, writeProgram } from '../../test/desktop/program.ts'
@@ -50,6 +51,20 @@ describe('start and end', { timeout: 90_000 }, () => {
       killProcesses(`--user-data-dir=${dirname(file)}`, '--no-startup-window')
     }
     expect(await ended).toEqual({ status: 1, said: ['ready', 'ready', 'ready', 'ready', 'quit'] })
+  })
+
+  test('a browser that ends just as a window is asked for leaves no stray one in its place', async () => {
+    const lines = `await start()
+      const { killProcesses } = await import('${new URL('../../test/desktop/processes.ts', import.meta.url).href}')
+      const { promise, resolve } = Promise.withResolvers()
+      await shell.displays()
+      open().catch(resolve)
+      await new Promise((asked) => setTimeout(asked, 30))
+      killProcesses('--user-data-dir=' + here, '--no-startup-window')
+      say((await promise).message)
+      await open(); say('opened')`
+    expect(await saidBy(lines)).toEqual(['The browser has ended', 'opened'])
+    await soon(windowTitles).toEqual([])
   })
 
   test('without a display what needs none works, the rest is missing, and the start says why', async () => {

@@ -11,6 +11,7 @@ dialog {
   --muted: ${color('muted', '#5b6170', '#a3a9b7')};
   --line: ${color('line', '#0000001f', '#ffffff1f')};
   --hover: ${color('hover', '#0000000f', '#ffffff17')};
+  --pressed: ${color('pressed', '#0000001a', '#ffffff24')};
   --accent: ${color('accent', '#2961ce', '#7ba4ff')};
   --on-accent: ${color('accent-fg', '#ffffff', '#10131a')};
   --overlay: ${color('overlay', '#14161c66', '#00000099')};
@@ -34,7 +35,7 @@ hr { margin: 4px -4px; border: 0; border-top: 1px solid var(--line) }
 }
 .row span { flex: 1; overflow: hidden; text-overflow: ellipsis }
 .row kbd { font: inherit; font-size: 0.75rem; color: var(--muted) }
-.row.current { background: var(--accent); color: var(--on-accent); kbd { color: inherit } }
+.row.current { background: var(--pressed) }
 .row[aria-disabled] { opacity: 0.45 }
 .switches .row { padding-left: 1.75rem }
 .row[aria-checked='true']::before, .row[aria-haspopup]::after { content: ''; border: solid; border-width: 0 1.5px 1.5px 0 }
