@@ -14,7 +14,7 @@ import type {
 import type { DevTools } from './devtools.ts'
 import { ignoreGone } from './gone.ts'
 import { Listeners } from './listeners.ts'
-import { drawnMenu, entryForKeys, leavesOf, runEntry, withRoleKeys } from './menus.ts'
+import { drawnMenu, entryForKeys, leavesOf, runEntry } from './menus.ts'
 import { decorScript } from './page-script.ts'
 import { Page } from './page.ts'
 import type { DecorNews } from './page/decor/start.ts'
@@ -278,7 +278,7 @@ export class ChromiumWindow implements ShellWindow {
       case 'contextMenu':
         return this.#listeners.emit('contextMenu')
       case 'applicationMenu':
-        if (this.#options.chrome === 'system') void this.#showMenu(withRoleKeys(this.#host.menu()), 'corner')
+        if (this.#options.chrome === 'system') void this.#showMenu(this.#host.menu(), 'corner')
     }
   }
 

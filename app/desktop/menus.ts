@@ -1,13 +1,8 @@
 import type { MenuEntry, MenuRole, ShellWindow } from './desktop-shell.ts'
 import type { DrawnEntry } from './page/decor/menu.ts'
 
+/** The editing roles need none: the browser acts on their keys itself. */
 const ROLE_KEYS: Partial<Record<MenuRole, string>> = {
-  undo: 'CmdOrCtrl+Z',
-  redo: 'CmdOrCtrl+Shift+Z',
-  cut: 'CmdOrCtrl+X',
-  copy: 'CmdOrCtrl+C',
-  paste: 'CmdOrCtrl+V',
-  selectAll: 'CmdOrCtrl+A',
   quit: 'CmdOrCtrl+Q',
   toggleDevTools: 'CmdOrCtrl+Shift+I',
 }
@@ -25,25 +20,13 @@ export function drawnMenu(menu: MenuEntry[], leaves = leavesOf(menu)): DrawnEntr
   }))
 }
 
-/** For the application menu. In a pop-up they might mislead: what was clicked may take these keys for itself. */
-export function withRoleKeys(menu: MenuEntry[]): MenuEntry[] {
-  return menu.map((entry) => ({
-    ...entry,
-    accelerator: entry.accelerator ?? (entry.role && ROLE_KEYS[entry.role]),
-    items: withRoleKeys(entry.items ?? []),
-  }))
-}
-
 export function leavesOf(menu: MenuEntry[]): MenuEntry[] {
   return menu.flatMap((entry) => (entry.kind === 'item' ? [entry] : leavesOf(entry.items ?? [])))
 }
 
-/** The entry that keys such as "Ctrl+Q" are bound to. The editing keys need none: the browser acts on them itself. */
+/** The entry that keys such as "Ctrl+Q" are bound to. */
 export function entryForKeys(menu: MenuEntry[], keys: string): MenuEntry | undefined {
-  return leavesOf(menu).find(
-    ({ role, enabled }) =>
-      (role === 'quit' || role === 'toggleDevTools') && enabled !== false && keysOf(ROLE_KEYS[role]) === keys,
-  )
+  return leavesOf(menu).find(({ role, enabled }) => role && enabled !== false && keysOf(ROLE_KEYS[role]) === keys)
 }
 
 export function runEntry(entry: MenuEntry, window: ShellWindow, quit: () => void): void {
