@@ -12,7 +12,7 @@ export function CodeBlock({ children: text }: { children: string }) {
   }
   return (
     <div className="flex items-start gap-2 rounded-lg bg-hover p-1.5 pl-3">
-      <code className="min-w-0 flex-1 py-1 text-sm/5 wrap-anywhere whitespace-pre-wrap select-text">{text}</code>
+      <code className="min-w-0 flex-1 py-1 text-sm/5 break-all whitespace-pre-wrap select-text">{text}</code>
       <Button size="sm" className="min-w-14" onClick={() => void copy()}>
         {t(copied === text ? 'actions.ok' : 'actions.copy')}
       </Button>

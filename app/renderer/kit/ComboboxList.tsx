@@ -82,7 +82,7 @@ export function ComboboxList<Item extends Option>({ label, options, chosen, onCh
             aria-selected={index === highlight}
             aria-posinset={index + 1}
             aria-setsize={found.length}
-            className={cn(entryClass, 'aria-selected:bg-pressed')}
+            className={cn(entryClass, 'aria-selected:bg-primary/15')}
             onPointerMove={() => setHighlight(index)}
             onClick={() => onChoose(option)}
           >

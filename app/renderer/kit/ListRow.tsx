@@ -32,7 +32,7 @@ export function ListRow(props: ListRowProps) {
   const isDense = density === 'dense'
   const className = cn(
     'relative flex flex-col justify-center gap-2 border',
-    isDense ? 'min-h-row rounded-md py-1 pl-2' : 'rounded-lg py-2 pl-3',
+    isDense ? 'min-h-row rounded-md py-1 pl-2 preset:border-line/40' : 'rounded-lg py-2 pl-3',
     menu.length > 0 ? 'pr-10' : 'pr-3',
     selected ? 'border-primary/60 bg-primary-surface' : 'bg-surface',
     !selected && (onSelect || rowProps) && 'hover:bg-surface-alt/60',

@@ -39,7 +39,7 @@ export function OsIcon({ icon, label, size = 'md', osId }: OsIconProps) {
       style={{ color: mark?.ink }}
     >
       {mark ? (
-        <span className="size-5/8 bg-current" style={{ mask: `url("${mark.url}") center / contain no-repeat` }} />
+        <span className="size-full bg-current" style={{ mask: `url("${mark.url}") center / ${mark.scale * 100}% no-repeat` }} />
       ) : (
         <LineMark className="size-9/16" />
       )}

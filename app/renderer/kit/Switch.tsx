@@ -12,9 +12,9 @@ export function Switch(props: SwitchProps) {
   return (
     <Primitive.Root
       {...props}
-      className="group flex h-4.5 w-8 shrink-0 items-center rounded-full bg-border p-0.5 transition-colors disabled:cursor-not-allowed disabled:opacity-50 aria-checked:bg-primary"
+      className="group flex h-4.5 w-8 shrink-0 items-center rounded-full border border-border px-px transition-colors disabled:cursor-not-allowed disabled:opacity-50 aria-checked:border-primary aria-checked:bg-primary"
     >
-      <Primitive.Thumb className="size-3.5 rounded-full bg-surface transition-transform group-aria-checked:translate-x-3.5 group-aria-checked:bg-on-primary" />
+      <Primitive.Thumb className="size-3.5 scale-75 rounded-full bg-border transition-transform group-aria-checked:translate-x-3.5 group-aria-checked:scale-100 group-aria-checked:bg-on-primary" />
     </Primitive.Root>
   )
 }

@@ -52,6 +52,8 @@ import zorin from 'simple-icons/icons/zorin.svg?no-inline'
 export interface OsMark {
   /** Each drawing is a file of its own, loaded when a host first shows it. */
   url: string
+  /** The share of the tile that it fills. */
+  scale: number
   /** A CSS colour for both schemes. None for a mark that is black or grey. */
   ink?: string
 }
@@ -107,19 +109,22 @@ const MARKS: Record<string, [url: string, brandColour?: string]> = {
   zorin: [zorin, '#15a6f0'],
 }
 
-/** A little above what a picture needs, because the tile is tinted with the same colour. */
-const INK_CONTRAST = 3.5
+/** Names spelt out and hairlines, which would be lost at the usual size. */
+const FINE_MARKS = ['cisco', 'junipernetworks', 'kalilinux', 'openbsd', 'qnap', 'synology', 'unraid', 'vmware']
+
+/** Above what a picture needs: the tile is tinted with the same colour, and thin lines fade on a dark ground. */
+const INK_CONTRAST = { light: 3.5, dark: 5 }
 
 const known = new Map<string, OsMark>()
 
 export function osMark(icon: string): OsMark | undefined {
   if (!known.has(icon) && Object.hasOwn(MARKS, icon)) {
     const [url, colour] = MARKS[icon]!
-    known.set(icon, { url, ink: colour && `light-dark(${inkOf(colour, 'light')}, ${inkOf(colour, 'dark')})` })
+    known.set(icon, { url, scale: FINE_MARKS.includes(icon) ? 0.85 : 0.625, ink: colour && `light-dark(${inkOf(colour, 'light')}, ${inkOf(colour, 'dark')})` })
   }
   return known.get(icon)
 }
 
 function inkOf(brandColour: string, scheme: Scheme): string {
-  return ensureContrast(brandColour, APP_THEMES.velmarch[scheme].surfaceAlt, INK_CONTRAST)
+  return ensureContrast(brandColour, APP_THEMES.velmarch[scheme].surfaceAlt, INK_CONTRAST[scheme])
 }

@@ -8,7 +8,7 @@ export const FLOATING_OFFSETS = { sideOffset: 4, collisionPadding: 8 } as const
 
 /** An entry of a menu or of a picker's list. The highlight is its focus mark. */
 export const entryClass =
-  'flex min-h-control-sm cursor-default items-center gap-3 rounded-sm px-2 py-1 outline-none data-highlighted:bg-pressed'
+  'flex min-h-control-sm cursor-default items-center gap-3 rounded-sm px-2 py-1 outline-none data-highlighted:bg-primary/15'
 
 /** The frame of whatever is typed in or picked from. Its focus ring lies on the border, so that nothing clips it. */
 export const fieldFrameClass =
