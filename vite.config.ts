@@ -1,10 +1,11 @@
 import tailwindcss from '@tailwindcss/vite'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import { licenses } from './scripts/licenses.ts'
 
 export default defineConfig({
   root: 'app/renderer',
-  plugins: [tailwindcss()],
+  plugins: [tailwindcss(), licenses()],
   build: {
     outDir: '../../dist/renderer',
     emptyOutDir: true,

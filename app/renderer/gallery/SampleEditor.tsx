@@ -39,7 +39,12 @@ export function SampleEditor({ viewOnly, onClose }: { viewOnly: boolean; onClose
       help={name === 'port' ? 'sample.port' : undefined}
       {...form.field(name, errors[name] && t(errors[name]))}
     >
-      <Input id={name} value={values[name]} onChange={({ target }) => setValues({ ...values, [name]: target.value })} />
+      <Input
+        id={name}
+        autoFocus={name === 'label'}
+        value={values[name]}
+        onChange={({ target }) => setValues({ ...values, [name]: target.value })}
+      />
     </Field>
   )
 

@@ -22,7 +22,11 @@ export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) 
     const item = {
       disabled: entry.disabled,
       textValue: entry.label,
-      className: cn(entryClass, 'data-disabled:opacity-50 data-[state=open]:bg-primary/15', entry.danger && 'text-danger'),
+      className: cn(
+        entryClass,
+        'data-disabled:opacity-50 data-[state=open]:bg-primary/15',
+        entry.danger && 'text-danger',
+      ),
     }
     const label = <span className="block min-w-0 flex-1 truncate">{entry.label}</span>
     if (isCheck(entry))

@@ -39,7 +39,10 @@ export function OsIcon({ icon, label, size = 'md', osId }: OsIconProps) {
       style={{ color: mark?.ink }}
     >
       {mark ? (
-        <span className="size-full bg-current" style={{ mask: `url("${mark.url}") center / ${mark.scale * 100}% no-repeat` }} />
+        <span
+          className="size-full bg-current"
+          style={{ mask: `url("${mark.url}") center / ${mark.scale * 100}% no-repeat` }}
+        />
       ) : (
         <LineMark className="size-9/16" />
       )}

@@ -120,7 +120,11 @@ const known = new Map<string, OsMark>()
 export function osMark(icon: string): OsMark | undefined {
   if (!known.has(icon) && Object.hasOwn(MARKS, icon)) {
     const [url, colour] = MARKS[icon]!
-    known.set(icon, { url, scale: FINE_MARKS.includes(icon) ? 0.85 : 0.625, ink: colour && `light-dark(${inkOf(colour, 'light')}, ${inkOf(colour, 'dark')})` })
+    known.set(icon, {
+      url,
+      scale: FINE_MARKS.includes(icon) ? 0.85 : 0.625,
+      ink: colour && `light-dark(${inkOf(colour, 'light')}, ${inkOf(colour, 'dark')})`,
+    })
   }
   return known.get(icon)
 }

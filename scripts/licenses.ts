@@ -1,0 +1,51 @@
+import { existsSync, readFileSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Plugin } from 'vite'
+
+interface LockedPackage {
+  version: string
+  license?: string
+  dev?: boolean
+}
+
+const ROOT = join(import.meta.dirname, '..')
+const MODULE = 'virtual:licenses'
+
+/** Gives a window the licences of what is installed, so that no list has to be kept by hand. */
+export function licenses(): Plugin {
+  return {
+    name: 'licenses',
+    resolveId: { filter: { id: new RegExp(`^${MODULE}$`) }, handler: () => `\0${MODULE}` },
+    load: {
+      filter: { id: new RegExp(`^\0${MODULE}$`) },
+      handler: () => `export default ${JSON.stringify(licenseGroups())}`,
+    },
+  }
+}
+
+function licenseGroups() {
+  const lock: { packages: Record<string, LockedPackage> } = JSON.parse(
+    readFileSync(join(ROOT, 'package-lock.json'), 'utf8'),
+  )
+  const installed = Object.entries(lock.packages)
+    .filter(([folder, { dev }]) => folder !== '' && !dev && existsSync(join(ROOT, folder)))
+    .map(([folder, { version, license = 'Other licences' }]) => ({
+      name: `${folder.split('node_modules/').at(-1)} ${version}`,
+      license,
+      texts: licenseTexts(join(ROOT, folder)),
+    }))
+  return [...Map.groupBy(installed, ({ license }) => license)]
+    .toSorted(([a], [b]) => a.localeCompare(b))
+    .map(([title, members]) => ({
+      title,
+      packages: members.map(({ name }) => name),
+      // Each holder's own notice has to be passed on, so only equal texts are left out.
+      text: [...new Set(members.flatMap(({ texts }) => texts))].join('\n\n\n'),
+    }))
+}
+
+function licenseTexts(folder: string): string[] {
+  return readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isFile() && /^(?:licen[cs]e|copying|notice)/i.test(entry.name))
+    .map(({ name }) => readFileSync(join(folder, name), 'utf8').trim())
+}

@@ -1,0 +1,44 @@
+import { type ReactNode, useState } from 'react'
+import { onTestFinished } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { page } from 'vitest/browser'
+import { SAMPLE_HELP } from '../../app/renderer/gallery/samples.ts'
+import { i18n } from '../../app/renderer/i18n/i18n.ts'
+import { useToastStore } from '../../app/renderer/kit/toast.ts'
+import { ToastProvider } from '../../app/renderer/kit/ToastProvider.tsx'
+import { TooltipProvider } from '../../app/renderer/kit/Tooltip.tsx'
+import '../../app/renderer/theme.css'
+
+i18n.addResourceBundle('en', 'fieldHelp', SAMPLE_HELP)
+
+/** Draws components as a window would: with its styles, its texts and its providers. */
+export async function draw(content: ReactNode) {
+  onTestFinished(() => useToastStore.setState({ toasts: [] }))
+  await page.viewport(900, 600)
+  return render(content, { wrapper: Providers })
+}
+
+/** Owns the value of a control, as a screen would; `ownedValue` reads it. */
+export function Owner<Value>(props: {
+  initial: Value
+  children: (value: Value, set: (value: Value) => void) => ReactNode
+}) {
+  const [value, setValue] = useState(props.initial)
+  return (
+    <>
+      {props.children(value, setValue)}
+      <output data-testid="value">{String(value)}</output>
+    </>
+  )
+}
+
+export const ownedValue = (): string => page.getByTestId('value').element().textContent
+export const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+function Providers({ children }: { children: ReactNode }) {
+  return (
+    <TooltipProvider>
+      <ToastProvider>{children}</ToastProvider>
+    </TooltipProvider>
+  )
+}
