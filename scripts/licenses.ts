@@ -4,7 +4,7 @@ import type { Plugin } from 'vite'
 
 interface LockedPackage {
   version: string
-  license?: string
+  license?: string | string[]
   dev?: boolean
 }
 
@@ -31,7 +31,7 @@ function licenseGroups() {
     .filter(([folder, { dev }]) => folder !== '' && !dev && existsSync(join(ROOT, folder)))
     .map(([folder, { version, license = 'Other licences' }]) => ({
       name: `${folder.split('node_modules/').at(-1)} ${version}`,
-      license,
+      license: [license].flat().join(' OR '),
       texts: licenseTexts(join(ROOT, folder)),
     }))
   return [...Map.groupBy(installed, ({ license }) => license)]

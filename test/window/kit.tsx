@@ -15,7 +15,14 @@ i18n.addResourceBundle('en', 'fieldHelp', SAMPLE_HELP)
 export async function draw(content: ReactNode) {
   onTestFinished(() => useToastStore.setState({ toasts: [] }))
   await page.viewport(900, 600)
-  return render(content, { wrapper: Providers })
+  const drawn = await render(content, { wrapper: Providers })
+  // The first Tab goes to the first control, wherever the test before left off.
+  if (document.activeElement === document.body) {
+    drawn.container.tabIndex = -1
+    drawn.container.focus()
+    drawn.container.blur()
+  }
+  return drawn
 }
 
 /** Owns the value of a control, as a screen would; `ownedValue` reads it. */

@@ -23,7 +23,7 @@ export interface DialogFrameProps {
 const DIALOG_WIDTH = { md: 'w-dialog-md', lg: 'w-dialog-lg', xl: 'w-dialog-xl', full: 'h-full w-dialog-full' }
 
 /** A press on one of these is not meant for the dialog, although it lands outside. */
-const NOT_OUTSIDE = '[role=dialog], [data-window-chrome], [data-toasts]'
+const NOT_OUTSIDE = '[role=dialog], [data-window-chrome], [data-toast]'
 
 /** A dialog as it is drawn, modal for as long as it is mounted. Screens use `Dialog`. */
 export function DialogFrame({

@@ -36,7 +36,7 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
   return (
     <div
       role={variant === 'error' ? 'alert' : 'status'}
-      data-variant={variant}
+      data-toast={variant}
       className={cn(
         'pointer-events-auto flex touch-none items-center gap-2 rounded-lg border bg-raised px-3 py-2.5 shadow-floating',
         'transition-opacity starting:opacity-0',

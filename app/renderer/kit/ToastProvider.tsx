@@ -17,7 +17,6 @@ function ToastArea() {
   const insets = useToastStore((store) => store.rightInsets)
   return (
     <div
-      data-toasts
       aria-live="polite"
       className="pointer-events-none fixed bottom-4 z-toast flex w-80 flex-col gap-2"
       style={{ right: insets.length > 0 ? `min(max(${insets.join(', ')}), 100vw - 21rem)` : '1rem' }}

@@ -90,7 +90,7 @@ test('a select passes over what is disabled, and an empty value is a choice', as
   await userEvent.keyboard('{ArrowUp}')
   await expect.element(page.getByRole('option', { name: 'None' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByRole('combobox')).toHaveTextContent('None')
+  await expect.element(page.getByRole('combobox')).toMatchTextContent('None')
   await expect.element(page.getByRole('combobox')).toHaveFocus()
 })
 

@@ -38,7 +38,7 @@ test.each([
 ])('is told to a screen reader as $role (%#)', async ({ role, name, text, content }) => {
   await draw(content)
   if (name) await expect.element(page.getByRole(role)).toHaveAccessibleName(name)
-  else await expect.element(page.getByRole(role)).toHaveTextContent(text!)
+  else await expect.element(page.getByRole(role)).toMatchTextContent(text!)
 })
 
 test('a progress bar stays within its bounds', async () => {
@@ -57,7 +57,7 @@ test('a policy notice shows the reason on request, as it was typed', async () =>
       item={managedSetting({ teamId: 't', teamName: 'Ops', key: 'hosts.keysOnly', reason: '<b>Audit</b>' })}
     />,
   )
-  await expect.element(page.getByRole('note')).toHaveTextContent('Managed by Ops')
+  await expect.element(page.getByRole('note')).toMatchTextContent('Managed by Ops')
   await expect.element(page.getByText('Reason: <b>Audit</b>')).not.toBeVisible()
   await button('Details').click()
   await expect.element(page.getByText('Reason: <b>Audit</b>')).toBeVisible()

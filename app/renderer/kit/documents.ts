@@ -1,7 +1,8 @@
 // The long documents of the about page, in English only. Import this module late: the licences alone are large.
+import licenses from 'virtual:licenses'
 import settings from '../i18n/en/settings.json' with { type: 'json' }
 
-export { default as LICENSE_GROUPS } from 'virtual:licenses'
+export const LICENSE_GROUPS = licenses
 
 export const NOTICES_OVERVIEW = `# Open-source notices
 

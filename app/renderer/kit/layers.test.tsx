@@ -111,7 +111,7 @@ describe('a dialog', () => {
     await userEvent.keyboard('12{Escape}34')
     await expect.element(page.getByLabelText('PIN')).toHaveValue('1234')
     const layer = (selector: string) => Number(getComputedStyle(document.querySelector(selector)!).zIndex)
-    for (const below of ['[data-toasts]', ':has(> [role=dialog])'])
+    for (const below of [':has(> [data-toast])', ':has(> [role=dialog])'])
       expect(layer(below)).toBeLessThan(layer('[data-lock-root]'))
     await lock.unmount()
     await expect.element(dialog()).toBeVisible()
@@ -158,11 +158,11 @@ describe('field help', () => {
 
   test('is pinned and read out by F1, leaves the focus alone, and Escape closes only the tip', async () => {
     await open()
-    await expect.element(dialog()).toHaveTextContent('F1orCtrl/explains the focused field')
+    await expect.element(dialog()).toMatchTextContent('F1orCtrl/explains the focused field')
     await expect.element(page.getByRole('textbox')).toHaveAttribute('aria-keyshortcuts', 'F1')
     await userEvent.keyboard('{Shift>}{F1}{/Shift}{F1}')
     await expect.element(tip).toBeVisible()
-    await expect.element(dialog().getByRole('status')).toHaveTextContent(/listens\. Default: 22 Example: 2222$/)
+    await expect.element(dialog().getByRole('status')).toMatchTextContent(/listens\. Default: 22 Example: 2222$/)
     await userEvent.keyboard('7{Escape}8')
     await expect.element(tip).not.toBeInTheDocument()
     await expect.element(page.getByRole('textbox')).toHaveValue('78')
@@ -174,14 +174,14 @@ describe('field help', () => {
     await open()
     await button('About Port').hover()
     await expect.element(tip).toBeVisible()
-    await page.getByRole('heading').hover()
+    await page.getByText('Minimise').hover()
     await expect.element(tip).not.toBeInTheDocument()
 
     await button('About Port').hover()
     await expect.element(tip).toBeVisible()
     await button('About Port').click()
-    await page.getByRole('heading').hover()
-    await expect.element(dialog().getByRole('status')).toHaveTextContent('listens')
+    await page.getByText('Minimise').hover()
+    await expect.element(dialog().getByRole('status')).toMatchTextContent('listens')
     await expect.element(page.getByRole('textbox')).toHaveFocus()
   })
 
@@ -214,7 +214,7 @@ describe('a menu', () => {
       await userEvent.keyboard(`{${key}}`)
       await expect.element(page.getByRole(role, { name })).toHaveFocus()
     }
-    await expect.element(page.getByRole('status')).toHaveTextContent('Personal')
+    await expect.element(page.getByRole('status')).toMatchTextContent('Personal')
   })
 
   test('lets an entry take the focus away, and gets it back from a dialog', async () => {
@@ -294,7 +294,7 @@ function Cancel({ then }: { then: () => void }) {
 function Lock() {
   useInertBehind(true)
   return createPortal(
-    <div data-lock-root className="fixed inset-0 z-lock bg-background">
+    <div data-lock-root className="fixed inset-0 bg-background">
       <Input aria-label="PIN" />
     </div>,
     document.body,

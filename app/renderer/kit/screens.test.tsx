@@ -40,7 +40,7 @@ describe('an editor', () => {
     await expect.element(page.getByText('Step 2 of 3')).toBeVisible()
     expect(alerts()).toEqual([])
     await userEvent.keyboard('web1{Enter}')
-    await expect.element(page.getByRole('dialog')).toHaveTextContent('LabelwebAddressweb1PortNot set')
+    await expect.element(page.getByRole('dialog')).toMatchTextContent('LabelwebAddressweb1PortNot set')
     await userEvent.keyboard('{Enter}')
     expect(onClose).toHaveBeenCalledOnce()
   })
@@ -79,7 +79,7 @@ describe('an editor', () => {
 
   test('of a vault that may only be viewed offers nothing but Close', async () => {
     await draw(<SampleEditor viewOnly onClose={() => {}} />)
-    await expect.element(page.getByRole('note')).toHaveTextContent('read-only')
+    await expect.element(page.getByRole('note')).toMatchTextContent('read-only')
     await expect.element(field('Label')).toBeDisabled()
     expect([...document.querySelectorAll('[role=dialog] :enabled')].map(({ textContent }) => textContent)).toEqual([
       'Close',
@@ -120,7 +120,7 @@ describe('a list screen of 20,000 rows', () => {
   test('opens the row menu by key; its keys, and those under the lock, move nothing', async () => {
     await drawList()
     await userEvent.keyboard('{Home}{Shift>}{F10}{/Shift}')
-    await expect.element(page.getByRole('menuitem').last()).toHaveTextContent('Delete')
+    await expect.element(page.getByRole('menuitem').last()).toMatchTextContent('Delete')
     await userEvent.keyboard('{ArrowDown}{Escape}')
     onTestFinished(() => setLocked(false))
     setLocked(true)
@@ -135,7 +135,7 @@ describe('a list screen of 20,000 rows', () => {
     await drawList()
     await button('More actions').nth(2).click()
     await page.getByRole('menuitem', { name: /^Connect/ }).click()
-    await expect.element(page.getByRole('status')).toHaveTextContent('Connect')
+    await expect.element(page.getByRole('status')).toMatchTextContent('Connect')
     expect(selected()).toEqual([])
   })
 

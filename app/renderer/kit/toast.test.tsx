@@ -41,7 +41,7 @@ test('a toast is swiped away to the right', async () => {
 
 test('toasts keep clear of side panels until the last is gone, and never leave the window', async () => {
   await draw(null)
-  const left = () => document.querySelector('[data-toasts]')!.getBoundingClientRect().left
+  const left = () => document.querySelector('[aria-live]')!.getBoundingClientRect().left
   const [first, second, huge] = ['21rem', '21rem', '100rem'].map(holdToastRightInset)
   await expect.poll(left).toBe(16)
   for (const release of [huge, first, first]) release!()
@@ -61,7 +61,7 @@ test('what fails is shown, and reaches the caller as a plain no', async () => {
   answers['dialog.saveFile'] = () => ({ canceled: true, path: null })
   answers['clipboard.writeSecret'] = () => undefined
   expect([await pickPath(), await pickSavePath(), await copySecret('s', 'Copied')]).toEqual(['/a', undefined, true])
-  await expect.element(page.getByRole('status')).toHaveTextContent(/^CopiedThe clipboard clears in \d+ s\.$/)
+  await expect.element(page.getByRole('status')).toMatchTextContent(/^CopiedThe clipboard clears in \d+ s\.$/)
 })
 
 test('a code block says OK only of the text that was copied', async () => {
@@ -72,7 +72,7 @@ test('a code block says OK only of the text that was copied', async () => {
   onTestFinished(() => write.mockRestore())
   const { rerender } = await draw(<CodeBlock>first key</CodeBlock>)
   await button('Copy').click()
-  await expect.element(page.getByRole('alert')).toHaveTextContent('Denied')
+  await expect.element(page.getByRole('alert')).toMatchTextContent('Denied')
   await button('Copy').click()
   await expect.element(button('OK')).toBeVisible()
   expect(write).toHaveBeenLastCalledWith('first key')
