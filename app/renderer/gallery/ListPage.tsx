@@ -53,7 +53,8 @@ export function ListPage() {
       aria-activedescendant={nav.cursor ?? undefined}
       data-sample-list
       tabIndex={0}
-      className="px-4 py-2"
+      className="px-4"
+      inset={8}
       items={hosts}
       estimateSize={50}
       getKey={idOf}

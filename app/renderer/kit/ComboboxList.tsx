@@ -69,7 +69,8 @@ export function ComboboxList<Item extends Option>({ label, options, chosen, onCh
         id={id}
         role="listbox"
         aria-label={label}
-        className="my-1 h-auto max-h-64 px-1"
+        className="h-auto max-h-64 px-1"
+        inset={4}
         onMouseDown={(event) => event.preventDefault()}
         items={found}
         estimateSize={28}

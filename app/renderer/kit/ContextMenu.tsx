@@ -1,5 +1,6 @@
 import { ContextMenu as Primitive } from 'radix-ui'
 import type { ReactElement } from 'react'
+import { noteFocus } from './focus.ts'
 import type { MenuEntry } from './menu-entries.ts'
 import { MenuEntries, menuClass } from './MenuEntries.tsx'
 import { FLOATING_OFFSETS } from './styles.ts'
@@ -12,7 +13,7 @@ export interface ContextMenuProps {
 
 export function ContextMenu({ items, children }: ContextMenuProps) {
   return (
-    <Primitive.Root>
+    <Primitive.Root onOpenChange={(isOpen) => isOpen && noteFocus()}>
       <Primitive.Trigger asChild>{children}</Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content loop collisionPadding={FLOATING_OFFSETS.collisionPadding} className={menuClass}>

@@ -2,6 +2,7 @@ import { Dialog } from 'radix-ui'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { cn } from './cn.ts'
 import { isEscapeTaken } from './escape.ts'
+import { noteFocus } from './focus.ts'
 import { HelpHintScope } from './HelpHint.tsx'
 import { holdToastRightInset } from './toast.ts'
 
@@ -39,7 +40,7 @@ export function DialogFrame({
   onDismiss,
 }: DialogFrameProps) {
   // Read while rendering: by the time of the first effect a field of the dialog may have taken the focus.
-  const [opener] = useState(() => document.activeElement)
+  const [openers] = useState(noteFocus)
   const content = useRef<HTMLDivElement>(null)
   const isSide = placement === 'side'
   useEffect(() => (isSide ? holdToastRightInset('calc(var(--spacing-panel) + 1rem)') : undefined), [isSide])
@@ -50,8 +51,8 @@ export function DialogFrame({
   function returnFocus(event: Event) {
     onCloseAutoFocus?.(event)
     // Whatever took the focus as the dialog closed, a new terminal for one, keeps it.
-    if (!event.defaultPrevented && document.activeElement === document.body && opener instanceof HTMLElement)
-      opener.focus()
+    if (event.defaultPrevented || document.activeElement !== document.body) return
+    openers.find(({ isConnected }) => isConnected)?.focus()
   }
 
   return (
@@ -87,7 +88,7 @@ export function DialogFrame({
               {(hint) => (
                 <>
                   {children && (
-                    <div className="-mx-5 -my-1 flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-5 py-1">
+                    <div className="relative -mx-5 -my-1 flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-5 py-1">
                       {children}
                     </div>
                   )}

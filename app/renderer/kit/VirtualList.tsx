@@ -15,6 +15,8 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'ref
   /** Keep it the same function between draws: each new one has all rows laid out again. */
   getKey: (item: Item) => string | number
   renderItem: (item: Item, index: number) => ReactNode
+  /** Room above the first row and below the last, in pixels. A padding class would put the scrolling off by as much. */
+  inset?: number
   /** Shown while there are no items. */
   empty?: ReactNode
   ref?: Ref<VirtualListHandle>
@@ -25,7 +27,7 @@ const OVERSCAN_ROWS = 6
 
 /** Draws only the rows in view. It fills its parent's height, or is as high as its rows up to a `max-h-*`. */
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
-  const { items, estimateSize, getKey, renderItem, empty, ref, className, ...scrollerProps } = props
+  const { items, estimateSize, getKey, renderItem, inset = 0, empty, ref, className, ...scrollerProps } = props
   const scroller = useRef<HTMLDivElement>(null)
   // oxlint-disable-next-line react/incompatible-library -- nothing that it returns is memoised here
   const rows = useVirtualizer({
@@ -33,6 +35,10 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     getScrollElement: () => scroller.current,
     estimateSize: () => estimateSize,
     getItemKey: useCallback((index: number) => (index < items.length ? getKey(items[index]!) : index), [items, getKey]),
+    paddingStart: inset,
+    paddingEnd: inset,
+    scrollPaddingStart: inset,
+    scrollPaddingEnd: inset,
     overscan: OVERSCAN_ROWS,
   })
   useImperativeHandle(ref, () => ({ scrollToIndex: (index) => rows.scrollToIndex(index) }), [rows])

@@ -5,3 +5,15 @@ const CONTROL =
 export function firstControl(within: Element | null): HTMLElement | undefined {
   return [...(within?.querySelectorAll<HTMLElement>(CONTROL) ?? [])].find((control) => control.checkVisibility())
 }
+
+let focusInPage: Element | null = null
+
+/**
+ * Called as a menu or a dialog opens; gives the places where the focus may go back to, the better one first. The
+ * element that has it now may be gone by then, if it belongs to another menu or dialog.
+ */
+export function noteFocus(): HTMLElement[] {
+  const focused = document.activeElement
+  if (!focused?.closest('[role=dialog], [role=menu]')) focusInPage = focused
+  return [focused, focusInPage].filter((element) => element instanceof HTMLElement)
+}

@@ -7,6 +7,7 @@ import { useInertBehind } from '../frame/inert.ts'
 import { MENU } from '../gallery/samples.ts'
 import { Button } from './Button.tsx'
 import { ConfirmDialog } from './ConfirmDialog.tsx'
+import { ContextMenu } from './ContextMenu.tsx'
 import { Dialog, type DialogProps, useRequestClose } from './Dialog.tsx'
 import { Field } from './Field.tsx'
 import { Form } from './Form.tsx'
@@ -76,6 +77,7 @@ describe('a dialog', () => {
     await button('Undo').click()
     await button('About Port').click()
     await dialog('About Port').click()
+    await button('About Port').click()
     await page.getByRole('searchbox').click()
     await userEvent.keyboard('{Escape}')
     await expect.element(page.getByRole('searchbox')).toHaveValue('')
@@ -245,6 +247,27 @@ describe('a menu', () => {
     await expect.element(dialog()).toHaveFocus()
     await userEvent.keyboard('{Escape}')
     await expect.element(button('Actions')).toHaveFocus()
+  })
+
+  test('of a right click hands the focus on through a dialog and back', async () => {
+    await draw(
+      <Owner initial={false}>
+        {(isOpen, setOpen) => (
+          <>
+            <ContextMenu items={[{ id: 'edit', label: 'Edit', opensDialog: true, onSelect: () => setOpen(true) }]}>
+              <Button>Row</Button>
+            </ContextMenu>
+            <Dialog title="Edit" open={isOpen} onOpenChange={setOpen} footer={<Button>Save</Button>} />
+          </>
+        )}
+      </Owner>,
+    )
+    await button('Row').click({ button: 'right' })
+    await page.getByRole('menuitem').click()
+    await expect.element(button('Save')).toHaveFocus()
+    await userEvent.keyboard('{Escape}')
+    await expect.element(button('Row')).toHaveFocus()
+    expect(document.body.style.pointerEvents).toBe('')
   })
 
   test.each([

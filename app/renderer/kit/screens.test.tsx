@@ -113,7 +113,7 @@ describe('a list screen of 20,000 rows', () => {
     await drawList()
     await userEvent.keyboard(keys)
     await expect.poll(selected).toEqual(rows)
-    await expect.element(page.getByRole('option', { selected: true }).last()).toBeInViewport()
+    await expect.element(page.getByRole('option', { selected: true }).last()).toBeInViewport({ ratio: 0.99 })
     expect(page.getByRole('option').length).toBeLessThan(30)
   })
 
