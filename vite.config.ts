@@ -38,9 +38,12 @@ export default defineConfig({
       },
       {
         extends: true,
+        // With an older cache, a library that is imported for the first time reloads the page under the running tests.
+        optimizeDeps: { force: true },
         test: {
           name: 'window',
           include: ['**/*.test.tsx'],
+          expect: { poll: { timeout: 10_000 } },
           browser: {
             enabled: true,
             headless: true,
