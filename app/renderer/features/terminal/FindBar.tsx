@@ -21,12 +21,14 @@ export function FindBar({ paneId }: { paneId: string }) {
 
   function find({ query, ...flags }: typeof search, how: SearchOptions): void {
     const terminal = getController(paneId)
+    let isFound = false
     try {
-      setMissing(query !== '' && terminal?.search(query, { ...flags, ...how }) === false)
+      isFound = terminal?.search(query, { ...flags, ...how }) ?? false
     } catch {
       // A pattern that is still being typed need not be a valid one.
-      setMissing(true)
     }
+    if (!isFound) terminal?.clearSearch()
+    setMissing(query !== '' && !isFound)
   }
 
   function change(patch: Partial<typeof search>): void {

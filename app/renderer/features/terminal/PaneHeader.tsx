@@ -44,7 +44,7 @@ export function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
       draggable={tab.layout.type === 'split'}
       onDragStart={startDrag}
       className={cn(
-        '@container flex h-control shrink-0 items-center gap-2 border-b pr-1 pl-3 text-sm [[draggable=true]]:cursor-grab',
+        'flex h-control shrink-0 items-center gap-2 border-b pr-1 pl-3 text-sm [[draggable=true]]:cursor-grab',
         tab.focusedPaneId === paneId ? 'bg-raised' : 'bg-surface text-muted',
       )}
     >
@@ -53,12 +53,12 @@ export function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
         {title}
       </span>
       {remoteTitle && remoteTitle !== title && (
-        <span title={remoteTitle} className="shrink-[100] truncate text-muted">
+        <span title={remoteTitle} className="max-w-max flex-1 truncate text-muted">
           {remoteTitle}
         </span>
       )}
       {isTerminal && <span className="shrink-0 text-subtle">{t(`sessionMenu.state.${STATE_WORDS[state]}`)}</span>}
-      {cwd && <span className="shrink-[100] truncate text-subtle">· {folderName(cwd)}</span>}
+      {cwd && <span className="max-w-max flex-1 truncate text-subtle">· {folderName(cwd)}</span>}
       {isTerminal && tab.broadcast && <Badge tone="warning">{t('broadcast.badge')}</Badge>}
       <div className="ml-auto flex shrink-0">
         {isTerminal && (

@@ -55,7 +55,7 @@ export function TerminalView({ pane, isFocused }: { pane: TerminalPane; isFocuse
       />
       {(phase === 'connecting' || phase === 'authenticating') && (
         // Late, so that a shell that is there at once brings no flicker.
-        <output className="pointer-events-none absolute top-2 left-2 rounded-md border bg-raised px-2.5 py-1 text-sm text-muted shadow-control transition-opacity delay-200 starting:opacity-0">
+        <output className="pointer-events-none absolute top-1/2 left-1/2 -translate-1/2 rounded-full border bg-raised px-3.5 py-1.5 text-muted shadow-control transition-opacity delay-200 starting:opacity-0">
           {t(`overlay.${phase}`)}
         </output>
       )}

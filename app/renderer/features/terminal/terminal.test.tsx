@@ -25,6 +25,10 @@ const PATIENCE = { timeout: 10_000 }
 
 const button = (name: string) => page.getByRole('button', { name })
 
+async function frames(count: number): Promise<void> {
+  for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
+}
+
 async function openWorkspace(answers: Answers = {}) {
   let opened = 0
   const main = await openWindow({
@@ -70,6 +74,21 @@ test('output is kept and acknowledged while its pane is out of sight or moves, a
   tabOps.movePaneToTab(first, tabs.activeTabId()!)
   await expect.element(page.getByRole('main').getByText('grün')).toBeVisible()
   expect([main.asked('session.open').length, main.asked('session.close')]).toEqual([2, []])
+})
+
+test('a terminal that comes back to a smaller window still shows its last line', async () => {
+  const { open, print } = await openWorkspace()
+  const first = await open()
+  await print('s1', `${'line\r\n'.repeat(200)}last`)
+  await open()
+  await page.viewport(900, 400)
+  await frames(3)
+  const { raw } = getController(first)!
+  const { rows } = raw
+  tabs.focusPane(first)
+  await vi.waitUntil(() => raw.rows < rows, PATIENCE)
+  await frames(3)
+  expect(raw.buffer.active.viewportY).toBe(raw.buffer.active.baseY)
 })
 
 test('a host has its own look, and its first output is read in its charset', async () => {

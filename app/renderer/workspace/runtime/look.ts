@@ -65,11 +65,11 @@ export async function loadHostOverrides(runtime: TerminalRuntime): Promise<void>
   }
 }
 
-/** The element has the theme's colour, since the cells do not fill it. runtime.css draws the picture from the rest. */
+/** For runtime.css, which draws what lies behind and around the cells. */
 function paintBackground(element: HTMLElement, colour: string): void {
   const { dataUrl } = useBackgroundImage.getState()
   const { 'terminal.backgroundOpacity': opacity, 'terminal.backgroundBlur': blur } = currentSettings()
-  element.style.backgroundColor = colour
+  element.style.setProperty('--ground', colour)
   element.toggleAttribute('data-terminal-background-on', dataUrl !== null)
   element.style.setProperty('--picture', dataUrl && `url("${dataUrl}")`)
   element.style.setProperty('--picture-opacity', `${opacity}%`)

@@ -23,7 +23,8 @@ export async function ensureRuntime(paneId: string): Promise<TerminalRuntime | u
 export function attach(paneId: string, container: HTMLElement): () => void {
   containers.set(paneId, container)
   place(paneId)
-  const resized = new ResizeObserver(() => fitPane(paneId))
+  // Not at once: a new split has yet to lay itself out, and the program would be told a size that is never shown.
+  const resized = new ResizeObserver(() => runtimes.get(paneId)?.ctl.fit())
   resized.observe(container)
   return () => {
     resized.disconnect()
@@ -63,14 +64,7 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
 
 function place(paneId: string): void {
   const runtime = runtimes.get(paneId)
-  if (!runtime) return
-  mountOf(paneId).append(runtime.el)
-  fitPane(paneId)
-}
-
-/** A terminal that is not shown keeps its size: its program would draw itself anew for nobody. */
-function fitPane(paneId: string): void {
-  if (containers.get(paneId)?.clientWidth) runtimes.get(paneId)?.ctl.fit()
+  if (runtime) mountOf(paneId).append(runtime.el)
 }
 
 const mountOf = (paneId: string): HTMLElement => containers.get(paneId) ?? parkingLot()

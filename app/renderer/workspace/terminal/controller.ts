@@ -42,6 +42,7 @@ export interface TerminalController {
   /** Each character stands for one byte. */
   onBinary(listener: (text: string) => void): () => void
   onResize(listener: (size: { cols: number; rows: number }) => void): () => void
+  /** Off screen it waits until the terminal is shown again. */
   fit(): void
   setOptions(patch: Partial<TerminalOptions>): void
   search(query: string, options?: SearchOptions): boolean
@@ -88,10 +89,16 @@ export function createTerminal(
     ...widgetOptions(options),
     minimumContrastRatio: options.minimumContrastRatio ?? 1,
   })
-  const fit = new FitAddon()
+  const fitter = new FitAddon()
   const search = new SearchAddon()
   const serialize = new SerializeAddon()
-  for (const addon of [fit, search, serialize, new WebLinksAddon((_event, url) => openLink(url)), new Unicode11Addon()])
+  for (const addon of [
+    fitter,
+    search,
+    serialize,
+    new WebLinksAddon((_event, url) => openLink(url)),
+    new Unicode11Addon(),
+  ])
     terminal.loadAddon(addon)
   terminal.unicode.activeVersion = '11'
 
@@ -122,6 +129,16 @@ export function createTerminal(
   terminal.open(element)
   setLigatures(options.ligatures)
 
+  // Off screen the widget stops drawing, and a new size then scrolls it by the rows that it loses. This observer is
+  // younger than the widget's own, so it hears of the return after the widget has.
+  let isOnScreen = true
+  const fit = () => (isOnScreen ? fitter.fit() : undefined)
+  const sight = new IntersectionObserver((entries) => {
+    isOnScreen = entries.at(-1)!.isIntersecting
+    fit()
+  })
+  sight.observe(element)
+
   function setLigatures(isOn: boolean): void {
     if (isOn) {
       ligatures ??= loadLigatures(terminal)
@@ -138,7 +155,7 @@ export function createTerminal(
     onInput: (listener) => stopOf(terminal.onData(listener)),
     onBinary: (listener) => stopOf(terminal.onBinary(listener)),
     onResize: (listener) => stopOf(terminal.onResize(listener)),
-    fit: () => fit.fit(),
+    fit,
     setOptions(patch) {
       if (patch.theme || patch.backgroundAlpha !== undefined) {
         theme = patch.theme ?? theme
@@ -148,7 +165,7 @@ export function createTerminal(
       Object.assign(terminal.options, widgetOptions(patch))
       backspace = patch.backspace ?? backspace
       if (patch.ligatures !== undefined) setLigatures(patch.ligatures)
-      if (patch.fontFamily ?? patch.fontSize ?? patch.lineHeight) fit.fit()
+      if (patch.fontFamily ?? patch.fontSize ?? patch.lineHeight) fit()
     },
     search(query, { direction, highlight, ...flags } = {}) {
       const settings: ISearchOptions = { ...flags, ...(highlight && { decorations: SEARCH_DECORATIONS }) }
@@ -176,6 +193,7 @@ export function createTerminal(
       bracketedPaste: terminal.modes.bracketedPasteMode,
     }),
     dispose() {
+      sight.disconnect()
       setLigatures(false)
       terminal.dispose()
     },
