@@ -101,6 +101,7 @@ describe.each(['local', 'sftp', 'scp'])('%s', (kind) => {
     }
     await write(Buffer.from('short'), { overwrite: true, mode: 0o600 })
     expect([readFileSync(`${folder}/file`, 'utf8'), ...modesOf('file')]).toEqual(['short', '600'])
+    await fails(core.methods['fs.readFile']({ target, path: '/sys/class/net/lo/speed' }), 'SFTP_FAILURE')
     const { data } = await core.methods['fs.readFile']({ target, path: '/proc/version' })
     expect(atob(data)).toBe(readFileSync('/proc/version', 'latin1'))
   })

@@ -87,8 +87,11 @@ export class ShellFiles implements FileSystem {
       `${opening === 'create' ? `${refuseExisting(path)}; set -C; ` : ''}${maskFor(mode)}; true ${start} ${file}`,
     )
     return {
-      // A pipe hides the failure of its first command, and a file that is gone must not read as one that has ended.
-      read: (position, length) => this.#run(path, `exec < ${file}; tail -c +${position + 1} | head -c ${length}`),
+      read: (position, length) => {
+        // A pipe hides the failure of its first command, which would then read as the end of the file.
+        const piece = `{ tail -c +${position + 1} 2>&4 | head -c ${length} >&3; } 4>&1`
+        return this.#run(path, `exec 3>&1 < ${file}; e=$(${piece}) && [ -z "$e" ] || { echo "$e" >&2; exit 1; }`)
+      },
       write: async (_position, stdin) => {
         await this.#run(path, `cat >> ${file}`, stdin)
       },

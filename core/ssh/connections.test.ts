@@ -2,7 +2,6 @@ import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { connectTo, hopTo, readStream, startCore } from '../../test/core.ts'
-import { startSlowLine } from '../../test/servers.ts'
 import { type SshServer, startSshServer, TEST_PASSWORD } from '../../test/sshd.ts'
 
 let core: CoreClient
@@ -126,19 +125,6 @@ test('a terminal whose program ignores the hang-up ends all the same', async () 
   await stream.close()
   expect(await stream.exited).toEqual({ reason: 'closed' })
   await core.methods['conn.close']({ connId })
-})
-
-test('a shell that ends at once has exited', async () => {
-  const curt = await startSshServer({ config: ['ForceCommand exit 7'] })
-  onTestFinished(curt.stop)
-  // The answer to the request and the end then come in one piece.
-  const line = await startSlowLine(curt.port, 2000)
-  onTestFinished(line.stop)
-  const { sid } = await core.methods['shell.open']({
-    connId: await connectTo(core, { ...curt, port: line.port }),
-    ...SIZE,
-  })
-  expect(await core.stream(sid).exited).toEqual({ reason: 'exited', exitCode: 7 })
 })
 
 test.each([

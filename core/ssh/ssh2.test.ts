@@ -1,13 +1,14 @@
 import { createRequire } from 'node:module'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, createServer } from 'node:net'
 import type { Server, ServerConfig } from 'ssh2'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
-import { hopTo, startCore } from '../../test/core.ts'
+import { connectTo, hopTo, startCore } from '../../test/core.ts'
 import { type SshServer, startSshServer } from '../../test/sshd.ts'
 import { algorithmsOf } from './algorithms.ts'
 
 const require = createRequire(import.meta.url)
+const library = require('ssh2') as { Server: new (config: ServerConfig) => Server }
 
 let core: CoreClient
 let old: SshServer
@@ -44,7 +45,6 @@ test('algorithms by preference', () => {
 })
 
 test('an expired password is changed on the way in', async () => {
-  const library = require('ssh2') as { Server: new (config: ServerConfig) => Server }
   const seen: unknown[] = []
   const server = new library.Server({ hostKeys: [old.privateKey] }).on('connection', (client) => {
     client.on('error', () => {})
@@ -73,4 +73,28 @@ test('an expired password is changed on the way in', async () => {
   expect(seen).toEqual(['old', question, question, 'new'])
   await core.methods['conn.close']({ connId, force: true })
   server.close()
+})
+
+test('a shell whose end comes in one piece with its start has exited', async () => {
+  const listener = createServer((socket) => {
+    const server = new library.Server({ hostKeys: [old.privateKey] }).on('connection', (client) => {
+      client.on('error', () => {}).on('authentication', (attempt) => attempt.accept())
+      client.on('session', (open) => {
+        const session = open().on('pty', (accept) => accept())
+        session.on('shell', (accept) => {
+          socket.cork()
+          const shell = accept()
+          shell.exit(7)
+          shell.end(() => socket.uncork())
+        })
+      })
+    })
+    server.injectSocket(socket)
+  })
+  await new Promise<void>((resolve) => listener.listen(0, '127.0.0.1', resolve))
+  const connId = await connectTo(core, { ...old, port: (listener.address() as AddressInfo).port })
+  const { sid } = await core.methods['shell.open']({ connId, cols: 80, rows: 24, termType: 'xterm' })
+  expect(await core.stream(sid).exited).toEqual({ reason: 'exited', exitCode: 7 })
+  await core.methods['conn.close']({ connId, force: true })
+  listener.close()
 })

@@ -33,7 +33,7 @@ export class Copy {
   readonly #options: CopyOptions
   readonly #onClash: OnClash
   readonly #pace = new Pace()
-  readonly #promised = new Set<string>()
+  #ownNames: ReadonlySet<string> | undefined
 
   constructor(ends: Ends, items: readonly Item[], options: CopyOptions, onClash: OnClash) {
     this.ends = ends
@@ -123,11 +123,11 @@ export class Copy {
     return { path, existing }
   }
 
-  /** Nor one that an item still to come has. */
+  /** Not the name of another item either, which may still be to come. */
   #freeName(path: string): Promise<string> {
     const { dst } = this.ends
-    if (this.#promised.size === 0) for (const { name } of this.#items) this.#promised.add(name)
-    return freeName(dst, path, (candidate) => this.#promised.has(dst.paths.basename(candidate)))
+    const names = (this.#ownNames ??= new Set(this.#items.map(({ name }) => name)))
+    return freeName(dst, path, (candidate) => names.has(dst.paths.basename(candidate)))
   }
 
   async #makeFolder({ facts }: Item, { path, existing }: Place): Promise<void> {
