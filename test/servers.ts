@@ -3,6 +3,9 @@ import { once } from 'node:events'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { pipeline } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
+import { freePort } from '#sessions/forwards/probe'
+
+export { freePort }
 
 export interface ServerProgram {
   port: number
@@ -32,13 +35,24 @@ export async function startServer(program: string, args: (port: number) => reado
   }
 }
 
+export interface SlowLine {
+  port: number
+  /** From now on it is as fast as it can be. */
+  open: () => void
+  /** The connections of now lose every byte from here on, and hear nothing of it. Later ones work. */
+  stall: () => void
+  stop: () => void
+}
+
 /** A slow line to a port of 127.0.0.1: each way it carries so many bytes a second. */
-export async function startSlowLine(to: number, bytesPerSecond: number): Promise<{ port: number; stop: () => void }> {
-  const msPerByte = 1000 / bytesPerSecond
+export async function startSlowLine(to: number, bytesPerSecond: number): Promise<SlowLine> {
+  let msPerByte = 1000 / bytesPerSecond
+  let stalls = 0
   const slowly = async function* (chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
+    const stallsBefore = stalls
     for await (const chunk of chunks) {
-      await delay(chunk.length * msPerByte)
-      yield chunk
+      if (msPerByte > 0) await delay(chunk.length * msPerByte)
+      if (stalls === stallsBefore) yield chunk
     }
   }
   // The end of either side is the end of the line, however it comes.
@@ -46,18 +60,8 @@ export async function startSlowLine(to: number, bytesPerSecond: number): Promise
     pipeline(near, slowly, connect({ port: to, host: '127.0.0.1', noDelay: true }), slowly, near, () => {}),
   )
   await once(server.listen(0, '127.0.0.1'), 'listening')
-  return { port: (server.address() as AddressInfo).port, stop: () => server.close() }
-}
-
-export function freePort(): Promise<number> {
-  return new Promise((resolve, reject) => {
-    const server = createServer()
-    server.once('error', reject)
-    server.listen(0, '127.0.0.1', () => {
-      const address = server.address()
-      server.close(() => (address && typeof address === 'object' ? resolve(address.port) : reject()))
-    })
-  })
+  const { port } = server.address() as AddressInfo
+  return { port, open: () => (msPerByte = 0), stall: () => stalls++, stop: () => server.close() }
 }
 
 /** A process that has ended but was not collected yet does not run. */
@@ -66,7 +70,7 @@ export function isRunning(pid: number): boolean {
   return /^[^Z]/.test(stdout)
 }
 
-function accepts(port: number): Promise<boolean> {
+export function accepts(port: number): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(port, '127.0.0.1')
     socket.once('connect', () => resolve(true)).once('error', () => resolve(false))

@@ -1,3 +1,4 @@
+import { setImmediate as laterTurn } from 'node:timers/promises'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
 import { ENTITY_TYPES } from '#core-model/base'
 import type { LockState } from '#core-model/lock-state'
@@ -134,6 +135,7 @@ export class AppContainer {
   /** The computer has another address, or has woken: what waits to reconnect tries now. */
   onNetworkChange(): void {
     this.liveSessions?.onNetworkChange()
+    this.liveSessions?.forwards.onNetworkChange()
   }
 
   /** The page has closed, crashed or been loaded anew. */
@@ -183,6 +185,8 @@ export class AppContainer {
       () => changes.dispose(),
     ]
     language.choose(app.settings.get().language)
+    // By then the lock controller holds the profile, and `this.app` gives it.
+    void laterTurn().then(() => this.sessionLayer.autoStartForwards())
   }
 
   /** Locking closes nothing. What windows did not hear meanwhile, they hear at the unlock. */

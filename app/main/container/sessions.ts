@@ -6,6 +6,7 @@ import type { CoreClient } from '#rpc/client'
 import { RpcErrorCode } from '#rpc/errors'
 import type { RpcErrorData } from '#rpc/types'
 import { SessionManager } from '#sessions/session/manager'
+import { UNFINISHED_META } from '#sessions/transfers/unfinished'
 import type { EventBus } from '../ipc/event-bus.ts'
 import { PromptBroker } from '../ipc/prompt-broker.ts'
 import { StreamBridge } from '../ipc/stream-bridge.ts'
@@ -70,6 +71,24 @@ export class SessionLayer {
     return this.#wiring?.manager
   }
 
+  /** Never starts the core. */
+  async hasUnfinishedTransfers(): Promise<boolean> {
+    const saved = await profileDeps(() => this.#container.app).meta.get(UNFINISHED_META)
+    return Array.isArray(saved) && saved.length > 0
+  }
+
+  /** When the profile has opened. Without a rule that asks for it, the core is not started. Never fails. */
+  async autoStartForwards(): Promise<void> {
+    if (this.#container.isClosed) return
+    try {
+      const rules = await this.#container.app.entities.list('port_forward_rule')
+      if (rules.some(({ autoStart }) => autoStart === 'on-app-start'))
+        await (await this.manager()).forwards.startAppRules()
+    } catch (error) {
+      log.warn('auto-start forwards failed', { error })
+    }
+  }
+
   /** Aborts when the page that is there now goes. Whoever opens something for it takes this before the first wait. */
   presenceOf(pageId: number): AbortSignal {
     const page = this.#pages.get(pageId) ?? new AbortController()
@@ -128,6 +147,7 @@ export class SessionLayer {
         if (!progress || hasAttemptEnded(progress)) this.prompts.cancelFor(id)
         if (!progress) this.progressOwners.delete(id)
       }),
+      manager.forwards.onStatus((status) => events.emit('fwd.state', status)),
       core.onNotification('xfer.progress', (note) => events.emit('xfer.progress', note)),
       core.onNotification('xfer.done', (note) => events.emit('xfer.done', note)),
     ]
@@ -157,6 +177,10 @@ export class SessionLayer {
     for (const { sessionId, state } of manager.list())
       if (state !== 'closed' && state !== 'error')
         this.#events.emit('session.state', { sessionId, state: 'error', error: CORE_CRASHED })
+    for (const { ruleId, state } of manager.forwards.status())
+      if (state !== 'stopped')
+        this.#events.emit('fwd.state', { ruleId, state: 'error', activeConnections: 0, error: CORE_CRASHED })
+    for (const done of manager.transfers.failAll(CORE_CRASHED)) this.#events.emit('xfer.done', done)
     manager.dispose().catch((error: unknown) => log.warn('disposing the session manager failed', { error }))
   }
 

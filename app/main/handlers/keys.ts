@@ -50,6 +50,12 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
     return { added, skipped: keys.length - added.length }
   })
 
+  router.handle('keys.installOnHost', async ({ keyId: id, hostId }) => {
+    const { publicKey } = await stored(id)
+    if (publicKey.trim() === '') throw validationError('This key has no public half to install', { id })
+    return (await container.sessions()).installKeyOnHost(hostId, publicKey)
+  })
+
   router.handle('keys.import', async (input) => {
     const data = await keyText(input, container.options.home)
     const key = await (await core())['keys.parse']({ data, passphrase: input.passphrase })

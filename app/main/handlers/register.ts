@@ -9,11 +9,14 @@ import { registerDataHandlers } from './data.ts'
 import { registerDiagnosticsHandlers } from './diagnostics.ts'
 import { registerEntityHandlers } from './entities.ts'
 import { registerKeyHandlers } from './keys.ts'
+import { registerFileHandlers } from './files.ts'
+import { registerForwardHandlers } from './forwards.ts'
 import { registerLockHandlers } from './lock.ts'
 import { registerProfileHandlers } from './profile.ts'
 import { registerSessionHandlers } from './session.ts'
 import { registerShellHandlers } from './shell.ts'
 import { registerStepCaHandlers } from './step-ca.ts'
+import { registerTransferHandlers } from './transfers.ts'
 import { registerUpdaterHandlers } from './updater.ts'
 
 /** For each container anew: its handlers replace those of the one before. */
@@ -28,6 +31,9 @@ export function registerAllHandlers(router: Router, container: AppContainer, she
   registerStepCaHandlers(router, container, shell)
   registerDataHandlers(router, container)
   registerSessionHandlers(router, container)
+  registerFileHandlers(router, container)
+  registerTransferHandlers(router, container)
+  registerForwardHandlers(router, container)
   registerAccountHandlers(router, container)
   registerUpdaterHandlers(router, container, shell)
   registerDiagnosticsHandlers(router, container, shell)

@@ -1,4 +1,5 @@
 import { VelmarchError } from '#core-model/errors'
+import { installKeyOverSftp, type KeyInstallation, plainPublicKeyLine } from '../authorized-keys.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { sendWake } from '../connect/wake.ts'
@@ -43,6 +44,25 @@ export async function exportKeyToHost(
     await writer.save({ ...host, config: { ...config, keyId }, updatedAt: clock() }, own)
   }
   return result
+}
+
+/** The host accepts the key from then on. How it is logged in to stays as it is saved. */
+export async function installKeyOnHost(
+  { core }: SessionDeps,
+  pool: ConnectionPool,
+  hostId: string,
+  publicKey: string,
+): Promise<KeyInstallation> {
+  const line = plainPublicKeyLine(publicKey)
+  return withHostConnection(pool, hostId, async ({ connId }) => {
+    const { sftpId, home } = await core.request('sftp.open', { connId })
+    try {
+      return await installKeyOverSftp(core, sftpId, home, line)
+    } finally {
+      // It fails only when the channel has ended already.
+      await core.request('sftp.close', { sftpId }).catch(() => {})
+    }
+  })
 }
 
 export async function wake({ core }: SessionDeps, pool: ConnectionPool, hostId: string): Promise<void> {

@@ -3,11 +3,14 @@ import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { SessionOpenRequest } from '#core-model/session-request'
 import type { RpcErrorData } from '#rpc/types'
+import type { KeyInstallation } from '../authorized-keys.ts'
 import { ConnectionPool, type PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { ConnectTracker } from '../connect/progress.ts'
+import { ForwardManager, type ForwardOptions } from '../forwards/manager.ts'
 import { Listeners } from '../listeners.ts'
-import { exportKeyToHost, wake, withHostConnection } from './host-ops.ts'
+import { TransferService } from '../transfers/service.ts'
+import { exportKeyToHost, installKeyOnHost, wake, withHostConnection } from './host-ops.ts'
 import { assertLocalShellAllowed } from './open-stream.ts'
 import { READY_IDLE_MS } from './prompt-watch.ts'
 import { type ReconnectOptions, ReconnectPolicy } from './reconnect.ts'
@@ -28,11 +31,14 @@ const NOTHING_TO_END: Off = () => {}
 export interface SessionManagerOptions {
   reconnect?: ReconnectOptions
   readyIdleMs?: number
+  forwards?: ForwardOptions
 }
 
 /** The sessions of one profile on one core, and the services that share their connections. */
 export class SessionManager implements SessionHooks {
   readonly connections: ConnectionPool
+  readonly forwards: ForwardManager
+  readonly transfers: TransferService
   readonly status = new StatusTracker()
   readonly progress: ConnectTracker
   readonly reconnectPolicy: ReconnectPolicy
@@ -48,12 +54,14 @@ export class SessionManager implements SessionHooks {
   readonly #subscriptions: Off[]
   #isOver = false
 
-  constructor(deps: SessionDeps, { reconnect, readyIdleMs = READY_IDLE_MS }: SessionManagerOptions = {}) {
+  constructor(deps: SessionDeps, { reconnect, readyIdleMs = READY_IDLE_MS, forwards }: SessionManagerOptions = {}) {
     this.#deps = deps
     this.progress = new ConnectTracker(deps.clock)
     this.reconnectPolicy = new ReconnectPolicy({ steadyDelaySec: STEADY_DELAY_SEC, ...reconnect })
     this.connections = new ConnectionPool(deps)
     this.#sftps = new SftpChannels(deps, this.connections, this.progress)
+    this.forwards = new ForwardManager(deps, this.connections, forwards)
+    this.transfers = new TransferService(deps, this.#sftps)
     this.#around = {
       deps,
       pool: this.connections,
@@ -65,6 +73,7 @@ export class SessionManager implements SessionHooks {
       onState: (event) => this.#states.emit(event),
     }
     this.#subscriptions = [
+      this.#sftps.onChange(() => void this.transfers.sweepUnfinished()),
       deps.core.onNotification('telnet.echo', ({ sid, remoteEcho }) => {
         for (const info of this.list()) if (info.sid === sid) this.status.setRemoteEcho(info.sessionId, remoteEcho)
       }),
@@ -128,11 +137,14 @@ export class SessionManager implements SessionHooks {
     else this.onNetworkChange()
   }
 
-  /** Before `dispose`, when the core lives on: ends every session and every login. */
+  /** Before `dispose`, when the core lives on: halts every transfer, ends every session, forward and login. */
   async closeAll(): Promise<void> {
     this.#isOver = true
     const closed = [...this.#sessions.keys()].map((id) => this.close(id))
-    await Promise.all([...closed, this.connections.closeAll()])
+    // While their channels are open: so each tells which part file it leaves.
+    await this.transfers.pauseAll()
+    // Side by side, since a forward that is starting stops only when its connect is given up.
+    await Promise.all([...closed, this.forwards.stopAll(), this.connections.closeAll()])
   }
 
   /** Stops for good, without a word and without closing anything. */
@@ -140,7 +152,10 @@ export class SessionManager implements SessionHooks {
     this.#isOver = true
     for (const session of this.#sessions.values()) session.dispose()
     for (const unsubscribe of this.#subscriptions) unsubscribe()
+    this.forwards.dispose()
+    const saved = this.transfers.dispose()
     this.connections.dispose()
+    await saved
   }
 
   list(): SessionInfo[] {
@@ -295,6 +310,10 @@ export class SessionManager implements SessionHooks {
 
   exportKeyToHost(hostId: string, keyId: string): Promise<{ added: boolean }> {
     return exportKeyToHost(this.#deps, this.connections, hostId, keyId)
+  }
+
+  installKeyOnHost(hostId: string, publicKey: string): Promise<KeyInstallation> {
+    return installKeyOnHost(this.#deps, this.connections, hostId, publicKey)
   }
 
   wake(hostId: string): Promise<void> {

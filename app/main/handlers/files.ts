@@ -1,0 +1,100 @@
+import { isUtf8 } from 'node:buffer'
+import { VelmarchError } from '#core-model/errors'
+import { SFTP_TEXT_MAX_BYTES } from '#core-model/file-limits'
+import { decodeBase64, encodeBase64 } from '#rpc/base64'
+import type { CoreClient } from '#rpc/client'
+import { SftpTrash } from '#sessions/trash'
+import type { AppContainer } from '../container/container.ts'
+import type { Router } from '../ipc/router.ts'
+
+/** The core's own methods, under their names. None of them reads a file's content. */
+const FS_METHODS = [
+  'fs.list',
+  'fs.home',
+  'fs.roots',
+  'fs.mkdir',
+  'fs.writeFile',
+  'fs.rename',
+  'fs.remove',
+  'fs.symlink',
+  'fs.chmod',
+  'fs.chown',
+  'fs.duplicate',
+] as const
+const PERMISSION_BITS = 0o7777
+
+/** The file browser: its channels to hosts, files here and there, the editor and the trash. */
+export function registerFileHandlers(router: Router, container: AppContainer): void {
+  const { sessionLayer } = container
+
+  router.handle('sftp.open', async (input, { senderId }) => {
+    const presence = sessionLayer.presenceOf(senderId)
+    const sessions = await container.sessions()
+    presence.throwIfAborted()
+    if ('hostId' in input && input.progressId) sessionLayer.progressOwners.set(input.progressId, senderId)
+    const channel = await ('hostId' in input
+      ? sessions.openSftpForHost(input.hostId, input)
+      : sessions.openSftp(input.sessionId, input))
+    // Its window has gone meanwhile, and nobody else would close it.
+    if (presence.aborted) await sessions.closeSftp(channel.sftpId)
+    presence.throwIfAborted()
+    sessionLayer.sftpOwners.set(channel.sftpId, senderId)
+    return channel
+  })
+  router.handle('session.openSftp', async ({ sessionId }) => (await container.sessions()).openSftp(sessionId))
+  router.handle('sftp.close', async ({ sftpId }) => {
+    sessionLayer.sftpOwners.delete(sftpId)
+    await (await container.sessions()).closeSftp(sftpId)
+  })
+
+  for (const method of FS_METHODS)
+    router.handle(method, async (input) => (await container.core()).request(method, input))
+
+  router.handle('sftp.readText', async ({ sftpId, path }) => readText(await container.core(), sftpId, path))
+  router.handle('sftp.writeText', async ({ sftpId, path, text }) =>
+    writeText(await container.core(), sftpId, path, text),
+  )
+
+  const trashOf = async (sftpId: string): Promise<SftpTrash> => {
+    const core = await container.core()
+    const { path: home } = await core.request('fs.home', { target: { kind: 'sftp', sftpId } })
+    return new SftpTrash(core, sftpId, home)
+  }
+  router.handle('sftp.trash.move', async ({ sftpId, entries }) => ({
+    moved: (await (await trashOf(sftpId)).move(entries)).length,
+  }))
+  router.handle('sftp.trash.list', async ({ sftpId }) => {
+    const trash = await trashOf(sftpId)
+    return { root: trash.root, items: await trash.list() }
+  })
+  router.handle('sftp.trash.restore', async ({ sftpId, item, dir }) => ({
+    path: await (await trashOf(sftpId)).restore(item, dir),
+  }))
+  router.handle('sftp.trash.remove', async ({ sftpId, item }) => (await trashOf(sftpId)).remove(item))
+  router.handle('sftp.trash.empty', async ({ sftpId }) => ({ count: await (await trashOf(sftpId)).empty() }))
+}
+
+async function readText(core: CoreClient, sftpId: string, path: string): Promise<{ text: string; size: number }> {
+  const maxBytes = SFTP_TEXT_MAX_BYTES
+  const { data, truncated } = await core.request('fs.readFile', { target: { kind: 'sftp', sftpId }, path, maxBytes })
+  if (truncated)
+    throw new VelmarchError('FILE_TOO_LARGE', 'Files over 1 MB open in an external editor', { path, maxBytes })
+  const bytes = decodeBase64(data)
+  if (!isUtf8(bytes)) throw new VelmarchError('NOT_TEXT', 'The file is not UTF-8 text', { path })
+  if (bytes.includes(0)) throw new VelmarchError('NOT_TEXT', 'The file is binary', { path })
+  return { text: new TextDecoder().decode(bytes), size: bytes.length }
+}
+
+async function writeText(core: CoreClient, sftpId: string, path: string, text: string): Promise<{ size: number }> {
+  const bytes = Buffer.from(text)
+  if (bytes.length > SFTP_TEXT_MAX_BYTES)
+    throw new VelmarchError('FILE_TOO_LARGE', 'The text is over 1 MB', { path, maxBytes: SFTP_TEXT_MAX_BYTES })
+  const target = { kind: 'sftp', sftpId } as const
+  // Of the file behind a link: the link's own mode lets everybody write. A new file has none yet.
+  const mode = await core.request('fs.stat', { target, path, follow: true }).then(
+    ({ entry }) => entry.mode & PERMISSION_BITS,
+    () => undefined,
+  )
+  await core.request('fs.writeFile', { target, path, data: encodeBase64(bytes), mode, overwrite: true })
+  return { size: bytes.length }
+}

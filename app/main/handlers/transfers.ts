@@ -1,0 +1,45 @@
+import type { UnfinishedXfer, XferPlaceView } from '#contract/ipc/views/transfers'
+import type { Place } from '#sessions/transfers/unfinished'
+import type { AppContainer } from '../container/container.ts'
+import type { Router } from '../ipc/router.ts'
+
+export function registerTransferHandlers(router: Router, container: AppContainer): void {
+  const transfers = async () => (await container.sessions()).transfers
+
+  router.handle('xfer.start', async (input) => (await transfers()).start(input))
+  router.handle('xfer.cancel', async ({ xferId }) => {
+    await (await transfers()).cancel(xferId)
+    return {}
+  })
+  router.handle('xfer.retry', async ({ xferId }) => (await transfers()).retry(xferId))
+  router.handle('xfer.pause', async ({ xferId }) => (await transfers()).pause(xferId))
+  router.handle('xfer.resume', async ({ xferId }) => (await transfers()).resume(xferId))
+  router.handle('xfer.pauseAll', async () => (await transfers()).pauseAll())
+  router.handle('xfer.resumeAll', async () => (await transfers()).resumeAll())
+  router.handle('xfer.list', () => container.liveSessions?.transfers.list() ?? [])
+  router.handle('xfer.clearFinished', () => container.liveSessions?.transfers.clearFinished())
+
+  router.handle('xfer.unfinished.list', () => listUnfinished(container))
+  router.handle('xfer.unfinished.resume', async ({ id }) => (await transfers()).resumeUnfinished(id))
+  router.handle('xfer.unfinished.discard', async ({ id }) => (await transfers()).discardUnfinished(id))
+}
+
+/** Every window asks as it opens, so an empty list does not start the core. */
+async function listUnfinished(container: AppContainer): Promise<UnfinishedXfer[]> {
+  if (!container.liveSessions && !(await container.sessionLayer.hasUnfinishedTransfers())) return []
+  const { transfers } = await container.sessions()
+  await transfers.ready
+  const labelled = async (place: Place): Promise<XferPlaceView> => {
+    if (place.kind === 'local') return place
+    // The entry can be discarded also when its host cannot be read.
+    const host = await container.app.entities.get(place.hostId).catch(() => undefined)
+    return { ...place, label: host?.type === 'host' ? host.label : '' }
+  }
+  return Promise.all(
+    transfers.listUnfinished().map(async ({ src, dst, ...entry }) => ({
+      ...entry,
+      src: { ...src, place: await labelled(src.place) },
+      dst: { ...dst, place: await labelled(dst.place) },
+    })),
+  )
+}

@@ -1,0 +1,71 @@
+import {
+  effectiveBindAddress,
+  FORWARD_APPROVALS_META,
+  forwardApprovalNeeded,
+  type ForwardTarget,
+  type FwdApproval,
+  isLoopbackAddress,
+} from '#core-model/approvals'
+import { VelmarchError } from '#core-model/errors'
+import type { PortForwardRule } from '#core-model/forwards'
+import { hostPatternMatches } from '#core-model/known-hosts'
+import { effective } from '#core-model/policy'
+import { isRecord } from '#crypto/envelope'
+import type { SessionDeps } from '../connect/ports.ts'
+import { findVault, personalVault, scopeOf } from '../connect/vaults.ts'
+
+// Whether a rule may start: by the team's policy, and by the word of the person at this device.
+
+export async function readRule(entities: SessionDeps['entities'], id: string): Promise<PortForwardRule> {
+  const rule = await entities.get(id)
+  if (rule?.type === 'port_forward_rule') return rule
+  throw new VelmarchError('NOT_FOUND', `Port forwarding rule ${id} not found`, { id })
+}
+
+export async function assertBindAllowed(deps: SessionDeps, rule: PortForwardRule): Promise<void> {
+  const host = await deps.entities.get(rule.hostId)
+  const policy = deps.policy(scopeOf(await deps.vaults(), [host?.vaultId ?? null]))
+  if (effective(policy, 'forwards.loopbackOnly')?.value !== true || isLoopbackAddress(effectiveBindAddress(rule)))
+    return
+  const message = 'A team policy lets this forward listen on this computer only (127.0.0.1)'
+  throw new VelmarchError('POLICY_LOCKED', message, { ruleId: rule.id })
+}
+
+/** Null when the rule needs no approval, or has it as it is now. */
+export async function pendingApproval(deps: SessionDeps, rule: PortForwardRule): Promise<FwdApproval | null> {
+  const vault = findVault(await deps.vaults(), rule.vaultId)
+  if (!forwardApprovalNeeded(rule, vault)) return null
+  const approval = forwardApprovalNeeded(rule, vault, await targetOf(deps, rule))
+  return (await keptApprovals(deps))[rule.id] === approval?.key ? null : approval
+}
+
+export async function approve(deps: SessionDeps, rule: PortForwardRule, key: string): Promise<void> {
+  const pending = await pendingApproval(deps, rule)
+  if (!pending) return
+  if (pending.key !== key) {
+    const message = 'This port forwarding rule changed after it was shown. Review it again.'
+    throw new VelmarchError('FWD_RULE_CHANGED', message, { id: rule.id })
+  }
+  await deps.meta.set(FORWARD_APPROVALS_META, { ...(await keptApprovals(deps)), [rule.id]: key })
+}
+
+async function keptApprovals({ meta }: SessionDeps): Promise<Record<string, unknown>> {
+  const kept = await meta.get(FORWARD_APPROVALS_META)
+  return isRecord(kept) ? kept : {}
+}
+
+async function targetOf(deps: SessionDeps, { hostId }: PortForwardRule): Promise<ForwardTarget | undefined> {
+  const host = await deps.entities.get(hostId)
+  if (host?.type !== 'host') return undefined
+  const { label, address } = host
+  // Why there is no context is told by the connect.
+  const port = await deps.connectContext(hostId).then(
+    ({ resolved }) => resolved.sshPort.value ?? 22,
+    () => null,
+  )
+  const vaultIds = [host.vaultId, personalVault(await deps.vaults())?.id]
+  const hostKeys = (await deps.entities.list('known_host'))
+    .filter((known) => vaultIds.includes(known.vaultId) && hostPatternMatches(known.hostPattern, address, port ?? 22))
+    .map((known) => known.fingerprintSha256)
+  return { label, address, port, hostKeys: [...new Set(hostKeys)].sort() }
+}

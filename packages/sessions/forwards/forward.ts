@@ -1,0 +1,235 @@
+import type { FwdStatus } from '#contract/ipc/views/forwards'
+import { effectiveBindAddress } from '#core-model/approvals'
+import { VelmarchError } from '#core-model/errors'
+import type { PortForwardRule } from '#core-model/forwards'
+import { createLogger } from '#core-model/logger'
+import { RpcError } from '#rpc/errors'
+import type { Params, Result } from '#rpc/methods'
+import type { RpcErrorData } from '#rpc/types'
+import { causeOf, connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
+import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+import type { ReconnectPolicy } from '../session/reconnect.ts'
+import { assertBindAllowed, pendingApproval, readRule } from './approval.ts'
+import { toForwardRule } from './binds.ts'
+
+/** Another try cannot mend these, and refused logins lock accounts. */
+const RETRY_STOP = [
+  'NEEDS_INPUT',
+  'NOT_FOUND',
+  'HOSTKEY_REJECTED',
+  'HOSTKEY_REVOKED',
+  'AUTH_CANCELLED',
+  'AUTH_FAILED',
+  'FWD_NEEDS_APPROVAL',
+  'FWD_RULE_CHANGED',
+  'TEAM_HOST_CHANGED',
+]
+const LOST = 'Connection lost'
+
+const log = createLogger('session-services:forward')
+
+/** What all forwards of a manager share. */
+export interface Surroundings {
+  deps: SessionDeps
+  pool: ConnectionPool
+  policy: ReconnectPolicy
+  /** The core's last word on forwards whose start had not been answered yet. */
+  early: Map<string, Params<'fwd.state'>>
+  isOver: boolean
+  isBindTaken(rule: PortForwardRule): boolean
+  onStatus(status: FwdStatus): void
+}
+
+/** One rule from start to stop, through drops and retries. */
+export class Forward {
+  status: FwdStatus
+  /** As its last start read it. */
+  rule: PortForwardRule | undefined
+  /** The one reference that it holds. */
+  connection: PoolConnection | undefined
+  readonly #around: Surroundings
+  #starting: Promise<FwdStatus> | undefined
+  #stopping: Promise<void> | undefined
+  /** The try that waits or runs. */
+  #retry: { attempt: number; timer?: NodeJS.Timeout } | undefined
+  #hasGivenUp = false
+  #isAuto = false
+
+  constructor(ruleId: string, around: Surroundings) {
+    this.status = stoppedStatus(ruleId)
+    this.#around = around
+  }
+
+  get isUp(): boolean {
+    return this.status.state === 'active' || this.status.state === 'starting'
+  }
+
+  async start(interactive: boolean): Promise<FwdStatus> {
+    if (this.#stopping) await Promise.allSettled([this.#stopping])
+    if (this.#starting) return this.#starting
+    if (this.status.state === 'active') return this.status
+    this.#isAuto = !interactive
+    this.#hasGivenUp = false
+    clearTimeout(this.#retry?.timer)
+    if (interactive) this.#retry = undefined
+    return (this.#starting = this.#start(interactive))
+  }
+
+  stop(): Promise<void> {
+    return (this.#stopping ??= this.#stop().finally(() => (this.#stopping = undefined)))
+  }
+
+  /** What waits for a try, or has used them up, begins again. */
+  retryNow(): void {
+    if (this.#starting || !(this.#retry || this.#hasGivenUp)) return
+    this.cancelRetry()
+    this.#retry = { attempt: 1 }
+    this.#try()
+  }
+
+  cancelRetry(): void {
+    clearTimeout(this.#retry?.timer)
+    this.#retry = undefined
+    this.#hasGivenUp = false
+  }
+
+  hear({ state, error, activeConnections }: Params<'fwd.state'>): void {
+    const { fwdId, boundPort } = this.status
+    if (state === 'active') this.#update({ state, fwdId, boundPort, activeConnections })
+    if (state === 'error') this.lose(error)
+  }
+
+  /** One that is still starting finds out by itself. */
+  lose(error = connectionLost(LOST).toData()): void {
+    if (this.status.state !== 'active') return
+    void this.#release()
+    this.#isAuto = true
+    this.#update({ state: 'reconnecting', error })
+    const dropped = this.status
+    void this.#mayRetry().then((mayRetry) => {
+      if (this.status !== dropped || this.#starting || this.#stopping || this.#retry) return
+      if (mayRetry) this.#schedule(1, error)
+      else this.#update({ state: 'error', error })
+    })
+  }
+
+  async #start(interactive: boolean): Promise<FwdStatus> {
+    let started: Result<'fwd.start'>
+    try {
+      started = await this.#listen(interactive)
+    } catch (error) {
+      this.#starting = undefined
+      if (this.#retry) this.#schedule(this.#retry.attempt + 1, toErrorData(error))
+      throw error
+    }
+    this.#starting = undefined
+    this.#retry = undefined
+    this.#update({ state: 'active', ...started })
+    // The core may have said more in one piece with its answer.
+    const note = this.#around.early.get(started.fwdId)
+    if (note) this.hear(note)
+    if (this.connection?.closed) this.lose()
+    return this.status
+  }
+
+  async #listen(interactive: boolean): Promise<Result<'fwd.start'>> {
+    const { deps, pool } = this.#around
+    const rule = (this.rule = await readRule(deps.entities, this.status.ruleId))
+    await assertBindAllowed(deps, rule)
+    const approval = await pendingApproval(deps, rule)
+    if (approval) {
+      this.#update({ state: 'needs-approval' })
+      const message = 'Approve this port forwarding rule on this device before it starts.'
+      throw new VelmarchError('FWD_NEEDS_APPROVAL', message, { approval })
+    }
+    try {
+      if (this.#around.isBindTaken(rule)) {
+        const details = { address: effectiveBindAddress(rule), port: rule.bindPort }
+        throw new RpcError('FWD_BIND_IN_USE', `Port ${rule.bindPort} is already in use`, details)
+      }
+      this.#update({ state: 'starting' })
+      this.connection = await pool.open({ hostId: rule.hostId }, { shared: true, interactive })
+      return await deps.core.request('fwd.start', { connId: this.connection.connId, rule: toForwardRule(rule) })
+    } catch (failure) {
+      // The core calls a connection that has just broken "NOT_FOUND", which would end the tries.
+      const thrown = this.connection?.closed ? connectionLost(LOST) : failure
+      const error = toErrorData(thrown)
+      await this.#release()
+      if (!this.#retry || endsRetries(error))
+        this.#update({ state: error.kind === 'NEEDS_INPUT' ? 'needs-input' : 'error', error })
+      throw thrown
+    }
+  }
+
+  async #stop(): Promise<void> {
+    this.cancelRetry()
+    // Whoever began the start hears of its failure.
+    if (this.#starting) await Promise.allSettled([this.#starting])
+    const { fwdId } = this.status
+    try {
+      if (fwdId) await this.#around.deps.core.request('fwd.stop', { fwdId })
+    } catch (error) {
+      if (errorKind(error) !== 'NOT_FOUND') throw error
+    }
+    this.cancelRetry()
+    await this.#release()
+    this.#update({ state: 'stopped' })
+  }
+
+  /** Once: a second release would close the terminal that the forward rides on. */
+  async #release(): Promise<void> {
+    const { connection } = this
+    this.connection = undefined
+    if (connection) await this.#around.pool.release(connection.connId)
+  }
+
+  async #mayRetry(): Promise<boolean> {
+    const { deps } = this.#around
+    // A host that is gone is reported by the try.
+    const context = await deps.connectContext(this.rule!.hostId).catch(() => undefined)
+    if (this.#around.isOver) return false
+    return context?.resolved.autoReconnect.value ?? deps.settings()['ssh.autoReconnect']
+  }
+
+  #schedule(attempt: number, error: RpcErrorData): void {
+    const { deps, policy, isOver } = this.#around
+    this.cancelRetry()
+    if (isOver) return
+    if (endsRetries(error)) {
+      // A rule that was deleted fails before any status is set.
+      if (this.status.state === 'reconnecting') this.#update({ state: 'error', error })
+      return
+    }
+    const delayMs = policy.delayMs(attempt)
+    if (delayMs === undefined) {
+      this.#hasGivenUp = true
+      return this.#update({ state: 'error', error })
+    }
+    this.#retry = { attempt, timer: setTimeout(() => this.#try(), delayMs) }
+    const { maxAttempts } = policy
+    this.#update({ state: 'reconnecting', error, attempt, maxAttempts, retryAt: deps.clock() + delayMs })
+  }
+
+  #try(): void {
+    const { ruleId } = this.status
+    this.start(false).catch((error: unknown) => log.warn('forward retry failed', { ruleId, error: toErrorData(error) }))
+  }
+
+  #update(fields: Pick<FwdStatus, 'state'> & Partial<FwdStatus>): void {
+    const { error } = fields
+    const lastError = error ? { error, at: this.#around.deps.clock() } : this.status.lastError
+    this.status = { ...stoppedStatus(this.status.ruleId), ...fields, ...(lastError && { lastError }) }
+    if (this.#isAuto && this.isUp) this.status.auto = true
+    this.#around.onStatus(this.status)
+  }
+}
+
+export function stoppedStatus(ruleId: string): FwdStatus {
+  return { ruleId, state: 'stopped', activeConnections: 0 }
+}
+
+/** Also behind a jump host. */
+function endsRetries(error: RpcErrorData): boolean {
+  return RETRY_STOP.includes((causeOf(error) ?? error).kind)
+}

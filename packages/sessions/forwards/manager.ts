@@ -1,0 +1,144 @@
+import type { FwdStatus } from '#contract/ipc/views/forwards'
+import type { FwdApproval } from '#core-model/approvals'
+import { createLogger } from '#core-model/logger'
+import { Serial } from '#core-model/serial'
+import type { Params } from '#rpc/methods'
+import { keepNewest } from '../connect/connection-logs.ts'
+import { toErrorData } from '../connect/errors.ts'
+import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+import { Listeners } from '../listeners.ts'
+import { type ReconnectOptions, ReconnectPolicy } from '../session/reconnect.ts'
+import { approve, pendingApproval, readRule } from './approval.ts'
+import { bindOverlaps } from './binds.ts'
+import { Forward, stoppedStatus, type Surroundings } from './forward.ts'
+
+/** Five minutes in all. After that a forward waits for another network, or for a person. */
+const RETRY: ReconnectOptions = { initialDelaySec: 1, capSec: 60, maxAttempts: 10 }
+const MAX_EARLY = 256
+
+const log = createLogger('session-services:forward')
+
+export interface ForwardOptions {
+  retry?: ReconnectOptions
+}
+
+/** Runs the port forwarding rules on the pool's connections, and starts those that start by themselves. */
+export class ForwardManager {
+  readonly #deps: SessionDeps
+  readonly #around: Surroundings
+  readonly #forwards = new Map<string, Forward>()
+  readonly #changes = new Listeners<[FwdStatus]>(log, 'forward listener threw')
+  /** All approvals are one stored value. */
+  readonly #approvals = new Serial()
+  readonly #subscriptions: (() => void)[]
+
+  constructor(deps: SessionDeps, pool: ConnectionPool, { retry }: ForwardOptions = {}) {
+    this.#deps = deps
+    this.#around = {
+      deps,
+      pool,
+      policy: new ReconnectPolicy({ ...RETRY, ...retry }),
+      early: new Map(),
+      isOver: false,
+      isBindTaken: (rule) => this.#forwards.values().some((other) => other.isUp && bindOverlaps(rule, other.rule!)),
+      onStatus: (status) => this.#changes.emit(status),
+    }
+    this.#subscriptions = [
+      deps.core.onNotification('fwd.state', (note) => this.#hear(note)),
+      pool.onConnected((connection) => {
+        this.#startOn(connection).catch((error: unknown) => {
+          log.warn('auto-start lookup failed', { error: toErrorData(error) })
+        })
+      }),
+      pool.onClosed((connection, error) => {
+        for (const forward of this.#forwards.values()) if (forward.connection === connection) forward.lose(error)
+      }),
+    ]
+  }
+
+  async start(ruleId: string, { interactive = true } = {}): Promise<FwdStatus> {
+    const forward = this.#forwards.get(ruleId) ?? new Forward(ruleId, this.#around)
+    this.#forwards.set(ruleId, forward)
+    return structuredClone(await forward.start(interactive))
+  }
+
+  /** Waits for a start that runs. */
+  async stop(ruleId: string): Promise<void> {
+    await this.#forwards.get(ruleId)?.stop()
+  }
+
+  async stopAll(): Promise<void> {
+    for (const [ruleId, forward] of this.#forwards)
+      await forward.stop().catch((error: unknown) => {
+        log.warn('stopping forward failed', { ruleId, error: toErrorData(error) })
+      })
+  }
+
+  async startAppRules(): Promise<FwdStatus[]> {
+    const statuses: FwdStatus[] = []
+    for (const { id, autoStart } of await this.#deps.entities.list('port_forward_rule'))
+      if (autoStart === 'on-app-start')
+        statuses.push(await this.start(id, { interactive: false }).catch(() => this.get(id)))
+    return statuses
+  }
+
+  async approval(ruleId: string): Promise<FwdApproval | null> {
+    return pendingApproval(this.#deps, await readRule(this.#deps.entities, ruleId))
+  }
+
+  approve(ruleId: string, key: string): Promise<void> {
+    return this.#approvals.run(async () => approve(this.#deps, await readRule(this.#deps.entities, ruleId), key))
+  }
+
+  /** In the order of their first start. */
+  status(): FwdStatus[] {
+    return [...this.#forwards.keys()].map((ruleId) => this.get(ruleId))
+  }
+
+  get(ruleId: string): FwdStatus {
+    return structuredClone(this.#forwards.get(ruleId)?.status) ?? stoppedStatus(ruleId)
+  }
+
+  connIdOf(ruleId: string): string | undefined {
+    return this.#forwards.get(ruleId)?.connection?.connId
+  }
+
+  onStatus(listener: (status: FwdStatus) => void): () => void {
+    return this.#changes.add((status) => listener(structuredClone(status)))
+  }
+
+  onNetworkChange(): void {
+    if (!this.#around.isOver) for (const forward of this.#forwards.values()) forward.retryNow()
+  }
+
+  /** Nothing is tried again from now on. What runs is not stopped. */
+  dispose(): void {
+    this.#around.isOver = true
+    for (const forward of this.#forwards.values()) forward.cancelRetry()
+    for (const unsubscribe of this.#subscriptions) unsubscribe()
+  }
+
+  #hear(note: Params<'fwd.state'>): void {
+    const forward = this.#forwards.values().find(({ status }) => status.fwdId === note.fwdId)
+    if (forward) forward.hear(note)
+    else keepNewest(this.#around.early.set(note.fwdId, note), MAX_EARLY)
+  }
+
+  /** On this connection and no other: a rule that fails on one of its own would start itself again, for ever. */
+  async #startOn(connection: PoolConnection): Promise<void> {
+    if (connection.hostId === null) return
+    const rules = (await this.#deps.entities.list('port_forward_rule')).filter(
+      ({ hostId, autoStart }) => hostId === connection.hostId && autoStart === 'on-connect',
+    )
+    if (rules.length === 0) return
+    await this.#around.pool.holding(connection, async () => {
+      for (const { id: ruleId } of rules) {
+        if (connection.closed || this.#forwards.get(ruleId)?.isUp) continue
+        await this.start(ruleId, { interactive: false }).catch((error: unknown) => {
+          log.warn('auto-start forward failed', { ruleId, error: toErrorData(error) })
+        })
+      }
+    })
+  }
+}

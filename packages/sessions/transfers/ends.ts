@@ -1,0 +1,38 @@
+import { VelmarchError } from '#core-model/errors'
+import type { Params } from '#rpc/methods'
+import type { FsTarget } from '#rpc/types'
+import type { SftpChannels } from '../session/sftp.ts'
+import type { Place } from './unfinished.ts'
+
+// A transfer names channels, and channels close. These find the way from one to its host, and back to an open one.
+
+export type ChannelLookups = Pick<SftpChannels, 'resolveSftp' | 'hostOfSftp' | 'liveSftpForHost'>
+
+/** None for a channel with root's rights, or to a host that is not saved. */
+export function placeOf(channels: ChannelLookups, target: FsTarget): Place | undefined {
+  if (target.kind === 'local') return { kind: 'local' }
+  const hostId = channels.hostOfSftp(target.sftpId)
+  return hostId === undefined ? undefined : { kind: 'host', hostId }
+}
+
+export function targetOf(channels: ChannelLookups, place: Place): FsTarget {
+  if (place.kind === 'local') return { kind: 'local' }
+  const { hostId } = place
+  const sftpId = channels.liveSftpForHost(hostId)
+  if (sftpId) return { kind: 'sftp', sftpId }
+  const message = 'The host this transfer used is not connected. Open its files (SFTP) and try again.'
+  throw new VelmarchError('NOT_CONNECTED', message, { hostId })
+}
+
+/** The same transfer on channels that are open now. An end that needs no other stays the same object. */
+export function rebind(channels: ChannelLookups, params: Params<'xfer.start'>): Params<'xfer.start'> {
+  const open = <End extends { target: FsTarget }>(end: End): End => {
+    if (end.target.kind === 'local') return end
+    const old = end.target.sftpId
+    const sftpId = channels.resolveSftp(old)
+    if (sftpId) return sftpId === old ? end : { ...end, target: { kind: 'sftp', sftpId } }
+    const message = 'The connection this transfer used is closed. Connect to the host again and retry.'
+    throw new VelmarchError('NOT_CONNECTED', message, { sftpId: old })
+  }
+  return { ...params, src: open(params.src), dst: open(params.dst) }
+}

@@ -1,0 +1,188 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import type { XferStatus } from '#contract/ipc/views/transfers'
+import type { FsTarget } from '#rpc/types'
+import { temporaryFolder } from '../../../test/folder.ts'
+import { startSlowLine } from '../../../test/servers.ts'
+import { eventually, startSessions } from '../../../test/sessions.ts'
+import { makeFolder, type SshServer, startSshServer } from '../../../test/sshd.ts'
+
+const LOCAL = { kind: 'local' } as const
+const DAY_MS = 86_400_000
+const BIG = randomBytes(24_000_000)
+
+let server: SshServer
+beforeAll(async () => {
+  server = await startSshServer()
+})
+afterAll(() => server.stop())
+
+/** A large file here, and a host behind a line so slow that its upload does not end before `line.open()`. */
+async function setUp() {
+  const world = await startSessions()
+  const { sessions } = world
+  const { transfers } = sessions
+  const line = await startSlowLine(server.port, 500_000)
+  onTestFinished(line.stop)
+  const host = await world.addHost(server, { sshPort: line.port })
+  const [here, there] = [temporaryFolder(), makeFolder(server)]
+  writeFileSync(join(here, 'big'), BIG)
+  const openFiles = async () => ({ kind: 'sftp', sftpId: (await sessions.openSftpForHost(host.id)).sftpId }) as const
+  const reaches = (xferId: string, status: XferStatus) =>
+    eventually(() => transfers.list().find((view) => view.xferId === xferId && view.status === status))
+  const upload = async (target: FsTarget) => {
+    const src = { target: LOCAL, paths: [join(here, 'big')] }
+    const { xferId } = await transfers.start({ src, dst: { target, dir: there } })
+    await eventually(() => transfers.get(xferId)!.bytesDone > 0)
+    return xferId
+  }
+  const cut = async () => {
+    server.dropConnections()
+    await eventually(() => sessions.listSftps().length === 0)
+  }
+  /** An upload that has failed half way, and is gone from the queue. */
+  const leaveUnfinished = async () => {
+    const xferId = await upload(await openFiles())
+    await cut()
+    await reaches(xferId, 'failed')
+    transfers.clearFinished()
+    return xferId
+  }
+  const expectWhole = () => {
+    expect(readdirSync(there)).toEqual(['big'])
+    expect(readFileSync(join(there, 'big')).equals(BIG)).toBe(true)
+  }
+  return { ...world, transfers, line, here, there, openFiles, reaches, upload, cut, leaveUnfinished, expectWhole }
+}
+
+test('an upload that loses its link fails, and goes on from its part file on the next channel', async () => {
+  const { transfers, line, there, openFiles, reaches, upload, cut, expectWhole } = await setUp()
+  const first = await upload(await openFiles())
+  await expect(transfers.retry(first)).rejects.toMatchObject({ code: 'VALIDATION' })
+  await cut()
+  expect(await reaches(first, 'failed')).toMatchObject({ rateBps: 0, etaMs: null, error: {} })
+  expect(readdirSync(there)).toEqual(['big.velmarchpart'])
+  expect(transfers.listUnfinished()).toEqual([])
+  await expect(transfers.retry(first)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
+
+  line.open()
+  await openFiles()
+  const { xferId } = await transfers.retry(first)
+  // Only a file that was continued is checked.
+  expect(await reaches(xferId, 'ok')).toMatchObject({ verified: 'sha256', bytesDone: BIG.length, filesDone: 1 })
+  expectWhole()
+  transfers.clearFinished()
+  expect([transfers.list(), transfers.listUnfinished()]).toEqual([[], []])
+})
+
+test('a paused upload is on the saved list, outlasts its connection, and leaves the list when it ends', async () => {
+  const { transfers, deps, line, openFiles, reaches, upload, cut, expectWhole } = await setUp()
+  const saved = async () => (await deps.meta.get('xfer.unfinished')) as unknown[] | undefined
+  const xferId = await upload(await openFiles())
+  expect(await transfers.pauseAll()).toEqual({ count: 1, failed: 0 })
+  await eventually(async () => (await saved())?.length === 1)
+  await cut()
+  expect(await transfers.resumeAll()).toMatchObject({ count: 0, failed: 1, error: { kind: 'NOT_CONNECTED' } })
+  expect(transfers.get(xferId)?.status).toBe('paused')
+
+  line.open()
+  const target = await openFiles()
+  await transfers.resume(xferId)
+  expect((await reaches(xferId, 'ok')).dst.target).toEqual(target)
+  expectWhole()
+  await eventually(async () => (await saved())?.length === 0)
+})
+
+test('a cancelled upload leaves nothing', async () => {
+  const { transfers, line, there, openFiles, reaches, upload } = await setUp()
+  const xferId = await upload(await openFiles())
+  await transfers.cancel(xferId)
+  line.open()
+  await reaches(xferId, 'cancelled')
+  await transfers.cancel(xferId)
+  transfers.clearFinished()
+  expect([readdirSync(there), transfers.listUnfinished()]).toEqual([[], []])
+  await expect(transfers.pause(xferId)).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})
+
+test('a clash is asked about, and a question without an answer cancels', async () => {
+  const { transfers, prompts, here, there, openFiles, reaches } = await setUp()
+  const paths = ['a', 'b'].map((name) => join(here, name))
+  for (const path of paths) writeFileSync(path, 'new')
+  writeFileSync(join(there, 'a'), 'old')
+  const request = { src: { target: LOCAL, paths }, dst: { target: await openFiles(), dir: there } }
+
+  prompts.answers['xfer-conflict'] = () => ({ action: 'skip', applyToAll: false })
+  expect(await reaches((await transfers.start(request)).xferId, 'ok')).toMatchObject({ skipped: 1, filesDone: 1 })
+  expect(prompts.asked.at(-1)).toMatchObject({ kind: 'xfer-conflict', payload: { path: join(there, 'a') } })
+  prompts.answers['xfer-conflict'] = () => Promise.reject(new Error('no answer'))
+  await reaches((await transfers.start(request)).xferId, 'cancelled')
+  expect(['a', 'b'].map((name) => readFileSync(join(there, name), 'utf8'))).toEqual(['old', 'new'])
+})
+
+test('a copy from host to host is checked unless that is declined, also when it is tried again', async () => {
+  const { transfers, there, openFiles, reaches } = await setUp()
+  const target = await openFiles()
+  writeFileSync(join(there, 'a'), 'text')
+  const copy = async (verify?: boolean) => {
+    const src = { target, paths: [join(there, 'a')] }
+    return (await transfers.start({ src, dst: { target, dir: there }, conflict: 'keepBoth', verify })).xferId
+  }
+  expect(await reaches(await copy(), 'ok')).toMatchObject({ verifyAll: true, verified: 'sha256' })
+  const { xferId } = await reaches(await copy(false), 'ok')
+  expect(await reaches((await transfers.retry(xferId)).xferId, 'ok')).not.toHaveProperty('verifyAll')
+})
+
+test('an end that comes before the answer to the start is not lost', async () => {
+  const { transfers, core, here } = await setUp()
+  const request = core.request.bind(core)
+  const ended = new Promise((resolve) => core.onNotification('xfer.done', resolve))
+  core.request = (method, params) => request(method, params).finally(() => ended)
+  const seen: XferStatus[] = []
+  transfers.onChange(({ status }) => seen.push(status))
+  await transfers.start({
+    src: { target: LOCAL, paths: [join(here, 'big')] },
+    dst: { target: LOCAL, dir: temporaryFolder() },
+  })
+  expect([seen[0], seen.at(-1)]).toEqual(['running', 'ok'])
+})
+
+test('an old part file goes when its host is next open, and not a day early', async () => {
+  const { transfers, deps, settings, there, openFiles, leaveUnfinished } = await setUp()
+  deps.clock = () => 0
+  await leaveUnfinished()
+  deps.clock = () => 7 * DAY_MS
+  expect(await transfers.sweepUnfinished()).toBe(0)
+  expect(transfers.listUnfinished()).toMatchObject([{ ageDays: 7, partPath: join(there, 'big.velmarchpart') }])
+
+  for (const days of [8, 0]) {
+    await settings.set({ 'sftp.unfinishedDays': days })
+    await openFiles()
+    expect(await transfers.sweepUnfinished()).toBe(0)
+  }
+  await settings.set({ 'sftp.unfinishedDays': 7 })
+  await openFiles()
+  await eventually(() => transfers.listUnfinished().length === 0)
+  expect(readdirSync(there)).toEqual([])
+})
+
+test('discarding spares a part file that a later transfer writes or has left, and minds none that is gone', async () => {
+  const { transfers, line, there, openFiles, reaches, upload, leaveUnfinished, expectWhole } = await setUp()
+  const part = join(there, 'big.velmarchpart')
+  const [first, second, third] = [await leaveUnfinished(), await leaveUnfinished(), await leaveUnfinished()]
+  await expect(transfers.discardUnfinished(first)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
+  const target = await openFiles()
+  await transfers.discardUnfinished(first)
+  expect(existsSync(part)).toBe(true)
+  rmSync(part)
+  await transfers.discardUnfinished(third)
+
+  const live = await upload(target)
+  await transfers.discardUnfinished(second)
+  expect(transfers.listUnfinished()).toEqual([])
+  line.open()
+  await reaches(live, 'ok')
+  expectWhole()
+})

@@ -1,0 +1,337 @@
+import type { XferBulkResult, XferView } from '#contract/ipc/views/transfers'
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { Serial } from '#core-model/serial'
+import type { Params, Result } from '#rpc/methods'
+import type { RpcErrorData } from '#rpc/types'
+import { keepNewest } from '../connect/connection-logs.ts'
+import { errorKind, toErrorData } from '../connect/errors.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+import { Listeners } from '../listeners.ts'
+import { unlessMissing } from '../remote-files.ts'
+import { type ChannelLookups, placeOf, rebind, targetOf } from './ends.ts'
+import { isSamePlace, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
+
+/** The transfers of which the core may have told before it has answered their start. */
+const MAX_EARLY = 256
+const DAY_MS = 86_400_000
+
+const log = createLogger('session-services:transfer')
+
+type Request = Params<'xfer.start'>
+type Started = Result<'xfer.start'>
+type Note = Params<'xfer.progress'> | Params<'xfer.done'>
+
+/** What is left out is as the settings say. */
+export type XferInput = Omit<Request, 'conflict'> & Partial<Pick<Request, 'conflict'>>
+
+interface Queued {
+  view: XferView
+  params: Request
+  partPath?: string
+}
+
+export function isLive({ status }: XferView): boolean {
+  return status === 'paused' || isMoving({ status })
+}
+
+/** Every copy that the core makes for us: the queue that windows show, and what was left unfinished. */
+export class TransferService {
+  /** The saved list is read and swept. Never fails. */
+  readonly ready: Promise<void>
+  readonly #deps: SessionDeps
+  readonly #channels: ChannelLookups
+  readonly #unfinished: UnfinishedList
+  readonly #queue = new Map<string, Queued>()
+  readonly #early = new Map<string, Note[]>()
+  readonly #changes = new Listeners<[XferView]>(log, 'transfer listener threw')
+  readonly #sweeps = new Serial()
+  readonly #subscriptions: (() => void)[]
+  #isOver = false
+
+  constructor(deps: SessionDeps, channels: ChannelLookups) {
+    const { core } = deps
+    this.#deps = deps
+    this.#channels = channels
+    this.#unfinished = new UnfinishedList(deps.meta)
+    core.setReverseHandler('xfer.conflict', (conflict) => this.#ask(conflict))
+    this.#subscriptions = [
+      core.onNotification('xfer.progress', (note) => this.#hear(note)),
+      core.onNotification('xfer.done', (note) => this.#hear(note)),
+      () => core.setReverseHandler('xfer.conflict'),
+    ]
+    this.ready = this.sweepUnfinished().then(() => this.#unfinished.changes.emit())
+  }
+
+  async start(input: XferInput): Promise<Started> {
+    return this.#begin(this.#withDefaults(input))
+  }
+
+  async pause(xferId: string): Promise<void> {
+    const { view } = this.#queued(xferId)
+    if (!isMoving(view)) return
+    await this.#deps.core.request('xfer.pause', { xferId })
+    if (isMoving(view)) this.#update(view, { status: 'paused', rateBps: 0, etaMs: null })
+  }
+
+  async resume(xferId: string): Promise<void> {
+    const queued = this.#queued(xferId)
+    const { view, params: old } = queued
+    if (view.status !== 'paused') return
+    const params = rebind(this.#channels, old)
+    const { src, dst } = params
+    await this.#deps.core.request('xfer.resume', {
+      xferId,
+      ...(src !== old.src && { src: src.target }),
+      ...(dst !== old.dst && { dst: dst.target }),
+    })
+    queued.params = params
+    Object.assign(view, { src, dst })
+    if (view.status === 'paused') this.#update(view, { status: 'running' })
+  }
+
+  /** The view changes when the core says that the transfer has ended. */
+  async cancel(xferId: string): Promise<void> {
+    const view = this.#queue.get(xferId)?.view
+    if (!view || isLive(view)) await this.#deps.core.request('xfer.cancel', { xferId })
+  }
+
+  /** A new transfer that goes on from the part file of an ended one. */
+  async retry(xferId: string): Promise<Started> {
+    const { view, params, partPath } = this.#queued(xferId)
+    if (isLive(view)) {
+      const message = 'This transfer is still running. Cancel it first, or wait for it to finish.'
+      throw new VelmarchError('VALIDATION', message, { id: xferId })
+    }
+    return this.#takeOver(xferId, rebind(this.#channels, params), partPath)
+  }
+
+  pauseAll(): Promise<XferBulkResult> {
+    return inTurn(this.list().filter(isMoving), (xferId) => this.pause(xferId))
+  }
+
+  resumeAll(): Promise<XferBulkResult> {
+    const paused = this.list().filter(({ status }) => status === 'paused')
+    return inTurn(paused, (xferId) => this.resume(xferId))
+  }
+
+  list(): XferView[] {
+    return [...this.#queue.values()].map(({ view }) => structuredClone(view)).sort((a, b) => a.startedAt - b.startedAt)
+  }
+
+  get(xferId: string): XferView | undefined {
+    return structuredClone(this.#queue.get(xferId)?.view)
+  }
+
+  clearFinished(): void {
+    for (const [xferId, { view }] of this.#queue) if (!isLive(view)) this.#queue.delete(xferId)
+    this.#unfinished.changes.emit()
+  }
+
+  onChange(listener: (view: XferView) => void): () => void {
+    return this.#changes.add((view) => listener(structuredClone(view)))
+  }
+
+  /** Without those that are in the queue, where they have a card of their own. */
+  listUnfinished(): (UnfinishedEntry & { ageDays: number })[] {
+    const now = this.#deps.clock()
+    return this.#unfinished.entries
+      .filter(({ id }) => !this.#queue.has(id))
+      .map((entry) => ({ ...structuredClone(entry), ageDays: Math.max(0, Math.floor((now - entry.at) / DAY_MS)) }))
+  }
+
+  async resumeUnfinished(id: string): Promise<Started> {
+    const { src, dst, conflict, partPath } = await this.#unfinished.get(id)
+    const params = this.#withDefaults({
+      src: { target: targetOf(this.#channels, src.place), paths: src.paths },
+      dst: { target: targetOf(this.#channels, dst.place), dir: dst.dir },
+      conflict,
+    })
+    return this.#takeOver(id, params, partPath)
+  }
+
+  async discardUnfinished(id: string): Promise<void> {
+    const entry = await this.#unfinished.get(id)
+    const target = targetOf(this.#channels, entry.dst.place)
+    if (!this.#isPartWanted(entry))
+      await unlessMissing(this.#deps.core.request('fs.remove', { target, path: entry.partPath, recursive: false }))
+    this.#unfinished.forget(id)
+    await this.#unfinished.saved
+  }
+
+  /** Gives how many were old enough to go, and went. Never fails. */
+  sweepUnfinished(): Promise<number> {
+    return this.#sweeps.run(async () => {
+      await this.#unfinished.read
+      if (this.#isOver) return 0
+      const days = this.#deps.settings()['sftp.unfinishedDays']
+      let count = 0
+      for (const { id } of this.listUnfinished().filter(({ ageDays }) => days > 0 && ageDays >= days)) {
+        try {
+          await this.discardUnfinished(id)
+          count++
+        } catch (error) {
+          // It goes at a later sweep, when its host is open.
+          if (errorKind(error) === 'NOT_CONNECTED') continue
+          log.warn('discarding an old unfinished transfer failed', { id, error: toErrorData(error) })
+        }
+      }
+      return count
+    })
+  }
+
+  onUnfinishedChange(listener: () => void): () => void {
+    return this.#unfinished.changes.add(listener)
+  }
+
+  /** The core has died: ends every live transfer in its place, and gives the word that it would have sent. */
+  failAll(error: RpcErrorData): Params<'xfer.done'>[] {
+    return this.#live().map((queued) => {
+      const { view, partPath } = queued
+      const note = { xferId: view.xferId, status: 'failed', error, skipped: view.skipped, partPath } as const
+      this.#apply(queued, note)
+      return note
+    })
+  }
+
+  /** Ends when what is left unfinished is saved. */
+  dispose(): Promise<void> {
+    this.#isOver = true
+    for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe()
+    this.#remember(this.#live())
+    return this.#unfinished.saved
+  }
+
+  #withDefaults({ verify, ...input }: XferInput): Request {
+    const settings = this.#deps.settings()
+    const isHostToHost = input.src.target.kind === 'sftp' && input.dst.target.kind === 'sftp'
+    return {
+      ...structuredClone(input),
+      conflict: input.conflict ?? settings['sftp.conflictDefault'],
+      checksum: input.checksum ?? settings['sftp.verifyResumed'],
+      ...((verify ?? isHostToHost) && { verify: true }),
+    }
+  }
+
+  /** The part file counts as the new transfer's at once: an end before its first report must not lose track of it. */
+  async #takeOver(oldId: string, params: Request, partPath: string | undefined): Promise<Started> {
+    const started = await this.#begin({ ...params, resume: true }, partPath)
+    this.#unfinished.forget(oldId)
+    return started
+  }
+
+  async #begin(params: Request, partPath?: string): Promise<Started> {
+    const { core, clock } = this.#deps
+    const started = await core.request('xfer.start', params)
+    const { xferId } = started
+    if (this.#isOver) {
+      // The core outlives the profile. A transfer that has ended meanwhile cannot be paused, and need not be.
+      await core.request('xfer.pause', { xferId }).catch(() => {})
+      throw new VelmarchError('CLOSED', 'The session services have stopped')
+    }
+    const view: XferView = {
+      ...started,
+      src: params.src,
+      dst: params.dst,
+      status: 'running',
+      bytesDone: 0,
+      filesDone: 0,
+      currentPath: '',
+      rateBps: 0,
+      etaMs: null,
+      skipped: 0,
+      ...(params.verify && { verifyAll: true }),
+      startedAt: clock(),
+    }
+    const queued = { view, params, partPath }
+    this.#queue.set(xferId, queued)
+    this.#changes.emit(view)
+    for (const note of this.#early.get(xferId) ?? []) this.#apply(queued, note)
+    this.#early.delete(xferId)
+    return started
+  }
+
+  #hear(note: Note): void {
+    const { xferId } = note
+    const queued = this.#queue.get(xferId)
+    if (queued) this.#apply(queued, note)
+    else keepNewest(this.#early.set(xferId, [...(this.#early.get(xferId) ?? []), note]), MAX_EARLY)
+  }
+
+  #apply(queued: Queued, note: Note): void {
+    const { view } = queued
+    if (!isLive(view)) return
+    if ('status' in note) return this.#end(queued, note)
+    const { paused, partPath, ...progress } = note
+    queued.partPath = partPath
+    this.#update(view, { ...progress, status: paused ? 'paused' : 'running' })
+    if (paused) this.#remember([queued])
+  }
+
+  #end(queued: Queued, { partPath, ...outcome }: Params<'xfer.done'>): void {
+    const { view } = queued
+    queued.partPath = outcome.status === 'failed' ? partPath : undefined
+    if (queued.partPath === undefined) this.#unfinished.forget(view.xferId)
+    else this.#remember([queued])
+    const whole = outcome.status === 'ok' && {
+      bytesDone: view.totalBytes,
+      filesDone: Math.max(view.filesDone, view.totalFiles - outcome.skipped),
+    }
+    this.#update(view, { ...outcome, ...whole, rateBps: 0, etaMs: null, finishedAt: this.#deps.clock() })
+  }
+
+  #update(view: XferView, change: Partial<XferView>): void {
+    this.#changes.emit(Object.assign(view, change))
+  }
+
+  /** Those that have a part file, and ends that can be found again. */
+  #remember(transfers: readonly Queued[]): void {
+    const entries = transfers.flatMap(({ view, params: { src, dst, conflict }, partPath }) => {
+      const [from, to] = [src, dst].map(({ target }) => placeOf(this.#channels, target))
+      if (partPath === undefined || !from || !to) return []
+      const { xferId: id, bytesDone, totalBytes } = view
+      const ends = { src: { place: from, paths: src.paths }, dst: { place: to, dir: dst.dir } }
+      return { id, at: this.#deps.clock(), ...ends, conflict, partPath, bytesDone, totalBytes }
+    })
+    this.#unfinished.put(entries)
+  }
+
+  /** A later transfer of the same file has the same part file: it writes it now, or will go on from it. */
+  #isPartWanted({ at, dst: { place }, partPath }: UnfinishedEntry): boolean {
+    const writes = (live: Queued): boolean =>
+      live.partPath === partPath && isSamePlace(place, placeOf(this.#channels, live.params.dst.target))
+    const keeps = (other: UnfinishedEntry): boolean =>
+      other.at > at && other.partPath === partPath && isSamePlace(place, other.dst.place)
+    return this.#live().some(writes) || this.#unfinished.entries.some(keeps)
+  }
+
+  async #ask(conflict: Params<'xfer.conflict'>): Promise<Result<'xfer.conflict'>> {
+    try {
+      return await this.#deps.prompts.request('xfer-conflict', conflict)
+    } catch (error) {
+      log.warn('conflict prompt failed', { xferId: conflict.xferId, error: toErrorData(error) })
+      return { action: 'cancel', applyToAll: true }
+    }
+  }
+
+  #live(): Queued[] {
+    return [...this.#queue.values()].filter(({ view }) => isLive(view))
+  }
+
+  #queued(id: string): Queued {
+    const queued = this.#queue.get(id)
+    if (!queued) throw new VelmarchError('NOT_FOUND', `Transfer ${id} not found`, { id })
+    return queued
+  }
+}
+
+function isMoving({ status }: Pick<XferView, 'status'>): boolean {
+  return status === 'running' || status === 'queued'
+}
+
+async function inTurn(views: readonly XferView[], act: (xferId: string) => Promise<void>): Promise<XferBulkResult> {
+  const failures: RpcErrorData[] = []
+  for (const { xferId } of views) await act(xferId).catch((error: unknown) => failures.push(toErrorData(error)))
+  const [error] = failures
+  return { count: views.length - failures.length, failed: failures.length, ...(error && { error }) }
+}

@@ -1,0 +1,93 @@
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import type { ConflictPolicy } from '#rpc/types'
+import { toErrorData } from '../connect/errors.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+import { Listeners } from '../listeners.ts'
+
+export const UNFINISHED_META = 'xfer.unfinished'
+
+const log = createLogger('session-services:transfer')
+
+/** One end of a transfer, in a form that outlives its channel. */
+export type Place = { kind: 'local' } | { kind: 'host'; hostId: string }
+
+export interface UnfinishedEntry {
+  id: string
+  at: number
+  src: { place: Place; paths: string[] }
+  dst: { place: Place; dir: string }
+  conflict: ConflictPolicy
+  partPath: string
+  bytesDone: number
+  totalBytes: number
+}
+
+/** The transfers that left a part file behind, as this device keeps them. */
+export class UnfinishedList {
+  /** Never fails. */
+  readonly read: Promise<void>
+  readonly changes = new Listeners(log, 'unfinished-transfer listener threw')
+  readonly #meta: SessionDeps['meta']
+  #entries: UnfinishedEntry[] = []
+  #saving: Promise<void> = Promise.resolve()
+
+  constructor(meta: SessionDeps['meta']) {
+    this.#meta = meta
+    this.read = this.#read()
+  }
+
+  /** In the order in which they were put on. */
+  get entries(): readonly UnfinishedEntry[] {
+    return this.#entries
+  }
+
+  /** Ends when all changes so far are written, or have failed to be. */
+  get saved(): Promise<void> {
+    return this.#saving
+  }
+
+  async get(id: string): Promise<UnfinishedEntry> {
+    await this.read
+    const entry = this.#entries.find((other) => other.id === id)
+    if (!entry) throw new VelmarchError('NOT_FOUND', `Unfinished transfer ${id} not found`, { id })
+    return entry
+  }
+
+  put(entries: readonly UnfinishedEntry[]): void {
+    if (entries.length === 0) return
+    this.#entries = merged(this.#entries, entries)
+    this.#save()
+  }
+
+  forget(id: string): void {
+    if (!this.#entries.some((entry) => entry.id === id)) return
+    this.#entries = this.#entries.filter((entry) => entry.id !== id)
+    this.#save()
+  }
+
+  async #read(): Promise<void> {
+    try {
+      const saved = await this.#meta.get(UNFINISHED_META)
+      if (Array.isArray(saved)) this.#entries = merged(saved, this.#entries)
+    } catch (error) {
+      log.warn('reading the unfinished transfers failed', { error: toErrorData(error) })
+    }
+  }
+
+  /** Not before the saved list is read, which it would replace. */
+  #save(): void {
+    this.#saving = Promise.all([this.read, this.#saving])
+      .then(() => this.#meta.set(UNFINISHED_META, this.#entries))
+      .catch((error: unknown) => log.warn('saving the unfinished transfers failed', { error: toErrorData(error) }))
+      .then(() => this.changes.emit())
+  }
+}
+
+export function isSamePlace(one: Place, other: Place | undefined): boolean {
+  return one.kind === 'host' ? other?.kind === 'host' && other.hostId === one.hostId : other?.kind === 'local'
+}
+
+function merged(older: readonly UnfinishedEntry[], newer: readonly UnfinishedEntry[]): UnfinishedEntry[] {
+  return [...older.filter(({ id }) => !newer.some((entry) => entry.id === id)), ...newer]
+}

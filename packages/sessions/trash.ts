@@ -1,0 +1,171 @@
+import { randomInt } from 'node:crypto'
+import { type TrashEntryView, TrashItemView } from '#contract/ipc/views/files'
+import { messageOf, VelmarchError } from '#core-model/errors'
+import { decodeBase64, encodeBase64 } from '#rpc/base64'
+import type { CoreClient } from '#rpc/client'
+import type { FsEntry, FsTarget } from '#rpc/types'
+import { baseNameOf, joinPath, parentOf, unlessMissing } from './remote-files.ts'
+
+export const TRASH_DIR_NAME = '.velmarch-trash'
+export const TRASH_INFO_NAME = '.velmarch-trash.json'
+export const TRASH_MOVE_FAILED = 'TRASH_MOVE_FAILED'
+const INFO_MAX_BYTES = 65_536
+const PRIVATE = 0o700
+/** A server has only so many handles, and an info file that it cannot open would look lost. */
+const READS_AT_ONCE = 64
+
+/** Anything on the host may have written it: its name must not lead out of the item's folder. */
+const Info = TrashItemView.pick({ name: true }).extend({
+  originalPath: TrashItemView.shape.originalPath.unwrap(),
+  type: TrashItemView.shape.type.catch('file'),
+  size: TrashItemView.shape.size.catch(0),
+  deletedAt: TrashItemView.shape.deletedAt.catch(null),
+})
+
+export class TrashMoveError extends VelmarchError {
+  readonly path: string
+  readonly reason: string
+
+  constructor(path: string, reason: string) {
+    super(TRASH_MOVE_FAILED, `${path} could not be moved to the trash: ${reason}`, { path, reason })
+    this.path = path
+    this.reason = reason
+  }
+}
+
+/** A folder in the home folder on a host. Each item is a folder in it, with what was deleted and a note of its place. */
+export class SftpTrash {
+  readonly root: string
+  readonly #core: CoreClient
+  readonly #target: FsTarget
+  readonly #clock: () => number
+
+  constructor(core: CoreClient, sftpId: string, home: string, clock = Date.now) {
+    this.root = joinPath(home, TRASH_DIR_NAME)
+    this.#core = core
+    this.#target = { kind: 'sftp', sftpId }
+    this.#clock = clock
+  }
+
+  contains(path: string): boolean {
+    return `${path}/`.startsWith(`${this.root}/`)
+  }
+
+  /** Stops at the first that cannot be moved. */
+  async move(entries: readonly TrashEntryView[]): Promise<TrashItemView[]> {
+    if (entries.length > 0) await this.#makeFolders(this.root, PRIVATE)
+    const items: TrashItemView[] = []
+    for (const entry of entries) items.push(await this.#moveOne(entry))
+    return items
+  }
+
+  /** The one deleted last comes first. */
+  async list(): Promise<TrashItemView[]> {
+    const folders = (await unlessMissing(this.#entriesOf(this.root)))?.filter((entry) => entry.type === 'dir') ?? []
+    const items: TrashItemView[] = []
+    while (folders.length > 0) {
+      const read = await Promise.all(folders.splice(0, READS_AT_ONCE).map(({ path }) => this.#readItem(path)))
+      items.push(...read.filter((item) => item !== undefined))
+    }
+    return items.sort((a, b) => (b.deletedAt ?? 0) - (a.deletedAt ?? 0) || a.name.localeCompare(b.name))
+  }
+
+  /** To where it was, or into `dir`; beside whatever has taken its name. Gives its path. */
+  async restore(item: TrashItemView, dir?: string): Promise<string> {
+    const wanted = dir === undefined ? item.originalPath : joinPath(dir, item.name)
+    if (wanted === null)
+      throw new VelmarchError('VALIDATION', `It is not known where ${item.name} was; choose a folder to restore it to`)
+    const folder = parentOf(wanted)
+    const name = baseNameOf(wanted)
+    await this.#makeFolders(folder)
+    let to = joinPath(folder, name)
+    for (let count = 1; await this.#exists(to); count++) to = joinPath(folder, restoredName(name, item.type, count))
+    await this.#core.request('fs.rename', { target: this.#target, from: this.#pathOf(item), to })
+    // The file is back, which is what was asked for.
+    await this.remove(item).catch(() => {})
+    return to
+  }
+
+  async remove({ id }: TrashItemView): Promise<void> {
+    await this.#core.request('fs.remove', { target: this.#target, path: joinPath(this.root, id), recursive: true })
+  }
+
+  async empty(): Promise<number> {
+    const items = await this.list()
+    for (const item of items) await this.remove(item)
+    return items.length
+  }
+
+  async #moveOne({ path, name, type, size }: TrashEntryView): Promise<TrashItemView> {
+    if (this.contains(path)) throw new TrashMoveError(path, 'it is in the trash already')
+    const target = this.#target
+    const info = { originalPath: path, name, type, size, deletedAt: this.#clock() }
+    const item = { id: `${info.deletedAt}-${randomSuffix()}`, ...info }
+    const folder = joinPath(this.root, item.id)
+    await this.#core.request('fs.mkdir', { target, path: folder, mode: PRIVATE })
+    try {
+      await this.#core.request('fs.rename', { target, from: path, to: this.#pathOf(item) })
+    } catch (error) {
+      // An empty folder that stays is not listed.
+      await this.#core.request('fs.remove', { target, path: folder, recursive: false }).catch(() => {})
+      throw new TrashMoveError(path, messageOf(error))
+    }
+    const data = encodeBase64(Buffer.from(JSON.stringify({ v: 1, ...info })))
+    // Without its note the item is still listed, and can be restored into a folder.
+    await this.#core
+      .request('fs.writeFile', { target, path: joinPath(folder, TRASH_INFO_NAME), data, overwrite: true })
+      .catch(() => {})
+    return item
+  }
+
+  /** Names are taken from paths, which lead back to their files also where a name is no UTF-8. */
+  async #readItem(folder: string): Promise<TrashItemView | undefined> {
+    const id = baseNameOf(folder)
+    try {
+      const request = { target: this.#target, path: joinPath(folder, TRASH_INFO_NAME), maxBytes: INFO_MAX_BYTES }
+      const { data } = await this.#core.request('fs.readFile', request)
+      return { id, ...Info.parse(JSON.parse(decodeBase64(data).toString())) }
+    } catch {
+      const entry = (await this.#entriesOf(folder)).find((one) => one.name !== TRASH_INFO_NAME)
+      if (!entry) return undefined
+      return {
+        id,
+        name: baseNameOf(entry.path),
+        type: entry.type,
+        size: entry.size,
+        originalPath: null,
+        deletedAt: null,
+      }
+    }
+  }
+
+  /** A file with the note's own name would be overwritten by it. */
+  #pathOf({ id, name }: TrashItemView): string {
+    return `${this.root}/${id}/${name === TRASH_INFO_NAME ? `${name}.item` : name}`
+  }
+
+  async #entriesOf(path: string): Promise<FsEntry[]> {
+    return (await this.#core.request('fs.list', { target: this.#target, path, showHidden: true })).entries
+  }
+
+  async #makeFolders(path: string, mode?: number): Promise<void> {
+    if (path === '/' || (await this.#exists(path))) return
+    await this.#makeFolders(parentOf(path))
+    await this.#core.request('fs.mkdir', { target: this.#target, path, mode })
+  }
+
+  async #exists(path: string): Promise<boolean> {
+    return (await unlessMissing(this.#core.request('fs.stat', { target: this.#target, path }))) !== undefined
+  }
+}
+
+/** "notes (restored).txt", then "notes (restored 2).txt". */
+export function restoredName(name: string, type: TrashItemView['type'], count: number): string {
+  const dot = name.lastIndexOf('.')
+  const end = type !== 'dir' && dot > 0 ? dot : name.length
+  return `${name.slice(0, end)} (restored${count > 1 ? ` ${count}` : ''})${name.slice(end)}`
+}
+
+function randomSuffix(): string {
+  return Array.from({ length: 6 }, () => randomInt(36).toString(36)).join('')
+}
