@@ -13,6 +13,9 @@ import { LoopWatch } from '../log/loop-watch.ts'
 import type { Launch } from './launch.ts'
 import { ALLOWED_PERMISSIONS, devCsp } from './security.ts'
 
+/** What made a self-check fail may keep the stop from ending, and nobody is there to quit a second time. */
+const CHECK_STOP_MS = 15_000
+
 const logger = createLogger('main')
 
 /**
@@ -21,6 +24,8 @@ const logger = createLogger('main')
  */
 export async function start(launch: Launch): Promise<void> {
   const { smokeMode } = launch
+  // A check that is ended early, by a signal or by closing its window, has not passed.
+  if (smokeMode !== 'off') process.exitCode = 1
   if (smokeMode === 'headless') process.on('uncaughtException', failSmokeTest)
   // A self-check may run beside the application, so all that it writes lies in a folder of its own.
   const desktop = desktopIn(smokeMode === 'off' ? launch.userData : folderUntilExit(), launch)
@@ -52,6 +57,7 @@ export async function start(launch: Launch): Promise<void> {
     const userData = desktopIn(launch.userData, launch).folder('userData')
     process.exitCode = await runSelfCheck({ launch, desktop, main, sidecar, corePath, userData })
     desktop.quit()
+    setTimeout(() => process.exit(), CHECK_STOP_MS)
   }
 
   async function compose() {
