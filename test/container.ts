@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { vi } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import type { EventChannel, InvokeChannel, SendChannel } from '#contract/ipc/channels'
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { EventPayload, SendPayload } from '#contract/ipc/messages'
@@ -19,6 +19,8 @@ import { WindowChrome } from '../app/main/shell/window-chrome.ts'
 import { CORE_BINARY } from './core.ts'
 import { MemoryDesktop, type MemoryWindow } from './desktop/memory-desktop.ts'
 import { CHEAP_KDF } from './profile.ts'
+
+export const LOCAL_SHELL = { target: { local: {} }, protocol: 'local', paneId: 'pane', cols: 80, rows: 24 } as const
 
 /** A window as the main process knows it: it asks, sends, and keeps what it hears. */
 export class TestWindow {
@@ -113,6 +115,13 @@ export async function startContainer(options: TestOptions = {}): Promise<TestCon
       if (!options.dir) await rm(dir, { recursive: true, force: true })
     },
   }
+}
+
+/** The same, closed when the running test ends. */
+export async function containerForTest(options?: TestOptions): Promise<TestContainer> {
+  const main = await startContainer(options)
+  onTestFinished(() => main.close())
+  return main
 }
 
 /** Not yet started. */

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { TEST_PASSPHRASE, invokeIn, startApplication } from './application.ts'
+import { LOCAL_SHELL } from './container.ts'
 import { temporaryFolder } from './folder.ts'
 import { descendants, isAlive } from './processes.ts'
 
@@ -21,9 +22,8 @@ test('a first start makes a profile; a second hands its link over; a switch relo
   expect(readdirSync(userData)).toEqual(expect.arrayContaining(['secrets.bin', 'velmarch.db']))
 
   await invokeIn(page, 'settings.set', { patch: { 'links.handleSsh': true } })
-  await page.evaluate(`void velmarch.on('link.pending', () => (globalThis.hasLink = true))`)
   expect(await application.run(['ssh://alice@db1.example.com'])).toEqual({ status: 0, output: '' })
-  await page.waitForFunction(() => 'hasLink' in globalThis)
+  await page.getByRole('dialog').getByText('db1.example.com').first().waitFor()
   expect(page.context().pages()).toHaveLength(1)
 
   const { id } = await invokeIn(page, 'profiles.create', { name: 'Work' })
@@ -31,7 +31,7 @@ test('a first start makes a profile; a second hands its link over; a switch relo
   expect((await invokeIn(page, 'profile.status')).dir).toBe(join(userData, 'profiles', id))
   await invokeIn(page, 'lock.setPin', { pin: TEST_PASSPHRASE })
 
-  await invokeIn(page, 'session.open', { target: { local: {} }, protocol: 'local', paneId: 'pane', cols: 80, rows: 24 })
+  await invokeIn(page, 'session.open', LOCAL_SHELL)
   const processes = await vi.waitUntil(() => {
     const all = descendants(application.pid)
     const core = all.find(({ line }) => line.includes('core/main.ts'))

@@ -2,24 +2,18 @@ import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ENTITY_TYPES } from '#core-model/base'
-import { type TestContainer, type TestOptions, startContainer } from '../../../test/container.ts'
+import { LOCAL_SHELL, containerForTest } from '../../../test/container.ts'
 import { temporaryFolder } from '../../../test/folder.ts'
 import { hostIn } from '../../../test/records.ts'
 
-const LOCAL = { target: { local: {} }, protocol: 'local', paneId: 'pane', cols: 80, rows: 24 } as const
 const PIN = '4711'
 
-async function start(options?: TestOptions): Promise<TestContainer> {
-  const main = await startContainer(options)
-  onTestFinished(() => main.close())
-  return main
-}
 const codeOf = (answer: Promise<unknown>) => answer.then(() => 'passed').catch((error: { code: string }) => error.code)
 
 test('the core starts with the first session, and none is made after the close', async () => {
-  const { invoke, until, container, sidecar } = await start()
+  const { invoke, until, container, sidecar } = await containerForTest()
   expect(sidecar.running).toBe(false)
-  await invoke('session.open', LOCAL)
+  await invoke('session.open', LOCAL_SHELL)
   await until('session.data')
   await container.close()
   await expect(container.sessions()).rejects.toMatchObject({ code: 'CLOSED' })
@@ -28,7 +22,7 @@ test('the core starts with the first session, and none is made after the close',
 
 test('without a keyring a new profile waits for its first passphrase, and later for that one', async () => {
   const dir = temporaryFolder()
-  const first = await start({ dir, hasKeyring: false })
+  const first = await containerForTest({ dir, hasKeyring: false })
   const setPin = { kind: 'invoke', channel: 'lock.setPin' } as const
   await expect(first.invoke('vaults.list')).rejects.toMatchObject({
     code: 'LOCKED',
@@ -39,7 +33,7 @@ test('without a keyring a new profile waits for its first passphrase, and later 
   const vaults = await first.invoke('vaults.list')
   await first.close()
 
-  const { container, invoke } = await start({ dir })
+  const { container, invoke } = await containerForTest({ dir })
   expect(container.lockStatus()).toMatchObject({ locked: true, hasPin: true, mode: 'passphrase' })
   expect(container.gate(setPin)).toMatchObject({ code: 'LOCKED' })
   await container.lock!.unlock('a long passphrase')
@@ -51,10 +45,10 @@ test.each([
   ['secrets.bin', 'secrets', 'keychain'],
 ])('a damaged %s makes the profile unavailable, not locked', async (file, step, reason) => {
   const dir = temporaryFolder()
-  await (await start({ dir })).close()
+  await (await containerForTest({ dir })).close()
   writeFileSync(join(dir, file), 'damaged '.repeat(600))
 
-  const { container, invoke, send } = await start({ dir })
+  const { container, invoke, send } = await containerForTest({ dir })
   expect(container.failure).toMatchObject({ step, reason })
   expect([container.profileStatus().state, container.lockStatus().locked]).toEqual(['unavailable', false])
   const answers = [invoke('lock.unlock', { pin: PIN }), invoke('settings.get'), invoke('dialog.openFile', {})]
@@ -63,11 +57,11 @@ test.each([
 })
 
 test('under the lock nothing is answered or told; what windows missed they hear at the unlock, in order', async () => {
-  const { container, desktop, invoke, send, until, window, heard } = await start()
+  const { container, desktop, invoke, send, until, window, heard } = await containerForTest()
   const { app, options } = container
   await invoke('settings.set', { patch: { 'links.handleSsh': true } })
   await app.lock.setPin(PIN)
-  const { sessionId } = await invoke('session.open', LOCAL)
+  const { sessionId } = await invoke('session.open', LOCAL_SHELL)
   await until('session.data')
 
   desktop.events.emit('lockScreen')
@@ -94,7 +88,7 @@ test('under the lock nothing is answered or told; what windows missed they hear 
 })
 
 test('what a window does by itself does not hold off the idle lock; what a person does, does', async () => {
-  const { container, invoke, send } = await start()
+  const { container, invoke, send } = await containerForTest()
   const host = await container.app.entities.save(hostIn(await container.app.vaults.personal()))
   await container.app.lock.setPin(PIN)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -114,7 +108,7 @@ test('what a window does by itself does not hold off the idle lock; what a perso
 })
 
 test('changes reach every window, and the link registration follows its setting', async () => {
-  const main = await start()
+  const main = await containerForTest()
   const other = await main.openWindow()
   const { entities, vaults } = main.container.app
   const hosts = [hostIn(await vaults.personal()), hostIn(await vaults.personal())]
@@ -130,7 +124,7 @@ test('changes reach every window, and the link registration follows its setting'
 })
 
 test('a quit while the passphrase is being tried leaves no database open', async () => {
-  const main = await start({ hasKeyring: false })
+  const main = await containerForTest({ hasKeyring: false })
   const unlocking = main.container.lock!.unlock('a long passphrase')
   await main.container.close()
   await unlocking

@@ -8,11 +8,17 @@ test('a request is checked by name, by the gate, for a handler and by its schema
   const router = new Router()
   const ask = async (channel: string) => Object(await router.dispatchInvoke(channel, { ids: [7] }, FROM)).error
   router.setGate(() => new VelmarchError('LOCKED'))
-  expect([(await ask('Entities.delete')).code, (await ask('entities.delete')).code]).toEqual(['UNKNOWN_CHANNEL', 'LOCKED'])
+  expect([(await ask('Entities.delete')).code, (await ask('entities.delete')).code]).toEqual([
+    'UNKNOWN_CHANNEL',
+    'LOCKED',
+  ])
   router.setGate(undefined)
   expect((await ask('entities.delete')).code).toBe('NOT_IMPLEMENTED')
   router.handle('entities.delete', () => {})
-  expect(await ask('entities.delete')).toMatchObject({ code: 'VALIDATION', details: { issues: [{ path: ['ids', '0'] }] } })
+  expect(await ask('entities.delete')).toMatchObject({
+    code: 'VALIDATION',
+    details: { issues: [{ path: ['ids', '0'] }] },
+  })
 })
 
 test.each([

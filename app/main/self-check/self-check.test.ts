@@ -1,6 +1,6 @@
 import { runInNewContext } from 'node:vm'
-import { expect, onTestFinished, test } from 'vitest'
-import { startContainer } from '../../../test/container.ts'
+import { expect, test } from 'vitest'
+import { containerForTest } from '../../../test/container.ts'
 import { temporaryFolder } from '../../../test/folder.ts'
 import { hostIn } from '../../../test/records.ts'
 import { checkUpgradeSnapshot } from './upgrade.ts'
@@ -16,13 +16,12 @@ test.each([
 
 test('the snapshot before an update passes while it holds what the profile holds', async () => {
   const dir = temporaryFolder()
-  const old = await startContainer({ dir, appVersion: '1.0.0' })
+  const old = await containerForTest({ dir, appVersion: '1.0.0' })
   const vault = await old.container.app.vaults.personal()
   await old.container.app.entities.save(hostIn(vault))
   await old.close()
 
-  const main = await startContainer({ dir, appVersion: '2.0.0' })
-  onTestFinished(() => main.close())
+  const main = await containerForTest({ dir, appVersion: '2.0.0' })
   const { app } = main.container
   expect(await checkUpgradeSnapshot(app, '2.0.0')).toBe(
     'ok (before update to 2.0.0 from 1.0.0: 1 items, 1 hosts, 0 keys; restored: 1 items, the same counts)',

@@ -2,23 +2,15 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { type TestContainer, type TestOptions, makeMainProcess, startContainer } from '../../../test/container.ts'
+import { LOCAL_SHELL, type TestContainer, containerForTest, makeMainProcess } from '../../../test/container.ts'
 import { temporaryFolder } from '../../../test/folder.ts'
 import { hostIn } from '../../../test/records.ts'
 import { IPC_INVOKE } from '../ipc/router.ts'
 import { readLaunch } from './launch.ts'
 
-const LOCAL = { target: { local: {} }, protocol: 'local', paneId: 'pane', cols: 80, rows: 24 } as const
-
-async function start(options?: TestOptions): Promise<TestContainer> {
-  const main = await startContainer(options)
-  onTestFinished(() => main.close())
-  return main
-}
-
 async function withLinksOn(): Promise<string> {
   const dir = temporaryFolder()
-  const main = await start({ dir })
+  const main = await containerForTest({ dir })
   await main.invoke('settings.set', { patch: { 'links.handleSsh': true } })
   await main.close()
   return dir
@@ -42,7 +34,7 @@ test('links that come while the profile opens are kept, and open no window', asy
 })
 
 test('a second start brings the window back, with its link', async () => {
-  const { desktop, window, until, invoke } = await start({ dir: await withLinksOn() })
+  const { desktop, window, until, invoke } = await containerForTest({ dir: await withLinksOn() })
   window.frame.minimize()
   desktop.events.emit('secondInstance', ['ssh://alice@db1'])
   await until('link.pending')
@@ -51,7 +43,7 @@ test('a second start brings the window back, with its link', async () => {
 })
 
 test('a profile switch answers first, runs once, and loads every window anew on the other data', async () => {
-  const main = await start()
+  const main = await containerForTest()
   const { invoke, window, container: before } = main
   const other = await main.openWindow()
   await before.app.entities.save(hostIn(await before.app.vaults.personal()))
@@ -76,9 +68,9 @@ test.each([
   ['closes', ({ window }: TestContainer) => window.frame.close()],
   ['dies', ({ desktop, window }: TestContainer) => desktop.events.emit('pageGone', window.pageId, 'crashed')],
 ])('a page that %s loses its sessions; another keeps its own', async (_, leave) => {
-  const main = await start()
+  const main = await containerForTest()
   const other = await main.openWindow()
-  const [lost, kept] = [await main.invoke('session.open', LOCAL), await other.invoke('session.open', LOCAL)]
+  const [lost, kept] = [await main.invoke('session.open', LOCAL_SHELL), await other.invoke('session.open', LOCAL_SHELL)]
   await Promise.all([main.until('session.data'), other.until('session.data')])
   leave(main)
   await other.until('session.state', ({ sessionId, state }) => sessionId === lost.sessionId && state === 'closed')
@@ -86,9 +78,9 @@ test.each([
 })
 
 test('a window that closes while the core starts leaves no session', async () => {
-  const main = await start()
+  const main = await containerForTest()
   await main.openWindow()
-  const opening = main.invoke('session.open', LOCAL)
+  const opening = main.invoke('session.open', LOCAL_SHELL)
   main.window.frame.destroy()
   await Promise.allSettled([opening])
   await vi.waitFor(() => expect(main.container.bridge.sessionsOwnedBy(main.window.pageId)).toEqual([]), 20_000)
@@ -96,7 +88,7 @@ test('a window that closes while the core starts leaves no session', async () =>
 
 test('the last window quits in order: its place is kept, the core ends, copies of remote files go', async () => {
   const dir = temporaryFolder()
-  const { window, desktop, container, invoke } = await start({ dir })
+  const { window, desktop, container, invoke } = await containerForTest({ dir })
   const core = await container.core()
   const coreEnded = new Promise((resolve) => core.onClose(resolve))
   mkdirSync(container.paths.editTemp)
@@ -107,11 +99,11 @@ test('the last window quits in order: its place is kept, the core ends, copies o
   await Promise.all([desktop.ended, coreEnded])
   expect([join(dir, 'edit-in-place'), join(dir, 'velmarch.db-wal')].filter(existsSync)).toEqual([])
 
-  expect((await start({ dir })).window.frame.options).toMatchObject({ bounds: place, maximized: true })
+  expect((await containerForTest({ dir })).window.frame.options).toMatchObject({ bounds: place, maximized: true })
 })
 
 test('a second quit is the way out of a stop that hangs', async () => {
-  const { desktop, container } = await start()
+  const { desktop, container } = await containerForTest()
   const hang = Promise.withResolvers<void>()
   const close = container.close.bind(container)
   const closing = vi.spyOn(container, 'close').mockImplementation(() => hang.promise.then(close))
@@ -135,7 +127,7 @@ test('a quit while the profile opens closes it, and no window comes', async () =
 })
 
 test("only the top frame of the application's own page is answered", async () => {
-  const { desktop } = await start()
+  const { desktop } = await containerForTest()
   const url = pathToFileURL(readLaunch([], {}, false).entryPath).href
   const ask = (frame: { url: string; isTop: boolean }) =>
     desktop.handlers.get(IPC_INVOKE)!({ pageId: 1, frame }, 'app.info')
