@@ -67,8 +67,8 @@ async function fill(
       try {
         await pump({ source, part, from, size, largestChunk, keepsOrder: dst.keepsOrder, pace, signal, onWritten })
       } catch (error) {
-        // A write behind the failed one may have left a hole. Where the host is gone, none has.
-        await dst.truncate(partPath, written).catch(() => {})
+        // A write behind the failed one may have left a hole. Where that cannot be mended, the checksum tells.
+        if (hasKind(error, 'SFTP_FAILURE')) await dst.truncate(partPath, written).catch(() => {})
         throw error
       }
     }),

@@ -130,6 +130,23 @@ test.each([
   expect([outcome.status, outcome.verified, contents(to)]).toEqual(['ok', verified, { file: result }])
 })
 
+test('a destination that runs full keeps a true beginning', async () => {
+  const full = await startSshServer({
+    sftp: 'env --ignore-signal=XFSZ prlimit --fsize=1000000 /usr/lib/openssh/sftp-server',
+  })
+  onTestFinished(full.stop)
+  writeFileSync(`${from}/large`, LARGE)
+  const partPath = `${to}/large.velmarchpart`
+  const outcome = await upload(['large'], { dst: { target: await filesOf(core, full), dir: to } })
+  expect(outcome).toMatchObject({ status: 'failed', error: { kind: 'SFTP_FAILURE' }, partPath })
+  const begun = readFileSync(partPath)
+  expect([readdirSync(to).length, begun.length > 0, begun.equals(LARGE.subarray(0, begun.length))]).toEqual([
+    1,
+    true,
+    true,
+  ])
+})
+
 test('a host without SFTP takes and gives files, and continues a part', async () => {
   const router = await startSshServer(WITHOUT_SFTP)
   onTestFinished(router.stop)
