@@ -63,11 +63,11 @@ export class ShellFiles implements FileSystem {
   }
 
   async realpath(path: string): Promise<string> {
-    return lineOf(await this.#run(path, `ls -d ${arg(path)} >/dev/null && readlink -f ${arg(path)}`))
+    return lineOf(await this.#run(path, `ls -ld ${arg(path)} >/dev/null && readlink -f ${arg(path)}`))
   }
 
   async readlink(path: string): Promise<string> {
-    return lineOf(await this.#run(path, `ls -d ${arg(path)} >/dev/null && readlink ${arg(path)}`))
+    return lineOf(await this.#run(path, `ls -ld ${arg(path)} >/dev/null && readlink ${arg(path)}`))
   }
 
   async symlink(targetPath: string, linkPath: string): Promise<void> {
@@ -104,7 +104,7 @@ export class ShellFiles implements FileSystem {
   }
 
   async unlink(path: string): Promise<void> {
-    await this.#run(path, `ls -d ${arg(path)} >/dev/null && rm -f ${arg(path)}`)
+    await this.#run(path, `ls -ld ${arg(path)} >/dev/null && rm -f ${arg(path)}`)
   }
 
   async rename(from: string, to: string): Promise<void> {
@@ -152,7 +152,7 @@ function arg(path: string): string {
 }
 
 function refuseExisting(path: string): string {
-  return `ls -d ${arg(path)} >/dev/null 2>&1 && echo File exists >&2 && exit 1`
+  return `ls -ld ${arg(path)} >/dev/null 2>&1 && echo File exists >&2 && exit 1`
 }
 
 function maskFor(mode: number): string {
