@@ -29,7 +29,13 @@ export const say = (title: string) => (): void => void toast({ title })
 
 export const MENU: MenuEntry[] = [
   { id: 'connect', label: 'Connect', shortcut: 'Enter', onSelect: say('Connect') },
-  { id: 'files', label: 'Open files', description: 'Over SFTP, in a new tab', onSelect: say('Open files') },
+  {
+    id: 'files',
+    label: 'Open files',
+    description: 'Over SFTP, in a new tab',
+    opensDialog: true,
+    onSelect: say('Open files'),
+  },
   { id: 'wake', label: 'Wake', disabled: true, onSelect: say('Wake') },
   { id: 'line', type: 'separator' },
   { id: 'star', label: 'Starred', checked: true, onSelect: say('Starred') },

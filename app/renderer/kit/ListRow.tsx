@@ -68,7 +68,7 @@ export function ListRow(props: ListRowProps) {
       items={menu}
       label={props.menuLabel}
       moreFocusable={props.moreFocusable}
-      moreClassName={cn('absolute right-1.5 flex', trailing || isDense ? 'top-1/2 -translate-y-1/2' : 'top-3')}
+      moreClassName={cn('absolute right-1.5', trailing || isDense ? 'top-1/2 -translate-y-1/2' : 'top-3')}
       rowProps={rowProps}
       selected={selected}
       className={className}

@@ -1,5 +1,5 @@
 import { DropdownMenu } from 'radix-ui'
-import { type ReactElement, useRef } from 'react'
+import { type FocusEvent, type ReactElement, useRef } from 'react'
 import type { ActionEntry, MenuEntry } from './menu-entries.ts'
 import { MenuEntries, menuClass } from './MenuEntries.tsx'
 import { FLOATING_OFFSETS } from './styles.ts'
@@ -41,10 +41,23 @@ export function Menu({ trigger, items, align = 'start', open, onOpenChange, retu
         {trigger}
       </DropdownMenu.Trigger>
       <DropdownMenu.Portal>
-        <DropdownMenu.Content {...FLOATING_OFFSETS} loop align={align} className={menuClass} onCloseAutoFocus={closed}>
+        <DropdownMenu.Content
+          {...FLOATING_OFFSETS}
+          loop
+          align={align}
+          className={menuClass}
+          onCloseAutoFocus={closed}
+          onFocus={enterByKeyboard}
+        >
           <MenuEntries parts={DropdownMenu} items={items} onChoose={choose} />
         </DropdownMenu.Content>
       </DropdownMenu.Portal>
     </DropdownMenu.Root>
   )
+}
+
+/** The primitive does this too, but only for a menu that was mounted when the key was pressed. */
+function enterByKeyboard({ target, currentTarget: menu, relatedTarget }: FocusEvent<HTMLElement>): void {
+  if (target !== menu || relatedTarget?.closest('[role=menu]') || !menu.matches(':focus-visible')) return
+  menu.querySelector<HTMLElement>('[role^=menuitem]:not([data-disabled])')?.focus()
 }

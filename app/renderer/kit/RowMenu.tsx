@@ -1,6 +1,8 @@
-import type { ComponentProps, ReactNode, SyntheticEvent } from 'react'
+import { type ComponentProps, type MouseEvent, type ReactNode, useState } from 'react'
+import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
-import { ContextMenu } from './ContextMenu.tsx'
+import { cn } from './cn.ts'
+import { noteFocus } from './focus.ts'
 import { IconButton } from './IconButton.tsx'
 import { MoreIcon } from './icons.tsx'
 import { type MenuEntry, orderMenuEntries } from './menu-entries.ts'
@@ -20,27 +22,65 @@ export interface RowMenuProps {
   children: ReactNode
 }
 
-/** A row whose actions open from its "more" button and from a right click. */
+interface Opening {
+  /** What the menu hangs from: the button's box, or the pointer. */
+  anchor: DOMRect
+  align: 'start' | 'end'
+  returnTo: HTMLElement | undefined
+}
+
+/**
+ * A row whose actions open from its "more" button and from a right click. The menu exists only while it is open:
+ * closed ones made a list take three times as long to draw.
+ */
 export function RowMenu(props: RowMenuProps) {
-  const { items, label, moreClassName, moreFocusable = true, rowProps, selected, className, children } = props
+  const { items, moreClassName, moreFocusable = true, rowProps, selected, className, children } = props
   const { t } = useTranslation()
-  const entries = orderMenuEntries(items)
-  const more = (
-    <IconButton size="sm" label={label ?? t('actions.more')} tabIndex={moreFocusable ? 0 : -1} className="text-muted">
-      <MoreIcon />
-    </IconButton>
-  )
+  const [opening, setOpening] = useState<Opening>()
+  const label = props.label ?? t('actions.more')
+
+  function openAtPointer(event: MouseEvent<HTMLDivElement>) {
+    rowProps?.onContextMenu?.(event)
+    event.preventDefault()
+    setOpening({ anchor: new DOMRect(event.clientX, event.clientY), align: 'start', returnTo: noteFocus()[0] })
+  }
+
+  function openAtButton(event: MouseEvent) {
+    event.stopPropagation()
+    setOpening({ anchor: event.currentTarget.getBoundingClientRect(), align: 'end', returnTo: noteFocus()[0] })
+  }
+
   return (
-    <ContextMenu items={entries}>
-      <div {...rowProps} data-selected={selected || undefined} className={className}>
+    <>
+      <div {...rowProps} data-selected={selected || undefined} className={className} onContextMenu={openAtPointer}>
         {children}
-        <div className={moreClassName} onClick={keepFromRow} onDoubleClick={keepFromRow}>
-          <Menu trigger={more} items={entries} align="end" />
-        </div>
+        <IconButton
+          size="sm"
+          label={label}
+          aria-haspopup="menu"
+          aria-expanded={opening?.align === 'end'}
+          tabIndex={moreFocusable ? 0 : -1}
+          className={cn('text-muted aria-expanded:bg-pressed', moreClassName)}
+          onClick={openAtButton}
+          onDoubleClick={(event) => event.stopPropagation()}
+        >
+          <MoreIcon />
+        </IconButton>
       </div>
-    </ContextMenu>
+      {opening &&
+        createPortal(
+          <Menu
+            open
+            onOpenChange={() => setOpening(undefined)}
+            items={orderMenuEntries(items)}
+            align={opening.align}
+            returnFocus={() => opening.returnTo}
+            trigger={<span aria-label={label} className="fixed" style={boxOf(opening.anchor)} />}
+          />,
+          document.body,
+        )}
+    </>
   )
 }
 
-/** Clicks in the menu rise to the row too, although the menu is drawn elsewhere. */
-const keepFromRow = (event: SyntheticEvent): void => event.stopPropagation()
+const boxOf = ({ left, top, width, height }: DOMRect) => ({ left, top, width, height })

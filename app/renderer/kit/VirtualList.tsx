@@ -50,7 +50,12 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
       role="presentation"
       tabIndex={-1}
       {...scrollerProps}
-      className={cn('min-h-0 overflow-y-auto -outline-offset-2 [overflow-anchor:none] preset:h-full', className)}
+      className={cn(
+        'min-h-0 overflow-y-auto -outline-offset-2 [overflow-anchor:none] preset:h-full',
+        // The row with the cursor shows the focus.
+        props['aria-activedescendant'] && 'outline-none',
+        className,
+      )}
     >
       {items.length === 0 ? (
         empty

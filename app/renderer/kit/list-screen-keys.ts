@@ -51,7 +51,7 @@ function handleKey(event: KeyboardEvent, options: ListScreenKeys): boolean {
   else if (focus !== document.body && !focus.closest(`[data-${options.listAttr}]`)) return false
   else if ((key === 'ArrowDown' || key === 'ArrowUp') && !altKey) nav.move(key === 'ArrowDown' ? 1 : -1, shiftKey)
   else if (key === 'Home' || key === 'End') nav.move(key === 'Home' ? 'first' : 'last', shiftKey)
-  else if (key === 'Enter' && nav.selectedIds.length === 1) options.openDetail()
+  else if (key === 'Enter' && nav.selectedIds.length === 1 && !focus.ariaHasPopup) options.openDetail()
   else if (key === 'Delete' && nav.selectedIds.length > 0) options.deleteSelected()
   else if (key === ' ' && isPlain && nav.cursor !== null && !focus.closest('button')) nav.toggleCursor()
   else if (key.toLowerCase() === 'a' && hasCommand) nav.selectEverything()

@@ -121,6 +121,7 @@ describe('a list screen of 20,000 rows', () => {
     await drawList()
     await userEvent.keyboard('{Home}{Shift>}{F10}{/Shift}')
     await expect.element(page.getByRole('menuitem').last()).toMatchTextContent('Delete')
+    await expect.element(page.getByRole('menuitem').first()).toHaveFocus()
     await userEvent.keyboard('{ArrowDown}{Escape}')
     onTestFinished(() => setLocked(false))
     setLocked(true)
@@ -131,12 +132,23 @@ describe('a list screen of 20,000 rows', () => {
     await expect.element(page.getByRole('searchbox')).toHaveFocus()
   })
 
-  test('does not take a choice in a row menu for a click on the row', async () => {
+  test('opens a row menu by its button without choosing the row, and by a right click with it', async () => {
     await drawList()
     await button('More actions').nth(2).click()
     await page.getByRole('menuitem', { name: /^Connect/ }).click()
     await expect.element(page.getByRole('status')).toMatchTextContent('Connect')
     expect(selected()).toEqual([])
+    await expect.element(button('More actions').nth(2)).toHaveFocus()
+
+    await page.getByRole('option').nth(1).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: /^Open files/ }).click()
+    await expect.element(page.getByRole('status').last()).toMatchTextContent('Open files')
+    await expect.element(page.getByRole('listbox')).toHaveFocus()
+    expect(selected()).toEqual(['1'])
+
+    button('More actions').first().element().focus()
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByRole('menu', { name: 'More actions' })).toBeVisible()
   })
 
   test.each([
