@@ -51,9 +51,7 @@ export async function writeContents(
   await withFile(files.open(path, opening, mode), async (file) => {
     const writes: Promise<void>[] = []
     for (let at = 0; at < bytes.length; at += files.chunkBytes) {
-      const write = file.write(start + at, bytes.subarray(at, at + files.chunkBytes))
-      if (files.keepsOrder) writes.push(write)
-      else await write
+      writes.push(file.write(start + at, bytes.subarray(at, at + files.chunkBytes)))
     }
     await Promise.all(writes)
   })

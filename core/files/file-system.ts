@@ -26,6 +26,7 @@ export type Opening = 'read' | 'create' | 'replace' | 'append' | 'continue'
 export interface OpenFile {
   /** May give less than was asked for; nothing at the end of the file. */
   read(position: number, length: number): Promise<Buffer>
+  /** Each begins where the one before it ended. They take effect in that order, without a wait between them. */
   write(position: number, bytes: Buffer): Promise<void>
   close(): Promise<void>
 }
@@ -36,8 +37,6 @@ export interface FileSystem {
   readonly paths: typeof posix
   /** The most that one read or write may move. */
   readonly chunkBytes: number
-  /** Whether writes take effect in the order in which they were asked for, without a wait between them. */
-  readonly keepsOrder: boolean
   stat(path: string): Promise<Facts>
   lstat(path: string): Promise<Facts>
   /** Links are not followed. */

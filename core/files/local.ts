@@ -13,6 +13,7 @@ import {
   unlessMissing,
 } from './file-system.ts'
 import { pathBytes, pathText } from './names.ts'
+import { orderedWrites } from './ordered-writes.ts'
 
 const CHUNK_BYTES = 1024 * 1024
 
@@ -32,8 +33,6 @@ export const localFiles: FileSystem = {
   home: homedir(),
   paths,
   chunkBytes: CHUNK_BYTES,
-  // Each write goes to whichever thread is free.
-  keepsOrder: false,
   stat: async (path) => factsOf(await call<fs.Stats>(path, (done) => fs.stat(pathBytes(path), done))),
   lstat: async (path) => factsOf(await lstat(path)),
   async list(path) {
@@ -83,13 +82,16 @@ function openFile(path: string, fd: number): OpenFile {
       const bytes = Buffer.allocUnsafe(length)
       return bytes.subarray(0, await call(path, (done) => fs.read(fd, bytes, 0, length, position, done)))
     },
-    async write(position, bytes) {
-      for (let at = 0; at < bytes.length;) {
-        at += await call<number>(path, (done) => fs.write(fd, bytes, at, bytes.length - at, position + at, done))
-      }
-    },
+    write: orderedWrites((position, pieces) => writeAll(path, fd, position, pieces)),
     close: () => call(path, (done) => fs.close(fd, done)),
   }
+}
+
+async function writeAll(path: string, fd: number, position: number, pieces: Buffer[]): Promise<void> {
+  const written = await call<number>(path, (done) => fs.writev(fd, pieces, position, done))
+  if (written === pieces.reduce((sum, { length }) => sum + length, 0)) return
+  // A disk that runs full takes a part first, and gives its reason at the rest.
+  await writeAll(path, fd, position + written, [Buffer.concat(pieces).subarray(written)])
 }
 
 function lstat(path: string): Promise<fs.Stats> {

@@ -34,7 +34,6 @@ const FLAGS: Record<Opening, number> = {
 /** The files of a host, through its SFTP server. */
 export class RemoteFiles implements FileSystem {
   readonly paths = posix
-  readonly keepsOrder = true
   readonly sha256: FileSystem['sha256']
   home = ''
   chunkBytes = CHUNK_BYTES.safe

@@ -10,6 +10,7 @@ import {
   type Opening,
 } from '../files/file-system.ts'
 import { pathText } from '../files/names.ts'
+import { orderedWrites } from '../files/ordered-writes.ts'
 import { type HostShell, word } from './host-shell.ts'
 
 const KINDS: [RegExp, FileErrorKind][] = [
@@ -28,7 +29,6 @@ const TYPE_BITS: Record<string, number> = { '-': 0o100000, d: 0o040000, l: 0o120
 export class ShellFiles implements FileSystem {
   readonly paths = posix
   readonly chunkBytes = 1024 * 1024
-  readonly keepsOrder = false
   readonly home: string
   readonly #shell: HostShell
 
@@ -92,9 +92,7 @@ export class ShellFiles implements FileSystem {
         const piece = `{ tail -c +${position + 1} 2>&4 | head -c ${length} >&3; } 4>&1`
         return this.#run(path, `exec 3>&1 < ${file}; e=$(${piece}) && [ -z "$e" ] || { echo "$e" >&2; exit 1; }`)
       },
-      write: async (_position, stdin) => {
-        await this.#run(path, `cat >> ${file}`, stdin)
-      },
+      write: orderedWrites((_position, pieces) => this.#run(path, `cat >> ${file}`, Buffer.concat(pieces))),
       close: async () => {},
     }
   }

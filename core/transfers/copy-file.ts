@@ -65,7 +65,7 @@ async function fill(
       onWritten(written)
       const largestChunk = Math.min(src.chunkBytes, dst.chunkBytes)
       try {
-        await pump({ source, part, from, size, largestChunk, keepsOrder: dst.keepsOrder, pace, signal, onWritten })
+        await pump({ source, part, from, size, largestChunk, pace, signal, onWritten })
       } catch (error) {
         // A write behind the failed one may have left a hole. Where that cannot be mended, the checksum tells.
         if (hasKind(error, 'SFTP_FAILURE')) await dst.truncate(partPath, written).catch(() => {})

@@ -9,8 +9,6 @@ export interface Pumping {
   /** As last seen. The copy ends where the file really does. */
   size: number
   largestChunk: number
-  /** See `FileSystem.keepsOrder`, of the part's file system. */
-  keepsOrder: boolean
   pace: Pace
   /** No more is read; what was is still written. */
   signal?: AbortSignal
@@ -27,7 +25,7 @@ export interface Pumping {
  *   read 2 ----------> write 2 -> written 2
  */
 export async function pump(pumping: Pumping): Promise<void> {
-  const { source, part, size, largestChunk, keepsOrder, pace, signal, onWritten } = pumping
+  const { source, part, size, largestChunk, pace, signal, onWritten } = pumping
   const pieces: { start: number; written: Promise<number> }[] = []
   let next = pumping.from
   /** Where the file ends, once a read has shown it. */
@@ -37,11 +35,10 @@ export async function pump(pumping: Pumping): Promise<void> {
   /** Gives the position that the piece reached. */
   const copyPiece = async (start: number, length: number): Promise<number> => {
     const askedAt = performance.now()
-    const sending = after(sent, readFully(source, start, length, size)).then(async (bytes) => {
+    const sending = after(sent, readFully(source, start, length, size)).then((bytes) => {
       if (bytes.length < length) end = Math.min(end, start + bytes.length)
-      const writing = start < end ? part.write(start, bytes) : undefined
-      if (!keepsOrder) await writing
-      return { writing }
+      // Wrapped, so that the next piece does not wait for it.
+      return { writing: start < end ? part.write(start, bytes) : undefined }
     })
     sent = sending
     await (
