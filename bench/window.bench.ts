@@ -1,0 +1,95 @@
+// How soon a window is drawn, what it loads for that, and how fast its palette answers a letter among 20,000 hosts.
+import { readFile } from 'node:fs/promises'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Page } from 'playwright'
+import { invokeIn, startApplication } from '../test/application.ts'
+import buildPage from '../test/build-page.ts'
+import { makeLibrary } from '../test/library.ts'
+
+const WINDOWS = 5
+const QUERIES = ['web-prod', 'db 12', 'fra', 'wp12', '10.4', 'split', 'zzz']
+
+buildPage()
+const application = await startApplication()
+const { page } = application
+try {
+  await reportFirstScripts()
+  const paints = [await firstPaint(page)]
+  while (paints.length < WINDOWS) {
+    const [other] = await Promise.all([page.context().waitForEvent('page'), invokeIn(page, 'window.new')])
+    paints.push(await firstPaint(other))
+    await other.getByRole('button', { name: 'Close', exact: true }).click()
+  }
+  report('delivered to first paint', paints, 300)
+
+  report('a letter, no hosts', await typeInPalette(), 16)
+  await addHosts()
+  report('a letter, 20,000 hosts', await typeInPalette(), 16)
+} finally {
+  await application.end()
+}
+
+async function reportFirstScripts(): Promise<void> {
+  const html = await readFile('dist/renderer/index.html', 'utf8')
+  const scripts = await Promise.all(html.match(/assets\/[^"]+\.js/g)!.map((path) => readFile(`dist/renderer/${path}`, 'utf8')))
+  const code = scripts.join('')
+  const marks = { 'the terminal widget': 'xterm-viewport', 'the channel schemas': 'teams.saml.fetchMetadata' }
+  const strays = Object.entries(marks).flatMap(([name, mark]) => (code.includes(mark) ? [name] : []))
+  console.log(`code before the first paint: ${Math.round(code.length / 1000)} KB, with ${strays.join(' and ') || 'neither widget nor schemas'}`)
+  if (strays.length > 0) process.exitCode = 1
+}
+
+async function firstPaint(window: Page): Promise<number> {
+  while (!(await window.evaluate(`window.__velmarchTest?.ready() && performance.getEntriesByType('paint').length > 1`))) await delay(200)
+  return window.evaluate(() => {
+    const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+    return performance.getEntriesByName('first-contentful-paint')[0]!.startTime - navigation!.responseEnd
+  })
+}
+
+async function addHosts(): Promise<void> {
+  const [vault] = await invokeIn(page, 'vaults.list')
+  const hosts = makeLibrary().hosts.map(({ type, label, address }) => ({ type, vaultId: vault!.id, label, address }))
+  await page.evaluate(`(async (hosts) => {
+    while (hosts.length > 0) {
+      const answers = await Promise.all(hosts.splice(0, 500).map((entity) => velmarch.invoke('entities.save', { entity })))
+      for (const { error } of answers) if (error) throw new Error(error.message)
+    }
+  })(${JSON.stringify(hosts)})`)
+  const start = performance.now()
+  await page.keyboard.press('Control+K')
+  await page.getByRole('dialog').getByText('Hosts', { exact: true }).waitFor({ timeout: 120_000 })
+  console.log(`the hosts are read and listed after ${Math.round(performance.now() - start)} ms`)
+  await page.keyboard.press('Escape')
+}
+
+/** All that the page's thread does for each letter, drawing included, in processor time: other programs do not count. */
+async function typeInPalette(): Promise<number[]> {
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
+  async function busyMs(): Promise<number> {
+    await delay(80)
+    const { metrics } = await devtools.send('Performance.getMetrics')
+    return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
+  }
+  const times: number[] = []
+  for (const query of QUERIES) {
+    await page.keyboard.press('Control+K')
+    await page.getByRole('combobox').waitFor()
+    for (const letter of query) {
+      const before = await busyMs()
+      await page.keyboard.press(letter)
+      times.push((await busyMs()) - before)
+    }
+    await page.keyboard.press('Escape')
+  }
+  await devtools.detach()
+  return times
+}
+
+function report(name: string, times: number[], bar: number): void {
+  const sorted = times.toSorted((a, b) => a - b)
+  const [median, worst] = [sorted[sorted.length >> 1]!, sorted.at(-1)!].map((ms) => ms.toFixed(1))
+  console.log(`${name.padEnd(26)} median ${median} ms, worst ${worst} ms (bar: ${bar} ms)`)
+  if (process.env['ALL']) console.log(times.map(Math.round).join(' '))
+}
