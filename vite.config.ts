@@ -9,8 +9,14 @@ export default defineConfig({
   build: {
     outDir: '../../dist/renderer',
     emptyOutDir: true,
-    // The libraries mark their modules for rendering on a server, which means nothing here.
-    rolldownOptions: { checks: { moduleLevelDirective: false } },
+    // Nothing crosses a network.
+    chunkSizeWarningLimit: 1000,
+    rolldownOptions: {
+      // The libraries mark their modules for rendering on a server, which means nothing here.
+      checks: { moduleLevelDirective: false },
+      // What the first screen needs comes as one file: each is a round trip to the main process.
+      output: { codeSplitting: { groups: [{ name: 'frame', tags: ['$initial'] }] } },
+    },
   },
   test: {
     root: '.',
@@ -44,6 +50,7 @@ export default defineConfig({
           name: 'window',
           include: ['**/*.test.tsx'],
           expect: { poll: { timeout: 10_000 } },
+          setupFiles: 'app/renderer/i18n/catalogues.ts',
           browser: {
             enabled: true,
             headless: true,

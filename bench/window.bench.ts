@@ -31,16 +31,21 @@ try {
 
 async function reportFirstScripts(): Promise<void> {
   const html = await readFile('dist/renderer/index.html', 'utf8')
-  const scripts = await Promise.all(html.match(/assets\/[^"]+\.js/g)!.map((path) => readFile(`dist/renderer/${path}`, 'utf8')))
+  const scripts = await Promise.all(
+    html.match(/assets\/[^"]+\.js/g)!.map((path) => readFile(`dist/renderer/${path}`, 'utf8')),
+  )
   const code = scripts.join('')
   const marks = { 'the terminal widget': 'xterm-viewport', 'the channel schemas': 'teams.saml.fetchMetadata' }
   const strays = Object.entries(marks).flatMap(([name, mark]) => (code.includes(mark) ? [name] : []))
-  console.log(`code before the first paint: ${Math.round(code.length / 1000)} KB, with ${strays.join(' and ') || 'neither widget nor schemas'}`)
+  console.log(
+    `code before the first paint: ${Math.round(code.length / 1000)} KB, with ${strays.join(' and ') || 'neither widget nor schemas'}`,
+  )
   if (strays.length > 0) process.exitCode = 1
 }
 
 async function firstPaint(window: Page): Promise<number> {
-  while (!(await window.evaluate(`window.__velmarchTest?.ready() && performance.getEntriesByType('paint').length > 1`))) await delay(200)
+  while (!(await window.evaluate(`window.__velmarchTest?.ready() && performance.getEntriesByType('paint').length > 1`)))
+    await delay(200)
   return window.evaluate(() => {
     const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
     return performance.getEntriesByName('first-contentful-paint')[0]!.startTime - navigation!.responseEnd
@@ -49,7 +54,13 @@ async function firstPaint(window: Page): Promise<number> {
 
 async function addHosts(): Promise<void> {
   const [vault] = await invokeIn(page, 'vaults.list')
-  const hosts = makeLibrary().hosts.map(({ type, label, address }) => ({ type, vaultId: vault!.id, label, address }))
+  const hosts = makeLibrary().hosts.map((host) => ({
+    ...host,
+    vaultId: vault!.id,
+    parentGroupId: null,
+    tagIds: [],
+    config: {},
+  }))
   await page.evaluate(`(async (hosts) => {
     while (hosts.length > 0) {
       const answers = await Promise.all(hosts.splice(0, 500).map((entity) => velmarch.invoke('entities.save', { entity })))

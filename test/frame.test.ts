@@ -18,7 +18,9 @@ test('the menu opens a second window, which follows what the first one chooses',
   const { page } = application
   await page.getByRole('button', { name: 'Application menu' }).click()
   await page.getByRole('menuitem', { name: 'File' }).click()
-  await page.context().route('**/links-*.js', (route) => route.fulfill({ contentType: 'text/javascript', body: 'throw "broken"' }))
+  await page
+    .context()
+    .route('**/links-*.js', (route) => route.fulfill({ contentType: 'text/javascript', body: 'throw "broken"' }))
   const opened = page.context().waitForEvent('page')
   await page.getByRole('menuitem', { name: 'New Window' }).click()
   second = await opened

@@ -1,4 +1,5 @@
 import { StrictMode } from 'react'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { platform } from './bridge.ts'
 import { loadFeatures } from './features/features.ts'
@@ -12,16 +13,20 @@ installAppLog()
 applyUiScale(readUiScale())
 applyWindowChrome()
 
+// On their way while the frame is drawn.
+let isReady = false
+void import('./i18n/catalogues.ts').then(loadFeatures).then(() => (isReady = true))
+
 const root = document.getElementById('root')
 if (!root) throw new Error('#root missing')
-createRoot(root).render(
-  <StrictMode>
-    <App platform={platform()} />
-  </StrictMode>,
+// At once, so that the first frame is not an empty one.
+flushSync(() =>
+  createRoot(root).render(
+    <StrictMode>
+      <App platform={platform()} />
+    </StrictMode>,
+  ),
 )
-
-let isReady = false
-void loadFeatures().then(() => (isReady = true))
 
 if (new URLSearchParams(location.search).get('e2e') === '1')
   void import('./start/test-probe.ts').then(({ installTestProbe }) => installTestProbe(window, () => isReady))

@@ -9,9 +9,11 @@ type TagNames = ReadonlyMap<string, Pick<Tag, 'name'>>
  */
 export function searchHosts<Item extends Searched>(query: string, hosts: readonly Item[], tags: TagNames): Item[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  // Also without a word, so that the first letter typed finds it done.
+  const texts = textsOf(hosts)
   if (words.length === 0) return [...hosts]
   for (const scoresOf of [placesOf, abbreviationsOf]) {
-    const scores = words.map((word) => withTags(scoresOf(textsOf(hosts), word), hosts, tags, word)).reduce(lowerOf)
+    const scores = words.map((word) => withTags(scoresOf(texts, word), hosts, tags, word)).reduce(lowerOf)
     const found = bestFirst(hosts, scores)
     if (found.length > 0) return found
   }
@@ -24,8 +26,14 @@ function lowerOf(scores: Float32Array, others: Float32Array): Float32Array {
 
 /** There are only a few scores, so the hosts are dealt out to them and need no sorting. */
 function bestFirst<Item>(hosts: readonly Item[], scores: Float32Array): Item[] {
-  const byScore = Map.groupBy(hosts, (_, host) => scores[host]!)
-  byScore.delete(0)
+  const byScore = new Map<number, Item[]>()
+  for (let host = 0; host < hosts.length; host++) {
+    const score = scores[host]!
+    if (score === 0) continue
+    const equals = byScore.get(score)
+    if (equals) equals.push(hosts[host]!)
+    else byScore.set(score, [hosts[host]!])
+  }
   return [...byScore].sort(([a], [b]) => b - a).reduce<Item[]>((found, [, equals]) => found.concat(equals), [])
 }
 
@@ -75,31 +83,41 @@ function withTags(scores: Float32Array, hosts: readonly Searched[], tags: TagNam
 }
 
 function abbreviationsOf({ text, ends }: Texts, word: string): Float32Array {
-  return new Float32Array(ends.length).map((_, host) => {
-    const part = text.slice(ends[host - 1] ?? 0, ends[host])
-    return Number(holdsInOrder(part, word) && part.split('\n').some((line) => isAbbreviated(line, word)))
-  })
-}
-
-function holdsInOrder(text: string, word: string): boolean {
-  let end = 0
-  for (let index = 0; index < word.length; index++) {
-    end = text.indexOf(word[index]!, end) + 1
-    if (end === 0) return false
+  const scores = new Float32Array(ends.length)
+  const letters = [...word]
+  // Where each letter stands next. It is looked for again only once that place is passed, so a rare one costs nothing.
+  const places = letters.map(() => -1)
+  let host = 0
+  for (let start = 0; ;) {
+    let end = start
+    for (let index = 0; index < letters.length; index++) {
+      if (places[index]! < end) places[index] = text.indexOf(letters[index]!, end)
+      if (places[index]! < 0) return scores
+      end = places[index]! + 1
+    }
+    // No line before that of the last letter holds them all in order.
+    const lineStart = text.lastIndexOf('\n', end - 1) + 1
+    if (lineStart > places[0]!) {
+      start = lineStart
+      continue
+    }
+    start = text.indexOf('\n', end)
+    while (ends[host]! < end) host++
+    if (!isAbbreviated(text.slice(lineStart, start), letters)) continue
+    scores[host] = 1
+    start = ends[host]!
   }
-  return true
 }
 
 /** Whether the letters of the word follow each other in the line, each next to the last or at the start of a word. */
-function isAbbreviated(line: string, word: string): boolean {
+function isAbbreviated(line: string, letters: string[]): boolean {
   // Where the letters so far can have ended, in ascending order.
-  let ends = new Set([0])
-  for (const letter of word) {
-    const [first = 0] = ends
-    const next = new Set<number>()
-    for (let at = line.indexOf(letter, first); at >= 0; at = line.indexOf(letter, at + 1))
-      if (ends.has(at) || isWordStart(line, at)) next.add(at + letter.length)
-    if (next.size === 0) return false
+  let ends = [0]
+  for (const letter of letters) {
+    const next: number[] = []
+    for (let at = line.indexOf(letter, ends[0]); at >= 0; at = line.indexOf(letter, at + 1))
+      if (ends.includes(at) || isWordStart(line, at)) next.push(at + letter.length)
+    if (next.length === 0) return false
     ends = next
   }
   return true
@@ -107,6 +125,12 @@ function isAbbreviated(line: string, word: string): boolean {
 
 /** Numbers count as words, without their leading zeros. */
 function isWordStart(text: string, at: number): boolean {
-  const [before = '', first = ''] = [text[at - 1], text[at]]
-  return !/[\p{L}\p{N}]/u.test(before) || before === '0' || /\d/.test(before) !== /\d/.test(first)
+  const before = text[at - 1] ?? ''
+  return before === '0' || !isInWord(before) || isDigit(before) !== isDigit(text[at]!)
 }
+
+const isDigit = (unit: string): boolean => unit >= '0' && unit <= '9'
+
+/** The pattern is slow, and nearly all that is searched is ASCII, in lower case. */
+const isInWord = (unit: string): boolean =>
+  unit < '\x80' ? (unit >= 'a' && unit <= 'z') || isDigit(unit) : /[\p{L}\p{N}]/u.test(unit)

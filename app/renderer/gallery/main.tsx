@@ -1,6 +1,7 @@
 // Every component of the kit in every state, for whoever works on it: `npm run gallery`. No build includes this page.
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
+import '../i18n/catalogues.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { ToastProvider } from '../kit/ToastProvider.tsx'
 import { TooltipProvider } from '../kit/Tooltip.tsx'

@@ -1,19 +1,13 @@
-import { type Resource, createInstance } from 'i18next'
+import { createInstance } from 'i18next'
 import { initReactI18next } from 'react-i18next'
-import { connectTextBundle } from '#core-model/connect-text'
 import { LANGUAGES, LANGUAGE_CHOICES, type Language, type LanguageChoice } from '#core-model/languages'
-import { macroTextBundle } from '#core-model/macro-text'
 import { formatLocale, resolveLanguage } from '#core-model/messages'
-import { notifyTextBundle } from '#core-model/notify-text'
 import type { TextTree } from '#core-model/text-tree'
 import { readStored, writeStored } from '../state/storage.ts'
 
 const CHOICE_KEY = 'velmarch.ui.language'
 
-/** The main process reads menu.json; no window does. */
-const CATALOGUES = import.meta.glob<TextTree>(['./*/*.json', '!./*/menu.json'], { eager: true, import: 'default' })
-
-/** Ready as soon as this module has loaded. Components reach it through `useTranslation`. */
+/** Ready at once with the frame's own texts; catalogues.ts adds all others before any feature loads. */
 export const i18n = createInstance()
 
 export const systemLanguages = (): readonly string[] => navigator.languages
@@ -35,31 +29,28 @@ export function applyDocumentLanguage(language: Language): void {
   document.documentElement.lang = language
 }
 
-function gatherResources(): Resource {
-  const resources: Resource = {
-    en: { connect: connectTextBundle(), notify: notifyTextBundle(), macro: macroTextBundle(), fieldHelp: {} },
-  }
-  for (const [path, texts] of Object.entries(CATALOGUES)) {
+/** Takes catalogues by their paths, which end in the language and the namespace. */
+export function addCatalogues(catalogues: Record<string, TextTree>): void {
+  for (const [path, texts] of Object.entries(catalogues)) {
     const [, language, namespace] = /([^/]+)\/([^/]+)\.json$/.exec(path)!
-    ;(resources[language!] ??= {})[namespace!] = texts
+    i18n.addResourceBundle(language!, namespace!, texts)
   }
-  return resources
 }
 
 const initialLanguage = resolveLanguage(savedChoice(), systemLanguages())
 let locale = formatLocale(initialLanguage, systemLanguages())
-const resources = gatherResources()
 
 void i18n.use(initReactI18next).init({
   lng: initialLanguage,
   fallbackLng: 'en',
   supportedLngs: LANGUAGES,
-  resources,
-  ns: Object.keys(resources['en']!),
+  resources: {},
+  ns: 'common',
   defaultNS: 'common',
   // Texts are drawn as text, never as markup.
   interpolation: { escapeValue: false },
   returnEmptyString: false,
   initAsync: false,
 })
+addCatalogues(import.meta.glob('./*/common.json', { eager: true, import: 'default' }))
 applyDocumentLanguage(initialLanguage)

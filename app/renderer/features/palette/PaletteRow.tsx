@@ -1,4 +1,3 @@
-import { useTranslation } from 'react-i18next'
 import { Kbd } from '../../commands/Kbd.tsx'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
 import { cn } from '../../kit/cn.ts'
@@ -10,16 +9,17 @@ interface PaletteRowProps {
   entry: PaletteEntry
   /** Most rows are not drawn, so each says which of how many it is. */
   position: [number, number]
-  opensGroup: boolean
+  /** Above the first of a group. */
+  heading?: string
   isHighlighted: boolean
-  pick?: false | { isPicked: boolean; toggle: () => void }
+  pick?: false | { label: string; isPicked: boolean; toggle: () => void }
   onHighlight: () => void
   onChoose: () => void
 }
 
 export const ROW_REM = 2
 
-const GROUPS = {
+export const GROUPS = {
   quick: { heading: 'groups.quick', Icon: PlugIcon },
   host: { heading: 'groups.hosts', Icon: HostsIcon },
   tab: { heading: 'groups.tabs', Icon: SessionsIcon },
@@ -30,18 +30,17 @@ export function PaletteRow({
   id,
   entry,
   position,
-  opensGroup,
+  heading,
   isHighlighted,
   pick,
   onHighlight,
   onChoose,
 }: PaletteRowProps) {
-  const { t } = useTranslation('palette')
   const { label, detail, shortcut, group } = entry
-  const { heading, Icon } = GROUPS[group]
+  const { Icon } = GROUPS[group]
   return (
     <>
-      {opensGroup && <div className="px-2.5 pt-2 pb-1 text-xs font-medium text-muted">{t(heading)}</div>}
+      {heading && <div className="px-2.5 pt-2 pb-1 text-xs font-medium text-muted">{heading}</div>}
       <div
         id={id}
         role="option"
@@ -57,7 +56,7 @@ export function PaletteRow({
           <input
             type="checkbox"
             tabIndex={-1}
-            aria-label={t('newTab.select', { label })}
+            aria-label={pick.label}
             checked={pick.isPicked}
             onChange={pick.toggle}
             onClick={(event) => event.stopPropagation()}

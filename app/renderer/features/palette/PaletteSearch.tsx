@@ -1,0 +1,142 @@
+import { type KeyboardEvent, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isComposing } from '../../commands/accelerators.ts'
+import { shortcutPlatform } from '../../commands/shortcuts.ts'
+import { Button } from '../../kit/Button.tsx'
+import { SearchIcon } from '../../kit/icons.tsx'
+import { VirtualList, type VirtualListHandle } from '../../kit/VirtualList.tsx'
+import { UI_SCALE_ROOT_PX, useUiScale } from '../../look/scale.ts'
+import { openHosts } from '../../workspace/open-hosts.ts'
+import { type PaletteMode, usePaletteEntries } from './entries.ts'
+import { GROUPS, PaletteRow, ROW_REM } from './PaletteRow.tsx'
+import type { PaletteEntry } from './ranking.ts'
+
+interface PaletteSearchProps {
+  mode: PaletteMode
+  hasTerminals: boolean
+  title: string
+  closeThen: (run: () => unknown) => void
+}
+
+type Host = NonNullable<PaletteEntry['host']>
+
+const idOf = ({ id }: PaletteEntry) => id
+
+export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchProps) {
+  const { t } = useTranslation('palette')
+  const [query, setQuery] = useState('')
+  const [highlightId, setHighlightId] = useState('')
+  const [picked, setPicked] = useState<Host[]>([])
+  const list = useRef<VirtualListHandle>(null)
+  const listId = useId()
+  const rowHeight = ROW_REM * UI_SCALE_ROOT_PX[useUiScale()]
+
+  const entries = usePaletteEntries(query, mode, hasTerminals)
+  const at = highlightId
+    ? Math.max(
+        0,
+        entries.findIndex(({ id }) => id === highlightId),
+      )
+    : 0
+  const highlighted = entries[at]
+  const isNewTab = mode === 'new-tab'
+
+  const isPicked = (host: Host) => picked.some(({ id }) => id === host.id)
+  const pick = (host: Host) => setPicked(isPicked(host) ? picked.filter(({ id }) => id !== host.id) : [...picked, host])
+  const openPicked = () => closeThen(() => openHosts(picked, picked.length > 1 ? 'newWorkspace' : 'tab'))
+
+  function search(text: string): void {
+    setQuery(text)
+    setHighlightId('')
+    list.current?.scrollToIndex(0)
+  }
+
+  function step(delta: number): void {
+    const to = (at + delta + entries.length) % entries.length
+    setHighlightId(entries[to]?.id ?? '')
+    if (entries[to]) list.current?.scrollToIndex(to)
+  }
+
+  function enter({ ctrlKey, metaKey, shiftKey }: KeyboardEvent): void {
+    if (isNewTab && (ctrlKey || metaKey)) {
+      if (highlighted?.host) pick(highlighted.host)
+    } else if (shiftKey && picked.length > 0) openPicked()
+    else if (highlighted) closeThen(highlighted.run)
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (isComposing(event.nativeEvent)) return
+    if (event.key === 'ArrowDown') step(1)
+    else if (event.key === 'ArrowUp') step(-1)
+    else if (event.key === 'Enter') enter(event)
+    else return
+    event.preventDefault()
+  }
+
+  return (
+    <>
+      <label className="flex h-12 shrink-0 items-center gap-2.5 border-b px-4">
+        <SearchIcon className="text-subtle" />
+        <input
+          autoFocus
+          role="combobox"
+          aria-label={title}
+          aria-expanded
+          aria-controls={listId}
+          aria-activedescendant={highlighted && `${listId}-${at}`}
+          autoComplete="off"
+          spellCheck={false}
+          placeholder={t(isNewTab ? 'newTab.placeholder' : 'placeholder')}
+          value={query}
+          onChange={(event) => search(event.target.value)}
+          onKeyDown={onKeyDown}
+          className="h-full min-w-0 flex-1 text-lg outline-none"
+        />
+      </label>
+      <VirtualList
+        ref={list}
+        id={listId}
+        role="listbox"
+        aria-label={title}
+        items={entries}
+        estimateSize={rowHeight}
+        getKey={idOf}
+        // The focus stays in the field, whatever is pressed here.
+        onMouseDown={(event) => event.preventDefault()}
+        className="my-1.5 h-auto max-h-[22.5rem] px-1.5"
+        empty={<p className="py-6 text-center text-muted">{t('empty')}</p>}
+        renderItem={(entry, index) => (
+          <PaletteRow
+            id={`${listId}-${index}`}
+            entry={entry}
+            position={[index + 1, entries.length]}
+            heading={entry.group === entries[index - 1]?.group ? undefined : t(GROUPS[entry.group].heading)}
+            isHighlighted={index === at}
+            pick={
+              isNewTab &&
+              entry.host && {
+                label: t('newTab.select', { label: entry.label }),
+                isPicked: isPicked(entry.host),
+                toggle: () => pick(entry.host!),
+              }
+            }
+            onHighlight={() => setHighlightId(entry.id)}
+            onChoose={() => closeThen(entry.run)}
+          />
+        )}
+      />
+      <footer className="flex h-10 shrink-0 items-center justify-between gap-3 border-t pr-1.5 pl-4 text-xs text-muted">
+        <span className="truncate">
+          {isNewTab
+            ? t('newTab.hint', { mod: shortcutPlatform() === 'darwin' ? '⌘' : 'Ctrl' })
+            : t('hintWithoutSnippets')}
+        </span>
+        {picked.length > 0 && (
+          <Button variant="primary" size="sm" onClick={openPicked}>
+            {t('newTab.openPicked', { count: picked.length })}
+          </Button>
+        )}
+      </footer>
+    </>
+  )
+}

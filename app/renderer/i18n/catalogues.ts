@@ -1,0 +1,14 @@
+// Every text beyond the frame's own: a third of what a window would otherwise read before it first draws.
+import { connectTextBundle } from '#core-model/connect-text'
+import { macroTextBundle } from '#core-model/macro-text'
+import { notifyTextBundle } from '#core-model/notify-text'
+import { addCatalogues, i18n } from './i18n.ts'
+
+// menu.json is the main process's.
+addCatalogues(
+  import.meta.glob(['./*/*.json', '!./*/common.json', '!./*/menu.json'], { eager: true, import: 'default' }),
+)
+
+// Field help has no English catalogue: every lookup brings its English text along.
+const shared = { connect: connectTextBundle(), notify: notifyTextBundle(), macro: macroTextBundle(), fieldHelp: {} }
+for (const [namespace, texts] of Object.entries(shared)) i18n.addResourceBundle('en', namespace, texts)
