@@ -7,7 +7,7 @@ import buildPage from '../test/build-page.ts'
 import { makeLibrary } from '../test/library.ts'
 
 const WINDOWS = 5
-const QUERIES = ['web-prod', 'db 12', 'fra', 'wp12', '10.4', 'split', 'zzz']
+const QUERIES = ['web-001', 'db lon', 'example', 'w123', '10.0.4', 'split']
 
 buildPage()
 const application = await startApplication()

@@ -41,19 +41,27 @@ function PlainTabs() {
       {open.map(({ id, title }) => (
         <div
           key={id}
+          ref={id === shownId ? reveal : undefined}
           role="tab"
           aria-label={title}
           aria-selected={id === shownId}
           onMouseDown={(event) => closeByMiddleButton(event, id)}
           className={cn(
-            'flex h-control-sm max-w-48 min-w-24 items-center rounded-md pr-1',
+            'group flex h-control-sm max-w-48 min-w-24 items-center rounded-md pr-1',
             id === shownId ? 'bg-pressed' : 'text-muted hover:bg-hover',
           )}
         >
           <button className="h-full flex-1 truncate rounded-md px-2.5 text-left" onClick={() => tabs.activateTab(id)}>
             {title}
           </button>
-          <IconButton label={t('app.closeTab', { title })} className="size-5" onClick={() => requestCloseTab(id)}>
+          <IconButton
+            label={t('app.closeTab', { title })}
+            className={cn(
+              'size-5 text-muted',
+              id !== shownId && 'opacity-0 group-hover:opacity-100 focus-visible:opacity-100',
+            )}
+            onClick={() => requestCloseTab(id)}
+          >
             <CloseIcon className="size-3" />
           </IconButton>
         </div>
@@ -61,3 +69,5 @@ function PlainTabs() {
     </div>
   )
 }
+
+const reveal = (tab: HTMLElement | null): void => tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })

@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import { registerAction } from '../../commands/actions.ts'
@@ -5,7 +6,7 @@ import { getTabRenderer, registerOverlay, useRegistered } from '../../frame/regi
 import { stopAll } from '../../state/follow.ts'
 import { useIsBarred } from '../../state/lock.ts'
 import { useUiStore } from '../../state/ui.ts'
-import type { PaletteMode } from './entries.ts'
+import { HOSTS_QUERY, type PaletteMode } from './entries.ts'
 import { PaletteDialog } from './PaletteDialog.tsx'
 
 const usePaletteMode = create<{ mode: PaletteMode }>(() => ({ mode: 'all' }))
@@ -34,6 +35,13 @@ function PaletteOverlay() {
   useEffect(() => {
     if (isBarred && isOpen) closePalette()
   }, [isBarred, isOpen])
+
+  const client = useQueryClient()
+  useEffect(() => {
+    if (isBarred || !hasTerminals) return undefined
+    const idle = requestIdleCallback(() => void client.prefetchQuery(HOSTS_QUERY))
+    return () => cancelIdleCallback(idle)
+  }, [client, isBarred, hasTerminals])
 
   return (
     isOpen && !isBarred && <PaletteDialog key={mode} mode={mode} hasTerminals={hasTerminals} onClose={closePalette} />

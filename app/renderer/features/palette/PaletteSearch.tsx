@@ -23,7 +23,7 @@ type Host = NonNullable<PaletteEntry['host']>
 const idOf = ({ id }: PaletteEntry) => id
 
 export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchProps) {
-  const { t } = useTranslation('palette')
+  const { t } = useTranslation(['palette', 'common'])
   const [query, setQuery] = useState('')
   const [highlightId, setHighlightId] = useState('')
   const [picked, setPicked] = useState<Host[]>([])
@@ -31,7 +31,7 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
   const listId = useId()
   const rowHeight = ROW_REM * UI_SCALE_ROOT_PX[useUiScale()]
 
-  const entries = usePaletteEntries(query, mode, hasTerminals)
+  const { entries, isLoading } = usePaletteEntries(query, mode, hasTerminals)
   const at = highlightId
     ? Math.max(
         0,
@@ -104,7 +104,7 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
         // The focus stays in the field, whatever is pressed here.
         onMouseDown={(event) => event.preventDefault()}
         className="my-1.5 h-auto max-h-[22.5rem] px-1.5"
-        empty={<p className="py-6 text-center text-muted">{t('empty')}</p>}
+        empty={<p className="py-6 text-center text-muted">{t(isLoading ? 'common:app.loading' : 'empty')}</p>}
         renderItem={(entry, index) => (
           <PaletteRow
             id={`${listId}-${index}`}

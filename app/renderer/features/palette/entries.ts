@@ -29,12 +29,15 @@ interface ListedHost extends Pick<Host, 'label' | 'address' | 'tagIds' | 'config
 const NO_HOSTS: Host[] = []
 const NO_TAGS = new Map<string, never>()
 
+/** Kept while the palette is closed: reading 20,000 hosts takes a second, and the rows would come in under the hand. */
+export const HOSTS_QUERY = { ...entitiesQuery('host'), gcTime: Infinity }
+
 /** What matches the query, in the order shown. Hosts need a feature that draws terminals. */
-export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals: boolean): PaletteEntry[] {
-  const hosts = useQuery({ ...entitiesQuery('host'), enabled: hasTerminals }).data ?? NO_HOSTS
+export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals: boolean) {
+  const { data: hosts = NO_HOSTS, isLoading } = useQuery({ ...HOSTS_QUERY, enabled: hasTerminals })
   const openTabs = useTabsStore((workspace) => workspace.tabs)
   const locale = uiLocale()
-  return useMemo(() => {
+  const entries = useMemo(() => {
     const collator = new Intl.Collator(locale, { numeric: true })
     const others =
       mode === 'all' ? [...openTabs.map(tabEntry), ...actionEntries(ACTIONS)] : actionEntries(NEW_TAB_ACTIONS)
@@ -42,6 +45,7 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
     if (!hasTerminals) return ranked
     return quickEntries(query, hosts).concat(hostEntries(query, mode, listed(hosts, collator)), ranked)
   }, [query, mode, hasTerminals, hosts, openTabs, locale])
+  return { entries, isLoading }
 }
 
 /** For a link, an ssh command line, or a user at an address that is no saved host's. A bare word is a search. */
