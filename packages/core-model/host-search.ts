@@ -84,7 +84,7 @@ function withTags(scores: Float32Array, hosts: readonly Searched[], tags: TagNam
 
 function abbreviationsOf({ text, ends }: Texts, word: string): Float32Array {
   const scores = new Float32Array(ends.length)
-  const letters = [...word]
+  const letters = Array.from(word)
   // Where each letter stands next. It is looked for again only once that place is passed, so a rare one costs nothing.
   const places = letters.map(() => -1)
   let host = 0

@@ -30,6 +30,7 @@ function PlainTabs() {
   const { tabs: open, activeTabId } = useTabsStore()
   const shownId = useUiStore(({ view }) => view === 'tabs') ? activeTabId : null
 
+  /** At the release, which on Linux would otherwise paste the selected text into whichever terminal has the focus. */
   function closeByMiddleButton(event: MouseEvent, tabId: string): void {
     if (event.button !== MIDDLE_BUTTON) return
     event.preventDefault()
@@ -45,7 +46,8 @@ function PlainTabs() {
           role="tab"
           aria-label={title}
           aria-selected={id === shownId}
-          onMouseDown={(event) => closeByMiddleButton(event, id)}
+          onMouseDown={(event) => event.button === MIDDLE_BUTTON && event.preventDefault()}
+          onMouseUp={(event) => closeByMiddleButton(event, id)}
           className={cn(
             'group flex h-control-sm max-w-48 min-w-24 items-center rounded-md pr-1',
             id === shownId ? 'bg-pressed' : 'text-muted hover:bg-hover',

@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query'
+import { queryOptions, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { parseConnectInput, quickConnectLabel } from '#core-model/connect-input'
@@ -30,7 +30,7 @@ const NO_HOSTS: Host[] = []
 const NO_TAGS = new Map<string, never>()
 
 /** Kept while the palette is closed: reading 20,000 hosts takes a second, and the rows would come in under the hand. */
-export const HOSTS_QUERY = { ...entitiesQuery('host'), gcTime: Infinity }
+export const HOSTS_QUERY = queryOptions({ ...entitiesQuery('host'), gcTime: Infinity })
 
 /** What matches the query, in the order shown. Hosts need a feature that draws terminals. */
 export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals: boolean) {
