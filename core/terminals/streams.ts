@@ -12,6 +12,11 @@ import type { Area } from '../area.ts'
 const WINDOW_BYTES = 1024 * 1024
 /** One message of this size costs little more than one of a tenth of it. */
 const CHUNK_BYTES = 64 * 1024
+/**
+ * A local program's flood comes in reads of 4 KB, and a window spends more on such a message than on its text. While
+ * the reader is a whole chunk behind, output waits this long for more; an echo is never that far behind.
+ */
+const GATHER_MS = 4
 /** A terminal that is closed ends after this time, also when its program or its host does not answer. */
 const CLOSE_MS = 1000
 
@@ -60,6 +65,7 @@ export class TerminalStream {
   readonly #onEnd: () => void
   #gathered: Buffer[] = []
   #gatheredBytes = 0
+  #gatherTimer: NodeJS.Timeout | undefined
   #unacknowledged = 0
   #seq = 0
   #isPaused = false
@@ -74,7 +80,7 @@ export class TerminalStream {
 
   output(bytes: Buffer): void {
     if (this.#isClosing) return
-    if (this.#gatheredBytes === 0) setImmediate(() => this.#flush())
+    if (this.#gatheredBytes === 0) this.#flushSoon()
     this.#gathered.push(bytes)
     this.#gatheredBytes += bytes.length
     if (this.#gatheredBytes >= CHUNK_BYTES) this.#flush()
@@ -105,7 +111,13 @@ export class TerminalStream {
     this.#app.notify('stream.exit', { sid: this.sid, info })
   }
 
+  #flushSoon(): void {
+    if (this.#unacknowledged < CHUNK_BYTES) setImmediate(() => this.#flush())
+    else this.#gatherTimer = setTimeout(() => this.#flush(), GATHER_MS)
+  }
+
   #flush(): void {
+    clearTimeout(this.#gatherTimer)
     if (this.#gatheredBytes === 0 || this.#hasEnded) return
     const bytes = this.#gathered.length === 1 ? this.#gathered[0]! : Buffer.concat(this.#gathered)
     this.#gathered = []
