@@ -9,6 +9,8 @@ export default defineConfig({
   build: {
     outDir: '../../dist/renderer',
     emptyOutDir: true,
+    // The page's content policy takes fonts as files only.
+    assetsInlineLimit: 0,
     // Nothing crosses a network.
     chunkSizeWarningLimit: 1000,
     rolldownOptions: {

@@ -128,6 +128,7 @@ test('a split opens a second session, and the focus moves between the two', asyn
 test('the core may die: the pane says so, and gets a new one', async () => {
   await openLocalShell(page)
   await page.keyboard.press('Control+Shift+K')
+  await eventually(async () => expect((await lines()).join('')).toBe(''))
   process.kill(descendants(application.pid).find(({ line }) => line.includes('core/main.ts'))!.pid, 'SIGKILL')
   await page.getByRole('alert').getByRole('button', { name: 'Reconnect' }).click()
   await shows(page, /[$#]/)

@@ -2,8 +2,10 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
 import { VelmarchError } from '#core-model/errors'
-import { LOCKED, UNLOCKED, openWindow } from '../../../../test/window/frame.tsx'
+import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
+import { registerOverlay } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
+import { Dialog } from '../../kit/Dialog.tsx'
 import '../profile/index.ts'
 import './index.ts'
 
@@ -37,6 +39,23 @@ test('a back-off ends by the clock alone, and gives the keyboard back', async ()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText(/^Too many attempts/)).toBeVisible()
   await expect.element(field('PIN'), { timeout: 10_000 }).toHaveFocus()
+})
+
+test('a dialog that was open keeps no key from the lock, and gets the focus back', async () => {
+  const main = await openWindow({ 'lock.unlock': () => UNLOCKED })
+  const dialog = () => (
+    <Dialog open onOpenChange={() => expect.fail('closed under the lock')} title="Rename">
+      <button>First</button>
+      <input aria-label="Name" autoFocus />
+    </Dialog>
+  )
+  forThisTest(registerOverlay({ id: 'dialog', order: 0, component: dialog }))
+  await expect.element(field('Name')).toHaveFocus()
+  main.emit('lock.state', LOCKED)
+  await expect.element(field('PIN')).toHaveFocus()
+  await userEvent.keyboard('{Escape}1234{Enter}')
+  await expect.element(field('Name')).toHaveFocus()
+  expect(main.asked('lock.unlock')).toEqual([{ pin: '1234' }])
 })
 
 test("a field's help shows above the lock", async () => {

@@ -6,6 +6,7 @@ import { cn } from '../../kit/cn.ts'
 import { BroadcastIcon } from '../../kit/icons.tsx'
 import { SegmentedControl } from '../../kit/SegmentedControl.tsx'
 import { type Layout, MAX_PANES, countLeaves, leafIds } from '../../workspace/layout.ts'
+import { focusTerminal } from '../../workspace/runtime/runtimes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
@@ -18,8 +19,13 @@ export function TabWorkspace({ tabId }: { tabId: string }) {
   const tab = useTabsStore((workspace) => workspace.tabs.find(({ id }) => id === tabId))
   if (!tab) return null
   const isSplit = tab.layout.type === 'split'
+
+  // After the pointer has used a bar, a header or a separator, typing goes on in the terminal.
+  const returnKeyboard = () =>
+    document.activeElement?.closest('[data-terminal-surface]') ?? focusTerminal(tab.focusedPaneId)
+
   return (
-    <div className="flex size-full min-h-0 flex-col">
+    <div onPointerUp={returnKeyboard} onDragEnd={returnKeyboard} className="flex size-full min-h-0 flex-col">
       {(isSplit || tab.broadcast) && <WorkspaceBar tab={tab} />}
       <div className="flex min-h-0 flex-1">
         {isSplit && tab.viewMode === 'focus' ? <FocusView tab={tab} /> : <LayoutView tab={tab} node={tab.layout} />}

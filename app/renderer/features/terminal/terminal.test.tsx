@@ -91,6 +91,17 @@ test('a terminal that comes back to a smaller window still shows its last line',
   expect(raw.buffer.active.viewportY).toBe(raw.buffer.active.baseY)
 })
 
+test('panes swap places by their headers, and the keys go to the one that was moved', async () => {
+  const { main, open } = await openWorkspace()
+  const order = [await open(), await open(QUICK, 'right')]
+  const headers = page.getByRole('main').getByText('ada@web')
+  await userEvent.dragAndDrop(headers.first(), headers.last())
+  expect(tabs.listTabs()[0]?.paneIds).toEqual(order.toReversed())
+  await headers.last().click()
+  await userEvent.keyboard('x')
+  expect(main.sent('session.write')).toEqual([{ sessionIds: ['s1'], data: 'x' }])
+})
+
 test('a host has its own look, and its first output is read in its charset', async () => {
   const legacy = hostIn({ id: newId() }, { config: { charset: 'ISO-8859-1', fontSize: 20 } })
   const context = { defaults: defaultSettings(), keysById: new Map(), groupsById: new Map(), identitiesById: new Map() }

@@ -74,7 +74,7 @@ function onSessionState(event: EventPayload<'session.state'>): void {
   applySessionState(event)
   // The next shell would get the mouse reports that the last one's editor had asked for.
   if (event.state === 'connecting' || event.state === 'reconnecting')
-    getController(paneOfSession(event.sessionId) ?? '')?.resetModes()
+    getController(paneOfSession(event.sessionId) ?? '')?.startOver()
 }
 
 function onProgress({ id, progress }: EventPayload<'session.progress'>): void {

@@ -50,8 +50,8 @@ export interface TerminalController {
   clearSearch(): void
   clear(): void
   reset(): void
-  /** Ends the modes that a program left on when its session broke. The text stays. */
-  resetModes(): void
+  /** For the next shell: a new line, and none of the modes that a program left on. The text stays. */
+  startOver(): void
   getSelection(): string
   serialize(): string
   focus(): void
@@ -183,7 +183,10 @@ export function createTerminal(
     },
     clear: () => terminal.write(CLEAR_SEQUENCE),
     reset: () => terminal.reset(),
-    resetModes: () => terminal.write((terminal.buffer.active.type === 'alternate' ? MAIN_SCREEN : '') + PLAIN_MODES),
+    startOver() {
+      const { type, cursorX } = terminal.buffer.active
+      terminal.write((type === 'alternate' ? MAIN_SCREEN : cursorX > 0 ? '\r\n' : '') + PLAIN_MODES)
+    },
     getSelection: () => terminal.getSelection(),
     serialize: () => serialize.serialize(),
     focus: () => terminal.focus(),
