@@ -12,33 +12,37 @@ const server = await startSshServer()
 const address = `${server.username}@${server.host}`
 
 buildPage()
-const started = performance.now()
 const application = await startApplication()
 const { page } = application
 await page.getByLabel('Address').waitFor()
-console.log(`start to a usable window  ${(performance.now() - started).toFixed(0)} ms (bar: 1500)`)
+console.log(`start to a usable window  ${Date.now() - application.startedAt} ms (bar: 1500)`)
 
 await logIn(page, server)
 
 /** The page takes the time itself: from the key's event to the frame after its letter stands in the terminal. */
 async function inWindow(): Promise<number[]> {
-  await page.evaluate(() => {
-    const times: number[] = []
-    let pressed = 0
-    addEventListener('keydown', () => (pressed = performance.now()), { capture: true })
+  const watch = await page.evaluateHandle(() => {
     const rows = document.querySelector('.xterm-rows')!
-    new MutationObserver(() => {
-      if (pressed === 0 || !/x{1,}/.test(rows.textContent)) return
-      times.push(performance.now() - pressed)
-      pressed = 0
-    }).observe(rows, { childList: true, subtree: true, characterData: true })
-    Object.assign(globalThis, { times })
+    const letters = () => rows.textContent.split('x').length
+    const watch = { echoed: Promise.resolve(0) }
+    addEventListener('keydown', () => (watch.echoed = echo(performance.now(), letters())), { capture: true })
+    const echo = (pressed: number, before: number) =>
+      new Promise<number>((resolve) => {
+        new MutationObserver((_, observer) => {
+          if (letters() === before) return
+          observer.disconnect()
+          resolve(performance.now() - pressed)
+        }).observe(rows, { childList: true, subtree: true })
+      })
+    return watch
   })
+  const times: number[] = []
   for (let at = 0; at < KEYS; at++) {
     await page.keyboard.press('x')
+    times.push(await watch.evaluate(({ echoed }) => echoed))
     await page.waitForTimeout(20)
   }
-  return page.evaluate(() => (globalThis as unknown as { times: number[] }).times)
+  return times
 }
 
 async function inPeer(): Promise<number[]> {
