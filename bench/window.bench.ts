@@ -7,7 +7,7 @@ import buildPage from '../test/build-page.ts'
 import { makeLibrary } from '../test/library.ts'
 
 const WINDOWS = 5
-const QUERIES = ['web-001', 'db lon', 'example', 'w123', '10.0.4', 'split']
+const QUERIES = ['web-001', 'db gru', 'example', 'w123', '10.0.4', 'split']
 
 buildPage()
 const application = await startApplication()
@@ -18,7 +18,7 @@ try {
   while (paints.length < WINDOWS) {
     const [other] = await Promise.all([page.context().waitForEvent('page'), invokeIn(page, 'window.new')])
     paints.push(await firstPaint(other))
-    await other.getByRole('button', { name: 'Close', exact: true }).click()
+    await Promise.all([other.waitForEvent('close'), other.getByRole('button', { name: 'Close', exact: true }).click()])
   }
   report('delivered to first paint', paints, 300)
 
@@ -102,5 +102,4 @@ function report(name: string, times: number[], bar: number): void {
   const sorted = times.toSorted((a, b) => a - b)
   const [median, worst] = [sorted[sorted.length >> 1]!, sorted.at(-1)!].map((ms) => ms.toFixed(1))
   console.log(`${name.padEnd(26)} median ${median} ms, worst ${worst} ms (bar: ${bar} ms)`)
-  if (process.env['ALL']) console.log(times.map(Math.round).join(' '))
 }
