@@ -48,6 +48,8 @@ export interface SshServerOptions {
   sftp?: string | false
   /** As root only: an account of this server's own, which may run this with sudo. "USER" stands for its name. */
   sudo?: string
+  /** As root only: an account of this server's own, with this login shell, an empty home and a tmux of its own. */
+  shell?: string
 }
 
 /** OpenSSH's server on a free port of 127.0.0.1, for logins with `privateKey` or, as root, with a password. */
@@ -57,11 +59,12 @@ export async function startSshServer({
   pam,
   sftp = 'internal-sftp',
   sudo,
+  shell,
 }: SshServerOptions = {}): Promise<SshServer> {
   const isRoot = process.getuid?.() === 0
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-sshd-'))
-  const sudoer = sudo === undefined ? undefined : installSudoer(folder, sudo)
-  const username = sudoer?.name ?? (isRoot ? testUser() : userInfo().username)
+  const account = sudo === undefined && shell === undefined ? undefined : installAccount(folder, shell, sudo)
+  const username = account?.name ?? (isRoot ? testUser() : userInfo().username)
   const hostKey = makeKey(join(folder, 'host_ed25519'))
   const loginKey = makeKey(join(folder, 'login_ed25519'))
   writeFileSync(join(folder, 'authorized_keys'), readFileSync(`${loginKey}.pub`))
@@ -85,6 +88,7 @@ export async function startSshServer({
     'MaxStartups 100',
     'LogLevel VERBOSE',
     'PrintMotd no',
+    ...(account ? [`SetEnv TMUX_TMPDIR=${homeOf({ folder })}`] : []),
     ...(sftp ? [`Subsystem sftp ${sftp}`] : []),
   ]
   const configFile = join(folder, 'sshd_config')
@@ -123,7 +127,7 @@ export async function startSshServer({
       server.kill()
       await closed
       service?.remove()
-      sudoer?.remove()
+      account?.remove()
       rmSync(folder, { recursive: true, force: true })
     },
   }
@@ -134,6 +138,11 @@ export function makeFolder({ folder, username }: SshServer): string {
   const made = mkdtempSync(join(folder, 'files-'))
   execFileSync('chown', [`${username}:`, made])
   return made
+}
+
+/** Of an account of the server's own. */
+export function homeOf({ folder }: Pick<SshServer, 'folder'>): string {
+  return join(folder, 'home')
 }
 
 /** Makes a key pair without a passphrase and gives the file of its private half. */
@@ -154,14 +163,14 @@ function testUser(): string {
   return TEST_USER
 }
 
-/** A rule for the common account would reach the tests that run beside this one. */
-function installSudoer(folder: string, rule: string): { name: string; remove: () => void } {
+/** A rule or a start-up file for the common account would reach the tests that run beside this one. */
+function installAccount(folder: string, shell = '/bin/bash', rule?: string): { name: string; remove: () => void } {
   const name = basename(folder).toLowerCase()
   const file = `/etc/sudoers.d/${name}`
-  execFileSync('useradd', ['-d', folder, '-s', '/bin/bash', '-p', passwordHash(), name])
-  writeFileSync(file, `USER ALL=(root) ${rule}\n`.replaceAll('USER', name), { mode: 0o440 })
+  execFileSync('useradd', ['-m', '-k', '/dev/null', '-d', homeOf({ folder }), '-s', shell, '-p', passwordHash(), name])
+  if (rule) writeFileSync(file, `USER ALL=(root) ${rule}\n`.replaceAll('USER', name), { mode: 0o440 })
   const remove = (): void => {
-    rmSync(file)
+    rmSync(file, { force: true })
     execFileSync('userdel', ['--force', name], { stdio: 'ignore' })
   }
   return { name, remove }

@@ -1,27 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { wire } from '../../test/wire.ts'
 import { CoreClient } from './client.ts'
 import { RpcError } from './errors.ts'
-import { JsonRpcPeer, type LineTransport } from './peer.ts'
-
-/** A transport whose other end is the test. */
-function wire() {
-  const sent: Record<string, unknown>[] = []
-  let onMessage = (_text: string): void => {}
-  let onClose = (_error?: Error): void => {}
-  const transport: LineTransport = {
-    send: (text) => void sent.push(JSON.parse(text)),
-    onMessage: (callback) => ((onMessage = callback), () => {}),
-    onClose: (callback) => ((onClose = callback), () => {}),
-    close: () => {},
-  }
-  return {
-    sent,
-    transport,
-    receive: (message: object | string) =>
-      onMessage(typeof message === 'string' ? message : JSON.stringify({ jsonrpc: '2.0', ...message })),
-    lose: (error?: Error) => onClose(error),
-  }
-}
+import { JsonRpcPeer } from './peer.ts'
 
 const settled = () => new Promise((resolve) => setImmediate(resolve))
 afterEach(() => void vi.useRealTimers())

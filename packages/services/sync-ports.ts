@@ -10,9 +10,25 @@ export interface SyncGuard {
 
 type SyncContext = Pick<ServiceContext, 'store' | 'crypto' | 'settings'> & { guard: SyncGuard }
 
+/** Who is on which hosts of one vault: all of them, each time. */
+export interface PresenceMessage {
+  vaultId: string
+  users: { userId: string; entityIds: string[] }[]
+}
+
+/** The channel on which the account server speaks unasked. */
+export interface RealtimePort {
+  /** False while the channel is not open. */
+  sendPresence(vaultId: string, entityIds: string[]): boolean
+  onPresence(listener: (message: PresenceMessage) => void): () => void
+  /** Also when it opens again. */
+  onRealtimeOpen(listener: () => void): () => void
+}
+
 /** Synchronises with an account server. Once its account has ended, another takes its place. */
 export interface SyncPort {
   readonly account: AccountPort
+  readonly realtime?: RealtimePort
   start(): unknown
   stop(): unknown
   on(event: 'state', listener: () => void): () => void

@@ -4,7 +4,9 @@ import { ENTITY_TYPES } from '#core-model/base'
 import type { LockState } from '#core-model/lock-state'
 import type { CoreClient } from '#rpc/client'
 import type { VelmarchApp } from '#services/app'
+import { DeviceDiscovery } from '#sessions/discovery'
 import { LinkHandler } from '#sessions/links'
+import { TeamPresence } from '#sessions/presence'
 import { SaveGrants } from '#sessions/save-grants'
 import type { SessionManager } from '#sessions/session/manager'
 import { coalesceChanges } from '#store/coalesce'
@@ -18,6 +20,7 @@ import type { ProfilePaths } from '../profile/paths.ts'
 import { type Hindrance, hindered, isActivity, passes } from './gate.ts'
 import { ProfileOpening } from './opening.ts'
 import type { AppContainerOptions } from './options.ts'
+import { presencePorts } from './presence.ts'
 import { SessionLayer } from './sessions.ts'
 
 /** There is no lock screen to show, and nothing that a PIN would open. */
@@ -35,6 +38,8 @@ export class AppContainer {
   readonly bridge: StreamBridge
   readonly prompts: PromptBroker
   readonly links: LinkHandler
+  readonly discovery = new DeviceDiscovery(() => this.core())
+  readonly presence = new TeamPresence(presencePorts(this))
 
   readonly #opening: ProfileOpening
   #subscriptions: (() => void)[] = []
@@ -58,6 +63,8 @@ export class AppContainer {
       ready: () => !this.isLocked(),
       notify: () => events.emit('link.pending', {}),
     })
+    this.discovery.onChange((state) => events.emit('discovery.state', state))
+    this.presence.onChange((state) => events.emit('presence.state', state))
   }
 
   /** Ends when the profile is open or waits for its passphrase. A failure stays in `failure` as well. */
@@ -149,6 +156,8 @@ export class AppContainer {
     await runEvery([
       // The profile may be opening just now. Whoever began that hears how it went.
       () => Promise.allSettled([this.#started, this.lock?.settled()]),
+      () => this.discovery.reset(),
+      () => this.presence.dispose(),
       () => this.sessionLayer.close(),
       () => this.#subscriptions.forEach((stop) => stop()),
       () => this.options.events.forgetMissed(),
@@ -172,6 +181,7 @@ export class AppContainer {
       app.settings.onChange((settings) => {
         events.emit('settings.changed', rendererSettings(settings))
         language.choose(settings.language)
+        void this.presence.refresh()
         // Asking the system takes a program's start, and a setting changes with every tab.
         if (settings['links.handleSsh'] !== handlesLinks) void this.links.sync()
         handlesLinks = settings['links.handleSsh']
@@ -193,7 +203,11 @@ export class AppContainer {
   #onLockChange(): void {
     const { events } = this.options
     events.emit('lock.state', this.lockStatus())
-    if (this.isLocked()) return this.sessionLayer.forgetPassphrases()
+    void this.presence.refresh()
+    if (this.isLocked()) {
+      this.discovery.reset()
+      return this.sessionLayer.forgetPassphrases()
+    }
     this.sessionLayer.catchUp()
     void this.links.sync()
     this.links.release()

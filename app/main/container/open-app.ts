@@ -28,6 +28,7 @@ export async function openApp(
       platform,
       secretStoreFallback: mode === 'passphrase',
       clipboard,
+      sync: options.createSync,
       parseKey: ({ content }) => parseKey(core, content),
       signCert: async (request) => (await core.client()).request('keys.signCert', request),
       snapshots: { storage: new FileSnapshotStorage(paths.snapshots), appVersion },

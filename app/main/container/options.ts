@@ -1,6 +1,7 @@
 import type { KdfCost } from '#crypto/kdf'
 import type { CoreClient } from '#rpc/client'
 import type { PlatformClipboard } from '#services/clipboard'
+import type { SyncFactory } from '#services/sync-ports'
 import type { ProtocolRegistrar } from '#sessions/links'
 import type { EventBus } from '../ipc/event-bus.ts'
 import type { MainLanguage } from '../menu/language.ts'
@@ -48,6 +49,8 @@ export interface AppContainerOptions {
   /** Asked by the main process itself, so that no page can answer in the person's place. */
   confirm(question: Question): Promise<boolean>
   fetch: typeof fetch
+  /** Without it the profile has no account. */
+  createSync?: SyncFactory
 
   /** Each in place of the cost that its service has by itself. */
   kdf?: { secrets?: KdfCost; lock?: KdfCost; backup?: KdfCost }

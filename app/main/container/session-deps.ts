@@ -1,9 +1,8 @@
-import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { agentCandidates } from '#core-model/agents'
 import type { VelmarchApp } from '#services/app'
 import { accountPeople } from '#services/people'
 import type { SessionDeps } from '#sessions/connect/ports'
+import { agentEnvironment, connectAgentPath } from './agents.ts'
 
 /** The open profile as the session services see it. It is asked for at every use. */
 export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<SessionDeps, 'core' | 'prompts'> {
@@ -14,6 +13,12 @@ export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<Sess
     },
     writer: {
       save: (entity, options) => app().entities.save(entity, options),
+      update: (id, change) =>
+        app().entities.transaction(async (entities) => {
+          const stored = await entities.get(id)
+          const changed = stored && change(stored)
+          if (changed) await entities.save(changed)
+        }),
       delete: (id) => app().entities.delete([id]),
     },
     logs: {
@@ -33,14 +38,6 @@ export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<Sess
     vaults: () => app().vaults.list(),
     policy: (scope) => app().policy.effectiveFor(scope),
     connectContext: (hostId) => app().hosts.buildConnectContext(hostId),
-    agentPath: () => connectAgentPath(app(), home),
+    agentPath: () => connectAgentPath(app().settings.get()['ssh.agentSource'], agentEnvironment(app(), home)),
   }
-}
-
-/** None for the system's agent, which the core finds by itself. */
-function connectAgentPath({ settings, platform }: VelmarchApp, home: string): string | undefined {
-  const { 'ssh.agentSource': source, 'ssh.agentPath': customPath } = settings.get()
-  if (source === 'system') return undefined
-  const candidates = agentCandidates(source, { platform, home, customPath })
-  return candidates.find((path) => existsSync(path)) ?? candidates[0]
 }

@@ -5,6 +5,8 @@ import type { PromptRequestMessage } from '#core-model/prompts'
 import type { CoreClient } from '#rpc/client'
 import { RpcErrorCode } from '#rpc/errors'
 import type { RpcErrorData } from '#rpc/types'
+import { SessionExtras } from '#sessions/extras/extras'
+import { TouchNotices } from '#sessions/extras/touch-notices'
 import { SessionManager } from '#sessions/session/manager'
 import { UNFINISHED_META } from '#sessions/transfers/unfinished'
 import type { EventBus } from '../ipc/event-bus.ts'
@@ -23,6 +25,7 @@ const log = createLogger('container')
 
 interface SessionWiring {
   manager: SessionManager
+  extras: SessionExtras
   offs: (() => void)[]
 }
 
@@ -57,13 +60,16 @@ export class SessionLayer {
   }
 
   /** The first call starts the core. */
-  async manager(): Promise<SessionManager> {
+  async wiring(): Promise<Pick<SessionWiring, 'manager' | 'extras'>> {
     this.#assertOpen()
-    if (this.#wiring) return this.#wiring.manager
+    if (this.#wiring) return this.#wiring
     const core = await this.#container.core()
     this.#assertOpen()
-    this.#wiring ??= this.#wire(core)
-    return this.#wiring.manager
+    return (this.#wiring ??= this.#wire(core))
+  }
+
+  async manager(): Promise<SessionManager> {
+    return (await this.wiring()).manager
   }
 
   /** Only when it already runs: never starts the core. */
@@ -126,35 +132,41 @@ export class SessionLayer {
   async close(): Promise<void> {
     this.#stopListening()
     this.prompts.cancelAll('Velmarch is shutting down')
-    const manager = this.#unwire()
-    await manager?.closeAll()
+    const manager = this.live
+    await Promise.all([this.#unwire(), manager?.closeAll()])
     await manager?.dispose()
   }
 
   #wire(core: CoreClient): SessionWiring {
     const events = this.#events
-    const manager = new SessionManager({
-      ...profileDeps(() => this.#container.app, this.#container.options.home),
-      core,
-      prompts: this.prompts,
-    })
+    const container = this.#container
+    const deps = { ...profileDeps(() => container.app, container.options.home), core, prompts: this.prompts }
+    const manager = new SessionManager(deps)
+    const extras = new SessionExtras({ host: manager, deps, resolveHost: (id) => container.app.hosts.resolve(id) })
+    const touches = new TouchNotices(manager, deps)
     const offs = [
       manager.onSession(({ sessionId }) => this.bridge.attach(manager, sessionId)),
       manager.onSessionRemoved((sessionId) => this.bridge.detach(sessionId)),
       manager.onState((event) => events.emit('session.state', event)),
+      manager.onState(({ sessionId, state }) => state === 'ready' && manager.detectOs(sessionId)),
+      manager.onState(() => container.presence.refresh()),
       manager.progress.onChange((id, progress) => {
         events.emit('session.progress', { id, progress })
         if (!progress || hasAttemptEnded(progress)) this.prompts.cancelFor(id)
         if (!progress) this.progressOwners.delete(id)
       }),
       manager.forwards.onStatus((status) => events.emit('fwd.state', status)),
+      core.onNotification('auth.touch', (touch) => {
+        void touches.touchNotice(touch).then((notice) => notice && events.emit('auth.touch', notice))
+      }),
       core.onNotification('xfer.progress', (note) => events.emit('xfer.progress', note)),
       core.onNotification('xfer.done', (note) => events.emit('xfer.done', note)),
     ]
-    return { manager, offs }
+    return { manager, extras, offs }
   }
 
-  #unwire(): SessionManager | undefined {
+  /** All of it at once. The promise is that of the last commands being saved. */
+  async #unwire(): Promise<void> {
     const wiring = this.#wiring
     this.#wiring = undefined
     for (const off of wiring?.offs ?? []) off()
@@ -162,7 +174,8 @@ export class SessionLayer {
     // A new core may give the same ids again.
     this.progressOwners.clear()
     this.sftpOwners.clear()
-    return wiring?.manager
+    void this.#container.presence.refresh()
+    await wiring?.extras.dispose()
   }
 
   #onCrash(): void {
@@ -173,7 +186,7 @@ export class SessionLayer {
     for (const { id, phase } of manager.progress.list())
       if (phase === 'connecting' || phase === 'retrying')
         manager.progress.apply(id, { type: 'failed', error: CORE_CRASHED })
-    this.#unwire()
+    void this.#unwire()
     for (const { sessionId, state } of manager.list())
       if (state !== 'closed' && state !== 'error')
         this.#events.emit('session.state', { sessionId, state: 'error', error: CORE_CRASHED })

@@ -29,7 +29,7 @@ const ABSENT: readonly (readonly [names: string[], code: string, message: string
   [['cloud.'], 'NOT_AVAILABLE', 'This build has no cloud providers'],
   [['ai.'], 'NOT_AVAILABLE', 'This build has no AI assistance'],
   [['autocomplete.', 'session.probeAutocomplete'], 'NOT_AVAILABLE', 'This build completes no commands'],
-  [['fleet.', 'macro.', 'snippets.runOnHosts'], 'NOT_AVAILABLE', 'This build runs no snippets or macros on hosts'],
+  [['fleet.', 'macro.'], 'NOT_AVAILABLE', 'This build has neither fleet runs nor macros'],
 ]
 
 /** The requests of services that this build does not have. A request that has its handler keeps it. */

@@ -12,9 +12,11 @@ import { registerKeyHandlers } from './keys.ts'
 import { registerFileHandlers } from './files.ts'
 import { registerForwardHandlers } from './forwards.ts'
 import { registerLockHandlers } from './lock.ts'
+import { registerProbeHandlers } from './probes.ts'
 import { registerProfileHandlers } from './profile.ts'
 import { registerSessionHandlers } from './session.ts'
 import { registerShellHandlers } from './shell.ts'
+import { registerSnippetHandlers } from './snippets.ts'
 import { registerStepCaHandlers } from './step-ca.ts'
 import { registerTransferHandlers } from './transfers.ts'
 import { registerUpdaterHandlers } from './updater.ts'
@@ -34,6 +36,8 @@ export function registerAllHandlers(router: Router, container: AppContainer, she
   registerFileHandlers(router, container)
   registerTransferHandlers(router, container)
   registerForwardHandlers(router, container)
+  registerProbeHandlers(router, container)
+  registerSnippetHandlers(router, container)
   registerAccountHandlers(router, container)
   registerUpdaterHandlers(router, container, shell)
   registerDiagnosticsHandlers(router, container, shell)

@@ -2,6 +2,7 @@ import { telnetWarnedMetaKey } from '#core-model/approvals'
 import { VelmarchError } from '#core-model/errors'
 import { shellWord } from '#core-model/shell-quoting'
 import { isSafeCwd, type PaneSpec } from '#core-model/workspace'
+import { Typist } from '#sessions/extras/typing'
 import { sessionNotFound } from '#sessions/session/manager'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
@@ -72,11 +73,9 @@ async function restorePane(container: AppContainer, sessionId: string, pane: Pan
   if (pane.cwd === undefined || !isSafeCwd(pane.cwd, true)) return false
   if (!(await container.app.hosts.resolve(pane.hostId)).shellIntegration.value) return false
   const line = `cd ${shellWord(pane.cwd)}\r`
-  const stop = sessions.onReady(sessionId, () => {
-    // Output also pauses at the question for a new password.
-    if (sessions.isAwaitingSecret(sessionId)) return
-    stop()
-    void sessions.write([sessionId], line)
+  const stop = sessions.onReady(sessionId, (signal) => {
+    // It fails when the stream ends first: the next one is taken there.
+    new Typist(sessions, sessionId, signal).type(() => line).then(stop, () => {})
   })
   return true
 }

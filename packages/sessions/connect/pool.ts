@@ -1,8 +1,10 @@
 import type { ConnLogEntry } from '#contract/ipc/views/sessions'
 import { isSharedVault } from '#core-model/approvals'
+import { utf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { WAKE_WAIT_DEFAULT_SEC } from '#core-model/wake'
+import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
 import { Listeners } from '../listeners.ts'
@@ -115,6 +117,19 @@ export class ConnectionPool {
     } finally {
       await this.release(connection.connId)
     }
+  }
+
+  /** On a channel of its own, with text going in and coming out. Past its time a command ends without an exit code. */
+  exec(
+    connection: PoolConnection,
+    { stdin = '', ...command }: Omit<Params<'exec.run'>, 'connId'>,
+    signal?: AbortSignal,
+  ): Promise<Pick<Result<'exec.run'>, 'stdout' | 'exitCode' | 'truncated'>> {
+    const params = { ...command, connId: connection.connId, stdin: encodeBase64(utf8(stdin)) }
+    return this.holding(connection, async () => {
+      const { stdout, exitCode, truncated } = await this.#deps.core.request('exec.run', params, { signal })
+      return { stdout: decodeBase64(stdout).toString(), exitCode, truncated }
+    })
   }
 
   get(connId: string): PoolConnection | undefined {

@@ -15,6 +15,8 @@ export interface SessionDeps {
   entities: Pick<EntityService, 'get' | 'list'>
   writer: {
     save(entity: Entity, options?: Pick<SaveOptions, 'approve'>): Promise<unknown>
+    /** Nothing comes between the reading and the writing. A change that gives nothing writes nothing. */
+    update(id: string, change: (stored: Entity) => Entity | undefined): Promise<void>
     delete(id: string): Promise<void>
   }
   logs: {

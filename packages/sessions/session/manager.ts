@@ -1,7 +1,9 @@
+import type { HostStatusCard, MetricsSample, Reachability } from '#contract/ipc/views/host-status'
 import type { ConnLogEntry } from '#contract/ipc/views/sessions'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { SessionOpenRequest } from '#core-model/session-request'
+import type { LoginShell } from '#core-model/snippet-template'
 import type { RpcErrorData } from '#rpc/types'
 import type { KeyInstallation } from '../authorized-keys.ts'
 import { ConnectionPool, type PoolConnection } from '../connect/pool.ts'
@@ -9,6 +11,10 @@ import type { SessionDeps } from '../connect/ports.ts'
 import { ConnectTracker } from '../connect/progress.ts'
 import { ForwardManager, type ForwardOptions } from '../forwards/manager.ts'
 import { Listeners } from '../listeners.ts'
+import { readHostStatus } from '../probes/host-status.ts'
+import { MetricsReader } from '../probes/metrics.ts'
+import { OsDetectionService } from '../probes/os-detection.ts'
+import { probeReachability } from '../probes/reachability.ts'
 import { TransferService } from '../transfers/service.ts'
 import { exportKeyToHost, installKeyOnHost, wake, withHostConnection } from './host-ops.ts'
 import { assertLocalShellAllowed } from './open-stream.ts'
@@ -42,7 +48,9 @@ export class SessionManager implements SessionHooks {
   readonly status = new StatusTracker()
   readonly progress: ConnectTracker
   readonly reconnectPolicy: ReconnectPolicy
+  readonly osDetect: OsDetectionService
   readonly #deps: SessionDeps
+  readonly #metrics: MetricsReader
   readonly #sftps: SftpChannels
   readonly #around: Surroundings
   readonly #sessions = new Map<string, Session>()
@@ -59,7 +67,9 @@ export class SessionManager implements SessionHooks {
     this.progress = new ConnectTracker(deps.clock)
     this.reconnectPolicy = new ReconnectPolicy({ steadyDelaySec: STEADY_DELAY_SEC, ...reconnect })
     this.connections = new ConnectionPool(deps)
-    this.#sftps = new SftpChannels(deps, this.connections, this.progress)
+    this.osDetect = new OsDetectionService(deps, this.connections)
+    this.#metrics = new MetricsReader(this.connections)
+    this.#sftps = new SftpChannels(deps, this.connections, this.progress, this.osDetect)
     this.forwards = new ForwardManager(deps, this.connections, forwards)
     this.transfers = new TransferService(deps, this.#sftps)
     this.#around = {
@@ -175,6 +185,16 @@ export class SessionManager implements SessionHooks {
     return this.#sessions.get(id)?.connection?.connId ?? null
   }
 
+  /** While its SSH connection lives. */
+  connectionOf(id: string): PoolConnection | undefined {
+    return this.#sessions.get(id)?.connection
+  }
+
+  /** Also while it still logs in. */
+  sessionOfConn(connId: string): string | undefined {
+    return this.#sessions.values().find(({ connIds }) => connIds.has(connId))?.id
+  }
+
   /** Of a session, or of the file pane that connects under this id. */
   connectionLog(id: string): ConnLogEntry[] {
     return this.connections.connectionLog(this.#sessions.get(id)?.connIds ?? this.#sftps.connIdsOf(id))
@@ -194,10 +214,28 @@ export class SessionManager implements SessionHooks {
   }
 
   async probe(id: string): Promise<{ secondChannel: boolean }> {
-    const connection = this.#connectionOf(id)
+    const connection = this.#requireConnection(id)
     return this.connections.holding(connection, () =>
       this.#deps.core.request('conn.probe', { connId: connection.connId }),
     )
+  }
+
+  /** Saves it on the session's host. */
+  async detectOs(id: string): Promise<string | null> {
+    const connection = this.connectionOf(id)
+    return connection ? this.osDetect.detectAndStore(connection) : null
+  }
+
+  loginShellOf(id: string): Promise<LoginShell> {
+    return this.osDetect.loginShell(this.connectionOf(id))
+  }
+
+  loginShellForHost(hostId: string): Promise<LoginShell> {
+    return this.osDetect.loginShell(this.connections.forHost(hostId))
+  }
+
+  metricsSample(id: string): Promise<MetricsSample> {
+    return this.#metrics.sample(this.connectionOf(id))
   }
 
   /** False when the person declined to send a line to several sessions of which some ask for a password. */
@@ -240,7 +278,7 @@ export class SessionManager implements SessionHooks {
     return this.#sessions.get(id)?.hooks.input.add(listener) ?? NOTHING_TO_END
   }
 
-  onReady(id: string, listener: () => void): Off {
+  onReady(id: string, listener: (signal: AbortSignal) => void): Off {
     return this.#sessions.get(id)?.hooks.atPrompt.add(listener) ?? NOTHING_TO_END
   }
 
@@ -276,7 +314,7 @@ export class SessionManager implements SessionHooks {
 
   /** On the session's own connection, without another login. */
   async openSftp(id: string, { asRoot }: Pick<SftpOptions, 'asRoot'> = {}): Promise<SftpOpenOut> {
-    return this.#sftps.openOn(this.#connectionOf(id), { asRoot })
+    return this.#sftps.openOn(this.#requireConnection(id), { asRoot })
   }
 
   openSftpForHost(hostId: string, options: SftpOptions = {}): Promise<SftpOpenOut> {
@@ -308,6 +346,23 @@ export class SessionManager implements SessionHooks {
     return withHostConnection(this.connections, hostId, ({ connId }) => work(connId))
   }
 
+  /** Only with `connect` is a connection made for it. */
+  async hostStatus(
+    hostId: string,
+    { connect, signal }: { connect?: boolean; signal?: AbortSignal } = {},
+  ): Promise<HostStatusCard> {
+    const pool = this.connections
+    const read = (connection: PoolConnection) => readHostStatus(pool, connection, this.#deps.clock, signal)
+    const live = pool.forHost(hostId)
+    if (live) return read(live)
+    return connect ? withHostConnection(pool, hostId, read, signal) : { state: 'not-connected' }
+  }
+
+  async reachability(hostId: string): Promise<Reachability> {
+    const target = await this.connections.resolve({ hostId })
+    return probeReachability(this.#deps.core, target, await this.#deps.linkedConnect?.(hostId))
+  }
+
   exportKeyToHost(hostId: string, keyId: string): Promise<{ added: boolean }> {
     return exportKeyToHost(this.#deps, this.connections, hostId, keyId)
   }
@@ -330,8 +385,8 @@ export class SessionManager implements SessionHooks {
     this.#removed.emit(id)
   }
 
-  #connectionOf(id: string): PoolConnection {
-    const connection = this.#sessions.get(id)?.connection
+  #requireConnection(id: string): PoolConnection {
+    const connection = this.connectionOf(id)
     if (!connection) throw new VelmarchError('NOT_CONNECTED', 'Session has no live SSH connection')
     return connection
   }

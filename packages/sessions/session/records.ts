@@ -48,8 +48,8 @@ export interface SessionHooks {
   onOutput(sessionId: string, listener: (bytes: Uint8Array) => void): () => void
   /** What is typed, before it counts as the answer to a prompt for a secret. Never a secret that a macro types. */
   onInput(sessionId: string, listener: (text: string) => void): () => void
-  /** Once for each stream, when its shell is at its prompt. */
-  onReady(sessionId: string, listener: () => void): () => void
+  /** Once for each stream, when its shell is at its prompt. The signal aborts when that stream ends. */
+  onReady(sessionId: string, listener: (signal: AbortSignal) => void): () => void
   onResize(sessionId: string, listener: (cols: number, rows: number) => void): () => void
   /** It reached "closed" or "error", and may still be reconnected by hand. */
   onClosed(sessionId: string, listener: (error?: RpcErrorData) => void): () => void

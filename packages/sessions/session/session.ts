@@ -57,7 +57,7 @@ export class Session {
     data: hook<[Uint8Array]>(),
     input: hook<[string]>(),
     resize: hook<[cols: number, rows: number]>(),
-    atPrompt: hook(),
+    atPrompt: hook<[AbortSignal]>(),
     closed: hook<[RpcErrorData | undefined]>(),
     removed: hook(),
   }
@@ -245,7 +245,7 @@ export class Session {
     const { stream } = opened
     const charset = charsetOf(this.#resolved)
     const decoder = createDecoder(charset)
-    const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit())
+    const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit(signal))
     this.#attached = { ...opened, watch }
     this.#sid = stream.sid
     this.#wasAttached = true

@@ -7,7 +7,8 @@ import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf, type ProgressEvent } from '../connect/progress.ts'
 import { Listeners } from '../listeners.ts'
-import { openSftpAsRoot } from './sudo.ts'
+import type { OsDetectionService } from '../probes/os-detection.ts'
+import { assertPosixHost, openSftpAsRoot } from './sudo.ts'
 
 export interface SftpChannelInfo {
   sftpId: string
@@ -30,6 +31,7 @@ export class SftpChannels {
   readonly #deps: SessionDeps
   readonly #pool: ConnectionPool
   readonly #progress: ConnectTracker
+  readonly #osDetect: OsDetectionService
   readonly #open = new Map<string, SftpChannelInfo>()
   /** Outlives the channel, so that a transfer finds the host's newer one. None for a channel with root's rights. */
   readonly #hosts = new Map<string, string>()
@@ -37,10 +39,11 @@ export class SftpChannels {
   readonly #connIds = new Map<string, Set<string>>()
   readonly #changes = new Listeners(createLogger('session-services:session'), 'sftp listener threw')
 
-  constructor(deps: SessionDeps, pool: ConnectionPool, progress: ConnectTracker) {
+  constructor(deps: SessionDeps, pool: ConnectionPool, progress: ConnectTracker, osDetect: OsDetectionService) {
     this.#deps = deps
     this.#pool = pool
     this.#progress = progress
+    this.#osDetect = osDetect
     pool.onClosed(({ connId }) => this.#lose(connId))
   }
 
@@ -131,6 +134,7 @@ export class SftpChannels {
     const { core } = this.#deps
     const { connId, hostId, resolved } = connection
     try {
+      if (options.asRoot) assertPosixHost(await this.#osDetect.loginShell(connection))
       const channel = options.asRoot
         ? await openSftpAsRoot(this.#deps, this.#pool.auth, connection, options)
         : await core.request('sftp.open', { connId })

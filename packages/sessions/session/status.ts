@@ -1,12 +1,16 @@
 import { createLogger } from '#core-model/logger'
 import { isSecretPromptLine, lastLine } from '#core-model/secret-prompt'
 import { Listeners } from '../listeners.ts'
+import { keysIn } from './keys.ts'
 
 /** Of the output, only so many characters are looked at. */
 export const STATUS_TAIL = 512
 const PASSWORD_PROMPT = /pass(?:word|phrase)[^:]*:\s*$/i
+const LOGIN_PROMPT = /(?:login|user ?name) ?:\s*$/i
 /** Enter, Ctrl-C, Ctrl-D. */
 const ENDS_QUESTION = /[\r\n\x03\x04]/
+/** Those, and Ctrl-U. */
+const ENDS_LINE = /[\r\n\x03\x04\x15]/
 const NO_QUESTION = { tail: '', promptTail: false, secretTail: false, remoteEchoOff: false }
 
 const log = createLogger('session-services:session')
@@ -17,6 +21,8 @@ interface Facts {
   visible: boolean
   unread: boolean
   error: boolean
+  /** The person has begun a line, and not ended it. */
+  typing: boolean
   /** The output since the last Enter. */
   tail: string
   /** The last line asks for a password or passphrase. */
@@ -34,7 +40,8 @@ export class StatusTracker {
   readonly #secrets = new Listeners<[id: string, isSecret: boolean]>(log, 'status listener threw')
 
   track(id: string, visible = true): void {
-    if (!this.#sessions.has(id)) this.#sessions.set(id, { ...NO_QUESTION, visible, unread: false, error: false })
+    if (!this.#sessions.has(id))
+      this.#sessions.set(id, { ...NO_QUESTION, visible, unread: false, error: false, typing: false })
   }
 
   untrack(id: string): void {
@@ -53,6 +60,24 @@ export class StatusTracker {
   isAwaitingSecret(id: string): boolean {
     const facts = this.#sessions.get(id)
     return facts !== undefined && isSecret(facts)
+  }
+
+  /** Whatever were typed now would become part of a login, of a secret, or of a line of the person's own. */
+  isLineTaken(id: string): boolean {
+    const facts = this.#sessions.get(id)
+    if (!facts) return false
+    return facts.typing || facts.promptTail || isSecret(facts) || LOGIN_PROMPT.test(lastLine(facts.tail))
+  }
+
+  /** Something stands on the last line. */
+  showsPrompt(id: string): boolean {
+    return lastLine(this.#sessions.get(id)?.tail ?? '').trim() !== ''
+  }
+
+  /** With this prompt, the program has asked for pastes in brackets. */
+  takesPaste(id: string): boolean {
+    const tail = this.#sessions.get(id)?.tail ?? ''
+    return tail.lastIndexOf('\x1b[?2004h') > tail.lastIndexOf('\x1b[?2004l')
   }
 
   onChange(listener: (id: string, status: SessionStatus) => void): () => void {
@@ -80,7 +105,9 @@ export class StatusTracker {
   }
 
   input(id: string, data: string): void {
-    if (ENDS_QUESTION.test(data)) this.#update(id, NO_QUESTION)
+    const lastKey = keysIn(data).at(-1)
+    if (lastKey === undefined) return
+    this.#update(id, { ...(ENDS_QUESTION.test(data) && NO_QUESTION), typing: !ENDS_LINE.test(lastKey) })
   }
 
   setVisible(id: string, visible: boolean): void {
@@ -92,7 +119,7 @@ export class StatusTracker {
   }
 
   setError(id: string, error: boolean): void {
-    this.#update(id, error ? { error } : { error, ...NO_QUESTION })
+    this.#update(id, error ? { error } : { error, typing: false, ...NO_QUESTION })
   }
 
   #update(id: string, change: Partial<Facts>): void {

@@ -1,5 +1,6 @@
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
+import type { LoginShell } from '#core-model/snippet-template'
 import { RpcError } from '#rpc/errors'
 import type { Result } from '#rpc/methods'
 import type { AuthBroker } from '../connect/auth.ts'
@@ -12,6 +13,16 @@ import type { SessionDeps } from '../connect/ports.ts'
 export const MAX_SUDO_PASSWORD_ASKS = 3
 
 const log = createLogger('session-services:session')
+
+/** Any other command line might take the sudo password for a command, and log it. */
+export function assertPosixHost(login: LoginShell): void {
+  if (login !== null) return
+  throw new VelmarchError(
+    'VALIDATION',
+    'Open as administrator needs a host whose login shell Velmarch has seen to be a POSIX shell (Linux, macOS, BSD): this one is not, or could not be checked',
+    { sudo: 'not-posix' },
+  )
+}
 
 /** Starts the host's SFTP server under sudo. The password of the login is tried before the person is asked. */
 export async function openSftpAsRoot(

@@ -1,0 +1,230 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { totalmem } from 'node:os'
+import { join } from 'node:path'
+import { describe, expect, onTestFinished, test } from 'vitest'
+import type { TmuxChange } from '#contract/ipc/views/tmux'
+import type { ConfigOverrides } from '#core-model/host-config'
+import type { Host } from '#core-model/hosts'
+import { normalizeArch } from '#core-model/os-catalogue'
+import type { SessionOpenRequest } from '#core-model/session-request'
+import { containerForTest } from '../../../test/container.ts'
+import { snippetIn } from '../../../test/records.ts'
+import { freePort } from '../../../test/servers.ts'
+import { eventually, hostRecords, openRequest } from '../../../test/sessions.ts'
+import { homeOf, makeKey, type SshServerOptions, startSshServer } from '../../../test/sshd.ts'
+
+const RELEASE = readFileSync('/etc/os-release', 'utf8')
+const THIS_SYSTEM = {
+  osId: /^ID="?(\w+)/m.exec(RELEASE)?.[1],
+  osVersion: /^VERSION_ID="?([\d.]+)/m.exec(RELEASE)?.[1],
+  osArch: normalizeArch(execFileSync('uname', ['-m'], { encoding: 'utf8' })),
+}
+
+/** A window, and a saved host whose key is trusted already. Nothing is connected. */
+async function start(options: SshServerOptions = {}, config: ConfigOverrides = {}) {
+  const server = await startSshServer({ shell: '/bin/bash', ...options })
+  onTestFinished(() => server.stop())
+  const main = await containerForTest()
+  const { entities, vaults } = main.container.app
+  const { key, host } = hostRecords(server, await vaults.personal(), config)
+  await entities.save(key)
+  await entities.save(host)
+  const hostId = host.id
+  const trusted = main.invoke('hosts.status', { hostId, connect: true })
+  const { promptId } = await main.until('prompt.request')
+  await main.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
+  const card = await trusted
+
+  const sessions = await main.container.sessions()
+  const open = async (more?: Partial<SessionOpenRequest>) => {
+    const { sessionId } = await main.invoke('session.open', { ...openRequest({ hostId }), ...more })
+    await sessions.whenConnected(sessionId)
+    return sessionId
+  }
+  const inHome = (name: string) => join(homeOf(server), name)
+  return {
+    main,
+    server,
+    host,
+    hostId,
+    card,
+    sessions,
+    open,
+    inHome,
+    stored: async () => (await entities.get(hostId)) as Host,
+    edit: async (fields: Partial<Host>) => entities.save({ ...((await entities.get(hostId)) as Host), ...fields }),
+    read: (name: string) => (existsSync(inHome(name)) ? readFileSync(inHome(name), 'utf8') : ''),
+    noLoginIsLeft: () => eventually(() => sessions.connections.list().length + server.children().length === 0),
+    /** Every command beside a terminal notes that it has begun, and waits for the function that this gives. */
+    holdCommands: () => {
+      writeFileSync(inHome('.bashrc'), 'echo >> ~/begun; until [ -e ~/go ]; do sleep 0.02; done\n')
+      return () => writeFileSync(inHome('go'), '')
+    },
+  }
+}
+
+describe('the system of a host', () => {
+  test('is saved by one probe, beside an edit that is made meanwhile, and not saved again', async () => {
+    const { open, stored, edit, read, sessions, holdCommands } = await start()
+    await edit({ osId: 'mylinux', osName: 'My Linux' })
+    const letGo = holdCommands()
+    const sessionId = await open()
+    const login = sessions.loginShellOf(sessionId)
+    await eventually(() => read('begun'))
+    await edit({ label: 'renamed' })
+    letGo()
+    await eventually(async () => (await stored()).osId !== 'mylinux')
+    const saved = await stored()
+    expect([saved, saved.osName]).toMatchObject([{ ...THIS_SYSTEM, label: 'renamed' }, undefined])
+    expect([await login, read('begun')]).toEqual(['posix', '\n'])
+
+    await sessions.loginShellOf(await open())
+    await sessions.close(sessionId)
+    expect(await stored()).toEqual(saved)
+  })
+
+  test('a banner counts only for a host that has none yet, and sudo is not tried on a guess', async () => {
+    const config = ['VersionAddendum Ubuntu', 'ForceCommand false']
+    const { hostId, stored, edit, sessions, card } = await start({ config })
+    const detect = () =>
+      sessions.withHostConnection(hostId, (id) => sessions.osDetect.detectAndStore(sessions.connections.get(id)!))
+    expect([card, await detect(), (await stored()).osId]).toEqual([
+      { state: 'unsupported', kernel: null },
+      'ubuntu',
+      'ubuntu',
+    ])
+    await edit({ osId: 'alpine' })
+    expect([await detect(), (await stored()).osId]).toEqual([null, 'alpine'])
+    const asRoot = sessions.openSftpForHost(hostId, { asRoot: true })
+    await expect(asRoot).rejects.toMatchObject({ code: 'VALIDATION', details: { sudo: 'not-posix' } })
+    expect(sessions.connections.list()).toEqual([])
+  })
+})
+
+test('status and metrics of an account with fish, and no login for a glance', async () => {
+  const { main, hostId, card, open, edit, host, noLoginIsLeft, sessions } = await start({ shell: '/usr/bin/fish' })
+  const status = { memory: { totalBytes: totalmem() }, cpus: expect.any(Number), uptimeSec: expect.any(Number) }
+  expect(card).toMatchObject({ state: 'ok', status })
+  await noLoginIsLeft()
+  expect(await main.invoke('hosts.status', { hostId })).toEqual({ state: 'not-connected' })
+
+  const sessionId = await open()
+  const sample = () => main.invoke('metrics.sample', { sessionId })
+  expect([await sample(), await sessions.loginShellOf(sessionId)]).toEqual([{ state: 'off' }, 'fish'])
+  await edit({ config: { ...host.config, metricsStrip: true } })
+  const figures = { state: 'ok', mem: { total: totalmem() }, disk: { used: expect.any(Number) } }
+  expect(await sample()).toMatchObject({ ...figures, cpuPercent: null })
+  await expect.poll(sample).toMatchObject({ ...figures, cpuPercent: expect.any(Number) })
+  await sessions.write([sessionId], 'exit\r')
+  await expect.poll(sample, { timeout: 20_000 }).toEqual({ state: 'unavailable' })
+})
+
+test('probes keep the login of a terminal that closes under them, and each lets go of it once', async () => {
+  const { main, hostId, open, read, sessions, holdCommands, noLoginIsLeft } = await start({}, { metricsStrip: true })
+  const letGo = holdCommands()
+  const sessionId = await open()
+  const connection = sessions.connectionOf(sessionId)!
+  const answers = Promise.all([
+    sessions.loginShellOf(sessionId),
+    main.invoke('hosts.status', { hostId }),
+    main.invoke('metrics.sample', { sessionId }),
+    main.invoke('tmux.list', { place: { sessionId } }),
+  ])
+  await eventually(() => read('begun').length === 4)
+  await main.invoke('session.close', { sessionId })
+  expect(connection).toMatchObject({ refs: 4, closed: false })
+  sessions.connections.retain(connection.connId)
+  letGo()
+  expect(await answers).toMatchObject(['posix', { state: 'ok' }, { state: 'ok' }, { installed: true, sessions: [] }])
+  expect(connection).toMatchObject({ refs: 1, closed: false })
+  await sessions.connections.release(connection.connId)
+  await noLoginIsLeft()
+})
+
+test('reachability is asked only when it is turned on, and only of a host that is reached directly', async () => {
+  const { main, hostId, host, edit, server } = await start()
+  const ask = async (config: ConfigOverrides) => {
+    await edit({ config: { ...host.config, ...config } })
+    return main.invoke('hosts.reachability', { hostId })
+  }
+  await expect(ask({})).rejects.toThrow('Reachability checks are off')
+  await main.invoke('settings.set', { patch: { 'hosts.reachability': true } })
+  expect([await ask({}), server.accepted()]).toMatchObject([{ state: 'up' }, 1])
+  expect(await ask({ sshPort: await freePort() })).toEqual({ state: 'down', outcome: 'refused' })
+  expect(await ask({ knockSequence: '7000' })).toEqual({ state: 'unknown', why: 'knock' })
+})
+
+test('tmux, without a UTF-8 locale: sessions are made, named, attached to, searched and ended', async () => {
+  const { main, hostId, open, inHome, server, sessions } = await start({}, { startupCommand: 'touch started' })
+  const tmux = (...args: string[]) =>
+    execFileSync('runuser', ['-u', server.username, '--', 'tmux', ...args], {
+      env: { PATH: process.env['PATH'], TMUX_TMPDIR: inHome('') },
+    })
+  const place = { hostId }
+  const change = (to: TmuxChange) => main.invoke('tmux.change', { place, change: to })
+  const list = async () => (await main.invoke('tmux.list', { place })).sessions
+  await change({ op: 'new-session', name: 'work' })
+  onTestFinished(() => void tmux('kill-server'))
+
+  const sessionId = await open({ tmuxSession: 'work' })
+  await eventually(async () => (await list())[0]?.attached)
+  await sessions.write([sessionId], String.raw`clear; printf 'An \303\251rror\n\043absent\n'` + '\r')
+  const search = () => main.invoke('tmux.search', { place: { sessionId }, query: ' AN ÉRROR ' })
+  await expect.poll(search, { timeout: 20_000 }).toEqual([{ paneId: '%0', line: 'An érror' }])
+
+  await change({ op: 'split-pane', id: '%0', direction: 'vertical' })
+  for (const name of [`-t x' ; touch owned #`, '$(touch owned) `touch owned`!', '#(touch owned) #{pid} é;', ';']) {
+    await change({ op: 'rename-session', id: '$0', name })
+    await change({ op: 'rename-window', id: '@0', name })
+    await change({ op: 'rename-pane', id: '%0', name })
+    expect(await list()).toMatchObject([{ name, windowList: [{ name, panes: [{ title: name }, { id: '%1' }] }] }])
+  }
+  await change({ op: 'kill-pane', id: '%1' })
+  tmux('new-session', '-d', '-t', '$0', '-s', 'twin')
+  const shown = { preview: expect.arrayContaining(['An érror', '#absent']), windowList: [{ panes: [{ id: '%0' }] }] }
+  expect(await list()).toMatchObject([shown, shown])
+
+  await expect(change({ op: 'kill-window', id: '$0' })).rejects.toThrow('Not a tmux window id: "$0"')
+  await expect(change({ op: 'kill-pane', id: "%0'; touch owned; '" })).rejects.toThrow('Not a tmux pane id')
+  await expect(change({ op: 'kill-pane', id: '%1' })).rejects.toThrow('tmux did not do it')
+  await change({ op: 'kill-session', id: '$1' })
+  expect([(await list()).length, existsSync(inHome('owned')), existsSync(inHome('started'))]).toEqual([1, false, false])
+})
+
+test('a snippet is quoted only for a shell that was seen, and runs after what its host starts with', async () => {
+  const config = { shellIntegration: true, startupCommand: 'mkdir first; cd first' }
+  const { main, hostId, host, edit, read } = await start({}, config)
+  const snippet = snippetIn({ id: host.vaultId }, { script: 'echo {{$NAME}} {{word}} >> ran' })
+  await main.container.app.entities.save(snippet)
+  await edit({ label: 'a; b' })
+  const filled = { snippetId: snippet.id, values: { word: 'c' } }
+  await expect(main.invoke('snippets.render', filled)).rejects.toMatchObject({ code: 'SNIPPET_VAR_MISSING' })
+  await expect(main.invoke('snippets.render', { ...filled, hostId })).rejects.toMatchObject({ code: 'VALIDATION' })
+
+  const { results } = await main.invoke('snippets.runOnHosts', { ...filled, hostIds: [snippet.id, hostId] })
+  expect(results).toMatchObject([{ sessionId: null, error: { code: 'NOT_FOUND' } }, { sessionId: expect.any(String) }])
+  expect(await eventually(() => read('first/ran'))).toBe('a; b c\n')
+  expect(await main.invoke('snippets.render', { ...filled, hostId })).toEqual({ script: `echo 'a; b' c >> ran` })
+  await main.container.app.entities.save({ ...snippet, kind: 'note' })
+  await expect(main.invoke('snippets.runOnHosts', { ...filled, hostIds: [hostId] })).rejects.toThrow('never run')
+})
+
+test('agents are found where they answer, and list their keys', async () => {
+  const main = await containerForTest()
+  const path = join(main.dir, '.1password/agent.sock')
+  mkdirSync(join(main.dir, '.1password'))
+  writeFileSync(join(main.dir, '.bitwarden-ssh-agent.sock'), '')
+  const agent = spawn('ssh-agent', ['-D', '-a', path], { stdio: 'ignore' })
+  onTestFinished(() => void agent.kill())
+  const states = async () => (await main.invoke('sshAgent.detect')).slice(1).map(({ state }) => state)
+  await expect.poll(states, { timeout: 20_000 }).toEqual(['found', 'notSocket', 'unset'])
+
+  execFileSync('ssh-add', ['-q', makeKey(join(main.dir, 'key'))], { env: { ...process.env, SSH_AUTH_SOCK: path } })
+  expect(await main.invoke('sshAgent.test', { source: '1password' })).toMatchObject({
+    path,
+    keys: [{ comment: 'test' }],
+  })
+  agent.kill('SIGKILL')
+  await expect.poll(states).toEqual(['unreachable', 'notSocket', 'unset'])
+})

@@ -1,0 +1,71 @@
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import {
+  builtinsIn,
+  renderSnippet,
+  type SnippetBuiltins,
+  snippetBuiltins,
+  withLoginShell,
+} from '#core-model/snippet-template'
+import type { Snippet } from '#core-model/snippets'
+import type { VelmarchApp } from '#services/app'
+import type { AppContainer } from '../container/container.ts'
+import { toIpcError } from '../ipc/errors.ts'
+import type { Router } from '../ipc/router.ts'
+
+/** Until a pane shows the terminal and gives it its own. */
+const FIRST_SIZE = { cols: 120, rows: 32 }
+
+export function registerSnippetHandlers(router: Router, container: AppContainer): void {
+  router.handle('snippets.render', async ({ snippetId, values, hostId }) => {
+    const { script } = await snippetById(container.app, snippetId)
+    const ofHost = hostId && builtinsIn(script).length > 0 && (await builtinsOf(container.app, hostId))
+    const builtins = ofHost
+      ? withLoginShell(ofHost, (await container.liveSessions?.loginShellForHost(hostId)) ?? null)
+      : {}
+    return { script: renderSnippet(script, values, builtins, { interactive: true }) }
+  })
+
+  router.handle('snippets.runOnHosts', async ({ snippetId, hostIds, values }) => {
+    const { script, kind } = await snippetById(container.app, snippetId)
+    if (kind === 'note') throw new VelmarchError('VALIDATION', 'A note is pasted, never run: it cannot be run on hosts')
+    if (kind === 'macro')
+      throw new VelmarchError('VALIDATION', 'A macro runs in one terminal: it cannot be run on hosts')
+    const { manager, extras } = await container.sessionLayer.wiring()
+    const runOn = async (hostId: string): Promise<string> => {
+      const builtins = await builtinsOf(container.app, hostId)
+      if (!builtins) throw new VelmarchError('NOT_FOUND', `Host ${hostId} not found`, { id: hostId })
+      const sessionId = manager.start({
+        target: { hostId },
+        protocol: 'ssh',
+        ...FIRST_SIZE,
+        paneId: `snippet-${newId()}`,
+      })
+      extras.runOnReady(sessionId, { script, values, builtins })
+      return sessionId
+    }
+    const results = []
+    for (const hostId of hostIds) {
+      try {
+        results.push({ hostId, sessionId: await runOn(hostId) })
+      } catch (error) {
+        results.push({ hostId, sessionId: null, error: toIpcError(error) })
+      }
+    }
+    return { results }
+  })
+}
+
+async function snippetById({ entities }: VelmarchApp, id: string): Promise<Snippet> {
+  const snippet = await entities.get(id)
+  if (snippet?.type !== 'snippet') throw new VelmarchError('NOT_FOUND', `Snippet ${id} not found`, { id })
+  return snippet
+}
+
+/** Nothing for an id that is no host's. */
+async function builtinsOf({ entities, hosts }: VelmarchApp, hostId: string): Promise<SnippetBuiltins | undefined> {
+  const host = await entities.get(hostId)
+  if (host?.type !== 'host') return undefined
+  const { effectiveUsername, sshPort } = await hosts.resolve(hostId)
+  return snippetBuiltins(host, effectiveUsername.value, sshPort.value)
+}

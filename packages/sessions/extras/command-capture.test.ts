@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import type { SessionHooks } from '../session/records.ts'
+import { CommandCapture } from './command-capture.ts'
+
+function start() {
+  const commands: string[] = []
+  const session = { type: (_text: string) => {}, print: (_text: string) => {}, isSecret: false }
+  const hooks: Pick<SessionHooks, 'onInput' | 'onOutput' | 'isAwaitingSecret'> = {
+    onInput: (_, listener) => ((session.type = listener), () => {}),
+    onOutput: (_, listener) => ((session.print = (text) => listener(Buffer.from(text))), () => {}),
+    isAwaitingSecret: () => session.isSecret,
+  }
+  return { session, commands, capture: new CommandCapture(hooks, 'id', (command) => commands.push(command)) }
+}
+
+// What is typed and what is printed, in turns.
+test.each<[string, string[], string[]]>([
+  ['an echo that is late', ['git status', 'git stat', '\r', 'us\r\n'], ['git status']],
+  ['lines typed ahead', ['ls\rpwd\r', 'ls\r\npwd\r\n'], ['ls', 'pwd']],
+  ['a line begun anew', ['rm\x15lx\x7fs', 'ls', '\r', ''], ['ls']],
+  ['a paste between reports', ['\x1b[I\x1b[12;1R\x1b[200~top\x1b[201~', 'top', '\r', ''], ['top']],
+  ['no echo, after output with all its letters', ['', 'open sesame\r\nCode? ', 'sesame\r', '\r\nsesame'], []],
+  ['a completion', ['cd Doc\t', 'cd Documents/', '\r', '\r\n'], []],
+  ['a line from the history', ['\x1b[A -l', 'ls \x1b[A -l', '\r', '\r\n'], []],
+  ['a blank in front', [' export KEY=1', ' export KEY=1', '\r', '\r\n'], []],
+])('%s', (_, turns, expected) => {
+  const { session, commands } = start()
+  turns.forEach((text, index) => (index % 2 === 0 ? session.type(text) : session.print(text)))
+  expect(commands).toEqual(expected)
+})
+
+test('a secret is not kept, even when it is echoed', () => {
+  const { session, commands } = start()
+  session.isSecret = true
+  session.type('sesame\r')
+  session.print('sesame\r\n')
+  expect(commands).toEqual([])
+})
+
+test.each([1, 2, 5, 9, 4096, Infinity])('marks are found in chunks of %d, and a long command is cut', (size) => {
+  const { session, commands, capture } = start()
+  capture.followMarks('token')
+  const mark = (command: string, end: string) => `\x1b[0m\x1b]133;E;${btoa(command)};token${end}`
+  const output = `text\x1b]133;E;open${mark(' ls ', '\x1b\\')}${mark(' ', '\x07')}more${mark('x'.repeat(10_000), '\x07')}`
+  for (let at = 0; at < output.length; at += size) session.print(output.slice(at, at + size))
+  expect(commands).toEqual(['ls', 'x'.repeat(8192)])
+})

@@ -1,0 +1,159 @@
+import { cutText } from '#core-model/cut-text'
+import { keysIn } from '../session/keys.ts'
+import type { SessionHooks } from '../session/records.ts'
+
+const MAX_COMMAND_CHARS = 8192
+/** So much of a line must come back from the host. */
+const ECHO_RATIO = 0.9
+const PENDING_ECHO_CHARS = 16_384
+const MAX_PENDING_LINES = 64
+
+const MARK_START = '\x1b]133;E;'
+const COMMAND_MARK = /\x1b\]133;E;([^\x07\x1b;]*);([^\x07\x1b]*)(?:\x07|\x1b\\)/g
+/** A mark that has not ended by then never will. */
+const MAX_MARK_CHARS = 65_536
+
+type OnCommand = (command: string) => void
+
+/** Learns the commands that are run in one session: from the marks of its shell, else from the echo of what is typed. */
+export class CommandCapture {
+  readonly #onCommand: OnCommand
+  readonly #subscriptions: (() => void)[]
+  #reader: EchoReader | MarkReader
+
+  constructor(
+    hooks: Pick<SessionHooks, 'onInput' | 'onOutput' | 'isAwaitingSecret'>,
+    sessionId: string,
+    onCommand: OnCommand,
+  ) {
+    this.#onCommand = (line) => line.trim() && onCommand(cutText(line.trim(), MAX_COMMAND_CHARS))
+    this.#reader = new EchoReader(this.#onCommand)
+    this.#subscriptions = [
+      hooks.onOutput(sessionId, (bytes) => this.#reader.output(bytes)),
+      hooks.onInput(sessionId, (text) => {
+        if (this.#reader instanceof EchoReader) this.#reader.input(text, hooks.isAwaitingSecret(sessionId))
+      }),
+    ]
+  }
+
+  /** From now on only marks with this token count. */
+  followMarks(token: string): void {
+    this.#reader = new MarkReader(token, this.#onCommand)
+  }
+
+  /** For a new shell, which prints no marks yet. */
+  followEcho(): void {
+    this.#reader = new EchoReader(this.#onCommand)
+  }
+
+  dispose(): void {
+    for (const unsubscribe of this.#subscriptions) unsubscribe()
+  }
+}
+
+class MarkReader {
+  readonly #token: string
+  readonly #onCommand: OnCommand
+  /** The end of the output so far, as far as it may begin a mark. */
+  #carry = ''
+
+  constructor(token: string, onCommand: OnCommand) {
+    this.#token = token
+    this.#onCommand = onCommand
+  }
+
+  output(bytes: Uint8Array): void {
+    const chunk = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+    // Nearly all output holds no mark, and is neither copied nor decoded.
+    const isPlain = this.#carry === '' && !chunk.includes(MARK_START)
+    const text = this.#carry + chunk.toString('latin1', isPlain ? Math.max(chunk.length - MARK_START.length, 0) : 0)
+    let end = 0
+    for (const { 0: mark, 1: command = '', 2: token, index } of text.matchAll(COMMAND_MARK)) {
+      if (token === this.#token) this.#onCommand(Buffer.from(command, 'base64').toString())
+      end = index + mark.length
+    }
+    this.#carry = openMarkOf(text.slice(end))
+  }
+}
+
+function openMarkOf(text: string): string {
+  const open = /\x1b\]133;E;[^\x07\x1b]*\x1b?$/.exec(text)?.[0]
+  if (open && open.length <= MAX_MARK_CHARS) return open
+  const end = text.slice(text.lastIndexOf('\x1b'))
+  return MARK_START.startsWith(end) ? end : ''
+}
+
+interface Line {
+  typed: string
+  /** The output since its first key. */
+  echo: string
+  /** It is a secret, or a key has changed it in a way that only the shell knows. */
+  isLost: boolean
+}
+
+class EchoReader {
+  readonly #onCommand: OnCommand
+  readonly #decoder = new TextDecoder()
+  /** Ended, with their echo still under way. */
+  readonly #pending: Line[] = []
+  #line = newLine()
+
+  constructor(onCommand: OnCommand) {
+    this.#onCommand = onCommand
+  }
+
+  input(text: string, isSecret: boolean): void {
+    for (const key of keysIn(text)) {
+      const line = this.#line
+      line.isLost ||= isSecret
+      if (key === '\r' || key === '\n') this.#endLine()
+      else if (key === '\x03' || key === '\x15') this.#line = newLine()
+      else if (key === '\x7f' || key === '\b') line.typed = cutText(line.typed, Math.max(line.typed.length - 1, 0))
+      // Ctrl-L only draws the screen anew.
+      else if (key < ' ') line.isLost ||= key !== '\f'
+      else if (line.typed.length < MAX_COMMAND_CHARS) line.typed += key
+    }
+  }
+
+  output(bytes: Uint8Array): void {
+    const line = this.#line
+    const isTyping = line.typed !== '' && !line.isLost
+    if (!isTyping && this.#pending.length === 0) return
+    let text = this.#decoder.decode(bytes.subarray(0, PENDING_ECHO_CHARS), { stream: true })
+    if (isTyping) line.echo = (line.echo + text).slice(-PENDING_ECHO_CHARS)
+    while (this.#pending[0] && text !== '') {
+      const waiting = this.#pending[0]
+      const lineEnd = text.indexOf('\n')
+      waiting.echo += lineEnd < 0 ? text : text.slice(0, lineEnd)
+      if (isEchoed(waiting)) this.#onCommand(waiting.typed)
+      else if (lineEnd < 0 && waiting.echo.length <= PENDING_ECHO_CHARS) return
+      this.#pending.shift()
+      text = lineEnd < 0 ? '' : text.slice(lineEnd + 1)
+    }
+  }
+
+  #endLine(): void {
+    const line = this.#line
+    this.#line = newLine()
+    // As in a shell, a blank in front keeps a line out of the history.
+    if (line.isLost || !/^\S/.test(line.typed)) return
+    if (isEchoed(line)) this.#onCommand(line.typed)
+    else if (this.#pending.length < MAX_PENDING_LINES) this.#pending.push(line)
+  }
+}
+
+function newLine(): Line {
+  return { typed: '', echo: '', isLost: false }
+}
+
+/** In their order, with anything between them: shells colour and redraw what is typed. */
+function isEchoed({ typed, echo }: Line): boolean {
+  let position = 0
+  let echoed = typed.length
+  for (const character of typed) {
+    const found = echo.indexOf(character, position)
+    if (found >= 0) position = found + 1
+    else if (--echoed / typed.length < ECHO_RATIO) return false
+  }
+  return true
+}

@@ -1,0 +1,221 @@
+import { randomBytes } from 'node:crypto'
+import { messageOf } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import { toErrorData } from '../connect/errors.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+import { Listeners } from '../listeners.ts'
+import type { SessionManager } from '../session/manager.ts'
+import type { SessionInfo } from '../session/records.ts'
+import { tmuxAttachLine } from '../tmux/scripts.ts'
+import { probeTmux, tmuxExecRunner } from '../tmux/tmux.ts'
+import { CommandCapture } from './command-capture.ts'
+import { type Plan, type PlanPorts, planSession } from './plan.ts'
+import { buildInjectionSequence, detectShell } from './shell-integration.ts'
+import { type FilledScript, SnippetRunner } from './snippet-runner.ts'
+import { Typist } from './typing.ts'
+
+const log = createLogger('session-services.extras')
+
+export interface SessionExtrasOptions extends PlanPorts {
+  host: SessionManager
+  deps: SessionDeps
+  /** Whether a host's own tmux setting and `keepOnServer` count. A session opened for a tmux session always attaches. */
+  tmux?: boolean
+}
+
+export interface TmuxEvent {
+  sessionId: string
+  name: string
+  /** After "absent" and "failed" the session is a plain shell. */
+  result: 'attached' | 'created' | 'absent' | 'failed'
+}
+
+interface Entry {
+  readonly info: SessionInfo
+  readonly capture: CommandCapture
+  readonly unsubscribe: () => void
+  /** Null when there could be none. */
+  plan: Promise<Plan | null>
+  /** Typed once, after all that the host asks for. */
+  snippet?: FilledScript
+  /** Attached to at every first prompt. Unset, the plan decides. */
+  tmux?: string | null
+  tmuxEvent?: TmuxEvent
+  /** From the first prompt of the current stream on. */
+  shell?: { typist: Typist; isInTmux: boolean }
+}
+
+/** The work for each session that is not its terminal: its command history, and what is typed at its first prompt. */
+export class SessionExtras {
+  readonly #options: SessionExtrasOptions
+  readonly #sessions: SessionManager
+  readonly #runner: SnippetRunner
+  readonly #entries = new Map<string, Entry>()
+  readonly #saves = new Set<Promise<void>>()
+  readonly #tmuxEvents = new Listeners<[TmuxEvent]>(log, 'tmux listener threw')
+  readonly #subscriptions: (() => void)[]
+
+  constructor(options: SessionExtrasOptions) {
+    const sessions = options.host
+    this.#options = options
+    this.#sessions = sessions
+    this.#runner = new SnippetRunner(sessions)
+    this.#subscriptions = [
+      sessions.onSession((info) => this.#attach(info)),
+      sessions.onState(({ sessionId, state }) => state === 'reconnecting' && this.#beginAnew(sessionId)),
+      sessions.onSessionRemoved((sessionId) => this.#remove(sessionId)),
+    ]
+  }
+
+  /** For a session that has just been started. It runs once, at the first prompt. */
+  runOnReady(sessionId: string, snippet: FilledScript): void {
+    const entry = this.#entries.get(sessionId)
+    if (entry) entry.snippet = snippet
+  }
+
+  tmuxOf(sessionId: string): { name: string | null; event: TmuxEvent | null } {
+    const entry = this.#entries.get(sessionId)
+    return { name: entry?.tmux ?? null, event: entry?.tmuxEvent ?? null }
+  }
+
+  /** Moves the session into tmux, now and after every reconnect. Null ends the latter, and detaches nothing. */
+  async keepOnServer(sessionId: string, name: string | null): Promise<TmuxEvent | null> {
+    const entry = this.#entries.get(sessionId)
+    if (!this.#options.tmux || entry?.info.protocol !== 'ssh') return null
+    entry.tmux = name
+    if (name === null) entry.tmuxEvent = undefined
+    else if (entry.shell?.isInTmux === false && this.#sessions.connectionOf(sessionId))
+      await this.#attachTmux(entry, entry.shell, name)
+    return entry.tmuxEvent ?? null
+  }
+
+  onTmux(listener: (event: TmuxEvent) => void): () => void {
+    return this.#tmuxEvents.add(listener)
+  }
+
+  /** Ends when the commands that were run are saved: only then may the store close. */
+  async dispose(): Promise<void> {
+    for (const unsubscribe of this.#subscriptions) unsubscribe()
+    for (const sessionId of this.#entries.keys()) this.#remove(sessionId)
+    await Promise.all(this.#saves)
+  }
+
+  #attach(info: SessionInfo): void {
+    const { sessionId } = info
+    const entry: Entry = {
+      info,
+      plan: this.#plan(info),
+      tmux: info.protocol === 'ssh' ? info.tmuxSession : null,
+      capture: new CommandCapture(this.#sessions, sessionId, (command) => {
+        const save = this.#saveCommand(entry, command).finally(() => this.#saves.delete(save))
+        this.#saves.add(save)
+      }),
+      unsubscribe: this.#sessions.onReady(sessionId, (signal) => {
+        this.#prepare(entry, signal).catch((error: unknown) => {
+          if (!signal.aborted) log.warn('session ready actions failed', { sessionId, error: messageOf(error) })
+        })
+      }),
+    }
+    this.#entries.set(sessionId, entry)
+  }
+
+  /** The plan is read with each attempt, as the host is: what is typed is what the person was shown for approval. */
+  #beginAnew(sessionId: string): void {
+    const entry = this.#entries.get(sessionId)
+    if (!entry) return
+    entry.plan = this.#plan(entry.info)
+    entry.shell = undefined
+    entry.capture.followEcho()
+  }
+
+  #remove(sessionId: string): void {
+    const entry = this.#entries.get(sessionId)
+    this.#entries.delete(sessionId)
+    entry?.unsubscribe()
+    entry?.capture.dispose()
+  }
+
+  #plan(info: SessionInfo): Promise<Plan | null> {
+    return planSession(this.#options, info).catch((error: unknown) => {
+      log.warn('session extras skipped', { sessionId: info.sessionId, error: messageOf(error) })
+      return null
+    })
+  }
+
+  async #prepare(entry: Entry, signal: AbortSignal): Promise<void> {
+    const { snippet } = entry
+    const typist = new Typist(this.#sessions, entry.info.sessionId, signal)
+    const shell = { typist, isInTmux: false }
+    entry.snippet = undefined
+    const plan = await entry.plan
+    signal.throwIfAborted()
+    entry.shell = shell
+    if (entry.tmux === undefined) entry.tmux = (this.#options.tmux && plan?.tmux) || null
+
+    const result = entry.tmux === null ? undefined : await this.#attachTmux(entry, shell, entry.tmux)
+    // Whatever has been typed, the next thing waits until the host has dealt with it.
+    let hasTyped = shell.isInTmux || (plan?.shellIntegration === true && (await this.#integrate(entry, typist)))
+    const notRun = (message: string) => (error: unknown) => {
+      if (!signal.aborted) log.warn(message, { code: toErrorData(error).kind })
+    }
+    // A tmux session that was there has had its start.
+    if (plan?.startup && result !== 'attached') {
+      if (hasTyped) await typist.settle()
+      const verb = plan.startup.isNote ? 'paste' : 'run'
+      await this.#runner[verb](typist, plan.startup).catch(notRun('startup snippet not run'))
+      hasTyped = true
+    }
+    if (snippet) {
+      if (hasTyped) await typist.settle()
+      await this.#runner.run(typist, snippet).catch(notRun('snippet not run on a host'))
+    }
+  }
+
+  /** Whether the shell is one that has a script. */
+  async #integrate({ capture }: Entry, typist: Typist): Promise<boolean> {
+    const connection = this.#sessions.connectionOf(typist.sessionId)
+    const kind = connection && (await detectShell(this.#sessions.connections, connection))
+    if (!kind) return false
+    const token = randomBytes(8).toString('hex')
+    await typist.type(() => {
+      capture.followMarks(token)
+      return buildInjectionSequence(kind, token)
+    })
+    return true
+  }
+
+  /** Never fails. */
+  async #attachTmux(entry: Entry, shell: NonNullable<Entry['shell']>, name: string): Promise<TmuxEvent['result']> {
+    const { sessionId } = entry.info
+    const result = await this.#enterTmux(shell.typist, name).catch((error: unknown) => {
+      log.warn('tmux attach skipped', { sessionId, error: messageOf(error) })
+      return 'failed' as const
+    })
+    shell.isInTmux = result === 'attached' || result === 'created'
+    entry.tmuxEvent = { sessionId, name, result }
+    this.#tmuxEvents.emit(entry.tmuxEvent)
+    return result
+  }
+
+  async #enterTmux(typist: Typist, name: string): Promise<TmuxEvent['result']> {
+    const connection = this.#sessions.connectionOf(typist.sessionId)
+    if (!connection) return 'failed'
+    const found = await probeTmux(tmuxExecRunner(this.#sessions.connections, connection), name)
+    if (found === 'absent') return found
+    await typist.type(() => tmuxAttachLine(name))
+    return found === 'exists' ? 'attached' : 'created'
+  }
+
+  async #saveCommand(entry: Entry, command: string): Promise<void> {
+    const { writer, clock } = this.#options.deps
+    const [id, now] = [newId(), clock()]
+    const plan = await entry.plan
+    if (!plan) return
+    const { vaultId, hostId } = plan
+    const times = { createdAt: now, updatedAt: now, executedAt: now }
+    await writer.save({ type: 'command_history', id, vaultId, hostId, command, ...times }).catch((error: unknown) => {
+      log.warn('failed to save captured command', { error: messageOf(error) })
+    })
+  }
+}

@@ -1,0 +1,35 @@
+import { builtinsIn, renderSnippet, type SnippetBuiltins, withLoginShell } from '#core-model/snippet-template'
+import type { SessionManager } from '../session/manager.ts'
+import { keysOf, type Typist } from './typing.ts'
+
+export interface FilledScript {
+  script: string
+  values?: Readonly<Record<string, string>>
+  /** Of the session's host. The login shell is found out here. */
+  builtins?: SnippetBuiltins
+}
+
+/** Types snippets into terminals. */
+export class SnippetRunner {
+  readonly #sessions: SessionManager
+
+  constructor(sessions: SessionManager) {
+    this.#sessions = sessions
+  }
+
+  async run(typist: Typist, snippet: FilledScript): Promise<void> {
+    const text = await this.#render(typist, snippet)
+    await typist.type((takesPaste) => `${keysOf(text, takesPaste, '\r')}\r`)
+  }
+
+  /** Nothing of it is run, however many lines it has. */
+  async paste(typist: Typist, snippet: FilledScript): Promise<void> {
+    const text = await this.#render(typist, snippet)
+    await typist.type((takesPaste) => keysOf(text, takesPaste, ' '))
+  }
+
+  async #render({ sessionId }: Typist, { script, values = {}, builtins = {} }: FilledScript): Promise<string> {
+    const login = builtinsIn(script).length > 0 ? await this.#sessions.loginShellOf(sessionId) : null
+    return renderSnippet(script, values, withLoginShell(builtins, login), { interactive: true })
+  }
+}

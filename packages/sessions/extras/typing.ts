@@ -1,0 +1,68 @@
+import { withoutUnsafeChars } from '#core-model/unsafe-text'
+import { throwIfCancelled, unlessCancelled } from '../connect/cancel.ts'
+import type { SessionManager } from '../session/manager.ts'
+import { OSC_133_A } from '../session/prompt-watch.ts'
+
+const SETTLE_IDLE_MS = 800
+/** After its mark a shell only has to draw the prompt. */
+const SETTLE_MARKED_MS = 100
+const SETTLE_MAX_MS = 5000
+
+/** Types into one stream of a session on the person's behalf. Every wait fails once that stream has ended. */
+export class Typist {
+  readonly sessionId: string
+  readonly #sessions: SessionManager
+  readonly #signal: AbortSignal
+
+  constructor(sessions: SessionManager, sessionId: string, signal: AbortSignal) {
+    this.sessionId = sessionId
+    this.#sessions = sessions
+    this.#signal = signal
+  }
+
+  /**
+   * Waits for its turn: output also pauses at the question for a password, and in the middle of a line that the person
+   * is typing. The keys are asked for at the last moment.
+   */
+  async type(keys: (takesPaste: boolean) => string): Promise<void> {
+    const { status } = this.#sessions
+    const id = this.sessionId
+    // After an answer there must be a prompt: a wrong password is followed by silence, and then by the question again.
+    for (let hasWaited = false; status.isLineTaken(id) || (hasWaited && !status.showsPrompt(id)); hasWaited = true)
+      await this.settle()
+    throwIfCancelled(this.#signal)
+    await this.#sessions.write([id], keys(status.takesPaste(id)))
+  }
+
+  /** Until the host has printed something and then nothing for a moment, or for some seconds at most. */
+  async settle(): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const longest = setTimeout(resolve, SETTLE_MAX_MS)
+    let quiet: NodeJS.Timeout | undefined
+    let isMarked = false
+    const unsubscribe = this.#sessions.onOutput(this.sessionId, ({ buffer, byteOffset, byteLength }) => {
+      isMarked ||= Buffer.from(buffer, byteOffset, byteLength).includes(OSC_133_A)
+      clearTimeout(quiet)
+      quiet = setTimeout(resolve, isMarked ? SETTLE_MARKED_MS : SETTLE_IDLE_MS)
+    })
+    try {
+      await unlessCancelled(promise, this.#signal)
+    } finally {
+      unsubscribe()
+      clearTimeout(longest)
+      clearTimeout(quiet)
+    }
+  }
+}
+
+/**
+ * A text that someone else may have written, as keys that do nothing but put it in. Its lines and tabs survive in a
+ * bracketed paste. Where that is not understood a tab would complete, so it is a blank, and `lineBreak` joins the lines.
+ */
+export function keysOf(text: string, takesPaste: boolean, lineBreak: '\r' | ' '): string {
+  const lines = text.split(/\r\n?|\n/).map((line) => line.split('\t').map(withoutUnsafeChars).join('\t'))
+  while (lines.at(-1) === '') lines.pop()
+  const pasted = lines.join('\r')
+  if (takesPaste && /[\r\t]/.test(pasted)) return `\x1b[200~${pasted}\x1b[201~`
+  return lines.join(lineBreak).replaceAll('\t', ' ')
+}

@@ -1,0 +1,108 @@
+import type { Host } from '#core-model/hosts'
+import { createLogger } from '#core-model/logger'
+import type { LoginShell } from '#core-model/snippet-template'
+import { toErrorData } from '../connect/errors.ts'
+import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+import { type DetectedOs, loginShellFromProbe, parsePosixProbe, parseWindowsProbe } from './os-answers.ts'
+import { bannerHint, POSIX_PROBE, WINDOWS_PROBE } from './os-probes.ts'
+
+const EXEC_TIMEOUT_MS = 4000
+const MAX_OUTPUT_BYTES = 8192
+const OS_FIELDS = ['osId', 'osVersion', 'osLike', 'osName', 'osArch'] as const
+
+const log = createLogger('session-services:osDetect')
+
+interface ProbeResult {
+  found: DetectedOs | null
+  login: LoginShell
+}
+const NOTHING: ProbeResult = { found: null, login: null }
+
+/** Learns what a host runs, from its banner and one command on a connection that is open anyway. */
+export class OsDetectionService {
+  readonly #deps: Pick<SessionDeps, 'writer'>
+  readonly #pool: ConnectionPool
+  readonly #detected = new WeakSet<PoolConnection>()
+  readonly #probes = new WeakMap<PoolConnection, Promise<ProbeResult>>()
+
+  constructor(deps: Pick<SessionDeps, 'writer'>, pool: ConnectionPool) {
+    this.#deps = deps
+    this.#pool = pool
+  }
+
+  /** Once for each connection to a saved host. Never fails. */
+  async detectAndStore(connection: PoolConnection): Promise<string | null> {
+    const { hostId, result } = connection
+    if (hostId === null || this.#detected.has(connection)) return null
+    this.#detected.add(connection)
+    const hint = bannerHint(result.serverVersion)
+    const { found } = await this.#probeOnce(connection)
+    // The profile may be closing, and a guess can wait for the next connection.
+    if (!found && connection.closed) return null
+    let osId: string | null = null
+    try {
+      // The host as it is now: it may have been edited while the probe ran.
+      await this.#deps.writer.update(hostId, (host) => {
+        if (host.type !== 'host') return undefined
+        // A banner says less than an earlier probe did.
+        const guess = hint.osId && (hint.probe === 'none' || !host.osId) ? { osId: hint.osId } : null
+        const detected = found ?? guess
+        osId = detected?.osId ?? null
+        return detected ? withSystem(host, detected) : undefined
+      })
+      return osId
+    } catch (error) {
+      log.warn('OS detection failed', { error: toErrorData(error) })
+      return null
+    }
+  }
+
+  async loginShell(connection: PoolConnection | undefined): Promise<LoginShell> {
+    return connection ? (await this.#probeOnce(connection)).login : null
+  }
+
+  #probeOnce(connection: PoolConnection): Promise<ProbeResult> {
+    const probe =
+      this.#probes.get(connection) ??
+      this.#probe(connection).catch((error: unknown) => {
+        log.warn('exec-based OS detection failed', { error: toErrorData(error) })
+        this.#probes.delete(connection)
+        return NOTHING
+      })
+    this.#probes.set(connection, probe)
+    return probe
+  }
+
+  async #probe(connection: PoolConnection): Promise<ProbeResult> {
+    const { probe } = bannerHint(connection.result.serverVersion)
+    if (probe === 'none') return NOTHING
+    const { stdout, exitCode } = await this.#pool.exec(connection, {
+      command: probe === 'windows' ? WINDOWS_PROBE : POSIX_PROBE,
+      timeoutMs: EXEC_TIMEOUT_MS,
+      maxOutputBytes: MAX_OUTPUT_BYTES,
+    })
+    // A host that was slow once gets another chance.
+    if (exitCode === null) throw new Error('The probe did not come to its end')
+    if (exitCode !== 0) return NOTHING
+    if (probe === 'windows') return { found: parseWindowsProbe(stdout), login: null }
+    return { found: parsePosixProbe(stdout), login: loginShellFromProbe(stdout) }
+  }
+}
+
+/** Nothing when the host says all that already. */
+function withSystem(host: Host, detected: DetectedOs): Host | undefined {
+  const known = detected.osId === host.osId ? host : undefined
+  const system = {
+    ...detected,
+    osVersion: detected.osVersion ?? known?.osVersion,
+    osArch: detected.osArch ?? known?.osArch,
+  }
+  if (OS_FIELDS.every((name) => system[name] === host[name])) return undefined
+  const changed = { ...host }
+  for (const name of OS_FIELDS) {
+    if (system[name] === undefined) delete changed[name]
+    else changed[name] = system[name]
+  }
+  return changed
+}

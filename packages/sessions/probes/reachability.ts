@@ -1,0 +1,21 @@
+import type { Reachability } from '#contract/ipc/views/host-status'
+import { normalizeHostAddress } from '#core-model/host-address'
+import type { CoreClient } from '#rpc/client'
+import type { LinkedConnect } from '../connect/ports.ts'
+import type { ResolvedTarget } from '../connect/target.ts'
+
+const REACH_TIMEOUT_MS = 3000
+
+/** One TCP connect from this device, never a login. A host that is reached another way is not tried. */
+export async function probeReachability(
+  core: CoreClient,
+  { address, ctx: { resolved, hops } }: ResolvedTarget,
+  linked?: LinkedConnect | null,
+): Promise<Reachability> {
+  if (resolved.hostChain.value?.length || hops.length > 0) return { state: 'unknown', why: 'jump' }
+  if (resolved.proxy.value || linked?.proxyCommand) return { state: 'unknown', why: 'proxy' }
+  if (resolved.knockSequence.value) return { state: 'unknown', why: 'knock' }
+  const endpoint = { host: normalizeHostAddress(address), port: resolved.sshPort.value ?? 22 }
+  const { outcome, ms = 0 } = await core.request('net.probe', { ...endpoint, timeoutMs: REACH_TIMEOUT_MS })
+  return outcome === 'open' ? { state: 'up', ms } : { state: 'down', outcome }
+}

@@ -1,0 +1,98 @@
+import type { TmuxChange } from '#contract/ipc/views/tmux'
+import { shellWord } from '#core-model/shell-quoting'
+import { isTmuxSessionName, tmuxLiteral, type TmuxNameKind, tmuxNameProblem } from '#core-model/tmux'
+
+export const TMUX_ID_RE = /^[$@%]\d{1,9}$/
+const ID_SIGNS: Record<TmuxNameKind, string> = { session: '$', window: '@', pane: '%' }
+const TMUX_PREVIEW_LINES = 6
+const TMUX_SEARCH_LINES = 200
+const TMUX_SEARCH_PANES = 64
+
+const PATH_LINE = 'PATH="$PATH:/usr/local/bin:/opt/homebrew/bin:/opt/local/bin:$HOME/.local/bin:$HOME/bin"; export PATH'
+const NO_TMUX = 'command -v tmux >/dev/null 2>&1 || { echo "#absent"; exit 0; }'
+/** Such a channel often has no UTF-8 locale, and tmux then prints "_" for every tab and every letter beyond ASCII. */
+const TMUX = 'tmux -u'
+const WITHOUT_BLANK_LINES = `sed -e '/^[[:space:]]*$/d'`
+
+export const tmuxListScript = script(
+  'echo "#installed"',
+  `${TMUX} list-sessions -F '${fields('session_id session_name session_windows session_attached session_activity session_created')}' 2>/dev/null |`,
+  'while IFS= read -r line; do',
+  String.raw`  printf "S\t%s\n" "$line"`,
+  '  id=${line%%\t*}',
+  `  ${TMUX} capture-pane -p -t "$id" 2>/dev/null | ${WITHOUT_BLANK_LINES} | tail -n ${TMUX_PREVIEW_LINES} | sed -e 's/^/P\t/'`,
+  'done',
+  `${TMUX} list-windows -a -F 'W\t${fields('session_id window_id window_index window_active window_name')}' 2>/dev/null`,
+  `${TMUX} list-panes -a -F 'Q\t${fields('window_id pane_id pane_index pane_active pane_current_command pane_title')}' 2>/dev/null`,
+)
+
+export const tmuxCaptureScript = script(
+  `${TMUX} list-panes -a -F '#{pane_id}' 2>/dev/null | head -n ${TMUX_SEARCH_PANES} |`,
+  'while IFS= read -r id; do',
+  String.raw`  printf "C\t%s\n" "$id"`,
+  `  ${TMUX} capture-pane -p -J -S -${TMUX_SEARCH_LINES} -t "$id" 2>/dev/null | ${WITHOUT_BLANK_LINES} -e 's/^/L\t/'`,
+  'done',
+)
+
+export function tmuxProbeScript(name: string): string {
+  return script(
+    `if ${TMUX} has-session -t '=${attachable(name)}' 2>/dev/null; then echo "#exists"; else echo "#new"; fi`,
+  )
+}
+
+/** The only thing that is typed. It makes the session when there is none; its blank keeps it out of the history. */
+export function tmuxAttachLine(name: string): string {
+  return ` tmux new-session -A -s ${attachable(name)}\r`
+}
+
+export function tmuxChangeScript(change: TmuxChange): string {
+  return script(`${TMUX} ${commandOf(change)} && echo "#done"`)
+}
+
+function commandOf(change: TmuxChange): string {
+  switch (change.op) {
+    case 'new-session':
+      return `new-session -d -s ${nameWord('session', change.name)}`
+    case 'rename-session':
+      return `rename-session ${target('session', change.id)} -- ${nameWord('session', change.name)}`
+    case 'kill-session':
+      return `kill-session ${target('session', change.id)}`
+    case 'rename-window':
+      return `rename-window ${target('window', change.id)} -- ${nameWord('window', change.name)}`
+    case 'kill-window':
+      return `kill-window ${target('window', change.id)}`
+    case 'split-pane':
+      return `split-window ${change.direction === 'horizontal' ? '-h' : '-v'} ${target('pane', change.id)}`
+    case 'rename-pane':
+      return `select-pane ${target('pane', change.id)} -T ${nameWord('pane', change.name)}`
+    case 'kill-pane':
+      return `kill-pane ${target('pane', change.id)}`
+  }
+}
+
+function target(kind: TmuxNameKind, id: string): string {
+  if (!TMUX_ID_RE.test(id) || !id.startsWith(ID_SIGNS[kind]))
+    throw new Error(`Not a tmux ${kind} id: ${JSON.stringify(id)}`)
+  return `-t '${id}'`
+}
+
+/** To tmux, a semicolon at the end of a word is the end of the command. */
+function nameWord(kind: TmuxNameKind, name: string): string {
+  const problem = tmuxNameProblem(name, kind)
+  if (problem) throw new Error(`Not a tmux name (${problem}): ${JSON.stringify(name)}`)
+  return shellWord(tmuxLiteral(name).replace(/;$/, '\\;'))
+}
+
+function attachable(name: string): string {
+  if (!isTmuxSessionName(name)) throw new Error(`Not a tmux session name: ${JSON.stringify(name)}`)
+  return name
+}
+
+function fields(names: string): string {
+  return names.replace(/\w+/g, '#{$&}').replaceAll(' ', '\t')
+}
+
+/** The first `echo` ends whatever a login script has left unfinished on its line. */
+function script(...lines: string[]): string {
+  return `${['echo', PATH_LINE, NO_TMUX, ...lines].join('\n')}\n`
+}

@@ -1,0 +1,64 @@
+import type { TmuxChange, TmuxListing, TmuxPlace } from '#contract/ipc/views/tmux'
+import { VelmarchError } from '#core-model/errors'
+import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
+import { withHostConnection } from '../session/host-ops.ts'
+import type { SessionManager } from '../session/manager.ts'
+import {
+  parseTmuxCapture,
+  parseTmuxList,
+  parseTmuxProbe,
+  says,
+  searchTmuxCapture,
+  type TmuxHit,
+  type TmuxProbe,
+} from './answers.ts'
+import { tmuxCaptureScript, tmuxChangeScript, tmuxListScript, tmuxProbeScript } from './scripts.ts'
+
+const SCRIPT_TIMEOUT_MS = 10_000
+const SCRIPT_MAX_BYTES = 256 * 1024
+
+/** Runs a script beside the terminals, and gives what it printed. */
+export type TmuxRunner = (script: string) => Promise<string>
+
+export function tmuxExecRunner(pool: ConnectionPool, connection: PoolConnection): TmuxRunner {
+  return async (stdin) => {
+    const limits = { timeoutMs: SCRIPT_TIMEOUT_MS, maxOutputBytes: SCRIPT_MAX_BYTES }
+    const { stdout, exitCode } = await pool.exec(connection, { command: 'sh', stdin, ...limits })
+    // Half an answer would read as a host without sessions.
+    if (exitCode === null) throw new VelmarchError('TIMEOUT', 'tmux did not answer')
+    return stdout
+  }
+}
+
+/** A terminal that is not connected stands for its host, which is connected to for the work if need be. */
+export async function withTmuxRunner<Value>(
+  sessions: SessionManager,
+  place: TmuxPlace,
+  work: (run: TmuxRunner) => Promise<Value>,
+): Promise<Value> {
+  const pool = sessions.connections
+  const workOn = (connection: PoolConnection) => work(tmuxExecRunner(pool, connection))
+  const live = 'sessionId' in place && sessions.connectionOf(place.sessionId)
+  if (live) return workOn(live)
+  const hostId = 'hostId' in place ? place.hostId : sessions.info(place.sessionId)?.hostId
+  if (!hostId) throw new VelmarchError('NOT_CONNECTED', 'The session is not connected')
+  return withHostConnection(pool, hostId, workOn)
+}
+
+export async function probeTmux(run: TmuxRunner, name: string): Promise<TmuxProbe> {
+  return parseTmuxProbe(await run(tmuxProbeScript(name)))
+}
+
+export async function listTmuxSessions(run: TmuxRunner): Promise<TmuxListing> {
+  return parseTmuxList(await run(tmuxListScript))
+}
+
+export async function changeTmux(run: TmuxRunner, change: TmuxChange): Promise<void> {
+  const stdout = await run(tmuxChangeScript(change))
+  if (says(stdout, 'absent')) throw new Error('tmux is not installed on this host')
+  if (!says(stdout, 'done')) throw new Error('tmux did not do it (it may have ended or been renamed meanwhile)')
+}
+
+export async function searchTmux(run: TmuxRunner, query: string): Promise<TmuxHit[]> {
+  return searchTmuxCapture(parseTmuxCapture(await run(tmuxCaptureScript)), query)
+}

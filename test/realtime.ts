@@ -1,0 +1,27 @@
+import { Emitter } from '#core-model/emitter'
+import type { PresenceMessage, RealtimePort } from '#services/sync-ports'
+
+const rethrow = (error: unknown) => {
+  throw error
+}
+
+/** The realtime channel of an account, with the test as its server. */
+export class FakeRealtime implements RealtimePort {
+  readonly sent: [vaultId: string, hostIds: string[]][] = []
+  readonly presence = new Emitter<PresenceMessage>(rethrow)
+  readonly opened = new Emitter<void>(rethrow)
+  isOpen = true
+
+  sendPresence(vaultId: string, hostIds: string[]): boolean {
+    if (this.isOpen) this.sent.push([vaultId, hostIds])
+    return this.isOpen
+  }
+
+  onPresence(listener: (message: PresenceMessage) => void): () => void {
+    return this.presence.on(listener)
+  }
+
+  onRealtimeOpen(listener: () => void): () => void {
+    return this.opened.on(listener)
+  }
+}
