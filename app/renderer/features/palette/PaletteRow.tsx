@@ -65,7 +65,7 @@ export function PaletteRow({
         ) : (
           <Icon className={isHighlighted ? 'text-primary' : 'text-subtle'} />
         )}
-        <span className="truncate">{label}</span>
+        <span className="truncate tabular-nums">{label}</span>
         <span className="min-w-0 flex-1 truncate text-sm text-muted">{detail}</span>
         {shortcut && <Kbd accelerator={shortcut} platform={shortcutPlatform()} />}
       </div>
