@@ -33,7 +33,7 @@ export function loginArguments({ folder, host, port, username }: SshServer): str
 }
 
 /** Milliseconds from a key to its echo: the middle and the slowest of a hundred. */
-export async function type(terminal: Terminal, keys = 500): Promise<string> {
+export async function type(terminal: Terminal, keys = 2000): Promise<string> {
   let heard = (): void => {}
   terminal.onData((bytes) => Buffer.from(bytes).includes('k') && heard())
   const press = async (): Promise<number> => {
