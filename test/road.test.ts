@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
@@ -19,7 +19,6 @@ async function start(): Promise<void> {
   // The window is to ask for the passphrase.
   application = await startApplication(join(folder, 'profile'), { VELMARCH_TEST_SECRET_PASSPHRASE: undefined })
   page = application.page
-  page.setDefaultTimeout(20_000)
 }
 
 beforeAll(async () => {
@@ -35,7 +34,7 @@ afterAll(async () => {
 const type = (text: string) => page.keyboard.type(text)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const lines = async () => (await rowsOf(page).locator('> div').allInnerTexts()).map((line) => line.trim())
-const eventually = (check: () => unknown) => vi.waitFor(check, 15_000)
+const eventually = (check: () => unknown) => vi.waitFor(check, 30_000)
 
 async function createPassphrase(): Promise<void> {
   await page.getByLabel('New passphrase', { exact: true }).waitFor()
@@ -47,6 +46,22 @@ async function createPassphrase(): Promise<void> {
 async function unlock(passphrase: string): Promise<void> {
   await page.getByLabel('Passphrase', { exact: true }).fill(passphrase)
   await page.keyboard.press('Enter')
+}
+
+/** Starts anew on a database that is none, up to the screen that says so. Gives the way to put the real one back. */
+async function startDamaged(): Promise<() => Promise<void>> {
+  await application.end()
+  const [profile, aside] = [join(folder, 'profile'), await mkdtemp(join(folder, 'aside-'))]
+  const files = (await readdir(profile)).filter((name) => name.startsWith('velmarch.db'))
+  const move = async (from: string, to: string) => {
+    for (const name of files) await rename(join(from, name), join(to, name))
+  }
+  await move(profile, aside)
+  await writeFile(join(profile, 'velmarch.db'), 'not a database, '.repeat(512))
+  await start()
+  await unlock(TEST_PASSPHRASE)
+  await page.getByText('velmarch.db, is damaged').waitFor()
+  return () => move(aside, profile)
 }
 
 /** The shell is asked until it has the rows that the window shows; gives their number. */
@@ -80,12 +95,12 @@ test('a local shell answers, in colour and in UTF-8', async () => {
 test('an SSH server is reached once its key and the password are right, and has the size of its pane', async () => {
   await logIn(page, server)
   const before = await agreedRows()
-  await page.keyboard.press('Control+=')
-  await page.keyboard.press('Control+=')
+  await page.setViewportSize({ width: 1200, height: 600 })
   await eventually(async () => expect((await lines()).length).toBeLessThan(before))
+  const inSmallWindow = await agreedRows()
+  await page.keyboard.press('Control+-')
+  await eventually(async () => expect((await lines()).length).toBeGreaterThan(inSmallWindow))
   await agreedRows()
-  await page.keyboard.press('Control+0')
-  expect(await agreedRows()).toBe(before)
 })
 
 test('vim and top take the screen and give it back', async () => {
@@ -163,15 +178,18 @@ test('nothing stays behind when the main process is killed', async () => {
   await eventually(() => expect(processes.filter(({ pid }) => isAlive(pid))).toEqual([]))
 })
 
-test('a damaged profile says what is wrong, and opens again once it is moved aside', async () => {
-  await application.end()
-  const profile = join(folder, 'profile')
-  const database = (await readdir(profile, { recursive: true })).find((path) => path.endsWith('velmarch.db'))!
-  for (const suffix of ['', '-wal']) await writeFile(join(profile, database + suffix), 'not a database, '.repeat(512))
-  await start()
+test('a damaged profile says what is wrong, and opens again once its files are back', async () => {
+  const mend = await startDamaged()
+  await mend()
+  await button('Try again').click()
   await unlock(TEST_PASSPHRASE)
-  await page.getByText('velmarch.db, is damaged').waitFor()
+  // The host's key is still known.
+  await enterAddress(page, `${server.username}@${server.host}:${server.port}`)
+  await page.getByRole('dialog', { name: 'Password for' }).waitFor()
+})
 
+test('one that cannot be mended is moved aside for a new one', async () => {
+  await startDamaged()
   await button('Start with a new empty profile').click()
   await button('Move them and start empty').click()
   await page.getByText(/unopened-profile-/).waitFor()

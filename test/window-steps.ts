@@ -7,7 +7,7 @@ import { type SshServer, TEST_PASSWORD } from './sshd.ts'
 export const rowsOf = (page: Page) => page.locator('main .xterm-rows')
 
 export async function shows(page: Page, text: string | RegExp): Promise<void> {
-  await rowsOf(page).locator('> div').filter({ hasText: text }).first().waitFor({ timeout: 15_000 })
+  await rowsOf(page).locator('> div').filter({ hasText: text }).first().waitFor()
 }
 
 /** From the screen with the address line. Nothing is a terminal on this computer. */

@@ -22,6 +22,8 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
   const [save, setSave] = useState(false)
   const { password, source, showUser } = authPromptView(payload)
   const approval = payload.kind === 'keyboard-interactive' ? warpgateApproval(payload) : null
+  // A missing user name is asked for in the form of a server's round, before there is any connection.
+  const isOwnQuestion = source === 'server' && payload.connId === ''
   const canSave = payload.canSave && password
 
   // A server may send a round without questions, which wants an answer all the same.
@@ -62,7 +64,7 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
       }
     >
       <Form id={id} onSubmit={submit} className="flex flex-col gap-4">
-        {source !== 'app' && (
+        {source !== 'app' && !isOwnQuestion && (
           <div>
             <Badge tone={source === 'local' ? 'primary' : 'warning'}>
               {source === 'local' ? t('auth.sourceLocal') : jump ? t('auth.sourceJump') : t('auth.sourceServer')}
