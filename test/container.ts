@@ -1,11 +1,13 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { onTestFinished, vi } from 'vitest'
+import { onTestFinished } from 'vitest'
 import type { EventChannel, InvokeChannel, SendChannel } from '#contract/ipc/channels'
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
+import type { ConfigOverrides } from '#core-model/host-config'
+import type { Host } from '#core-model/hosts'
 import type { AppContainer } from '../app/main/container/container.ts'
 import type { AppContainerOptions } from '../app/main/container/options.ts'
 import { Sidecar } from '../app/main/core/sidecar.ts'
@@ -19,6 +21,8 @@ import { WindowChrome } from '../app/main/shell/window-chrome.ts'
 import { CORE_BINARY } from './core.ts'
 import { MemoryDesktop, type MemoryWindow } from './desktop/memory-desktop.ts'
 import { CHEAP_KDF } from './profile.ts'
+import { eventually, hostRecords } from './sessions.ts'
+import type { SshServer } from './sshd.ts'
 
 export const LOCAL_SHELL = { target: { local: {} }, protocol: 'local', paneId: 'pane', cols: 80, rows: 24 } as const
 
@@ -58,8 +62,7 @@ export class TestWindow {
   readonly until = <E extends EventChannel>(
     name: E,
     matches: (payload: EventPayload<E>) => boolean = () => true,
-  ): Promise<EventPayload<E>> =>
-    vi.waitUntil(() => this.heard(name).find(matches), { timeout: 20_000, interval: 10 }) as Promise<EventPayload<E>>
+  ): Promise<EventPayload<E>> => eventually(() => this.heard(name).find(matches))
 }
 
 /** It asks and hears as its first window. */
@@ -143,4 +146,16 @@ export async function makeMainProcess(dir: string, { hasKeyring = true, ...optio
     container: { home: dir, kdf: { secrets: CHEAP_KDF, lock: CHEAP_KDF }, ...options },
   })
   return { main, desktop, sidecar }
+}
+
+/** Saves a host that logs in with the server's key. The server's key, which must be new, is trusted. */
+export async function addTrustedHost(main: TestContainer, server: SshServer, config?: ConfigOverrides): Promise<Host> {
+  const { entities, vaults } = main.container.app
+  const { key, host } = hostRecords(server, await vaults.personal(), config)
+  for (const record of [key, host]) await entities.save(record)
+  const connected = (await main.container.sessions()).withHostConnection(host.id, async () => {})
+  const { promptId } = await main.until('prompt.request', ({ kind }) => kind === 'hostkey-new')
+  await main.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
+  await connected
+  return host
 }

@@ -24,3 +24,8 @@ export function isAlive(pid: number): boolean {
     return false
   }
 }
+
+/** The newest core that this process has started. */
+export function killCore(): void {
+  process.kill(descendants(process.pid).findLast(({ line }) => line.includes('core/main.ts'))!.pid, 'SIGKILL')
+}

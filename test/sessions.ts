@@ -1,4 +1,5 @@
-import { onTestFinished, vi } from 'vitest'
+import { setTimeout as delay } from 'node:timers/promises'
+import { onTestFinished } from 'vitest'
 import type { SshKey } from '#core-model/credentials'
 import type { Vault } from '#core-model/entities'
 import type { ConfigOverrides } from '#core-model/host-config'
@@ -107,7 +108,11 @@ export function openRequest(target: SessionTarget, protocol?: SessionProtocol): 
   return { target, protocol: protocol ?? ('local' in target ? 'local' : 'ssh'), cols: 80, rows: 24, paneId: 'pane' }
 }
 
-/** Waits until there is something, also on a loaded machine. */
-export function eventually<Value>(look: () => Value | Promise<Value>) {
-  return vi.waitUntil(look, { timeout: 20_000, interval: 10 })
+/** Waits until there is something, also on a loaded machine. Benchmarks use it too, where vitest's waits do not run. */
+export async function eventually<Value>(look: () => Value | Promise<Value>) {
+  for (const end = performance.now() + 20_000; performance.now() < end; await delay(10)) {
+    const value = await look()
+    if (value) return value as Exclude<Value, false | '' | 0 | null | undefined>
+  }
+  throw new Error(`It never came: ${String(look)}`)
 }

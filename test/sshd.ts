@@ -145,6 +145,13 @@ export function homeOf({ folder }: Pick<SshServer, 'folder'>): string {
   return join(folder, 'home')
 }
 
+/** Runs a line in the account's own shell, through OpenSSH's client, and gives what it printed. */
+export function runOn({ host, port, username, folder }: SshServer, command: string, keyFile = 'login_ed25519'): string {
+  const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'BatchMode=yes', 'IdentitiesOnly=yes']
+  const args = ['-q', '-F', 'none', '-i', join(folder, keyFile), '-p', String(port), `${username}@${host}`, command]
+  return execFileSync('ssh', [...options.map((option) => `-o${option}`), ...args], { encoding: 'latin1' })
+}
+
 /** Makes a key pair without a passphrase and gives the file of its private half. */
 export function makeKey(file: string, ...args: string[]): string {
   execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-C', 'test', '-f', file, ...args])

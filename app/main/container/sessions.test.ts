@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { ConfigOverrides } from '#core-model/host-config'
 import type { SessionTarget } from '#core-model/session-request'
 import { startContainer, type TestContainer, type TestWindow } from '../../../test/container.ts'
-import { descendants } from '../../../test/processes.ts'
+import { killCore } from '../../../test/processes.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/sessions.ts'
 import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/sshd.ts'
 import { CORE_CRASHED } from './sessions.ts'
@@ -50,10 +50,6 @@ async function lock(): Promise<void> {
   main.container.app.lock.lockNow()
 }
 const unlock = () => main.container.app.lock.unlock(PIN)
-
-function killCore(): void {
-  process.kill(descendants(process.pid).findLast(({ line }) => line.includes('core/main.ts'))!.pid, 'SIGKILL')
-}
 
 test('whoever only looks does not start the core, and whoever needs it shares one start', async () => {
   main = await startContainer()

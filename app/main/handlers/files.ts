@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer'
+import { INVOKE_CHANNELS, type InvokeChannel } from '#contract/ipc/channels'
 import { VelmarchError } from '#core-model/errors'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/file-limits'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
@@ -8,19 +9,9 @@ import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
 /** The core's own methods, under their names. None of them reads a file's content. */
-const FS_METHODS = [
-  'fs.list',
-  'fs.home',
-  'fs.roots',
-  'fs.mkdir',
-  'fs.writeFile',
-  'fs.rename',
-  'fs.remove',
-  'fs.symlink',
-  'fs.chmod',
-  'fs.chown',
-  'fs.duplicate',
-] as const
+const FS_METHODS = INVOKE_CHANNELS.filter((name): name is Extract<InvokeChannel, `fs.${string}`> =>
+  name.startsWith('fs.'),
+)
 const PERMISSION_BITS = 0o7777
 
 /** The file browser: its channels to hosts, files here and there, the editor and the trash. */

@@ -118,10 +118,13 @@ export class Forward {
     let started: Result<'fwd.start'>
     try {
       started = await this.#listen(interactive)
-    } catch (error) {
+    } catch (failure) {
+      const error = toErrorData(failure)
       this.#starting = undefined
-      if (this.#retry) this.#schedule(this.#retry.attempt + 1, toErrorData(error))
-      throw error
+      if (this.#retry) this.#schedule(this.#retry.attempt + 1, error)
+      // A rule that is gone, or that a policy refuses, has set no status, and no try is coming any more.
+      if (!this.#retry && this.status.state === 'reconnecting') this.#update({ state: 'error', error })
+      throw failure
     }
     this.#starting = undefined
     this.#retry = undefined
@@ -195,12 +198,7 @@ export class Forward {
   #schedule(attempt: number, error: RpcErrorData): void {
     const { deps, policy, isOver } = this.#around
     this.cancelRetry()
-    if (isOver) return
-    if (endsRetries(error)) {
-      // A rule that was deleted fails before any status is set.
-      if (this.status.state === 'reconnecting') this.#update({ state: 'error', error })
-      return
-    }
+    if (isOver || endsRetries(error)) return
     const delayMs = policy.delayMs(attempt)
     if (delayMs === undefined) {
       this.#hasGivenUp = true

@@ -1,0 +1,162 @@
+import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { Host } from '#core-model/hosts'
+import { addTrustedHost, startContainer, type TestContainer } from '../../../test/container.ts'
+import { keyIn } from '../../../test/records.ts'
+import { eventually, openRequest } from '../../../test/sessions.ts'
+import { makeKey, runOn, type SshServer, startSshServer } from '../../../test/sshd.ts'
+
+const MIB = 1024 * 1024
+
+let server: SshServer
+let main: TestContainer
+let host: Host
+/** Where the server's files begin and its keys lie. The account's real home is shared with other tests. */
+let home: string
+let sftpId: string
+beforeAll(async () => {
+  home = mkdtempSync(join(tmpdir(), 'velmarch-home-'))
+  chmodSync(home, 0o777)
+  const config = [`AuthorizedKeysFile ${home}/.ssh/authorized_keys ${home}/.first-key`]
+  ;[server, main] = await Promise.all([startSshServer({ sftp: `internal-sftp -d ${home}`, config }), startContainer()])
+  writeFileSync(join(home, '.first-key'), server.publicKey)
+  host = await addTrustedHost(main, server)
+})
+beforeEach(async () => {
+  shell('rm -rf ./* .ssh .velmarch-trash')
+  ;({ sftpId } = await main.invoke('sftp.open', { hostId: host.id }))
+  return () => main.invoke('sftp.close', { sftpId })
+})
+afterAll(async () => {
+  await Promise.all([main.close(), server.stop()])
+  rmSync(home, { recursive: true })
+})
+
+const shell = (line: string) => runOn(server, `cd ${home} && ${line}`)
+const entriesOf = async (path: string) =>
+  (await main.invoke('fs.list', { target: { kind: 'sftp', sftpId }, path, showHidden: true })).entries
+const trashed = async () => (await main.invoke('sftp.trash.list', { sftpId })).items
+
+test("files open on a terminal's login; a window's channels go with it, a session's stay", async () => {
+  const window = await main.openWindow()
+  const { sessionId } = await main.invoke('session.open', openRequest({ hostId: host.id }))
+  await main.until('session.state', ({ state }) => state === 'ready')
+  const logins = server.accepted()
+  expect(await window.invoke('sftp.open', { sessionId })).toMatchObject({ home })
+  await window.invoke('sftp.open', { hostId: host.id, progressId: 'pane' })
+  const kept = await window.invoke('session.openSftp', { sessionId })
+  expect(server.accepted()).toBe(logins)
+
+  const sessions = main.container.liveSessions!
+  const late = window.invoke('sftp.open', { sessionId })
+  await new Promise(setImmediate)
+  window.frame.close()
+  await Promise.allSettled([late])
+  await eventually(() => sessions.listSftps().length === 2)
+  expect(sessions.listSftps().map((channel) => channel.sftpId)).toEqual([sftpId, kept.sftpId])
+  await main.invoke('sftp.close', kept)
+  await main.invoke('session.close', { sessionId })
+})
+
+test('a file that is saved keeps its mode, also behind a link', async () => {
+  shell('touch script secret && chmod 755 script && chmod 600 secret && ln -s secret link')
+  for (const name of ['script', 'link'])
+    expect(await main.invoke('sftp.writeText', { sftpId, path: join(home, name), text: 'é' })).toEqual({ size: 2 })
+  expect(shell('stat -c "%a %s %F" script secret; readlink link')).toBe(
+    '755 2 regular file\n600 2 regular file\nsecret\n',
+  )
+  const tooLong = main.invoke('sftp.writeText', { sftpId, path: join(home, 'script'), text: 'é'.repeat(MIB / 2 + 1) })
+  await expect(tooLong).rejects.toMatchObject({ code: 'FILE_TOO_LARGE' })
+})
+
+test('the editor is given text of up to a megabyte, and nothing else', async () => {
+  const path = join(home, 'file')
+  const read = (bytes: Buffer) => {
+    writeFileSync(path, bytes)
+    return main.invoke('sftp.readText', { sftpId, path })
+  }
+  expect(await read(Buffer.from('\ufeffé'))).toEqual({ text: 'é', size: 5 })
+  expect((await read(Buffer.alloc(MIB, 'a'))).size).toBe(MIB)
+  await expect(read(Buffer.alloc(MIB + 1, 'a'))).rejects.toMatchObject({ code: 'FILE_TOO_LARGE' })
+  await expect(read(Buffer.from('é', 'latin1'))).rejects.toThrow('not UTF-8')
+  await expect(read(Buffer.from('a\0'))).rejects.toThrow('binary')
+})
+
+test('files with hostile names go into the trash and come back as they were', async () => {
+  const names = String.raw`-rf 'a b' '$(touch hit)' "it's" '*' $'line\nend' $'caf\xe9' 'back\slash' .velmarch-trash.json`
+  shell(`mkdir -p old/deep/tree && cd old/deep && for name in ${names} tree/leaf; do echo "$name" > "./$name"; done`)
+  shell('ln -s nowhere old/deep/link')
+  const picture = () => shell(`find old/deep -mindepth 1 -printf '%p %y %m %i %s\\n' | LC_ALL=C sort`)
+  const before = picture()
+  const entries = await entriesOf(join(home, 'old/deep'))
+  expect(await main.invoke('sftp.trash.move', { sftpId, entries })).toEqual({ moved: 11 })
+  expect(shell('rmdir old/deep old && stat -c %a .velmarch-trash .velmarch-trash/* | uniq')).toBe('700\n')
+
+  for (const item of await trashed()) await main.invoke('sftp.trash.restore', { sftpId, item })
+  expect(picture()).toBe(before)
+  expect(shell('ls -A .velmarch-trash')).toBe('')
+})
+
+test('a name that was taken meanwhile is not overwritten', async () => {
+  shell('mkdir -p in/logs.old && echo first > in/notes.txt && touch in/.rc')
+  await main.invoke('sftp.trash.move', { sftpId, entries: await entriesOf(join(home, 'in')) })
+  shell('mkdir in/logs.old && touch in/notes.txt "in/notes (restored).txt" in/.rc')
+  for (const item of await trashed()) await main.invoke('sftp.trash.restore', { sftpId, item })
+  expect(shell('cd in && cat "notes (restored 2).txt" && ls -d "logs.old (restored)" ".rc (restored)"')).toMatch(
+    /^first/,
+  )
+})
+
+test('a move stops at what cannot be moved, and the trash does not go into itself', async () => {
+  const move = (...names: string[]) => {
+    const entries = names.map((name) => ({ path: join(home, name), name, type: 'file', size: 0 }) as const)
+    return main.invoke('sftp.trash.move', { sftpId, entries })
+  }
+  await move()
+  expect([await trashed(), shell('touch a c; ls -A')]).toEqual([[], '.first-key\na\nc\n'])
+  await expect(move('a', 'b', 'c')).rejects.toMatchObject({ code: 'TRASH_MOVE_FAILED', details: { path: `${home}/b` } })
+  expect(shell('ls; ls .velmarch-trash | wc -l')).toBe('c\n1\n')
+  await expect(move('.velmarch-trash')).rejects.toThrow('it is in the trash already')
+})
+
+test('an item whose note is lost or lies is read from its folder', async () => {
+  shell('mkdir -p .velmarch-trash/{lost,lying,empty} && cd .velmarch-trash && touch lost/a lying/b stray')
+  const lie = JSON.stringify({ name: '../../.first-key', originalPath: '/tmp/key' })
+  writeFileSync(join(home, '.velmarch-trash/lying/.velmarch-trash.json'), lie)
+  const items = await trashed()
+  expect(items).toMatchObject(['a', 'b'].map((name) => ({ name, originalPath: null, deletedAt: null })))
+  const item = items[0]!
+  await expect(main.invoke('sftp.trash.restore', { sftpId, item })).rejects.toThrow('It is not known where a was')
+  expect(await main.invoke('sftp.trash.restore', { sftpId, item, dir: home })).toEqual({ path: join(home, 'a') })
+  expect(await main.invoke('sftp.trash.empty', { sftpId })).toEqual({ count: 1 })
+  expect(await trashed()).toEqual([])
+})
+
+test('an installed key logs in; the file is only ever added to', async () => {
+  const { entities, vaults } = main.container.app
+  const file = join(home, '.ssh/authorized_keys')
+  const install = async (publicKey: string) => {
+    const { id: keyId } = await entities.save(keyIn(await vaults.personal(), { publicKey }))
+    return main.invoke('keys.installOnHost', { keyId, hostId: host.id })
+  }
+  const line = readFileSync(`${makeKey(join(server.folder, 'new'))}.pub`, 'utf8').trim()
+  expect(() => runOn(server, 'true', 'new')).toThrow()
+  const padded = `${line.replace(' ', '   ')}\nssh-rsa second line`
+  expect(await install(padded)).toEqual({ outcome: 'added', createdDir: true, createdFile: true })
+  expect(runOn(server, 'echo in', 'new')).toBe('in\n')
+  expect([join(home, '.ssh'), file].map((path) => statSync(path).mode & 0o777)).toEqual([0o700, 0o600])
+  expect(readFileSync(file, 'utf8')).toBe(`${line}\n`)
+
+  writeFileSync(file, `from="10.0.0.1" ${line} of old\r\n`)
+  expect((await install(line)).outcome).toBe('present')
+  writeFileSync(file, `# ${line}`)
+  expect(await install(line)).toEqual({ outcome: 'added', createdDir: false, createdFile: false })
+  expect(readFileSync(file, 'utf8')).toBe(`# ${line}\n${line}\n`)
+
+  await expect(install(' ')).rejects.toThrow('no public half')
+  await expect(install(`command="id" ${line}`)).rejects.toThrow('not a plain OpenSSH public key line')
+  writeFileSync(file, Buffer.alloc(MIB + 1, '#'))
+  await expect(install(line)).rejects.toThrow('larger than 1 MiB')
+})

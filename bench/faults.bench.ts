@@ -1,0 +1,18 @@
+// A terminal, three forwards and a copy, with a fault at a random moment of every round. VELMARCH_FAULTS: how many.
+import { randomInt } from 'node:crypto'
+import { FAULTS, startFaultRun } from '../test/faults.ts'
+
+const rounds = Number(process.env['VELMARCH_FAULTS'] ?? 30)
+const counts = new Map<string, number>()
+const run = await startFaultRun()
+try {
+  for (let round = 0; round < rounds; round++) {
+    const fault = FAULTS[randomInt(FAULTS.length)]!
+    const outcome = `${fault}, copy ${await run.round(fault)}`
+    counts.set(outcome, (counts.get(outcome) ?? 0) + 1)
+  }
+} finally {
+  for (const outcome of [...counts.keys()].toSorted()) console.log(`${outcome}: ${counts.get(outcome)} times`)
+  await run.stop()
+}
+console.log('every copy whole, the terminal and all forwards back every time, no port or login left')

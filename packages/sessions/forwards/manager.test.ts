@@ -1,0 +1,203 @@
+import { randomBytes } from 'node:crypto'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import type { FwdStatus } from '#contract/ipc/views/forwards'
+import type { ForwardKind, PortForwardRule } from '#core-model/forwards'
+import type { Host } from '#core-model/hosts'
+import { type Echo, startEcho } from '../../../test/echo.ts'
+import { hostIn, ruleFor } from '../../../test/records.ts'
+import { accepts } from '../../../test/servers.ts'
+import { eventually, startSessions } from '../../../test/sessions.ts'
+import { type SshServer, startSshServer } from '../../../test/sshd.ts'
+import type { ReconnectOptions } from '../session/reconnect.ts'
+import { bindOverlaps } from './binds.ts'
+
+const BYTES = randomBytes(300_000)
+
+let server: SshServer
+let echo: Echo
+beforeAll(async () => {
+  ;[server, echo] = await Promise.all([startSshServer(), startEcho()])
+})
+afterAll(() => {
+  echo.stop()
+  return server.stop()
+})
+
+async function setUp(retry: ReconnectOptions = { initialDelaySec: 0.01 }) {
+  const world = await startSessions({ forwards: { retry } })
+  const { forwards } = world.sessions
+  const heard: FwdStatus[] = []
+  forwards.onStatus((status) => heard.push(status))
+  const addRule = async (host: Host, kind: ForwardKind = 'local', fields?: Partial<PortForwardRule>) => {
+    const rule = await echo.ruleVia(host, kind, fields)
+    await world.save(rule)
+    return rule
+  }
+  const reaches = ({ id }: PortForwardRule, matches: (status: FwdStatus) => unknown) =>
+    eventually(() => [forwards.get(id)].find(matches))
+  return { ...world, forwards, heard, addRule, reaches }
+}
+
+test.each(['local', 'remote', 'dynamic'] as const)(
+  'a %s forward carries and counts its callers, comes back after a cut, and leaves nothing when stopped',
+  async (kind) => {
+    const { forwards, sessions, heard, addHost, addRule, reaches } = await setUp()
+    const rule = await addRule(await addHost(server), kind)
+    const [first, second] = await Promise.all([forwards.start(rule.id), forwards.start(rule.id)])
+    expect(first).toMatchObject({ state: 'active', boundPort: rule.bindPort })
+    expect([second, await forwards.start(rule.id)]).toEqual([first, first])
+    const caller = await echo.call(rule)
+    await reaches(rule, ({ activeConnections }) => activeConnections === 1)
+    caller.destroy()
+    expect((await echo.through(rule, BYTES)).equals(BYTES)).toBe(true)
+
+    server.dropConnections()
+    const again = await reaches(rule, ({ fwdId }) => fwdId && fwdId !== first.fwdId)
+    expect(again).toMatchObject({ auto: true, lastError: { error: { kind: 'CONNECTION_LOST' } } })
+    expect(heard.find(({ attempt }) => attempt)).toMatchObject({ state: 'reconnecting', attempt: 1, maxAttempts: 10 })
+    expect((await echo.through(rule, BYTES)).equals(BYTES)).toBe(true)
+
+    await forwards.stop(rule.id)
+    expect([forwards.get(rule.id).state, sessions.connections.list()]).toEqual(['stopped', []])
+    await eventually(async () => server.children().length === 0 && !(await accepts(rule.bindPort)))
+  },
+)
+
+test('a login that is refused behind a jump host is not tried again', async () => {
+  const { forwards, heard, addHost, addRule, reaches } = await setUp()
+  const inner = await startSshServer({ config: ['AuthenticationMethods publickey'] })
+  onTestFinished(() => inner.stop())
+  const rule = await addRule(await addHost(inner, { hostChain: [(await addHost(server)).id] }))
+  await forwards.start(rule.id)
+  writeFileSync(join(inner.folder, 'authorized_keys'), '')
+  inner.dropConnections()
+  const { error } = await reaches(rule, ({ state }) => state === 'error')
+  expect(error).toMatchObject({ kind: 'HOP_FAILED', details: { cause: { kind: 'AUTH_FAILED' } } })
+  forwards.onNetworkChange()
+  expect(heard.flatMap(({ attempt }) => attempt ?? [])).toEqual([1])
+})
+
+test('when its tries are used up it waits for another network; a start by hand ends them', async () => {
+  const { forwards, heard, save, addHost, addRule, reaches } = await setUp({ initialDelaySec: 0.01, maxAttempts: 3 })
+  const host = await addHost(server)
+  const rule = await addRule(host)
+  await forwards.start(rule.id)
+  const away = { ...host, config: { ...host.config, sshPort: 1 } }
+  const giveUp = async () => {
+    await save(away)
+    server.dropConnections()
+    return reaches(rule, ({ state }) => state === 'error')
+  }
+  expect((await giveUp()).error?.kind).toBe('CONNECTION_REFUSED')
+  expect(heard.flatMap(({ attempt }) => attempt ?? [])).toEqual([1, 2, 3])
+  await save(host)
+  forwards.onNetworkChange()
+  await reaches(rule, ({ state }) => state === 'active')
+
+  await giveUp()
+  await expect(forwards.start(rule.id)).rejects.toMatchObject({ code: 'CONNECTION_REFUSED' })
+  expect(forwards.get(rule.id).state).toBe('error')
+})
+
+test('a drop ends in an error where reconnecting is off, and where the rule is gone', async () => {
+  const { forwards, entities, addHost, addRule, reaches } = await setUp()
+  const off = await addRule(await addHost(server, { autoReconnect: false }))
+  const gone = await addRule(await addHost(server))
+  for (const { id } of [off, gone]) await forwards.start(id)
+  await entities.delete([gone.id])
+  server.dropConnections()
+  expect((await reaches(off, ({ state }) => state === 'error')).error?.kind).toBe('CONNECTION_LOST')
+  expect((await reaches(gone, ({ state }) => state === 'error')).error?.kind).toBe('NOT_FOUND')
+})
+
+test("a rule that starts on connect rides on the terminal's login, and neither ends it for the other", async () => {
+  const { forwards, sessions, addHost, addRule, reaches, openTerminal } = await setUp()
+  const host = await addHost(server)
+  const rule = await addRule(host, 'local', { autoStart: 'on-connect' })
+  const logins = server.accepted()
+  const terminal = await openTerminal({ hostId: host.id })
+  expect(await reaches(rule, ({ state }) => state === 'active')).toMatchObject({ auto: true })
+  await Promise.all([forwards.stop(rule.id), forwards.stop(rule.id)])
+  await forwards.stop(rule.id)
+  await terminal.type('echo $((6 * 7))x\r')
+  await terminal.until('42x')
+
+  await forwards.start(rule.id)
+  await sessions.close(terminal.id)
+  expect((await echo.through(rule, BYTES)).equals(BYTES)).toBe(true)
+  expect(server.accepted() - logins).toBe(1)
+})
+
+test('rules that start on connect and cannot listen do not log in again and again', async () => {
+  const { forwards, sessions, addHost, addRule, reaches } = await setUp()
+  const host = await addHost(server)
+  const rules = [
+    await addRule(host, 'remote', { autoStart: 'on-connect', bindPort: 1 }),
+    await addRule(host, 'local', { autoStart: 'on-connect', bindPort: server.port }),
+  ]
+  const logins = server.accepted()
+  await expect(forwards.start(rules[1]!.id)).rejects.toMatchObject({ code: 'FWD_BIND_IN_USE' })
+  for (const rule of rules) await reaches(rule, ({ state }) => state === 'error')
+  await eventually(() => sessions.connections.list().length === 0 && server.children().length === 0)
+  expect(server.accepted() - logins).toBe(1)
+})
+
+test('a start with the application asks for nothing, and one failure holds up no other', async () => {
+  const { forwards, prompts, addHost, addRule } = await setUp()
+  const fields = { autoStart: 'on-app-start' } as const
+  await addRule(await addHost(server, { keyId: null }), 'local', fields)
+  const host = await addHost(server)
+  const { bindPort } = await addRule(host, 'local', fields)
+  await addRule(host, 'dynamic', { ...fields, bindPort })
+  await addRule(host, 'local', { ...fields, bindAddress: '0.0.0.0' })
+  await addRule(host)
+  const states = (await forwards.startAppRules()).map(({ state }) => state)
+  expect(states.toSorted()).toEqual(['active', 'error', 'needs-approval', 'needs-input'])
+  expect(prompts.kinds).not.toContain('auth')
+})
+
+test("a shared rule is approved as it was shown, and a team's policy comes before the question", async () => {
+  const { forwards, sessions, prompts, team, save, setPolicy, addHost, addRule } = await setUp()
+  prompts.answers['team-host-changed'] = () => ({ accept: true })
+  const host = await addHost(server, {}, team)
+  const rule = await addRule(host)
+  await expect(forwards.start(rule.id)).rejects.toMatchObject({ code: 'FWD_NEEDS_APPROVAL' })
+  const before = (await forwards.approval(rule.id))!
+  expect(before).toMatchObject({ shared: true, exposed: false, target: { port: server.port, hostKeys: [] } })
+
+  await sessions.withHostConnection(host.id, async () => {})
+  await expect(forwards.approve(rule.id, before.key)).rejects.toMatchObject({ code: 'FWD_RULE_CHANGED' })
+  await forwards.approve(rule.id, (await forwards.approval(rule.id))!.key)
+  expect((await forwards.start(rule.id)).state).toBe('active')
+
+  await forwards.stop(rule.id)
+  await save({ ...rule, bindAddress: '0.0.0.0' })
+  expect(await forwards.approval(rule.id)).toMatchObject({ exposed: true })
+  await setPolicy(team, { 'forwards.loopbackOnly': true })
+  await expect(forwards.start(rule.id)).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
+})
+
+test('closing all does not wait for a forward that waits for a password', async () => {
+  const { forwards, sessions, prompts, addHost, addRule } = await setUp()
+  prompts.answers.auth = () => new Promise(() => {})
+  const starting = forwards.start((await addRule(await addHost(server, { keyId: null }))).id)
+  await eventually(() => prompts.kinds.includes('auth'))
+  await Promise.all([expect(starting).rejects.toThrow(), sessions.closeAll()])
+  expect(forwards.status()).toMatchObject([{ state: 'stopped' }])
+})
+
+test.each<[Partial<PortForwardRule>, Partial<PortForwardRule>, boolean]>([
+  [{}, { bindAddress: '0.0.0.0', hostId: 'other' }, true],
+  [{}, { bindAddress: ' ' }, true],
+  [{ bindAddress: '127.0.0.2' }, { bindAddress: '' }, false],
+  [{}, { bindAddress: 'localhost' }, false],
+  [{}, { bindPort: 1 }, false],
+  [{}, { kind: 'remote' }, false],
+  [{ kind: 'remote' }, { kind: 'remote' }, true],
+  [{ kind: 'remote' }, { kind: 'remote', hostId: 'other' }, false],
+])('binds %j and %j overlap: %s', (one, other, overlaps) => {
+  const host = hostIn({ id: 'vault' })
+  expect(bindOverlaps(ruleFor(host, one), ruleFor(host, other))).toBe(overlaps)
+})
