@@ -43,11 +43,10 @@ const contents = (folder: string): Record<string, string> =>
   Object.fromEntries(readdirSync(folder).map((name) => [name, readFileSync(`${folder}/${name}`, 'utf8')]))
 /** Type, bits, link target and hash of all in a folder. */
 const survey = (cwd: string): string =>
-  execFileSync(
-    'sh',
-    ['-c', "find . -mindepth 1 ! -type p -printf '%p %y %m %l\\n' -type f -exec cksum {} \\; | sort"],
-    { cwd, encoding: 'latin1' },
-  )
+  execFileSync('sh', ['-c', "find . -mindepth 1 ! -type p -printf '%p %y %m %l\\n' -type f -exec cksum {} + | sort"], {
+    cwd,
+    encoding: 'latin1',
+  })
 
 test.each([
   ['up', 'local', 'sftp'],
@@ -59,7 +58,7 @@ test.each([
   writeFileSync(`${from}/large's`, LARGE.subarray(0, 5_000_001))
   prepare(
     from,
-    `mkdir -p tree/empty tree/sub; cd tree; for n in $(seq 100); do seq $n > sub/$n; done; touch nothing
+    `mkdir -p tree/empty tree/sub; cd tree; for n in $(seq 100); do printf %$((9 * n))s $n > sub/$n; done; touch nothing
     echo latin > "$(printf 'caf\\351')"; ln -s .. sub/up; mkfifo pipe; chmod 751 sub/1; chmod 550 sub; cd ..`,
   )
   to += '/not/there'
