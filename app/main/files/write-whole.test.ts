@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../test/folder.ts'
-import { writeWhole } from './write-whole.ts'
+import { temporaryPathOf, writeWhole } from './write-whole.ts'
 
 test('the last of several writes at once stays, for this user alone', async () => {
   const file = join(temporaryFolder(), 'new', 'file')
@@ -23,10 +23,11 @@ test('a write that fails half-way leaves the old file and nothing else', async (
   expect(readFileSync(join(folder, 'file'), 'utf8')).toBe('old')
 })
 
-test('a link under the temporary name is not written through', async () => {
+test("a leftover goes and is not written through, and the person's own files stay", async () => {
   const folder = temporaryFolder()
-  writeFileSync(join(folder, 'other'), 'other')
-  symlinkSync('other', join(folder, 'file.tmp'))
+  writeFileSync(join(folder, 'file.tmp'), 'theirs')
+  symlinkSync('file.tmp', temporaryPathOf(join(folder, 'file')))
   await writeWhole(join(folder, 'file'), 'secret')
-  expect(readFileSync(join(folder, 'other'), 'utf8')).toBe('other')
+  expect(readdirSync(folder)).toEqual(['file', 'file.tmp'])
+  expect(readFileSync(join(folder, 'file.tmp'), 'utf8')).toBe('theirs')
 })

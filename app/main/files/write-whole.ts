@@ -1,5 +1,6 @@
+import { hash } from 'node:crypto'
 import { type FileHandle, mkdir, open, rename, rm, writeFile } from 'node:fs/promises'
-import { dirname, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { Serial } from '#core-model/serial'
 
 /** The writes under way, by file: two of them at once would share the temporary name. */
@@ -34,6 +35,14 @@ export async function replaceWhole(
   }
 }
 
+/**
+ * A name that nobody gives a file of their own. It is the same each time, so that what a crash has left goes with the
+ * next write, and its length does not depend on the file's.
+ */
+export function temporaryPathOf(file: string): string {
+  return join(dirname(file), `velmarch-${hash('sha256', basename(file)).slice(0, 32)}.tmp`)
+}
+
 /** Makes lasting what was renamed in a folder. */
 export async function syncDir(folder: string): Promise<void> {
   // Windows cannot open a folder; some file systems elsewhere cannot flush one, and say so with EINVAL.
@@ -44,7 +53,7 @@ export async function syncDir(folder: string): Promise<void> {
 }
 
 async function replace(file: string, fill: (temporary: string) => Promise<unknown>, mode: number): Promise<void> {
-  const temporary = `${file}.tmp`
+  const temporary = temporaryPathOf(file)
   await mkdir(dirname(file), { recursive: true, mode: 0o700 })
   // What is left under that name may be readable by others, or be a link to another file.
   await rm(temporary, { force: true })

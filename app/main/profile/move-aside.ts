@@ -1,6 +1,6 @@
 import { lstat, mkdir, rename, rm, rmdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { syncDir, writeWhole } from '../files/write-whole.ts'
+import { syncDir, temporaryPathOf, writeWhole } from '../files/write-whole.ts'
 import { codeOf, unlessMissing } from './failure.ts'
 import { fileStamp, type ProfilePaths } from './paths.ts'
 
@@ -29,7 +29,7 @@ export async function moveProfileAside(paths: ProfilePaths, now: number, move = 
   try {
     // First, so that nothing can fail once the files are gone from their place.
     await writeWhole(readme, README)
-    for (const file of [db, `${db}-wal`, `${db}-shm`, `${db}-journal`, secrets, `${secrets}.tmp`, snapshots]) {
+    for (const file of [db, `${db}-wal`, `${db}-shm`, `${db}-journal`, secrets, temporaryPathOf(secrets), snapshots]) {
       if (!(await unlessMissing(lstat(file)))) continue
       await move(file, join(folder, basename(file)))
       moved.push(file)
