@@ -75,9 +75,9 @@ export interface TestContainer extends Pick<TestWindow, 'invoke' | 'send' | 'hea
   router: Router
   sidecar: Sidecar
   window: TestWindow
-  openWindow(): Promise<TestWindow>
+  openWindow: () => Promise<TestWindow>
   /** Quits. A folder that the test gave stays. */
-  close(): Promise<void>
+  close: () => Promise<void>
 }
 
 export interface TestOptions extends Partial<AppContainerOptions> {

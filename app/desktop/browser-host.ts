@@ -173,7 +173,10 @@ export class BrowserHost {
   async #answerTo({ resourceType, frameId, request }: Protocol.Fetch.requestPausedPayload): Promise<Answer | null> {
     const { origin, policy, schemes } = this.#options
     const url = new URL(request.url)
-    if (url.origin !== origin) return resourceType === 'Document' ? null : schemes.answer(request)
+    if (url.origin !== origin) {
+      const window = resourceType !== 'Document' && (await this.#pages.get(frameId)?.promise)
+      return window ? schemes.answer({ ...request, pageId: window.pageId }) : null
+    }
     if (resourceType === 'Document') {
       const window = url.pathname === '/' && (await this.#page(frameId).promise)
       if (!window) return null

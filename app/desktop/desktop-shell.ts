@@ -235,6 +235,8 @@ export interface MenuEntry {
 }
 
 export interface SchemeRequest {
+  /** Of the window that asks. */
+  pageId: number
   url: string
   method: string
   /** Names in lower case. A range without an end has been given one: the page comes back for the rest. */

@@ -1,4 +1,4 @@
-import type { Off, SchemeHandler } from './desktop-shell.ts'
+import type { Off, SchemeHandler, SchemeRequest } from './desktop-shell.ts'
 import type { Answer } from './page-files.ts'
 
 /** An answer goes to the browser in one piece. A player that asks for "the rest" gets this much and asks again. */
@@ -30,13 +30,18 @@ export class Schemes {
   }
 
   /** Null for a request that is none of theirs. */
-  async answer({ url, method, headers }: Parameters<SchemeHandler>[0]): Promise<Answer | null> {
+  async answer({ url, method, headers, pageId }: SchemeRequest): Promise<Answer | null> {
     for (const [scheme, handler] of this.#handlers) {
       const [own, twin] = [`${scheme}://`, `${this.#twin(scheme)}/`]
       if (url.startsWith(own))
         return { status: 307, headers: { Location: twin + url.slice(own.length) }, body: Buffer.of() }
       if (!url.startsWith(twin)) continue
-      const answer = await handler({ url: own + url.slice(twin.length), method, headers: withBoundedRange(headers) })
+      const answer = await handler({
+        url: own + url.slice(twin.length),
+        method,
+        pageId,
+        headers: withBoundedRange(headers),
+      })
       return { ...answer, body: await collect(answer.body) }
     }
     return null

@@ -1,5 +1,8 @@
 import { cutText } from './cut-text.ts'
 
+/** Windows takes these for devices. */
+export const RESERVED_FILE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)\d)(?:\..*)?$/i
+
 /** Another device's name without what could change how the text around it reads. */
 export function cleanDeviceName(name: string | null | undefined): string {
   const visible = (name ?? '').replace(
@@ -16,7 +19,7 @@ export function zipFolderName(label: string, taken: ReadonlySet<string>): string
     .replace(/[\\/:*?"<>|\u0000-\u001f\u007f]/g, '_')
     .replace(/^\.+/, '_')
   const base = cutText(plain, 80).replace(/[. ]+$/, '') || 'host'
-  const safe = /^(?:con|prn|aux|nul|(?:com|lpt)\d)(?:\..*)?$/i.test(base) ? `_${base}` : base
+  const safe = RESERVED_FILE_NAME.test(base) ? `_${base}` : base
   let name = safe
   for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${safe} (${number})`
   return name

@@ -17,6 +17,7 @@ import type { StreamBridge } from '../ipc/stream-bridge.ts'
 import type { ProfileFailure } from '../profile/failure.ts'
 import type { LockController } from '../profile/lock-controller.ts'
 import type { ProfilePaths } from '../profile/paths.ts'
+import { FileServices } from './files.ts'
 import { type Hindrance, hindered, isActivity, passes } from './gate.ts'
 import { ProfileOpening } from './opening.ts'
 import type { AppContainerOptions } from './options.ts'
@@ -37,6 +38,7 @@ export class AppContainer {
   readonly sessionLayer: SessionLayer
   readonly bridge: StreamBridge
   readonly prompts: PromptBroker
+  readonly files: FileServices
   readonly links: LinkHandler
   readonly discovery = new DeviceDiscovery(() => this.core())
   readonly presence = new TeamPresence(presencePorts(this))
@@ -57,6 +59,7 @@ export class AppContainer {
     this.sessionLayer = new SessionLayer(this)
     this.bridge = this.sessionLayer.bridge
     this.prompts = this.sessionLayer.prompts
+    this.files = new FileServices(this)
     this.links = new LinkHandler({
       registrar: options.protocols,
       enabled: () => this.hasApp && this.app.settings.get()['links.handleSsh'],
@@ -158,6 +161,7 @@ export class AppContainer {
       () => Promise.allSettled([this.#started, this.lock?.settled()]),
       () => this.discovery.reset(),
       () => this.presence.dispose(),
+      () => this.files.close(),
       () => this.sessionLayer.close(),
       () => this.#subscriptions.forEach((stop) => stop()),
       () => this.options.events.forgetMissed(),
@@ -209,6 +213,7 @@ export class AppContainer {
       return this.sessionLayer.forgetPassphrases()
     }
     this.sessionLayer.catchUp()
+    this.files.onUnlock()
     void this.links.sync()
     this.links.release()
     events.resendMissed()

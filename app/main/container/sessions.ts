@@ -106,15 +106,23 @@ export class SessionLayer {
   async closeOwnedBy(pageId: number): Promise<void> {
     this.#pages.get(pageId)?.abort(new VelmarchError('CANCELLED', 'The window has gone'))
     this.#pages.delete(pageId)
+    this.#container.files.filePreview.closeOwner(pageId)
     const manager = this.live
     if (!manager) return
     for (const id of takeOwnedBy(this.progressOwners, pageId)) manager.cancelConnect(id)
     const channels = takeOwnedBy(this.sftpOwners, pageId).map((sftpId) =>
-      manager.closeSftp(sftpId).catch((error: unknown) => {
+      this.closeSftp(sftpId).catch((error: unknown) => {
         log.warn('closing an SFTP channel owned by a gone window failed', { sftpId, error })
       }),
     )
     await Promise.all([...channels, ...this.bridge.sessionsOwnedBy(pageId).map((id) => manager.close(id))])
+  }
+
+  /** First what reads and writes through it. */
+  async closeSftp(sftpId: string): Promise<void> {
+    this.sftpOwners.delete(sftpId)
+    await this.#container.files.closeSftp(sftpId)
+    await this.live?.closeSftp(sftpId)
   }
 
   /** At a lock, and when the account leaves the device. */

@@ -11,6 +11,7 @@ import { plaintextExportBlock, teamOfVault } from './team-rules.ts'
 /** What leaves the vaults as a file and comes back, and what was: snapshots and histories. */
 export function registerDataHandlers(router: Router, container: AppContainer): void {
   const { saveGrants } = container
+  const { terminalBackground } = container.files
   const atHome = (path: string) => expandHome(path, container.options.home)
   const snapshots = () => container.app.snapshots
 
@@ -28,11 +29,19 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
   })
 
   router.handle('export.backup', async ({ path, password, vaultIds }, { senderId }) => {
-    await writeWhole(saveGrants.take(senderId, path), await container.app.exporter.backup(password, { vaultIds }))
+    const file = saveGrants.take(senderId, path)
+    const { exporter, settings } = container.app
+    const device = vaultIds ? undefined : await terminalBackground.forBackup(settings.get())
+    await writeWhole(file, await exporter.backup(password, { vaultIds, device }))
   })
-  router.handle('import.backup', async ({ path, password }) =>
-    container.app.exporter.restore(await readChosenFile(atHome(path)), password),
-  )
+  router.handle('import.backup', async ({ path, password }) => {
+    const { exporter, settings } = container.app
+    const device = async (record: unknown) => {
+      const look = await terminalBackground.restore(record)
+      if (look) await settings.set(look)
+    }
+    return exporter.restore(await readChosenFile(atHome(path)), password, { device })
+  })
 
   router.handle('snapshots.list', () => snapshots().list())
   router.handle('snapshots.create', async () => {

@@ -17,6 +17,7 @@ const PERMISSION_BITS = 0o7777
 /** The file browser: its channels to hosts, files here and there, the editor and the trash. */
 export function registerFileHandlers(router: Router, container: AppContainer): void {
   const { sessionLayer } = container
+  const { editInPlace, filePreview } = container.files
 
   router.handle('sftp.open', async (input, { senderId }) => {
     const presence = sessionLayer.presenceOf(senderId)
@@ -33,10 +34,7 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
     return channel
   })
   router.handle('session.openSftp', async ({ sessionId }) => (await container.sessions()).openSftp(sessionId))
-  router.handle('sftp.close', async ({ sftpId }) => {
-    sessionLayer.sftpOwners.delete(sftpId)
-    await (await container.sessions()).closeSftp(sftpId)
-  })
+  router.handle('sftp.close', ({ sftpId }) => sessionLayer.closeSftp(sftpId))
 
   for (const method of FS_METHODS)
     router.handle(method, async (input) => (await container.core()).request(method, input))
@@ -45,6 +43,16 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
   router.handle('sftp.writeText', async ({ sftpId, path, text }) =>
     writeText(await container.core(), sftpId, path, text),
   )
+
+  router.handle('sftp.editInPlace', ({ sftpId, path, openWith }) => editInPlace.open(sftpId, path, openWith))
+
+  router.handle('preview.open', async ({ target, path }, { senderId }) => {
+    const presence = sessionLayer.presenceOf(senderId)
+    const preview = await filePreview.open(target, path, senderId)
+    if (presence.aborted) filePreview.close(preview.previewId)
+    return preview
+  })
+  router.handle('preview.close', ({ previewId }) => filePreview.close(previewId))
 
   const trashOf = async (sftpId: string): Promise<SftpTrash> => {
     const core = await container.core()

@@ -10,6 +10,7 @@ import { registerDiagnosticsHandlers } from './diagnostics.ts'
 import { registerEntityHandlers } from './entities.ts'
 import { registerKeyHandlers } from './keys.ts'
 import { registerFileHandlers } from './files.ts'
+import { registerFleetHandlers } from './fleet.ts'
 import { registerForwardHandlers } from './forwards.ts'
 import { registerLockHandlers } from './lock.ts'
 import { registerProbeHandlers } from './probes.ts'
@@ -26,7 +27,7 @@ export function registerAllHandlers(router: Router, container: AppContainer, she
   registerShellHandlers(router, container, shell)
   registerLockHandlers(router, container)
   registerProfileHandlers(router, container, shell)
-  registerAppStateHandlers(router, container)
+  registerAppStateHandlers(router, container, shell)
   registerEntityHandlers(router, container)
   registerKeyHandlers(router, container)
   registerCertificateAuthorityHandlers(router, container)
@@ -38,6 +39,7 @@ export function registerAllHandlers(router: Router, container: AppContainer, she
   registerForwardHandlers(router, container)
   registerProbeHandlers(router, container)
   registerSnippetHandlers(router, container)
+  registerFleetHandlers(router, container)
   registerAccountHandlers(router, container)
   registerUpdaterHandlers(router, container, shell)
   registerDiagnosticsHandlers(router, container, shell)

@@ -34,6 +34,12 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
     scheduled: await restorePane(container, sessionId, pane),
   }))
 
+  router.handle('terminal.upload', async ({ uploadId, sessionId, files }) => {
+    await container.files.terminalUpload.start(uploadId, sessionId, files)
+    return { uploadId }
+  })
+  router.handle('terminal.uploadCancel', ({ uploadId }) => container.files.terminalUpload.cancel(uploadId))
+
   router.handle('terminal.shells', async () => (await container.core()).request('pty.shells', {}))
   router.handle('serial.list', async () => (await container.core()).request('serial.list', {}))
   router.handle('telnet.warned', async ({ hostId }) => {

@@ -8,6 +8,7 @@ export function profilePaths(dir: string) {
     db: join(dir, 'velmarch.db'),
     secrets: join(dir, 'secrets.bin'),
     editTemp: join(dir, 'edit-in-place'),
+    unsentEdits: join(dir, 'unsent-edits'),
     uploadTemp: join(dir, 'terminal-uploads'),
     snapshots: join(dir, 'snapshots'),
     terminalBackground: join(dir, 'terminal-background'),

@@ -6,6 +6,7 @@ import { AppContainer } from '../container/container.ts'
 import type { AppContainerOptions, Platform, Question } from '../container/options.ts'
 import { secureStorageStatus } from '../container/secure-storage.ts'
 import type { Sidecar } from '../core/sidecar.ts'
+import { PREVIEW_SCHEME } from '../files/preview.ts'
 import { watchSettled } from '../files/watch.ts'
 import { registerAllHandlers } from '../handlers/register.ts'
 import { EventBus } from '../ipc/event-bus.ts'
@@ -104,6 +105,7 @@ export class MainProcess {
       ({ frame }) => isTrustedFrame(frame, launch.entryPath, launch.devServer, platform),
       loop,
     )
+    desktop.serveScheme(PREVIEW_SCHEME, async (request) => this.profile.container.files.filePreview.handle(request))
     this.#answerLifeEvents()
     await opened
     if (this.#state === 'stopping') return

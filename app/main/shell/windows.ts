@@ -51,6 +51,7 @@ export class Windows {
       this.#host.container().prompts.resendPending()
     })
     window.on('ready', () => this.#host.container().prompts.resendPending())
+    window.on('ready', () => this.#host.container().files.onWindowReady())
     window.onClosing(() => this.recordWindowBounds(window).then(() => true))
     return window
   }

@@ -1,0 +1,58 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { BACKGROUND_IMAGE_MAX_BYTES } from '#core-model/background-limits'
+import { containerForTest } from '../../../test/container.ts'
+import { PNG } from '../../../test/files.ts'
+import { CHEAP_KDF } from '../../../test/profile.ts'
+
+const SHOWN = { dataUrl: `data:image/png;base64,${PNG.toString('base64')}`, width: 1, height: 1 }
+
+async function start() {
+  const main = await containerForTest({ kdf: { backup: CHEAP_KDF } })
+  const pick = (path: string) => {
+    main.desktop.picks.push(path)
+    return main.invoke('terminalBackground.choose')
+  }
+  const choose = (content: string | Buffer) => {
+    writeFileSync(join(main.dir, 'a.png'), content)
+    return pick(join(main.dir, 'a.png'))
+  }
+  return { ...main, pick, choose, shown: () => main.invoke('terminalBackground.get') }
+}
+
+test('only a picture within the limits is kept, and only one is shown', async () => {
+  const { invoke, container, pick, choose, shown } = await start()
+  const padded = (size: number) => Buffer.concat([PNG], size)
+  expect(await choose(padded(BACKGROUND_IMAGE_MAX_BYTES))).toEqual({ status: 'set', width: 1, height: 1 })
+  await choose(PNG)
+  expect([
+    await choose(padded(BACKGROUND_IMAGE_MAX_BYTES + 1)),
+    await choose('text'),
+    await pick('/dev/zero'),
+    await invoke('terminalBackground.choose'),
+  ]).toMatchObject([{ reason: 'tooLarge' }, { reason: 'notImage' }, { reason: 'unreadable' }, { status: 'canceled' }])
+  expect(await shown()).toEqual(SHOWN)
+  await invoke('terminalBackground.clear')
+  expect(await shown()).toBeNull()
+  writeFileSync(container.paths.terminalBackground, '<svg/>')
+  expect(await shown()).toBeNull()
+})
+
+test('it travels in a backup of the whole profile, when the person wants that', async () => {
+  const [here, there] = [await start(), await start()]
+  const carry = async (vaultIds?: string[]) => {
+    const file = { path: join(here.dir, 'backup'), password: 'long enough' }
+    here.desktop.picks.push(file.path)
+    await here.invoke('dialog.saveFile', {})
+    await here.invoke('export.backup', { ...file, vaultIds })
+    await there.invoke('import.backup', file)
+    return there.shown()
+  }
+  await here.choose(PNG)
+  expect(await carry()).toBeNull()
+  await here.invoke('settings.set', { patch: { 'terminal.backgroundInBackups': true, 'terminal.backgroundBlur': 7 } })
+  expect(await carry([(await here.container.app.vaults.personal()).id])).toBeNull()
+  expect(await carry()).toEqual(SHOWN)
+  expect(await there.invoke('settings.get')).toMatchObject({ 'terminal.backgroundBlur': 7 })
+})

@@ -1,0 +1,77 @@
+import { createReadStream } from 'node:fs'
+import { rm, stat } from 'node:fs/promises'
+import { buffer } from 'node:stream/consumers'
+import type { InvokeAnswer } from '#contract/ipc/invoke'
+import { checkBackgroundImage } from '#core-model/background'
+import { BACKGROUND_IMAGE_MAX_BYTES } from '#core-model/background-limits'
+import type { Settings } from '#core-model/settings'
+import { BackupDevice } from '#core-model/snapshot-records'
+import { writeWhole } from './write-whole.ts'
+
+export const IMAGE_FILTER = { name: 'Images', extensions: ['png', 'jpg', 'jpeg', 'webp'] }
+
+type Keeping = Exclude<InvokeAnswer<'terminalBackground.choose'>, { status: 'canceled' }>
+type Look = Pick<Settings, 'terminal.backgroundOpacity' | 'terminal.backgroundBlur'>
+
+/** The picture behind the terminals: one file, checked before it is kept and again whenever it is read. */
+export class TerminalBackground {
+  readonly #path: string
+
+  constructor(path: string) {
+    this.#path = path
+  }
+
+  async keep(bytes: Uint8Array): Promise<Keeping> {
+    const verdict = checkBackgroundImage(bytes)
+    if (!verdict.ok) return { status: 'refused', reason: verdict.reason }
+    await writeWhole(this.#path, bytes)
+    return { status: 'set', width: verdict.width, height: verdict.height }
+  }
+
+  /** Only for a path from the main process's own dialog: a page could read any picture by this. */
+  async setFromFile(path: string): Promise<Keeping> {
+    const bytes = await readCapped(path)
+    return bytes ? this.keep(bytes) : { status: 'refused', reason: 'unreadable' }
+  }
+
+  async view(): Promise<InvokeAnswer<'terminalBackground.get'>> {
+    const picture = await this.#picture()
+    if (!picture) return null
+    const { mime, image, width, height } = picture
+    return { dataUrl: `data:${mime};base64,${image}`, width, height }
+  }
+
+  clear(): Promise<void> {
+    return rm(this.#path, { force: true })
+  }
+
+  async forBackup(settings: Settings): Promise<BackupDevice | undefined> {
+    const picture = settings['terminal.backgroundInBackups'] && (await this.#picture())
+    if (!picture) return undefined
+    const { 'terminal.backgroundOpacity': opacity, 'terminal.backgroundBlur': blur } = settings
+    return { terminalBackground: { image: picture.image, opacity, blur } }
+  }
+
+  /** Gives the settings that go with the picture, when there is one and it was kept. */
+  async restore(device: unknown): Promise<Look | null> {
+    const saved = BackupDevice.safeParse(device).data?.terminalBackground
+    if (!saved || (await this.keep(Buffer.from(saved.image, 'base64'))).status !== 'set') return null
+    return { 'terminal.backgroundOpacity': saved.opacity, 'terminal.backgroundBlur': saved.blur }
+  }
+
+  async #picture() {
+    const bytes = await readCapped(this.#path)
+    const verdict = bytes && checkBackgroundImage(bytes)
+    return bytes && verdict?.ok ? { ...verdict, image: bytes.toString('base64') } : undefined
+  }
+}
+
+/** One byte more than a picture may have, by which the check knows. Nothing for what is no file or cannot be read. */
+async function readCapped(path: string): Promise<Buffer | undefined> {
+  try {
+    if (!(await stat(path)).isFile()) return undefined
+    return await buffer(createReadStream(path, { end: BACKGROUND_IMAGE_MAX_BYTES }))
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,82 @@
+import type { XferView } from '#contract/ipc/views/transfers'
+import { createLogger } from '#core-model/logger'
+import type { CoreClient } from '#rpc/client'
+import { RpcError, RpcErrorCode } from '#rpc/errors'
+import { throwIfCancelled, unlessCancelled } from '#sessions/connect/cancel'
+import type { SessionManager } from '#sessions/session/manager'
+import type { SftpOpenOut } from '#sessions/session/sftp'
+import { isLive, type TransferService, type XferInput } from '#sessions/transfers/service'
+
+export const LOCAL = { kind: 'local' } as const
+
+/** Enough for a host that answers; one that does not must not hold up a quit. */
+const GRACE_MS = 2000
+
+const log = createLogger('files')
+
+/** Both start the core if need be. */
+export interface CorePorts {
+  core(): Promise<CoreClient>
+  sessions(): Promise<SessionManager>
+}
+
+/** Closes the channel after the work, and also when it opens only after the wait for it was given up. */
+export async function withChannel<Value>(
+  sessions: SessionManager,
+  opening: Promise<SftpOpenOut>,
+  signal: AbortSignal,
+  work: (target: { kind: 'sftp'; sftpId: string }, home: string) => Promise<Value>,
+): Promise<Value> {
+  const close = ({ sftpId }: SftpOpenOut) =>
+    sessions.closeSftp(sftpId).catch((error: unknown) => log.warn('closing a channel failed', { sftpId, error }))
+  const channel = await unlessCancelled(opening, signal).catch((error: unknown) => {
+    opening.then(close, () => {})
+    throw error
+  })
+  try {
+    return await work({ kind: 'sftp', sftpId: channel.sftpId }, channel.home)
+  } finally {
+    await close(channel)
+  }
+}
+
+/** Runs a transfer to its end, and gives its last view. The signal cancels it. */
+export async function runTransfer(
+  transfers: TransferService,
+  input: XferInput,
+  signal: AbortSignal,
+  onProgress: (view: XferView) => void,
+): Promise<XferView> {
+  throwIfCancelled(signal)
+  const { xferId } = await transfers.start(input)
+  const ended = Promise.withResolvers<XferView>()
+  const hear = (view: XferView) => (isLive(view) ? onProgress(view) : ended.resolve(view))
+  // It fails only for a transfer that has ended meanwhile, and then that end is heard.
+  const cancel = () => void transfers.cancel(xferId).catch(() => {})
+  const stop = transfers.onChange((view) => view.xferId === xferId && hear(view))
+  signal.addEventListener('abort', cancel)
+  if (signal.aborted) cancel()
+  hear(transfers.get(xferId)!)
+  return ended.promise.finally(() => {
+    stop()
+    signal.removeEventListener('abort', cancel)
+  })
+}
+
+/** Why a transfer did not end well. */
+export function failureOf({ status, error }: XferView): RpcError {
+  const { kind, message, details, code } = error ?? {
+    code: RpcErrorCode.RPC_INTERNAL_ERROR,
+    kind: 'XFER_FAILED',
+    message: `the copy ended ${status}`,
+  }
+  return new RpcError(kind, message, details, code)
+}
+
+/** Gives work that was told to stop the time to clear up after itself. */
+export async function windDown(work: Promise<unknown>[]): Promise<void> {
+  const patience = Promise.withResolvers<void>()
+  const timer = setTimeout(patience.resolve, GRACE_MS)
+  await Promise.race([Promise.allSettled(work), patience.promise])
+  clearTimeout(timer)
+}

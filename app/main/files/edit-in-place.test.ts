@@ -1,0 +1,187 @@
+import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import * as fs from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { EDIT_MAX_BYTES } from '#core-model/file-limits'
+import type { PromptResponse } from '#core-model/prompts'
+import type { TestOptions } from '../../../test/container.ts'
+import { containerWithHosts } from '../../../test/files.ts'
+import { temporaryFolder } from '../../../test/folder.ts'
+import { eventually } from '../../../test/sessions.ts'
+import { makeFolder, type SshServer, startSshServer } from '../../../test/sshd.ts'
+
+/** Saves each thing that it is handed by putting another file in the place of its own, and ends with its folder. */
+const EDITOR = `#!/bin/sh
+desk=$(dirname "$0")
+while [ -d "$desk" ]; do
+  if [ -f "$desk/typed" ]; then mv "$desk/typed" "$1.swp" && mv "$1.swp" "$1"; fi
+  sleep 0.05
+done
+`
+
+let server: SshServer
+beforeAll(async () => {
+  server = await startSshServer()
+})
+afterAll(() => server.stop())
+
+const read = (path: string) => fs.readFileSync(path, 'utf8')
+const filesIn = (folder: string) => (fs.existsSync(folder) ? fs.globSync(`${folder}/*/*`) : [])
+
+async function setUp(options?: TestOptions) {
+  const main = await containerWithHosts(options)
+  const [desk, there] = [temporaryFolder(), makeFolder(server)]
+  const app = join(desk, 'editor')
+  fs.writeFileSync(app, EDITOR, { mode: 0o755 })
+  const remote = (name: string, content: string | Buffer, mode = 0o640) => {
+    fs.writeFileSync(join(there, name), content, { mode })
+    execFileSync('chown', [`${server.username}:`, join(there, name)])
+    return join(there, name)
+  }
+  const openFiles = async (hostId: string) => (await main.invoke('sftp.open', { hostId })).sftpId
+  const edit = (sftpId: string, path: string, remember = false) =>
+    main.invoke('sftp.editInPlace', { sftpId, path, openWith: { app, remember } })
+  const save = (content: string | Buffer) => {
+    fs.writeFileSync(join(desk, 'typing'), content)
+    fs.renameSync(join(desk, 'typing'), join(desk, 'typed'))
+  }
+  const question = () =>
+    eventually(() => main.container.prompts.openPrompts().find((open) => open.kind === 'xfer-conflict'))
+  const answer = async (action: PromptResponse<'xfer-conflict'>['action'], applyToAll = false) => {
+    const { promptId, kind, payload } = await question()
+    await main.send('prompt.respond', { promptId, kind, response: { action, applyToAll } })
+    return payload
+  }
+  const { editTemp, unsentEdits } = main.container.paths
+  const copies = () => filesIn(editTemp)
+  const kept = () =>
+    filesIn(unsentEdits)
+      .filter((path) => !path.endsWith('.tmp'))
+      .map(read)
+  return { ...main, app, there, remote, openFiles, edit, save, question, answer, copies, kept }
+}
+
+test('every save of an editor goes back as it is answered, through a link and with the mode kept', async () => {
+  const { invoke, addHost, desktop, app, there, remote, openFiles, edit, save, answer, copies, kept } = await setUp()
+  const file = remote('real', 'first', 0o750)
+  const path = join(there, "$(it's): a.SH")
+  fs.symlinkSync('real', path)
+  const sftpId = await openFiles(await addHost(server))
+  await expect(invoke('sftp.editInPlace', { sftpId, path })).rejects.toMatchObject({ details: { ext: 'sh' } })
+  const { tempPath } = await edit(sftpId, path, true)
+  expect([read(tempPath), fs.statSync(tempPath).mode & 0o777]).toEqual(['first', 0o600])
+  expect((await invoke('settings.get'))['sftp.openWith']).toEqual({ '.sh': app })
+
+  save('skipped')
+  expect(await answer('skip')).toMatchObject({ xferId: expect.stringMatching(/^edit_/), path, incoming: { size: 7 } })
+  expect([read(file), kept()]).toEqual(['first', ['skipped']])
+  save('second')
+  await answer('replace', true)
+  await eventually(() => read(file) === 'second')
+  save('')
+  await eventually(() => read(file) === '')
+  expect([fs.readlinkSync(path), fs.statSync(file).mode & 0o777]).toEqual(['real', 0o750])
+
+  await invoke('sftp.close', { sftpId })
+  expect([copies(), kept(), desktop.dialogs, fs.readdirSync(there).length]).toEqual([[], [], [], 2])
+})
+
+test('a link that drops under a large save leaves the file whole; it is told, and sent on the next channel', async () => {
+  const { invoke, addSlowHost, container, desktop, there, remote, openFiles, edit, save, answer, copies, kept } =
+    await setUp()
+  const path = remote('data.txt', 'old')
+  const { hostId, line } = await addSlowHost(server)
+  const lost = await openFiles(hostId)
+  await edit(lost, path)
+  const large = randomBytes(5_000_000).toString('hex')
+  save(large)
+  await answer('replace', true)
+  await eventually(() => fs.readdirSync(there).some((name) => fs.statSync(join(there, name)).size > 100_000))
+  server.dropConnections()
+  await eventually(() => desktop.dialogs.length > 0)
+  expect(desktop.dialogs).toMatchObject([{ message: expect.stringContaining(path) }])
+  expect([read(path), kept()[0] === large]).toEqual(['old', true])
+
+  line.open()
+  await eventually(() => container.liveSessions!.listSftps().length === 0)
+  await expect(invoke('sftp.close', { sftpId: lost })).rejects.toThrow('closed')
+  const sftpId = await openFiles(hostId)
+  save(`${large}!`)
+  await eventually(() => read(path) === `${large}!`)
+  await invoke('sftp.close', { sftpId })
+  expect([copies(), kept(), fs.readdirSync(there)]).toEqual([[], [], ['data.txt']])
+})
+
+test('a change that a quit finds unsent is kept, and told of until the person has seen it', async () => {
+  const dir = temporaryFolder()
+  const first = await setUp({ dir })
+  await first.edit(await first.openFiles(await first.addHost(server)), first.remote('notes.txt', 'old'))
+  first.save('unsent')
+  await first.question()
+  await first.close()
+  expect([first.copies(), first.kept()]).toEqual([[], ['unsent']])
+
+  const { desktop, window, container, kept } = await setUp({ dir })
+  await container.app.lock.setPin('246810')
+  container.app.lock.lockNow()
+  await window.frame.reload()
+  await container.app.lock.unlock('wrong!').catch(() => {})
+  expect(desktop.dialogs).toEqual([])
+  desktop.buttons.push(0)
+  await container.app.lock.unlock('246810')
+  await eventually(() => desktop.opened.length > 0)
+  expect(desktop.dialogs).toMatchObject([{ message: expect.stringContaining('notes.txt') }])
+  expect([desktop.opened, kept()]).toEqual([[container.paths.unsentEdits], ['unsent']])
+})
+
+test('a save just before its window goes is kept and told of', async () => {
+  const { addHost, desktop, window, remote, openFiles, edit, copies, kept } = await setUp()
+  const { tempPath } = await edit(await openFiles(await addHost(server)), remote('notes.txt', 'old'))
+  fs.writeFileSync(tempPath, 'last moment')
+  await window.frame.reload()
+  await eventually(() => desktop.dialogs.length > 0)
+  expect([copies(), kept()]).toEqual([[], ['last moment']])
+})
+
+test('"keep both" leaves a copy on the host, and "cancel" gives the edit up', async () => {
+  const { addHost, there, remote, openFiles, edit, save, answer, copies, kept } = await setUp()
+  const path = remote('a.txt', 'old')
+  await edit(await openFiles(await addHost(server)), path)
+  save('new')
+  await answer('keepBoth')
+  await eventually(() => read(path) === 'new')
+  expect(read(join(there, 'a (1).txt'))).toBe('old')
+  save('newer')
+  await answer('cancel')
+  await eventually(() => copies().length === 0)
+  expect([read(path), kept()]).toEqual(['new', []])
+})
+
+test('a file in a closed folder is written as it stands, and one that may not be written is not replaced', async () => {
+  const { addHost, desktop, there, remote, openFiles, edit, save, answer } = await setUp()
+  const path = remote('a.txt', 'old', 0o440)
+  await edit(await openFiles(await addHost(server)), path)
+  save('new')
+  await answer('replace', true)
+  await eventually(() => desktop.dialogs.length > 0)
+  expect(read(path)).toBe('old')
+  fs.chmodSync(path, 0o640)
+  fs.chmodSync(there, 0o555)
+  save('newer')
+  await eventually(() => read(path) === 'newer').finally(() => fs.chmodSync(there, 0o700))
+})
+
+test('the largest file opens in the default program; a larger one, or a missing program, leaves nothing', async () => {
+  const { invoke, addHost, desktop, remote, openFiles, copies } = await setUp()
+  const sftpId = await openFiles(await addHost(server))
+  const bytes = randomBytes(EDIT_MAX_BYTES)
+  const path = remote('Makefile', bytes)
+  const { tempPath } = await invoke('sftp.editInPlace', { sftpId, path })
+  expect([desktop.opened, fs.readFileSync(tempPath).equals(bytes)]).toEqual([[tempPath], true])
+  fs.appendFileSync(path, '!')
+  await expect(invoke('sftp.editInPlace', { sftpId, path })).rejects.toMatchObject({ code: 'FILE_TOO_LARGE' })
+  const request = { sftpId, path: remote('a', ''), openWith: { app: '/no/such/editor', remember: false } }
+  await expect(invoke('sftp.editInPlace', request)).rejects.toMatchObject({ code: 'OPEN_FAILED' })
+  expect(copies()).toEqual([tempPath])
+})

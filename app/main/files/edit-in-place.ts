@@ -1,0 +1,109 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import {
+  appForExtension,
+  extensionOf,
+  OS_OPEN_TEXT_EXTENSIONS,
+  safeLocalName,
+  withAppForExtension,
+} from '#core-model/edit-in-place'
+import { messageOf, VelmarchError } from '#core-model/errors'
+import { EDIT_MAX_BYTES } from '#core-model/file-limits'
+import { createLogger } from '#core-model/logger'
+import { baseNameOf } from '#sessions/remote-files'
+import type { SftpChannelInfo } from '#sessions/session/sftp'
+import { Edit, type EditPorts } from './edit.ts'
+import { launchApp } from './launch.ts'
+import { makePrivateFolder, removeFolder } from './private-folder.ts'
+import { readRemote } from './remote-file.ts'
+
+const log = createLogger('edit-in-place')
+
+interface EditInPlacePorts extends EditPorts {
+  /** The programs that the person has chosen, by extension. */
+  openWith: { get(): Record<string, string>; set(apps: Record<string, string>): Promise<unknown> }
+  tempRoot: string
+}
+
+/** Opens remote files in programs of this computer, for as long as their channels last. */
+export class EditInPlace {
+  readonly #ports: EditInPlacePorts
+  readonly #edits = new Set<Edit>()
+  /** A quit waits for them: its windows have closed just before, and the working copies go right after. */
+  readonly #endings = new Set<Promise<void>>()
+
+  constructor(ports: EditInPlacePorts) {
+    this.#ports = ports
+  }
+
+  async open(sftpId: string, path: string, chosen?: { app: string; remember: boolean }): Promise<{ tempPath: string }> {
+    const { openWith } = this.#ports
+    const name = safeLocalName(baseNameOf(path))
+    const ext = extensionOf(name)
+    const app = chosen?.app ?? appForExtension(openWith.get(), ext)
+    if (app === undefined && ext !== '' && !OS_OPEN_TEXT_EXTENSIONS.has(ext)) {
+      const message = `Velmarch won't open .${ext} files with the system default app. Choose an editor with "Open with…".`
+      throw new VelmarchError('OPEN_REFUSED', message, { path, ext })
+    }
+    const { edit, tempPath } = await this.#begin(sftpId, path, name)
+    try {
+      if (chosen?.remember && ext !== '') await openWith.set(withAppForExtension(openWith.get(), ext, chosen.app))
+      await (app === undefined ? this.#ports.openPath(tempPath) : launchApp(app, tempPath)).catch((error: unknown) => {
+        throw new VelmarchError('OPEN_FAILED', messageOf(error), { path: tempPath })
+      })
+    } catch (error) {
+      await this.#end([edit])
+      throw error
+    }
+    return { tempPath }
+  }
+
+  /**
+   * Before the channel closes. One that was lost is closed to make way for a new one, so the edits of a saved host
+   * wait for that, and end with it. Never fails.
+   */
+  closeSftp(sftpId: string): Promise<void> {
+    const goes = (edit: Edit) => (edit.origin.hostId === null ? edit.origin : edit.channel())?.sftpId === sftpId
+    return this.#end([...this.#edits].filter(goes))
+  }
+
+  async disposeAll(): Promise<void> {
+    await Promise.all([...this.#endings, this.#end([...this.#edits])])
+  }
+
+  async #begin(sftpId: string, path: string, name: string): Promise<{ edit: Edit; tempPath: string }> {
+    const file = { core: await this.#ports.core(), target: { kind: 'sftp', sftpId }, path } as const
+    const bytes = await readRemote(file, EDIT_MAX_BYTES)
+    if (!bytes) {
+      const message = `Files over ${EDIT_MAX_BYTES} bytes can't be edited in place`
+      throw new VelmarchError('FILE_TOO_LARGE', message, { maxBytes: EDIT_MAX_BYTES })
+    }
+    const dir = await makePrivateFolder(this.#ports.tempRoot, 'e-')
+    const tempPath = join(dir, name)
+    try {
+      await writeFile(tempPath, bytes, { mode: 0o600 })
+      const opened = { channel: this.#openChannel(sftpId), remotePath: path, tempPath, bytes }
+      const edit: Edit = new Edit(this.#ports, opened, () => this.#edits.delete(edit))
+      this.#edits.add(edit)
+      return { edit, tempPath }
+    } catch (error) {
+      await removeFolder(dir)
+      throw error
+    }
+  }
+
+  #openChannel(sftpId: string): SftpChannelInfo {
+    const channel = this.#ports.channels().find((open) => open.sftpId === sftpId)
+    if (!channel) throw new VelmarchError('NOT_CONNECTED', 'The channel has closed', { sftpId })
+    return channel
+  }
+
+  async #end(edits: Edit[]): Promise<void> {
+    if (edits.length === 0) return
+    const ends = edits.map((edit) => edit.end().catch((error: unknown) => log.warn('ending an edit failed', { error })))
+    const ending = Promise.all(ends).then(() => this.#ports.unsent.announce())
+    this.#endings.add(ending)
+    await ending
+    this.#endings.delete(ending)
+  }
+}

@@ -1,0 +1,177 @@
+import { hash } from 'node:crypto'
+import { readFile, stat } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
+import { EDIT_IN_PLACE_XFER_PREFIX } from '#core-model/edit-in-place'
+import { messageOf, VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import { zipFolderName } from '#core-model/names'
+import type { PromptResponse } from '#core-model/prompts'
+import { Serial } from '#core-model/serial'
+import type { FsEntry } from '#rpc/types'
+import { unlessCancelled } from '#sessions/connect/cancel'
+import type { Prompts } from '#sessions/connect/ports'
+import type { SftpChannelInfo } from '#sessions/session/sftp'
+import { unlessMissing } from '../profile/failure.ts'
+import { fileStamp } from '../profile/paths.ts'
+import { type CorePorts, windDown } from './copying.ts'
+import { removeFolder } from './private-folder.ts'
+import { type RemoteFile, replaceRemote } from './remote-file.ts'
+import type { PersonPorts, UnsentEdits } from './unsent-edits.ts'
+
+/** An editor may write a file in several steps, which are one save. */
+const DEBOUNCE_MS = 300
+
+const log = createLogger('edit-in-place')
+
+export interface EditPorts extends Pick<CorePorts, 'core'>, PersonPorts {
+  /** The channels that are open now, the newest last. */
+  channels(): SftpChannelInfo[]
+  prompts: Prompts
+  watch(path: string, onChange: () => void): () => void
+  unsent: UnsentEdits
+}
+
+interface Opened {
+  channel: SftpChannelInfo
+  remotePath: string
+  /** The working copy, alone in a folder of its own, and what it holds. */
+  tempPath: string
+  bytes: Uint8Array
+}
+
+/** One remote file in a program of this computer: every save goes back to the host, or is kept and told of. */
+export class Edit {
+  /** The one that the file was read through. */
+  readonly origin: SftpChannelInfo
+  readonly #id = newId()
+  readonly #ports: EditPorts
+  readonly #remotePath: string
+  readonly #tempPath: string
+  readonly #unsentFolder: string
+  readonly #onEnd: () => void
+  readonly #unwatch: () => void
+  readonly #saves = new Serial()
+  readonly #life = new AbortController()
+  /** Of the content that the host is known to have. */
+  #sentHash: string
+  #autoUpload = false
+  #isTellingOfFailure = false
+  #timer: NodeJS.Timeout | undefined
+
+  constructor(ports: EditPorts, { channel, remotePath, tempPath, bytes }: Opened, onEnd: () => void) {
+    this.origin = channel
+    this.#ports = ports
+    this.#remotePath = remotePath
+    this.#tempPath = tempPath
+    this.#unsentFolder = `${fileStamp(Date.now())} ${zipFolderName(channel.label, new Set())} ${this.#id.slice(-6)}`
+    this.#sentHash = hash('sha256', bytes)
+    this.#onEnd = onEnd
+    this.#unwatch = ports.watch(tempPath, () => this.#saveSoon())
+  }
+
+  /** Its own while that is open; after a dropped link, the newest to the same saved host with the same rights. */
+  channel(): SftpChannelInfo | undefined {
+    const { sftpId, hostId, asRoot } = this.origin
+    const toHost = this.#ports.channels().filter((open) => open.hostId === hostId && open.asRoot === asRoot)
+    return toHost.find((open) => open.sftpId === sftpId) ?? (hostId === null ? undefined : toHost.at(-1))
+  }
+
+  /** The working copy goes. What it holds that the host does not is kept. */
+  async end(): Promise<void> {
+    if (!this.#stop()) return
+    await windDown([this.#saves.settled()])
+    const { unsent } = this.#ports
+    const bytes = await unlessMissing(readFile(this.#tempPath))
+    if (bytes && hash('sha256', bytes) === this.#sentHash) await unsent.drop(this.#unsentFolder)
+    else if (bytes) await this.#keep(bytes)
+    unsent.release(this.#unsentFolder)
+    await removeFolder(dirname(this.#tempPath))
+  }
+
+  /** Whether it was still running. */
+  #stop(): boolean {
+    if (this.#life.signal.aborted) return false
+    this.#life.abort()
+    clearTimeout(this.#timer)
+    this.#unwatch()
+    this.#onEnd()
+    return true
+  }
+
+  #saveSoon(): void {
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => {
+      this.#saves.run(() => this.#onSaved()).catch((error: unknown) => this.#onFailure(error))
+    }, DEBOUNCE_MS)
+  }
+
+  async #onSaved(): Promise<void> {
+    const { signal } = this.#life
+    if (signal.aborted) return
+    // A full disk here is no reason to hold the save back from the host.
+    await this.#keep(await readFile(this.#tempPath)).catch((error: unknown) => {
+      log.warn('keeping an unsent change failed', { error })
+    })
+    const action = this.#autoUpload ? 'replace' : await unlessCancelled(this.#ask(), signal)
+    if (action === 'skip') return
+    if (action === 'cancel') {
+      this.#stop()
+      await this.#ports.unsent.drop(this.#unsentFolder)
+      return removeFolder(dirname(this.#tempPath))
+    }
+    // Both may have changed while the question stood.
+    const [file, bytes] = await Promise.all([this.#remoteFile(), readFile(this.#tempPath)])
+    if (action === 'keepBoth') await file.core.request('fs.duplicate', { target: file.target, path: file.path })
+    await replaceRemote(file, bytes, `.velmarch-${this.#id}.tmp`)
+    this.#sentHash = hash('sha256', bytes)
+    // After the end a later save may lie there.
+    if (!signal.aborted) await this.#ports.unsent.drop(this.#unsentFolder)
+  }
+
+  async #ask(): Promise<PromptResponse<'xfer-conflict'>['action']> {
+    const { core, target, path } = await this.#remoteFile()
+    const { action, applyToAll } = await this.#ports.prompts.request('xfer-conflict', {
+      xferId: EDIT_IN_PLACE_XFER_PREFIX + this.#id,
+      path,
+      existing: (await core.request('fs.stat', { target, path })).entry,
+      incoming: await localEntry(this.#tempPath),
+    })
+    this.#autoUpload = action === 'replace' && applyToAll
+    return action
+  }
+
+  async #onFailure(error: unknown): Promise<void> {
+    const { signal } = this.#life
+    log.warn('edit-in-place upload failed', { path: this.#remotePath, error: messageOf(error) })
+    if (signal.aborted || this.#isTellingOfFailure) return
+    this.#isTellingOfFailure = true
+    const triesAgain = await this.#ports
+      .confirm({
+        title: 'Changes not uploaded',
+        message: `Your changes to ${this.#remotePath} did not reach ${this.origin.label}.`,
+        detail: `${messageOf(error)}\n\nThey are still in ${this.#tempPath}`,
+        confirmLabel: 'Try again',
+        cancelLabel: 'Not now',
+      })
+      .finally(() => (this.#isTellingOfFailure = false))
+    if (triesAgain && !signal.aborted) this.#saveSoon()
+  }
+
+  async #remoteFile(): Promise<RemoteFile> {
+    const sftpId = this.channel()?.sftpId
+    if (sftpId === undefined)
+      throw new VelmarchError('NOT_CONNECTED', 'The host is not connected. Open its files (SFTP) and save again.')
+    return { core: await this.#ports.core(), target: { kind: 'sftp', sftpId }, path: this.#remotePath }
+  }
+
+  #keep(bytes: Uint8Array): Promise<void> {
+    return this.#ports.unsent.keep(this.#unsentFolder, basename(this.#tempPath), bytes)
+  }
+}
+
+async function localEntry(path: string): Promise<FsEntry> {
+  const { size, mode, mtimeMs } = await stat(path)
+  const name = basename(path)
+  return { name, path, type: 'file', size, mode, mtime: Math.floor(mtimeMs), hidden: name.startsWith('.') }
+}

@@ -1,0 +1,190 @@
+import { stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { PullView } from '#contract/ipc/views/fleet'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { zipFolderName } from '#core-model/names'
+import { throwIfCancelled } from '#sessions/connect/cancel'
+import { toErrorData } from '#sessions/connect/errors'
+import { validationError } from '#store/service-rules'
+import { failureOf, LOCAL, runTransfer, windDown, withChannel } from './copying.ts'
+import { FleetJob, type FleetPorts, remotePathFor, waitingHosts } from './fleet-job.ts'
+import { makePrivateFolder, removeFolder } from './private-folder.ts'
+import { writeWhole } from './write-whole.ts'
+import { ZipWriter } from './zip.ts'
+
+const PULL_PARALLEL = 3
+
+type PullRequest = Pick<PullView, 'remotePath' | 'capBytes' | 'zipPath'> & { hostIds: string[] }
+type Host = PullView['hosts'][number]
+
+interface Pull {
+  job: FleetJob<PullView>
+  /** The copies stay here until the pull is forgotten: a retry writes the whole archive anew. */
+  dir: string
+  /** Each host's folder, in `dir` and in the archive. */
+  folders: Map<Host, string>
+}
+
+interface Copy {
+  name: string
+  path: string
+  size: number
+  mtimeMs: number
+}
+
+/** Fetches the same file from many hosts into one archive. */
+export class FilePull {
+  readonly #ports: FleetPorts<PullView>
+  readonly #pulls = new Map<string, Pull>()
+
+  constructor(ports: FleetPorts<PullView>) {
+    this.#ports = ports
+  }
+
+  async start({ hostIds, capBytes, zipPath, ...request }: PullRequest): Promise<PullView> {
+    if (hostIds.length === 0) throw validationError('No hosts to pull from')
+    const remotePath = request.remotePath.trim()
+    const fileName = remotePath.split('/').at(-1)!
+    if (/^\.{0,2}$|[\\\0]/.test(fileName)) throw validationError('Name a file, not a folder')
+    const hosts = await waitingHosts(this.#ports, hostIds, 0)
+    const dir = await makePrivateFolder(tmpdir(), 'velmarch-pull-')
+    const pullId = newId()
+    const job = new FleetJob<PullView>(
+      { pullId, fileName, remotePath, capBytes, zipPath, hosts, running: true, zip: 'waiting', startedAt: Date.now() },
+      {
+        kind: 'pull',
+        parallel: PULL_PARALLEL,
+        emit: (view) => this.#ports.emit(view),
+        copy: (host, signal) => this.#download(pull, host, signal),
+        finish: (signal) => writeArchive(pull, signal),
+      },
+    )
+    const pull: Pull = { job, dir, folders: foldersOf(hosts) }
+    this.#pulls.set(pullId, pull)
+    return job.start()
+  }
+
+  retry(pullId: string, hostIds?: string[]): PullView {
+    const job = this.#job(pullId)
+    if (!job.view.running) {
+      job.view.zip = 'waiting'
+      delete job.view.zipError
+    }
+    return job.retry(hostIds)
+  }
+
+  /** The archive of the hosts that are done is still written. */
+  cancel(pullId: string): void {
+    this.#job(pullId).cancel()
+  }
+
+  /** One that runs is left alone. */
+  async forget(pullId: string): Promise<void> {
+    const pull = this.#pulls.get(pullId)
+    if (!pull || pull.job.view.running) return
+    this.#pulls.delete(pullId)
+    await removeFolder(pull.dir)
+  }
+
+  async dispose(): Promise<void> {
+    const pulls = [...this.#pulls.values()]
+    this.#pulls.clear()
+    await windDown(pulls.map(({ job }) => job.dispose()))
+    await Promise.all(pulls.map(({ dir }) => removeFolder(dir)))
+  }
+
+  async #download(pull: Pull, host: Host, signal: AbortSignal): Promise<void> {
+    const { job } = pull
+    const { remotePath, capBytes } = job.view
+    const dir = join(pull.dir, pull.folders.get(host)!)
+    const [core, sessions] = await Promise.all([this.#ports.core(), this.#ports.sessions()])
+    await withChannel(sessions, sessions.openSftpForHost(host.hostId), signal, async (target, home) => {
+      const path = remotePathFor(remotePath, home)
+      const { entry } = await core.request('fs.stat', { target, path, follow: true })
+      if (entry.type !== 'file') throw new VelmarchError('NOT_A_FILE', `${path} is not a file on this host`)
+      if (entry.size > capBytes) return job.update(host, { status: 'too-large', totalBytes: entry.size })
+      await removeFolder(dir)
+      job.update(host, { status: 'downloading', totalBytes: entry.size })
+      const overCap = new AbortController()
+      const end = await runTransfer(
+        sessions.transfers,
+        { src: { target, paths: [path] }, dst: { target: LOCAL, dir }, conflict: 'replace' },
+        AbortSignal.any([signal, overCap.signal]),
+        ({ bytesDone }) => {
+          job.update(host, { bytesDone })
+          if (bytesDone > capBytes) overCap.abort()
+        },
+      )
+      if (overCap.signal.aborted) {
+        await removeFolder(dir)
+        return job.update(host, { status: 'too-large', totalBytes: host.bytesDone })
+      }
+      if (end.status !== 'ok') throw failureOf(end)
+      job.update(host, { status: 'done', bytesDone: entry.size })
+    })
+  }
+
+  #job(pullId: string): FleetJob<PullView> {
+    const pull = this.#pulls.get(pullId)
+    if (!pull) throw new VelmarchError('NOT_FOUND', `No pull ${pullId}`)
+    return pull.job
+  }
+}
+
+function foldersOf(hosts: Host[]): Map<Host, string> {
+  const taken = new Set<string>()
+  return new Map(
+    hosts.map((host) => {
+      const name = zipFolderName(host.label, taken)
+      taken.add(name.toLowerCase())
+      return [host, name]
+    }),
+  )
+}
+
+/** What stands at its path stays until the new one is whole. Never fails: the view tells. */
+async function writeArchive(pull: Pull, signal: AbortSignal): Promise<void> {
+  const { view } = pull.job
+  const copies = await copiesOf(pull)
+  view.zip = copies.length === 0 ? 'empty' : 'writing'
+  if (copies.length === 0 || signal.aborted) return
+  pull.job.report()
+  try {
+    await writeWhole(view.zipPath, archiveOf(copies, signal))
+    view.zip = 'written'
+  } catch (error) {
+    view.zip = 'failed'
+    view.zipError = toErrorData(error)
+  }
+}
+
+async function copiesOf({ job, dir, folders }: Pull): Promise<Copy[]> {
+  const copies: Copy[] = []
+  const { fileName, capBytes } = job.view
+  for (const [host, folder] of folders) {
+    if (host.status !== 'done') continue
+    const path = join(dir, folder, fileName)
+    try {
+      const { size, mtimeMs } = await stat(path)
+      if (size > capBytes) job.update(host, { status: 'too-large', totalBytes: size })
+      else copies.push({ name: `${folder}/${fileName}`, path, size, mtimeMs })
+    } catch (error) {
+      job.update(host, { status: 'failed', error: toErrorData(error) })
+    }
+  }
+  return copies
+}
+
+async function* archiveOf(copies: Copy[], signal: AbortSignal): AsyncIterable<Buffer> {
+  const zip = new ZipWriter()
+  for (const { name, path, size, mtimeMs } of copies) {
+    if (!zip.fits(size)) throw new VelmarchError('ZIP_TOO_LARGE', 'The files are too large together for one zip file')
+    for await (const piece of zip.add(name, path, mtimeMs)) {
+      throwIfCancelled(signal)
+      yield piece
+    }
+  }
+  yield zip.close()
+}

@@ -1,0 +1,88 @@
+import { access, constants, stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import type { PushView } from '#contract/ipc/views/fleet'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { validationError } from '#store/service-rules'
+import { failureOf, LOCAL, runTransfer, windDown, withChannel } from './copying.ts'
+import { FleetJob, type FleetPorts, remotePathFor, waitingHosts } from './fleet-job.ts'
+
+const PUSH_PARALLEL = 4
+
+type PushRequest = Pick<PushView, 'localPath' | 'remoteDir' | 'conflict'> & { hostIds: string[] }
+
+/** Sends one local file to many hosts. */
+export class FilePush {
+  readonly #ports: FleetPorts<PushView>
+  readonly #jobs = new Map<string, FleetJob<PushView>>()
+
+  constructor(ports: FleetPorts<PushView>) {
+    this.#ports = ports
+  }
+
+  async start({ localPath, remoteDir, conflict, hostIds }: PushRequest): Promise<PushView> {
+    const hosts = await waitingHosts(this.#ports, hostIds, await readableSize(localPath))
+    const pushId = newId()
+    const fileName = basename(localPath)
+    const job: FleetJob<PushView> = new FleetJob<PushView>(
+      { pushId, fileName, localPath, remoteDir, conflict, hosts, running: true, startedAt: Date.now() },
+      {
+        kind: 'push',
+        parallel: PUSH_PARALLEL,
+        emit: (view) => this.#ports.emit(view),
+        copy: (host, signal) => this.#upload(job, host, signal),
+      },
+    )
+    this.#jobs.set(pushId, job)
+    return job.start()
+  }
+
+  retry(pushId: string, hostIds?: string[]): PushView {
+    return this.#job(pushId).retry(hostIds)
+  }
+
+  cancel(pushId: string): void {
+    this.#job(pushId).cancel()
+  }
+
+  /** The oldest first. */
+  list(): PushView[] {
+    return [...this.#jobs.values()].map(({ view }) => structuredClone(view))
+  }
+
+  dispose(): Promise<void> {
+    return windDown([...this.#jobs.values()].map((job) => job.dispose()))
+  }
+
+  async #upload(job: FleetJob<PushView>, host: PushView['hosts'][number], signal: AbortSignal): Promise<void> {
+    const { localPath, remoteDir, conflict } = job.view
+    const sessions = await this.#ports.sessions()
+    await withChannel(sessions, sessions.openSftpForHost(host.hostId), signal, async (target, home) => {
+      job.update(host, { status: 'uploading' })
+      const end = await runTransfer(
+        sessions.transfers,
+        { src: { target: LOCAL, paths: [localPath] }, dst: { target, dir: remotePathFor(remoteDir, home) }, conflict },
+        signal,
+        ({ bytesDone, totalBytes }) => job.update(host, { bytesDone, totalBytes: totalBytes || host.totalBytes }),
+      )
+      if (end.status !== 'ok') throw failureOf(end)
+      const { skipped, totalBytes } = end
+      job.update(host, { status: skipped ? 'skipped' : 'done', bytesDone: skipped ? 0 : totalBytes, totalBytes })
+    })
+  }
+
+  #job(pushId: string): FleetJob<PushView> {
+    const job = this.#jobs.get(pushId)
+    if (!job) throw new VelmarchError('NOT_FOUND', `No push ${pushId}`)
+    return job
+  }
+}
+
+async function readableSize(path: string): Promise<number> {
+  const file = await access(path, constants.R_OK).then(
+    () => stat(path),
+    () => undefined,
+  )
+  if (!file?.isFile()) throw validationError(`${path} is not a file that can be read`)
+  return file.size
+}

@@ -1,0 +1,81 @@
+import { readdir, rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import { createLogger } from '#core-model/logger'
+import { Serial } from '#core-model/serial'
+import type { Question } from '../container/options.ts'
+import { unlessMissing } from '../profile/failure.ts'
+import { removeFolder } from './private-folder.ts'
+import { writeWhole } from './write-whole.ts'
+
+/** Ends the name of a folder until the person has gone to see it. */
+const UNSEEN = '.new'
+
+const log = createLogger('edit-in-place')
+
+export interface PersonPorts {
+  confirm(question: Question): Promise<boolean>
+  openPath(path: string): Promise<void>
+}
+
+/**
+ * Saved changes that have not reached their host, a folder for each edit. They lie apart from the working copies, which
+ * go with their channel and at every start, and so outlast a quit and a crash. Only the person removes what is left.
+ */
+export class UnsentEdits {
+  readonly #root: string
+  readonly #ports: PersonPorts
+  /** Neither is announced: the folders of edits that still run, and those that the person has put off. */
+  readonly #inUse = new Set<string>()
+  readonly #putOff = new Set<string>()
+  readonly #questions = new Serial()
+
+  constructor(root: string, ports: PersonPorts) {
+    this.#root = root
+    this.#ports = ports
+  }
+
+  keep(folder: string, name: string, bytes: Uint8Array): Promise<void> {
+    this.#inUse.add(folder + UNSEEN)
+    return writeWhole(join(this.#root, folder + UNSEEN, name), bytes)
+  }
+
+  drop(folder: string): Promise<void> {
+    return removeFolder(join(this.#root, folder + UNSEEN))
+  }
+
+  /** Its edit has ended. What it has left is told of by the next `announce`. */
+  release(folder: string): void {
+    this.#inUse.delete(folder + UNSEEN)
+  }
+
+  announce(): void {
+    this.#questions
+      .run(() => this.#announce())
+      .catch((error: unknown) => log.warn('telling of unsent changes failed', { error }))
+  }
+
+  /** Also of what was put off: a question that goes with its page ends like one that was answered "Later". */
+  remind(): void {
+    this.#putOff.clear()
+    this.announce()
+  }
+
+  async #announce(): Promise<void> {
+    const all = (await unlessMissing(readdir(this.#root))) ?? []
+    const folders = all.filter((name) => name.endsWith(UNSEEN) && !this.#inUse.has(name) && !this.#putOff.has(name))
+    const names = (await Promise.all(folders.map((folder) => readdir(join(this.#root, folder))))).flat()
+    if (names.length === 0) return
+    for (const folder of folders) this.#putOff.add(folder)
+    const wantsToSee = await this.#ports.confirm({
+      title: 'Changes not uploaded',
+      message: `Your changes to ${names.join(', ')} did not reach the host.`,
+      detail: `They are kept in ${this.#root}`,
+      confirmLabel: 'Show folder',
+      cancelLabel: 'Later',
+    })
+    if (!wantsToSee) return
+    for (const folder of folders)
+      await rename(join(this.#root, folder), join(this.#root, folder.slice(0, -UNSEEN.length)))
+    await this.#ports.openPath(this.#root)
+  }
+}

@@ -1,0 +1,199 @@
+import { randomBytes } from 'node:crypto'
+import { stat, writeFile } from 'node:fs/promises'
+import { basename, join, resolve } from 'node:path'
+import type { InvokeInput } from '#contract/ipc/invoke'
+import type { TerminalUploadEvent } from '#contract/ipc/views/sessions'
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import {
+  planTerminalUpload,
+  TERMINAL_PASTE_MAX_BYTES,
+  terminalInsertText,
+  terminalUploadName,
+  terminalUploadTargets,
+} from '#core-model/terminal-upload'
+import type { CoreClient } from '#rpc/client'
+import type { FsEntry, FsTarget } from '#rpc/types'
+import { toErrorData } from '#sessions/connect/errors'
+import { joinPath } from '#sessions/remote-files'
+import type { SessionManager } from '#sessions/session/manager'
+import { validationError } from '#store/service-rules'
+import { type CorePorts, failureOf, LOCAL, runTransfer, windDown, withChannel } from './copying.ts'
+import { makePrivateFolder, removeFolder } from './private-folder.ts'
+
+const REFUSALS = {
+  empty: 'Nothing to upload.',
+  telnet: 'A Telnet session has no file transfer: files cannot be sent through it.',
+  serial: 'A serial session has no file transfer: files cannot be sent through it.',
+}
+
+const log = createLogger('terminal-upload')
+
+type Input = InvokeInput<'terminal.upload'>['files'][number]
+
+interface UploadPorts extends CorePorts {
+  emit(event: TerminalUploadEvent): void
+  tempRoot: string
+}
+
+interface Upload {
+  sessions: SessionManager
+  sessionId: string
+  paths: string[]
+  stop: AbortController
+  tell: (status: TerminalUploadEvent['status'], more?: Partial<TerminalUploadEvent>) => void
+}
+
+/** Puts files that are dropped or pasted on a terminal where its shell finds them, and tells what to type. */
+export class TerminalUpload {
+  readonly #ports: UploadPorts
+  /** Each session's folder on its host, as it looked when it was made. */
+  readonly #dirs = new Map<string, FsEntry>()
+  readonly #running = new Map<string, { stop: AbortController; ended?: Promise<void> }>()
+
+  constructor(ports: UploadPorts) {
+    this.#ports = ports
+  }
+
+  /** Ends once the upload is under way. How it goes is told by events. */
+  async start(uploadId: string, sessionId: string, inputs: Input[]): Promise<void> {
+    if (this.#running.has(uploadId)) throw validationError('This upload is already running.', { id: uploadId })
+    const stop = new AbortController()
+    const staged: string[] = []
+    const clearUp = async () => {
+      // What stays goes with the whole folder when the profile closes.
+      await Promise.allSettled(staged.map(removeFolder))
+      this.#running.delete(uploadId)
+    }
+    this.#running.set(uploadId, { stop })
+    try {
+      const sessions = await this.#ports.sessions()
+      const kind = acceptedKind(sessions, sessionId, inputs)
+      const paths: string[] = []
+      for (const input of inputs) paths.push('path' in input ? resolve(input.path) : await this.#stage(input, staged))
+      refuseUntypable(kind === 'local' ? paths : paths.map((path) => basename(path)))
+      const totalBytes = await sizeOfAll(paths)
+      const tell: Upload['tell'] = (status, more) => {
+        const bytesDone = status === 'ok' ? totalBytes : Math.min(totalBytes, more?.bytesDone ?? 0)
+        this.#ports.emit({ uploadId, sessionId, status, files: paths.length, totalBytes, ...more, bytesDone })
+      }
+      if (kind === 'local') {
+        // The staged files stay: it is their paths that are typed.
+        this.#running.delete(uploadId)
+        return tell('ok', { insert: terminalInsertText(paths) })
+      }
+      const ended = this.#run({ sessions, sessionId, paths, stop, tell }).finally(clearUp)
+      this.#running.set(uploadId, { stop, ended })
+    } catch (error) {
+      await clearUp()
+      throw error
+    }
+  }
+
+  /** What has arrived stays on the host. */
+  cancel(uploadId: string): void {
+    this.#running.get(uploadId)?.stop.abort()
+  }
+
+  dispose(): Promise<void> {
+    const runs = [...this.#running.values()]
+    for (const { stop } of runs) stop.abort()
+    return windDown(runs.flatMap(({ ended }) => ended ?? []))
+  }
+
+  /** In a folder of its own, so that it keeps its name whatever the others are called. */
+  async #stage({ name, data }: { name: string; data: Uint8Array }, staged: string[]): Promise<string> {
+    const folder = await makePrivateFolder(this.#ports.tempRoot, 'u-')
+    staged.push(folder)
+    const path = join(folder, terminalUploadName(name))
+    await writeFile(path, data, { mode: 0o600 })
+    return path
+  }
+
+  async #run(upload: Upload): Promise<void> {
+    const { sessions, sessionId, stop, tell } = upload
+    tell('running')
+    try {
+      await withChannel(sessions, sessions.openSftp(sessionId), stop.signal, async (target, home) => {
+        const paths = await copyInto(upload, target, await this.#dirOf(upload, target, home))
+        tell('ok', { insert: terminalInsertText(paths) })
+      })
+    } catch (error) {
+      if (stop.signal.aborted) return tell('cancelled')
+      log.warn('upload into a terminal failed', { error })
+      tell('failed', { error: toErrorData(error) })
+    }
+  }
+
+  async #dirOf({ sessions, sessionId }: Upload, target: FsTarget, home: string): Promise<string> {
+    const core = await this.#ports.core()
+    const look = async (path: string) => (await core.request('fs.stat', { target, path })).entry
+    const kept = this.#dirs.get(sessionId)
+    if (kept) {
+      // The host may have restarted since: the name may be free again, or another user's.
+      const now = await look(kept.path).catch(() => undefined)
+      if (now?.type === 'dir' && now.uid === kept.uid && now.mode === kept.mode) return kept.path
+    } else {
+      sessions.onRemoved(sessionId, () => this.#dirs.delete(sessionId))
+    }
+    const made = await look(await makeTerminalUploadDir(core, target, home))
+    this.#dirs.set(sessionId, made)
+    return made.path
+  }
+}
+
+function acceptedKind(sessions: SessionManager, sessionId: string, inputs: Input[]): 'local' | 'upload' {
+  const session = sessions.info(sessionId)
+  if (!session) throw new VelmarchError('NOT_FOUND', 'This session is closed.', { id: sessionId })
+  const files = inputs.map((input) => ({ name: 'path' in input ? input.path : input.name }))
+  const plan = planTerminalUpload(session.protocol, files)
+  if (plan.kind === 'refuse') throw validationError(REFUSALS[plan.reason], { reason: plan.reason })
+  if (inputs.some((input) => 'data' in input && input.data.length > TERMINAL_PASTE_MAX_BYTES)) {
+    const message = 'This clipboard item is too large to paste as a file. Save it and drop the file instead.'
+    throw new VelmarchError('FILE_TOO_LARGE', message, { maxBytes: TERMINAL_PASTE_MAX_BYTES })
+  }
+  return plan.kind
+}
+
+/** Quotes do not stop them: Ctrl-U, a command and a line end in a name would run that command. */
+function refuseUntypable(paths: string[]): void {
+  if (paths.some((path) => /\p{Cc}/u.test(path)))
+    throw validationError('A path with control characters cannot be typed into a terminal.', { reason: 'name' })
+}
+
+/** A file that cannot be looked at counts nothing here, and fails when it is copied. */
+async function sizeOfAll(paths: string[]): Promise<number> {
+  const files = await Promise.allSettled(paths.map((path) => stat(path)))
+  return files.reduce((sum, file) => sum + (file.status === 'fulfilled' ? file.value.size : 0), 0)
+}
+
+async function makeTerminalUploadDir(core: CoreClient, target: FsTarget, home: string): Promise<string> {
+  const name = `velmarch-${randomBytes(6).toString('hex')}`
+  const makeIn = async (parent: string) => {
+    const path = joinPath(parent, name)
+    refuseUntypable([path])
+    await core.request('fs.mkdir', { target, path, mode: 0o700 })
+    return path
+  }
+  return makeIn('/tmp').catch(() => makeIn(home))
+}
+
+/** One transfer for each folder that is needed. Gives the paths on the host. */
+async function copyInto({ sessions, paths, stop, tell }: Upload, target: FsTarget, root: string): Promise<string[]> {
+  const names = paths.map((path) => basename(path))
+  const targets = terminalUploadTargets(root, names)
+  let copied = 0
+  for (const [dir, group] of Map.groupBy(paths, (_, index) => targets[index]!.dir)) {
+    const end = await runTransfer(
+      sessions.transfers,
+      { src: { target: LOCAL, paths: group }, dst: { target, dir }, conflict: 'replace' },
+      stop.signal,
+      ({ bytesDone }) => bytesDone > 0 && tell('running', { bytesDone: copied + bytesDone }),
+    )
+    // Also from the list of transfers.
+    if (end.status === 'cancelled') stop.abort()
+    if (end.status !== 'ok' || stop.signal.aborted) throw failureOf(end)
+    copied += end.bytesDone
+  }
+  return targets.map(({ path }) => path)
+}

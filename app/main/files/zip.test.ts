@@ -1,0 +1,46 @@
+import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { writeFileSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../../test/folder.ts'
+import { ZipWriter } from './zip.ts'
+
+async function archive(entries: [name: string, source: string, mtime: Date][]): Promise<string> {
+  const file = join(temporaryFolder(), 'a.zip')
+  const zip = new ZipWriter()
+  const bytes = async function* () {
+    for (const [name, source, mtime] of entries) yield* zip.add(name, source, mtime.getTime())
+    yield zip.close()
+  }
+  await writeFile(file, bytes())
+  return file
+}
+
+test('unzip reads names, times and contents', async () => {
+  const folder = temporaryFolder()
+  const [big, empty] = [join(folder, 'big'), join(folder, 'empty')]
+  const bytes = randomBytes(900_000)
+  writeFileSync(big, bytes)
+  writeFileSync(empty, '')
+  const file = await archive([
+    ['early/empty', empty, new Date(1975, 5, 5)],
+    ['web/big', big, new Date(2024, 1, 29, 14, 37, 59)],
+    ['late/empty', empty, new Date(2200, 0, 1)],
+  ])
+  expect(execFileSync('unzip', ['-p', file, 'web/big']).equals(bytes)).toBe(true)
+  expect(execFileSync('unzip', ['-ZT', file], { encoding: 'utf8' }).match(/\d{8}\.\d{6} .*/g)).toEqual([
+    '19800101.000000 early/empty',
+    '20240229.143758 web/big',
+    expect.stringMatching(/^2107.* late\/empty$/),
+  ])
+})
+
+test('a source that cannot be read fails its entry', async () => {
+  await expect(archive([['a', join(temporaryFolder(), 'gone'), new Date()]])).rejects.toThrow('ENOENT')
+})
+
+test('a file fits only with room to grow', () => {
+  expect([4_223_000_000, 4_224_000_000].map((size) => new ZipWriter().fits(size))).toEqual([true, false])
+})

@@ -1,0 +1,94 @@
+import { createReadStream } from 'node:fs'
+import { pipeline } from 'node:stream'
+import { crc32, createDeflateRaw } from 'node:zlib'
+import { VelmarchError } from '#core-model/errors'
+
+export const ZIP_MAX_ENTRIES = 65_535
+/** Sizes and offsets have 32 bits, and 64 MiB of them are kept for the central directory. */
+export const ZIP_MAX_BYTES = 0xffff_ffff - 64 * 2 ** 20
+
+const VERSION = 20
+/** Checksum and sizes follow the data, and the name is UTF-8. */
+const FLAGS = 0x0808
+const DEFLATE = 8
+/** Each is a turn in the thread pool: with the usual 16 KiB, the turns cost more than deflating. */
+const CHUNK_BYTES = 256 * 1024
+
+/** Makes the bytes of a ZIP archive as they are taken, so that no file is ever held whole. */
+export class ZipWriter {
+  readonly #directory: Buffer[] = []
+  #size = 0
+
+  /** With room for what deflate adds to bytes that it cannot shrink. */
+  fits(fileBytes: number): boolean {
+    return this.#directory.length < ZIP_MAX_ENTRIES && this.#size + fileBytes + fileBytes / 1000 + 1024 <= ZIP_MAX_BYTES
+  }
+
+  /** One entry. Take all of it before the next; after a failure the archive is of no use. */
+  async *add(name: string, source: string, mtimeMs: number): AsyncIterable<Buffer> {
+    const offset = this.#size
+    const nameBytes = Buffer.from(name)
+    const about = u16(VERSION, FLAGS, DEFLATE, ...dosTimeAndDate(mtimeMs))
+    const lengths = u16(nameBytes.length, 0)
+    yield this.#counted(Buffer.concat([u32(0x04034b50), about, u32(0, 0, 0), lengths, nameBytes]))
+
+    const start = this.#size
+    let [crc, size] = [0, 0]
+    const summed = async function* (chunks: AsyncIterable<Buffer>) {
+      for await (const chunk of chunks) {
+        crc = crc32(chunk, crc)
+        size += chunk.length
+        yield chunk
+      }
+    }
+    const deflated = createDeflateRaw({ chunkSize: CHUNK_BYTES })
+    // A failure of any stage comes out of the last.
+    pipeline(createReadStream(source, { highWaterMark: CHUNK_BYTES }), summed, deflated, () => {})
+    for await (const piece of deflated) yield this.#counted(piece)
+    if (this.#size > ZIP_MAX_BYTES)
+      throw new VelmarchError('ZIP_TOO_LARGE', 'The archive would be larger than a ZIP file can be')
+
+    const sums = u32(crc, this.#size - start, size)
+    yield this.#counted(Buffer.concat([u32(0x08074b50), sums]))
+    this.#directory.push(
+      Buffer.concat([u32(0x02014b50), u16(VERSION), about, sums, lengths, u16(0, 0, 0), u32(0, offset), nameBytes]),
+    )
+  }
+
+  /** The last bytes: the central directory and the record that leads to it. */
+  close(): Buffer {
+    const count = this.#directory.length
+    const directory = Buffer.concat(this.#directory)
+    const end = [u32(0x06054b50), u16(0, 0, count, count), u32(directory.length, this.#size), u16(0)]
+    return Buffer.concat([directory, ...end])
+  }
+
+  #counted(bytes: Buffer): Buffer {
+    this.#size += bytes.length
+    return bytes
+  }
+}
+
+/** In local time, and held within the years that the fields can tell. */
+function dosTimeAndDate(ms: number): [number, number] {
+  const [first, last] = [new Date(1980, 0, 1), new Date(2107, 11, 31, 23, 59, 59)]
+  const at = new Date(Math.min(Math.max(ms, first.getTime()), last.getTime()))
+  return [
+    (at.getHours() << 11) | (at.getMinutes() << 5) | (at.getSeconds() >> 1),
+    ((at.getFullYear() - 1980) << 9) | ((at.getMonth() + 1) << 5) | at.getDate(),
+  ]
+}
+
+function u16(...values: number[]): Buffer {
+  return littleEndian(2, values)
+}
+
+function u32(...values: number[]): Buffer {
+  return littleEndian(4, values)
+}
+
+function littleEndian(width: number, values: number[]): Buffer {
+  const bytes = Buffer.alloc(width * values.length)
+  values.forEach((value, index) => bytes.writeUIntLE(value, index * width, width))
+  return bytes
+}

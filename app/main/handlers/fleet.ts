@@ -1,0 +1,35 @@
+import type { TagRule } from '#core-model/hosts'
+import { hostsForTagRule } from '#core-model/tags'
+import type { VelmarchApp } from '#services/app'
+import { validationError } from '#store/service-rules'
+import type { AppContainer } from '../container/container.ts'
+import type { Router } from '../ipc/router.ts'
+
+/** What is done on many hosts at once. */
+export function registerFleetHandlers(router: Router, container: AppContainer): void {
+  const { push, pull } = container.files
+
+  router.handle('push.start', async (input) =>
+    push.start({ ...input, hostIds: await fleetHosts(container.app, input) }),
+  )
+  router.handle('push.retry', ({ pushId, hostIds }) => push.retry(pushId, hostIds))
+  router.handle('push.cancel', ({ pushId }) => push.cancel(pushId))
+  router.handle('push.list', () => push.list())
+
+  router.handle('pull.start', async (input, { senderId }) => {
+    const zipPath = container.saveGrants.take(senderId, input.zipPath)
+    return pull.start({ ...input, zipPath, hostIds: await fleetHosts(container.app, input) })
+  })
+  router.handle('pull.retry', ({ pullId, hostIds }) => pull.retry(pullId, hostIds))
+  router.handle('pull.cancel', ({ pullId }) => pull.cancel(pullId))
+  router.handle('pull.forget', ({ pullId }) => pull.forget(pullId))
+}
+
+/** The hosts as they are named, or those that carry the tags now, by label. */
+async function fleetHosts(app: VelmarchApp, { hostIds, tagRule }: { hostIds?: string[]; tagRule?: TagRule }) {
+  if (hostIds && !tagRule) return hostIds
+  if (hostIds || !tagRule) throw validationError('Name the hosts or a tag rule, not both')
+  const hosts = hostsForTagRule(await app.entities.list('host'), tagRule)
+  if (hosts.length === 0) throw validationError('No host has these tags now')
+  return hosts.sort((one, other) => one.label.localeCompare(other.label)).map(({ id }) => id)
+}
