@@ -50,11 +50,12 @@ test('a picture is served whole and by ranges, to its own window only', async ()
     expect(answer.headers['Content-Range']).toBe(range ? `bytes ${start}-${end - 1}/${SIZE}` : undefined)
     expect((await buffer(answer.body!)).equals(PICTURE.subarray(start, end))).toBe(true)
   }
+  const other = await openWindow()
   const refusals = await Promise.all([
     ask(url, { range: `bytes=${SIZE}-` }),
     ask(url, { method: 'HEAD' }),
     ask(url, { method: 'POST' }),
-    ask(url, { pageId: (await openWindow()).pageId }),
+    ask(url, other),
     ask(url!.replace('//f/', '//g/')),
   ])
   expect(refusals.map(({ status, body }) => body ?? status)).toEqual([416, 200, 405, 404, 404])

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -26,15 +26,17 @@ test('unzip reads names, times and contents', async () => {
   writeFileSync(empty, '')
   const file = await archive([
     ['early/empty', empty, new Date(1975, 5, 5)],
-    ['web/big', big, new Date(2024, 1, 29, 14, 37, 59)],
+    ['wéb東/big', big, new Date(2024, 1, 29, 14, 37, 59)],
     ['late/empty', empty, new Date(2200, 0, 1)],
   ])
-  expect(execFileSync('unzip', ['-p', file, 'web/big']).equals(bytes)).toBe(true)
-  expect(execFileSync('unzip', ['-ZT', file], { encoding: 'utf8' }).match(/\d{8}\.\d{6} .*/g)).toEqual([
-    '19800101.000000 early/empty',
-    '20240229.143758 web/big',
-    expect.stringMatching(/^2107.* late\/empty$/),
-  ])
+  const unzip = (...args: string[]) => execFileSync('unzip', args, { env: { ...process.env, LC_ALL: 'C.UTF-8' } })
+  unzip(file, '-d', folder)
+  expect(readFileSync(join(folder, 'wéb東/big')).equals(bytes)).toBe(true)
+  expect(
+    unzip('-ZT', file)
+      .toString()
+      .match(/\d{8}\.\d{6} .*/g),
+  ).toEqual(['19800101.000000 early/empty', '20240229.143758 wéb東/big', expect.stringMatching(/^2107.* late\/empty$/)])
 })
 
 test('a source that cannot be read fails its entry', async () => {

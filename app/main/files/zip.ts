@@ -10,6 +10,10 @@ export const ZIP_MAX_BYTES = 0xffff_ffff - 64 * 2 ** 20
 const VERSION = 20
 /** Checksum and sizes follow the data, and the name is UTF-8. */
 const FLAGS = 0x0808
+/** Of an archive that was made on DOS, `unzip` reads the names as DOS text whatever the flags say. */
+const MADE_ON_UNIX = 0x0300 | VERSION
+/** A plain file that only its owner reads: it may have been a secret where it came from. */
+const ATTRIBUTES = 0o100600 * 2 ** 16
 const DEFLATE = 8
 /** Each is a turn in the thread pool: with the usual 16 KiB, the turns cost more than deflating. */
 const CHUNK_BYTES = 256 * 1024
@@ -50,9 +54,8 @@ export class ZipWriter {
 
     const sums = u32(crc, this.#size - start, size)
     yield this.#counted(Buffer.concat([u32(0x08074b50), sums]))
-    this.#directory.push(
-      Buffer.concat([u32(0x02014b50), u16(VERSION), about, sums, lengths, u16(0, 0, 0), u32(0, offset), nameBytes]),
-    )
+    const place = [u16(0, 0, 0), u32(ATTRIBUTES, offset)]
+    this.#directory.push(Buffer.concat([u32(0x02014b50), u16(MADE_ON_UNIX), about, sums, lengths, ...place, nameBytes]))
   }
 
   /** The last bytes: the central directory and the record that leads to it. */
