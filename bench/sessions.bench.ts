@@ -17,7 +17,7 @@ const ROUNDS = 5
 const [server, core, { app, store, personal, save }] = await Promise.all([startSshServer(), startCore(), openProfile()])
 const deps = { ...profileDeps(() => app), core, prompts: new ScriptedPrompts() }
 const sessions = new SessionManager(deps)
-const extras = new SessionExtras({ host: sessions, deps, resolveHost: (id) => app.hosts.resolve(id) })
+const extras = new SessionExtras(sessions, deps)
 const plain = hostRecords(server, personal)
 const marked = hostRecords(server, personal, { shellIntegration: true })
 await save(plain.key, plain.host, marked.key, marked.host)

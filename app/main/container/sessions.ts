@@ -150,7 +150,7 @@ export class SessionLayer {
     const container = this.#container
     const deps = { ...profileDeps(() => container.app, container.options.home), core, prompts: this.prompts }
     const manager = new SessionManager(deps)
-    const extras = new SessionExtras({ host: manager, deps, resolveHost: (id) => container.app.hosts.resolve(id) })
+    const extras = new SessionExtras(manager, deps)
     const touches = new TouchNotices(manager, deps)
     const offs = [
       manager.onSession(({ sessionId }) => this.bridge.attach(manager, sessionId)),

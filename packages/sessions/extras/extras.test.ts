@@ -34,7 +34,7 @@ async function start({ shell, file, lines }: typeof BASH, more = '') {
   })
   const all = await startSessions({ readyIdleMs: 60_000 })
   const { sessions, deps, app } = all
-  const extras = new SessionExtras({ host: sessions, deps, resolveHost: (id) => app.hosts.resolve(id), tmux: true })
+  const extras = new SessionExtras(sessions, deps, { tmux: true })
   onTestFinished(() => extras.dispose())
   const open = async (config: ConfigOverrides) => {
     const host = await all.addHost(server, config)

@@ -4,22 +4,21 @@ import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
+import type { ResolvedTarget } from '../connect/target.ts'
 import { Listeners } from '../listeners.ts'
 import type { SessionManager } from '../session/manager.ts'
 import type { SessionInfo } from '../session/records.ts'
 import { tmuxAttachLine } from '../tmux/scripts.ts'
 import { probeTmux, tmuxExecRunner } from '../tmux/tmux.ts'
 import { CommandCapture } from './command-capture.ts'
-import { type Plan, type PlanPorts, planSession } from './plan.ts'
+import { type Plan, planSession } from './plan.ts'
 import { buildInjectionSequence, detectShell } from './shell-integration.ts'
 import { type FilledScript, SnippetRunner } from './snippet-runner.ts'
 import { Typist } from './typing.ts'
 
 const log = createLogger('session-services.extras')
 
-export interface SessionExtrasOptions extends PlanPorts {
-  host: SessionManager
-  deps: SessionDeps
+export interface SessionExtrasOptions {
   /** Whether a host's own tmux setting and `keepOnServer` count. A session opened for a tmux session always attaches. */
   tmux?: boolean
 }
@@ -34,7 +33,7 @@ export interface TmuxEvent {
 interface Entry {
   readonly info: SessionInfo
   readonly capture: CommandCapture
-  readonly unsubscribe: () => void
+  readonly subscriptions: (() => void)[]
   /** Null when there could be none. */
   plan: Promise<Plan | null>
   /** Typed once, after all that the host asks for. */
@@ -50,20 +49,20 @@ interface Entry {
 export class SessionExtras {
   readonly #options: SessionExtrasOptions
   readonly #sessions: SessionManager
+  readonly #deps: SessionDeps
   readonly #runner: SnippetRunner
   readonly #entries = new Map<string, Entry>()
   readonly #saves = new Set<Promise<void>>()
   readonly #tmuxEvents = new Listeners<[TmuxEvent]>(log, 'tmux listener threw')
   readonly #subscriptions: (() => void)[]
 
-  constructor(options: SessionExtrasOptions) {
-    const sessions = options.host
+  constructor(sessions: SessionManager, deps: SessionDeps, options: SessionExtrasOptions = {}) {
+    this.#deps = deps
     this.#options = options
     this.#sessions = sessions
     this.#runner = new SnippetRunner(sessions)
     this.#subscriptions = [
       sessions.onSession((info) => this.#attach(info)),
-      sessions.onState(({ sessionId, state }) => state === 'reconnecting' && this.#beginAnew(sessionId)),
       sessions.onSessionRemoved((sessionId) => this.#remove(sessionId)),
     ]
   }
@@ -111,34 +110,33 @@ export class SessionExtras {
         const save = this.#saveCommand(entry, command).finally(() => this.#saves.delete(save))
         this.#saves.add(save)
       }),
-      unsubscribe: this.#sessions.onReady(sessionId, (signal) => {
-        this.#prepare(entry, signal).catch((error: unknown) => {
-          if (!signal.aborted) log.warn('session ready actions failed', { sessionId, error: messageOf(error) })
-        })
-      }),
+      subscriptions: [
+        // What is typed comes from the reading of the host that is dialled, and that a team's member has approved.
+        this.#sessions.onResolved(sessionId, (target) => {
+          entry.plan = this.#plan(info, target)
+          entry.shell = undefined
+          entry.capture.followEcho()
+        }),
+        this.#sessions.onReady(sessionId, (signal) => {
+          this.#prepare(entry, signal).catch((error: unknown) => {
+            if (!signal.aborted) log.warn('session ready actions failed', { sessionId, error: messageOf(error) })
+          })
+        }),
+      ],
     }
     this.#entries.set(sessionId, entry)
-  }
-
-  /** The plan is read with each attempt, as the host is: what is typed is what the person was shown for approval. */
-  #beginAnew(sessionId: string): void {
-    const entry = this.#entries.get(sessionId)
-    if (!entry) return
-    entry.plan = this.#plan(entry.info)
-    entry.shell = undefined
-    entry.capture.followEcho()
   }
 
   #remove(sessionId: string): void {
     const entry = this.#entries.get(sessionId)
     this.#entries.delete(sessionId)
-    entry?.unsubscribe()
+    for (const unsubscribe of entry?.subscriptions ?? []) unsubscribe()
     entry?.capture.dispose()
   }
 
-  #plan(info: SessionInfo): Promise<Plan | null> {
-    return planSession(this.#options, info).catch((error: unknown) => {
-      log.warn('session extras skipped', { sessionId: info.sessionId, error: messageOf(error) })
+  #plan({ sessionId, protocol }: SessionInfo, target?: ResolvedTarget): Promise<Plan | null> {
+    return planSession(this.#deps, protocol, target).catch((error: unknown) => {
+      log.warn('session extras skipped', { sessionId, error: messageOf(error) })
       return null
     })
   }
@@ -208,7 +206,7 @@ export class SessionExtras {
   }
 
   async #saveCommand(entry: Entry, command: string): Promise<void> {
-    const { writer, clock } = this.#options.deps
+    const { writer, clock } = this.#deps
     const [id, now] = [newId(), clock()]
     const plan = await entry.plan
     if (!plan) return

@@ -9,6 +9,7 @@ import type { KeyInstallation } from '../authorized-keys.ts'
 import { ConnectionPool, type PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { ConnectTracker } from '../connect/progress.ts'
+import type { ResolvedTarget } from '../connect/target.ts'
 import { ForwardManager, type ForwardOptions } from '../forwards/manager.ts'
 import { Listeners } from '../listeners.ts'
 import { readHostStatus } from '../probes/host-status.ts'
@@ -182,7 +183,7 @@ export class SessionManager implements SessionHooks {
   }
 
   connIdOf(id: string): string | null {
-    return this.#sessions.get(id)?.connection?.connId ?? null
+    return this.connectionOf(id)?.connId ?? null
   }
 
   /** While its SSH connection lives. */
@@ -263,6 +264,11 @@ export class SessionManager implements SessionHooks {
 
   async resize(id: string, cols: number, rows: number): Promise<void> {
     await this.#sessions.get(id)?.resize(cols, rows)
+  }
+
+  /** At each attempt, before it is dialled. Never for a local shell or a serial line. */
+  onResolved(id: string, listener: (target: ResolvedTarget) => void): Off {
+    return this.#sessions.get(id)?.hooks.resolved.add(listener) ?? NOTHING_TO_END
   }
 
   onOutput(id: string, listener: (bytes: Uint8Array) => void): Off {

@@ -53,6 +53,7 @@ export class Session {
   readonly id = `sess_${newId()}`
   readonly request: SessionOpenRequest
   readonly hooks = {
+    resolved: hook<[ResolvedTarget]>(),
     output: hook<[Uint8Array]>(),
     data: hook<[Uint8Array]>(),
     input: hook<[string]>(),
@@ -217,6 +218,7 @@ export class Session {
         onResolved: (resolved) => {
           this.#resolved = resolved
           assertSupported(charsetOf(resolved))
+          this.hooks.resolved.emit(resolved)
         },
         onConnId: (connId) => this.connIds.add(connId),
         onProgress: (event) => signal.aborted || progress.apply(id, event),
