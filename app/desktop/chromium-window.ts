@@ -104,10 +104,15 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   /** Null when it was dismissed, or its page has gone. */
-  async showBox(box: MessageBoxOptions): Promise<number | null> {
+  async showBox({ signal, ...box }: MessageBoxOptions): Promise<number | null> {
+    const dismiss = () => void this.#page?.decor('dismissBox').catch(ignoreGone)
     const chosen = await this.#boxes.take(async () => {
+      if (signal?.aborted) return null
       this.focus()
-      return this.#page?.decor('box', box).catch(ignoreGone)
+      signal?.addEventListener('abort', dismiss)
+      const answer = await this.#page?.decor('box', box).catch(ignoreGone)
+      signal?.removeEventListener('abort', dismiss)
+      return answer
     })
     return typeof chosen === 'number' ? chosen : null
   }

@@ -274,6 +274,8 @@ export interface MessageBoxOptions {
   defaultId: number
   /** The button that Escape stands for. */
   cancelId: number
+  /** Takes a box in a window away, as Escape would. */
+  signal?: AbortSignal
 }
 
 export interface Notifications {

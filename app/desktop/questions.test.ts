@@ -119,6 +119,17 @@ test('boxes come one after the other, and one whose window goes is cancelled', a
   expect(await answers[3]).toBe(1)
 })
 
+test('a box that is withdrawn is cancelled, whether it shows or waits', async () => {
+  const window = await notes.open()
+  const withdrawal = new AbortController()
+  const ask = () => notes.shell.messageBox({ ...QUESTION, signal: withdrawal.signal })
+  const answers = [ask(), ask()]
+  await covered(window).toBe(true)
+  withdrawal.abort()
+  expect(await Promise.all(answers)).toEqual([1, 1])
+  await covered(window).toBe(false)
+})
+
 test('without a window the system shows the box', async () => {
   for (const [key, chosen] of [
     ['Return', 0],

@@ -207,13 +207,13 @@ export class AppContainer {
   #onLockChange(): void {
     const { events } = this.options
     events.emit('lock.state', this.lockStatus())
+    this.files.onLockChange()
     void this.presence.refresh()
     if (this.isLocked()) {
       this.discovery.reset()
       return this.sessionLayer.forgetPassphrases()
     }
     this.sessionLayer.catchUp()
-    this.files.onUnlock()
     void this.links.sync()
     this.links.release()
     events.resendMissed()

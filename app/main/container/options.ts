@@ -23,6 +23,8 @@ export interface Question {
   detail: string
   confirmLabel: string
   cancelLabel: string
+  /** Withdraws it: the answer is no. */
+  signal?: AbortSignal
 }
 
 /** What a container is given of the process around it. */

@@ -1,7 +1,8 @@
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
 import type { FsTarget } from '#rpc/types'
-import { joinPath, parentOf } from '#sessions/remote-files'
+import { errorKind } from '#sessions/connect/errors'
+import { joinPath, parentOf, unlessMissing } from '#sessions/remote-files'
 
 /** A line to the core holds 8 MiB. Much less keeps the wait short for a terminal whose output stands behind it. */
 const PIECE_BYTES = 2 ** 20
@@ -38,10 +39,10 @@ export async function replaceRemote(file: RemoteFile, bytes: Buffer, spareName: 
   const { path } = await core.request('fs.realpath', { target, path: file.path })
   const { uid, gid, mode } = (await core.request('fs.stat', { target, path })).entry
   const spare = { target, path: joinPath(parentOf(path), spareName) }
-  // Mostly there is none. One that a dropped link has left goes with the next attempt.
-  const removeSpare = () => core.request('fs.remove', { ...spare, recursive: false }).catch(() => {})
+  const removeSpare = () => unlessMissing(core.request('fs.remove', { ...spare, recursive: false }))
   let isFilling = false
   try {
+    // A dropped link may have left one.
     await removeSpare()
     await core.request('fs.writeFile', { ...spare, data: '', mode: 0o600, overwrite: false })
     const { entry: made } = await core.request('fs.stat', spare)
@@ -52,9 +53,10 @@ export async function replaceRemote(file: RemoteFile, bytes: Buffer, spareName: 
     await core.request('fs.chmod', { ...spare, mode: mode & PERMISSION_BITS })
     await core.request('fs.rename', { target, from: spare.path, to: path, overwrite: true })
   } catch (error) {
-    await removeSpare()
+    // The first failure says more.
+    const wasMade = await removeSpare().catch(() => undefined)
     // A full disk is no such case: there the old content would be lost as well.
-    if (isFilling) throw error
+    if (wasMade ? isFilling : errorKind(error) !== 'SFTP_PERMISSION_DENIED') throw error
     await writePieces(file, bytes)
   }
 }

@@ -7,6 +7,7 @@ import type { DrawnEntry, showMenu } from './menu.ts'
 export interface Decor {
   menu(entries: DrawnEntry[], at: 'pointer' | 'corner'): Promise<number | null>
   box(box: DrawnBox): Promise<number | null>
+  dismissBox(): void
   /** Keeps the page from being used while a dialog of another program belongs to it. */
   setVeiled(isVeiled: boolean): void
   setResizable(isResizable: boolean): void
@@ -38,6 +39,7 @@ export function startDecor({ openLayer, showMenu, showBox, standInForFrame, call
   const edges = options.isFrameless ? standInForFrame(layer, drag, () => tell({ kind: 'zoom' })) : null
   const veils: Sheet[] = []
   let menu: Sheet | undefined
+  let box: Sheet | undefined
   let pointer = { x: innerWidth / 2, y: innerHeight / 3 }
   let isAltAlone = false
 
@@ -66,10 +68,12 @@ export function startDecor({ openLayer, showMenu, showBox, standInForFrame, call
       menu = showMenu(layer, entries, at === 'pointer' ? pointer : { x: 0, y: 0 })
       return menu.answer
     },
-    box: (box) => {
+    box: (drawn) => {
       menu?.end(null)
-      return showBox(layer, box).answer
+      box = showBox(layer, drawn)
+      return box.answer
     },
+    dismissBox: () => box?.end(null),
     setVeiled: (isVeiled) => (isVeiled ? veils.push(layer.open('veil', () => {})) : veils.pop()?.end(null)),
     setResizable: (isResizable) => edges?.toggleAttribute('hidden', !isResizable),
   }
