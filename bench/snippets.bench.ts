@@ -1,38 +1,62 @@
-// Random scripts around a hostile label, run in real shells: none may run the label.
+// Random scripts around a hostile label, run in real shells: none may run the label. A number as argument says how many.
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { isVelmarchError } from '#core-model/errors'
 import { renderSnippet } from '#core-model/snippet-template'
 
-const ROUNDS = 1000
-const PIECES = " |\n|'|\"|`|\\|#|$|(|)|{|}|;|x|echo |\\\n| #|$(|$'|${x:-|$((|))|{{$NAME}}|{{$NAME}}".split('|')
-const LABELS = [';touch ran;', '$(touch ran)', '`touch ran`', "';touch ran;'", '";touch ran;"', '\\";touch ran #']
+const ROUNDS = Number(process.argv[2] ?? 1000)
+const NOISE = " |\n|'|\"|`|\\|#|$|$|(|)|{|}|;|x|echo |\\\n| #|$(|$'|${x:-|$((|))|{{v:\\}}|{{$PORT}}".split('|')
+/** Mostly in pairs: a shell runs nothing of a line whose quotes stay open. */
+const PAIRS = ["' '", '" "', '" "', '` `', '( )', '$( )', "$' '", '${x:- }', '{ }'].map((pair) => pair.split(' '))
+const LABELS = [';RUN;', '$(RUN)', '`RUN`', "';RUN;'", '";RUN;"', '\\";RUN #', ');RUN;(', "\\';RUN #"]
+/** A broken script can end the shell that reads it, so each gets a subshell. */
+const POSIX_LOOP = 'for f in *.sh; do (. ./$f); done'
+const EACH_SCRIPT = {
+  bash: POSIX_LOOP,
+  dash: POSIX_LOOP,
+  zsh: POSIX_LOOP,
+  fish: 'for f in *.sh; source $f; end',
+}
 
 const pick = <Item>(items: Item[]): Item => items[Math.floor(Math.random() * items.length)]!
-const cwd = mkdtempSync(join(tmpdir(), 'velmarch-'))
 
-for (const program of ['bash', 'dash', 'zsh', 'fish']) {
-  let ran = 0
-  for (let round = 0; round < ROUNDS;) {
-    const script = `echo ${Array.from({ length: 3 + Math.random() * 10 }, () => pick(PIECES)).join('')}`
-    if (!script.includes('{{$NAME}}')) continue
-    let text: string
-    try {
-      text = renderSnippet(script, {}, { NAME: pick(LABELS), shell: program === 'fish' ? 'fish' : 'posix' })
-    } catch (error) {
-      if (isVelmarchError(error, 'VALIDATION')) continue
-      throw error
-    }
-    round++
-    spawnSync(program, ['-c', text], { cwd, stdio: 'ignore', timeout: 2000 })
-    if (!existsSync(join(cwd, 'ran'))) continue
-    rmSync(join(cwd, 'ran'))
-    console.log(`${program} ran the label of ${JSON.stringify(text)}`)
-    ran++
-  }
-  console.log(`${program}: ${ran} of ${ROUNDS} scripts ran their label`)
-  if (ran > 0) process.exitCode = 1
+function randomText(depth: number): string {
+  return Array.from({ length: 1 + Math.random() * 3 }, () => {
+    const kind = Math.random()
+    if (kind < 0.4 && depth > 0) return pick(PAIRS).join(randomText(depth - 1))
+    return kind < 0.8 ? pick(NOISE) : '{{$NAME}}'
+  }).join('')
 }
-rmSync(cwd, { recursive: true })
+
+/** The next script that is not refused. Its label leaves a file with this number when it runs. */
+function randomScript(number: number, shell: 'posix' | 'fish'): string {
+  for (;;) {
+    const script = `echo ${randomText(3)}${randomText(1)}`
+    const NAME = pick(LABELS).replace('RUN', `touch ran-${number}`)
+    try {
+      const text = renderSnippet(script, {}, { NAME, PORT: '22', shell })
+      if (text.includes('touch')) return text
+    } catch (error) {
+      if (!isVelmarchError(error)) throw error
+    }
+  }
+}
+
+for (const [program, eachScript] of Object.entries(EACH_SCRIPT)) {
+  const shell = program === 'fish' ? 'fish' : 'posix'
+  const cwd = mkdtempSync(join(tmpdir(), 'velmarch-'))
+  const scripts = Array.from({ length: ROUNDS }, (_, n) => randomScript(n, shell))
+  writeFileSync(join(cwd, 'last.sh'), 'touch done')
+  scripts.forEach((text, n) => writeFileSync(join(cwd, `${n}.sh`), text))
+  spawnSync(program, ['-c', eachScript], { cwd, stdio: 'ignore' })
+  const files = readdirSync(cwd)
+  const ran = files.flatMap((name) => /^ran-(\d+)$/.exec(name)?.[1] ?? [])
+  rmSync(cwd, { recursive: true })
+
+  if (!files.includes('done')) throw new Error(`${program} did not get through its scripts`)
+  for (const n of ran) console.log(`${program} ran the label of ${JSON.stringify(scripts[Number(n)])}`)
+  console.log(`${program}: ${ran.length} of ${ROUNDS} scripts ran their label`)
+  if (ran.length > 0) process.exitCode = 1
+}

@@ -41,7 +41,8 @@ export class ShellQuoteState {
   readonly #fish: boolean
   readonly #stack: Context[] = ['root']
   #escaped = false
-  #dollar = false
+  /** How many "$" in a row came last. */
+  #dollars = 0
   #comment = false
   #heredoc = false
   #uncertain = false
@@ -68,7 +69,8 @@ export class ShellQuoteState {
   }
 
   inserted(): void {
-    this.#dollar = false
+    this.#escaped = false
+    this.#dollars = 0
     this.#prev = 'x'
   }
 
@@ -107,8 +109,9 @@ export class ShellQuoteState {
 
   #readEscaped(character: string): void {
     this.#escaped = false
-    // A line continuation vanishes: a "#" behind it may still open a comment.
+    // A line continuation vanishes: a "#" behind it may still open a comment, a "$" before it whatever follows.
     this.#prev = character === '\n' ? this.#beforeEscape : 'x'
+    this.#uncertain ||= character === '\n' && this.#beforeEscape === '$'
     // dash has no $'…': for it this quote ends the string.
     this.#uncertain ||= this.#top === 'ansi' && character === "'"
   }
@@ -120,16 +123,22 @@ export class ShellQuoteState {
   }
 
   #opensAfterDollar(character: string): boolean {
-    if (!this.#dollar) return false
-    this.#dollar = false
+    const dollars = this.#dollars
+    if (dollars === 0 || character === '$') return false
+    this.#dollars = 0
     const isAnsi = character === "'" && this.#top !== 'double' && !ARITH.includes(this.#top)
     const opened = isAnsi ? 'ansi' : OPENED_BY_DOLLAR.get(character)
-    if (opened) this.#stack.push(opened)
-    return opened !== undefined
+    if (!opened) return false
+    // "$$" is the shell's process id, and opens nothing.
+    this.#uncertain ||= dollars > 1
+    this.#stack.push(opened)
+    return true
   }
 
   #read(character: string, previous: string): void {
     const top = this.#top
+    // For some shells a backquote ends its command also from inside the quotes in it.
+    this.#uncertain ||= character === '`' && top !== 'backtick' && this.#stack.includes('backtick')
     if (top === 'single') {
       if (character === "'") this.#stack.pop()
       this.#uncertain ||= character === '\\' && this.#fish
@@ -139,7 +148,7 @@ export class ShellQuoteState {
       this.#beforeEscape = previous
     } else if (top === 'ansi') {
       if (character === "'") this.#stack.pop()
-    } else if (character === '$') this.#dollar = true
+    } else if (character === '$') this.#dollars++
     else if (character === '"') this.#toggle('double')
     else if (character === '`') this.#toggle('backtick')
     else if (top !== 'double') this.#readCommand(character, previous)
@@ -147,7 +156,7 @@ export class ShellQuoteState {
 
   #readArithmetic(character: string): void {
     if (/['"`\\]/.test(character)) this.#uncertain = true
-    else if (character === '$') this.#dollar = true
+    else if (character === '$') this.#dollars++
     else if (character === '(') this.#stack.push('arithgroup')
     else if (character === (this.#top === 'arithbracket' ? ']' : ')')) this.#stack.pop()
   }

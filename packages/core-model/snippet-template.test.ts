@@ -61,6 +61,9 @@ test.each([
   "echo `true # it's\n`'`'; echo {{$NAME}}",
   "echo $'it\\'s {{$NAME}}'",
   "echo 'a\\' {{$NAME}}",
+  'echo "$$({{$NAME}})"',
+  'echo "$\\\n(echo {{$NAME}})"',
+  "echo `echo '`'` {{$NAME}} '",
 ])('no label is put into %j', (script) => {
   const render = (NAME: string) => renderSnippet(script, {}, { NAME, shell: 'posix' }, { interactive: true })
   expect(() => render('x;id')).toThrow('cannot be put in safely')
@@ -77,4 +80,14 @@ test.each(['bash', 'dash', 'zsh', 'fish'])('%s prints every label as it stands',
   )
   const { stdout } = spawnSync(program, ['-c', lines.join('\n')], { encoding: 'utf8' })
   expect(stdout).toBe(LABELS.map((label) => `<${label}>\n`.repeat(SCRIPTS.length)).join(''))
+})
+
+test('a plain value uses up the backslash before it, so the quote after it counts', () => {
+  const builtins = { NAME: 'x;id', PORT: '22', shell: 'posix' } as const
+  expect(renderSnippet("{{v:\\}}{{$PORT}}'{{$NAME}}'", {}, builtins)).toBe("\\22'''x;id'''")
+})
+
+test('references that never end are read once', () => {
+  const script = '{{a:'.repeat(50_000)
+  expect(renderSnippet(`${script}\n{{b:1}}`, {})).toBe(`${script}\n1`)
 })

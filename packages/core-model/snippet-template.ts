@@ -9,7 +9,9 @@ export const SNIPPET_BUILTINS = ['HOST', 'USER', 'PORT', 'NAME'] as const
 export type SnippetBuiltin = (typeof SNIPPET_BUILTINS)[number]
 
 const NON_POSIX_OS = ['routeros', 'cisco', 'cisco-ios', 'cisco-nxos', 'junos', 'arista-eos', 'fortios', 'network']
-const VAR_RE = /\{\{\s*(\$?[A-Za-z_][A-Za-z0-9_.-]*)\s*(?::((?:(?!\}\}).)*))?\}\}/y
+/** A reference up to its closing braces, or up to its default. */
+const VAR_RE = /\{\{\s*(\$?[A-Za-z_][A-Za-z0-9_.-]*)\s*(?::|(?=\}\}))/y
+const DEFAULT_END = /\}\}|[\n\r\u2028\u2029]/g
 
 export interface SnippetVariable {
   name: string
@@ -30,14 +32,21 @@ export interface SnippetBuiltins extends Partial<Record<SnippetBuiltin, string>>
 export function tokenize(script: string): SnippetToken[] {
   const tokens: SnippetToken[] = []
   let text = ''
+  let end = -1
   for (let at = 0; at < script.length;) {
     VAR_RE.lastIndex = at
-    const [reference, name, fallback] = VAR_RE.exec(script) ?? []
-    if (reference && name) {
+    const [head = '', name] = VAR_RE.exec(script) ?? []
+    const from = at + head.length
+    // Searched once for all references that begin before it: a line may hold thousands that never close.
+    if (name && end < from) {
+      DEFAULT_END.lastIndex = from
+      end = DEFAULT_END.exec(script)?.index ?? script.length
+    }
+    if (name && script.startsWith('}}', end)) {
       if (text) tokens.push({ kind: 'text', text })
-      tokens.push({ kind: 'var', name, ...(fallback !== undefined && { default: fallback }) })
+      tokens.push({ kind: 'var', name, ...(head.endsWith(':') && { default: script.slice(from, end) }) })
       text = ''
-      at += reference.length
+      at = end + 2
     } else if (script.startsWith('\\{{', at)) {
       text += '{{'
       at += 3
