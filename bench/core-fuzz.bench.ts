@@ -16,19 +16,10 @@ import { GREETINGS } from '#core/sockets/proxy'
 import { TelnetProtocol } from '#core/terminals/telnet-protocol'
 import { RpcError } from '#rpc/errors'
 import { makeKey } from '../test/sshd.ts'
+import { random } from './random.ts'
 
 const CASES = 10_000
 const HANG_MS = 5000
-
-let state = Number(process.argv[2] ?? Date.now() % 2 ** 31) || 1
-console.log(`seed ${state}`)
-
-function random(below: number): number {
-  state ^= state << 13
-  state ^= state >>> 17
-  state ^= state << 5
-  return (state >>> 0) % below
-}
 
 function damage(good: Buffer): Buffer {
   const bytes = [...good]

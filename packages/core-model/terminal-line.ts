@@ -4,6 +4,8 @@ import { isWide, ZERO_WIDTH, ZERO_WIDTH_JOINER } from './cell-width.ts'
 export const TERMINAL_TEXT_MAX_COLUMNS = 4096
 
 const TAB = 8
+/** Far more than editing a command line takes, and a second's work for the largest log. */
+const TOUCHES_PER_BLANK = 64
 /** Fills the further cells of a wide character or a tab. */
 const HALF = ''
 
@@ -16,9 +18,12 @@ export class TerminalLine {
   #joins = false
   /** How many blanks cursor moves and insertions may still add, since a few bytes ask for thousands. */
   #blanks: number
+  /** How many cells erasing and deleting may still touch, since a few bytes ask for a whole line. */
+  #touches: number
 
   constructor(blanks: number) {
     this.#blanks = blanks
+    this.#touches = blanks * TOUCHES_PER_BLANK
   }
 
   get length(): number {
@@ -76,6 +81,7 @@ export class TerminalLine {
       this.#splitAt(this.#cursor)
       this.#cells.length = this.#cursor
     } else if (mode === 1) {
+      if (!this.#mayTouch(Math.min(this.#cursor, this.length))) return
       this.#splitAt(this.#cursor + 1)
       this.#cells.fill(' ', 0, this.#cursor + 1)
     } else {
@@ -84,6 +90,7 @@ export class TerminalLine {
   }
 
   delete(count: number): void {
+    if (this.#cursor >= this.length || !this.#mayTouch(this.length - this.#cursor)) return
     this.#splitAt(this.#cursor)
     this.#splitAt(this.#cursor + count)
     this.#cells.splice(this.#cursor, count)
@@ -104,6 +111,12 @@ export class TerminalLine {
 
   get #reach(): number {
     return Math.max(this.length, TERMINAL_TEXT_MAX_COLUMNS)
+  }
+
+  #mayTouch(cells: number): boolean {
+    if (cells > this.#touches) return false
+    this.#touches -= cells
+    return true
   }
 
   #put(character: string, width: number): void {

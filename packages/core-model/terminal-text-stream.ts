@@ -49,10 +49,9 @@ function nextState(state: State, unit: number): State {
       if (unit === ESC) return 'esc'
       return endsString(unit) ? 'text' : 'osc'
     case 'string':
-      if (unit === ESC) return 'stringEsc'
-      return endsString(unit) ? 'text' : 'string'
     case 'stringEsc':
-      return unit === 0x5c ? 'text' : 'string'
+      if (unit === ESC) return 'stringEsc'
+      return endsString(unit) || (state === 'stringEsc' && unit === 0x5c) ? 'text' : 'string'
   }
 }
 

@@ -43,11 +43,17 @@ test('cursor moves cannot make a small log huge', () => {
   expect(terminalText('\x1b[4096Cx\n'.repeat(lines)).length).toBeLessThan(lines * 20 + 65_536)
 })
 
+test('nor can edits of one long line take for ever', () => {
+  const line = 'x'.repeat(500_000)
+  expect(terminalText(`${line}${'\x1b[1K'.repeat(100_000)}`)).toBe(' '.repeat(line.length))
+  expect(terminalText(`${line}\r${'\x1b[P'.repeat(400_000)}\ny`)).toMatch(/^x+\ny$/)
+})
+
 test.each([
   ['a line', 'a\tb\r\n', 'a\tb\n'],
   ['sequences', '\x1b[1;31mred\x1b[0m \x1b(B\x9b2Jx\x1b7', 'red x'],
   ['strings', '\x1b]0;title\x07a\x1b]0;title\x1b\\b\x1bPq1\x1b2\n3\x1b\\c\x90q\x9cd', 'abcd'],
-  ['a cancelled string', '\x1bPq12\x18a\x1b_x\x1ab', 'ab'],
+  ['a cancelled string', '\x1bPq12\x18a\x1b_x\x1ab\x1bPq\x1b\x18c\x1bPq\x1b\x1b\\d', 'abcd'],
   ['commands without end', '\x1b]P0222222\nlogin: \x1b]P1803232\x1b[0m$ ', '\nlogin: $ '],
 ])('%s as it arrives, however it is cut', (_, raw, text) => {
   for (let size = 1; size <= raw.length; size++) {
