@@ -58,3 +58,13 @@ test('sanitized attributes are bounded and without content', () => {
     },
   )
 })
+
+test.each(['a', '-eyJ', 'token'])('a long run of %j is read once', (piece) => {
+  const text = piece.repeat(400_000 / piece.length)
+  expect(redactSecretsInText(text)).toBe(text)
+})
+
+test('a member of any name stays a member', () => {
+  const text = '{"__proto__":{"port":22}}'
+  expect(JSON.stringify(sanitizeLogAttrs(JSON.parse(text)))).toBe(text)
+})

@@ -108,7 +108,9 @@ export function redact(value: unknown): unknown {
     copies.set(from, record)
     for (const [key, item] of from instanceof Map ? from : Object.entries(from)) {
       const name = String(key)
-      record[name] = isSecretKey(name) ? REDACTED : copy(item)
+      // Not assigned: a foreign key may be "__proto__".
+      const member = isSecretKey(name) ? REDACTED : copy(item)
+      Object.defineProperty(record, name, { value: member, enumerable: true, writable: true, configurable: true })
     }
     return record
   }
@@ -135,12 +137,8 @@ export function sanitizeValue(value: unknown, content: boolean, depth: number): 
     const items = value.slice(0, MAX_ITEMS).map((item) => sanitizeValue(item, content, depth + 1) ?? null)
     return value.length > MAX_ITEMS ? [...items, `[${value.length - MAX_ITEMS} more]`] : items
   }
-  const record: Record<string, unknown> = {}
-  for (const [key, item] of Object.entries(value)) {
-    const sanitized = sanitizeField(key, item, content, depth + 1)
-    if (sanitized !== undefined) record[key] = sanitized
-  }
-  return record
+  const fields = Object.entries(value).map(([key, item]) => [key, sanitizeField(key, item, content, depth + 1)])
+  return Object.fromEntries(fields.filter(([, item]) => item !== undefined))
 }
 
 export function sanitizeLogAttrs(attrs: unknown): unknown {

@@ -1,4 +1,13 @@
-import type { SecretKind } from './secrets.ts'
+export const SECRET_KINDS = [
+  'private-key',
+  'token',
+  'authorization',
+  'url-credentials',
+  'password',
+  'env-secret',
+  'vault-secret',
+] as const
+export type SecretKind = (typeof SECRET_KINDS)[number]
 
 /**
  * The group `v` is the secret and the rest its context; without that group the whole match is the secret. The text may
@@ -42,8 +51,8 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
     String.raw`\b(?:AKIA|ASIA|AGPA|AIDA|AROA|AIPA|ANPA|ANVA)[A-Z0-9]{16}\b`,
     String.raw`\bAIza[\w-]{35}`,
     String.raw`\bya29\.[\w-]{20,}`,
-    // A JSON Web Token.
-    String.raw`\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}`,
+    // A JSON Web Token. The dots are looked for from the start of the run, before the token's own start.
+    String.raw`(?<![\w-])(?=[\w-]+\.[\w-]{8,}\.[\w-]{8})[\w-]*?\b(?<v>eyJ[\w-]{8,}\.[\w-]+\.[\w-]+)`,
     // npm, Hugging Face, Stripe, webhooks, SendGrid, DigitalOcean, Grafana, Vault.
     String.raw`\bnpm_[A-Za-z0-9]{36}\b`,
     String.raw`\bhf_[A-Za-z0-9]{30,}\b`,

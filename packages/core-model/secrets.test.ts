@@ -13,6 +13,7 @@ test.each([
   `«sk-ant-${word(16)}» «sk-proj-${word(20)}» «ghp_${word(30)}» «github_pat_${word(40)}» «glpat-${word(20)}»`,
   `«xoxb-${word(10)}» «AKIA${'A1'.repeat(8)}» AKIA${'A1'.repeat(9)} «AIza${word(35)}» «ya29.${word(20)}»`,
   `«eyJ${word(8)}.${word(8)}.${word(8)}» «npm_${word(36)}» npm_${word(37)} «hf_${word(30)}» «sk_live_${word(16)}»`,
+  `id-«eyJ${word(8)}.${word(8)}.${word(8)}» eyJ${word(8)}.short.${word(8)}`,
   `«whsec_${word(16)}» «SG.${word(16)}.${word(16)}» «dop_v1_${'0f'.repeat(32)}» «glsa_${word(32)}» «hvs.${word(20)}»`,
   `https://hooks.slack.com/services/«T00/B00/${word(8)}»`,
   `curl -H 'Authorization: Bearer «abcdefgh»' https://a.example`,
@@ -56,4 +57,8 @@ test('stored secrets are found as they are pasted', () => {
   expect(found(`${word(64)} short -----BEGIN PRIVATE KEY-----`)).toEqual([word(64)])
   expect(found('password, pass, abc, [REDACTED]')).toEqual(['password', 'pass'])
   expect(matcher.longest).toBe(key.length + 2)
+})
+
+test('a run of beginnings of tokens is read once', () => {
+  expect(patternMatches('-eyJ'.repeat(100_000))).toEqual([])
 })

@@ -1,16 +1,5 @@
 import { isSecretName } from './secret-names.ts'
-import { isNoVariable, SECRET_PATTERNS, VALUE } from './secret-patterns.ts'
-
-export const SECRET_KINDS = [
-  'private-key',
-  'token',
-  'authorization',
-  'url-credentials',
-  'password',
-  'env-secret',
-  'vault-secret',
-] as const
-export type SecretKind = (typeof SECRET_KINDS)[number]
+import { isNoVariable, SECRET_PATTERNS, VALUE, type SecretKind } from './secret-patterns.ts'
 
 /** From `start` up to `end`, in UTF-16 units. */
 export interface SecretRange {

@@ -23,7 +23,7 @@ import {
 import { NOTIFY_TEXT } from '#core-model/notify-text'
 import { CATALOGUE_1_ROWS, PolicyEnforcement, PolicyMode, PolicyScopeKind } from '#core-model/policy-catalogue'
 import { TEAM_HOST_FIELDS } from '#core-model/prompts'
-import { SECRET_KINDS } from '#core-model/secrets'
+import { SECRET_KINDS } from '#core-model/secret-patterns'
 import { RecordingReason } from '#core-model/session-recording'
 import { SMART_HIGHLIGHT_SETS } from '#core-model/settings-records'
 import { ACTION_IDS } from '#core-model/shortcuts'
