@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import { bytesEqual, fromB64U, toB64U, utf8 } from '#core-model/bytes'
-import { assertLen, isRecord, KEY_BYTES, openContext, openContextJson, sealContext } from './envelope.ts'
+import { assertLen, decodeJson, isRecord, KEY_BYTES, openContext, sealContext } from './envelope.ts'
 import { type AccountKeys, deriveAccountKeys, type KdfCost, type KdfParams, maxKdfCost, newKdfParams } from './kdf.ts'
 import { CONTEXTS } from './labels.ts'
 import { CryptoError, type CryptoProvider } from './provider.ts'
@@ -47,7 +47,12 @@ export function wrapUserKeys(provider: CryptoProvider, kek: Uint8Array, userId: 
     assertLen(name, keys[name], length)
     return toB64U(keys[name])
   })
-  return sealContext(provider, kek, userKeysContext(userId), utf8(JSON.stringify(record)))
+  const plaintext = utf8(JSON.stringify(record))
+  try {
+    return sealContext(provider, kek, userKeysContext(userId), plaintext)
+  } finally {
+    plaintext.fill(0)
+  }
 }
 
 export function unwrapUserKeys(
@@ -56,7 +61,9 @@ export function unwrapUserKeys(
   userId: string,
   wrapped: Uint8Array,
 ): UserKeys {
-  const record = openContextJson(provider, kek, userKeysContext(userId), wrapped)
+  const plaintext = openContext(provider, kek, userKeysContext(userId), wrapped)
+  const record = decodeJson(plaintext)
+  plaintext.fill(0)
   const keys = mapUserKeys((name, length) => {
     const text = isRecord(record) ? record[name] : undefined
     if (typeof text !== 'string') throw new CryptoError('CRYPTO_DECRYPT_FAILED', `userKeys.${name} missing`)
@@ -108,9 +115,13 @@ export function rewrapUserKeys(
   try {
     return wrapUserKeys(provider, newKek, userId, keys)
   } finally {
-    keys.boxSk.fill(0)
-    keys.signSk.fill(0)
+    wipeUserKeys(keys)
   }
+}
+
+export function wipeUserKeys({ boxSk, signSk }: UserKeys): void {
+  boxSk.fill(0)
+  signSk.fill(0)
 }
 
 export function rewrapVaultKey(
@@ -134,15 +145,21 @@ export async function rewrapForNewPassword(provider: CryptoProvider, change: Pas
   const { userId, oldKek, currentParams, minCost = currentParams } = change
   const params = newKdfParams(provider, maxKdfCost(currentParams, minCost))
   const keys = await deriveAccountKeys(provider, change.newPassword, params, change.floor)
-  return {
-    params,
-    ...keys,
-    wrappedUserKeys: rewrapUserKeys(provider, oldKek, keys.kek, userId, change.wrappedUserKeys),
-    wrappedVaultKeys: change.wrappedVaultKeys.map(({ vaultId, keyVersion, wrapped }) => ({
-      vaultId,
-      keyVersion,
-      wrapped: rewrapVaultKey(provider, oldKek, keys.kek, vaultId, keyVersion, wrapped),
-    })),
+  try {
+    return {
+      params,
+      ...keys,
+      wrappedUserKeys: rewrapUserKeys(provider, oldKek, keys.kek, userId, change.wrappedUserKeys),
+      wrappedVaultKeys: change.wrappedVaultKeys.map(({ vaultId, keyVersion, wrapped }) => ({
+        vaultId,
+        keyVersion,
+        wrapped: rewrapVaultKey(provider, oldKek, keys.kek, vaultId, keyVersion, wrapped),
+      })),
+    }
+  } catch (error) {
+    keys.authKey.fill(0)
+    keys.kek.fill(0)
+    throw error
   }
 }
 

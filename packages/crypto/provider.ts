@@ -17,6 +17,7 @@ export interface CryptoProvider {
   signKeypair(): KeyPair
   signDetached(message: Uint8Array, secretKey: Uint8Array): Uint8Array
   signVerifyDetached(signature: Uint8Array, message: Uint8Array, publicKey: Uint8Array): boolean
+  /** This and the next hold the event loop for as long as they hash. The application itself calls `argon2id` only. */
   pwhashStr(password: string, opslimit: number, memlimit: number): string
   pwhashStrVerify(hash: string, password: string): boolean
 }

@@ -1,6 +1,13 @@
 import { assertLen, KEY_BYTES, openContext, sealContext } from './envelope.ts'
 import { deriveKey } from './kdf.ts'
-import { type PasswordChange, rewrapForNewPassword, type RewrappedKeys, unwrapUserKeys, type UserKeys } from './keys.ts'
+import {
+  type PasswordChange,
+  rewrapForNewPassword,
+  type RewrappedKeys,
+  unwrapUserKeys,
+  type UserKeys,
+  wipeUserKeys,
+} from './keys.ts'
 import { CONTEXTS, KEY_INFO } from './labels.ts'
 import { CryptoError, type CryptoProvider } from './provider.ts'
 
@@ -96,7 +103,10 @@ export async function recoverAccount(
   const oldKek = unwrapKekWithRecoveryKey(provider, recoveryKey, userId, wrappedKek)
   try {
     const userKeys = unwrapUserKeys(provider, oldKek, userId, change.wrappedUserKeys)
-    const rewrapped = await rewrapForNewPassword(provider, { ...change, userId, oldKek })
+    const rewrapped = await rewrapForNewPassword(provider, { ...change, userId, oldKek }).catch((error: unknown) => {
+      wipeUserKeys(userKeys)
+      throw error
+    })
     return {
       ...rewrapped,
       userKeys,

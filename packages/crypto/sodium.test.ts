@@ -42,6 +42,14 @@ test('Argon2id agrees with OpenSSL', async () => {
   expect(Buffer.from(key)).toEqual(argon2Sync('argon2id', peer))
 })
 
+test('Argon2id leaves the event loop free', async () => {
+  const key = sodium.argon2id('password', sodium.randomBytes(16), 1, 8192)
+  // Work that was done on the loop is there before the loop can turn.
+  const turn = Promise.resolve().then(() => new Promise((resolve) => process.nextTick(resolve, 'pending')))
+  expect(await Promise.race([key, turn])).toBe('pending')
+  expect(await key).toHaveLength(32)
+})
+
 test('a signature verifies elsewhere, and only whole', () => {
   const { publicKey, secretKey } = sodium.signKeypair()
   const signature = sodium.signDetached(text('message'), secretKey)

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import { utf8 } from '#core-model/bytes'
+import { createBackup, openBackup } from './backup.ts'
+import { newKdfParams } from './kdf.ts'
+import { createUserKeys, createVaultKey, wrapUserKeys, wrapVaultKey } from './keys.ts'
+import type { CryptoProvider } from './provider.ts'
+import { makeRecoveryKit, recoverAccount } from './recovery.ts'
+import { createSodiumProvider } from './sodium.ts'
+
+const sodium = await createSodiumProvider()
+const CHEAP = { opslimit: 1, memlimit: 8192 }
+
+/** Notes every secret that it derives, opens, seals or is given as a key. */
+function watched() {
+  const secrets: Uint8Array[] = []
+  const note = (secret: Uint8Array) => {
+    secrets.push(secret)
+    return secret
+  }
+  const provider: CryptoProvider = {
+    ...sodium,
+    argon2id: async (...input) => note(await sodium.argon2id(...input)),
+    aeadEncrypt: (message, data, nonce, key) => sodium.aeadEncrypt(note(message), data, nonce, note(key)),
+    aeadDecrypt: (sealed, data, nonce, key) => note(sodium.aeadDecrypt(sealed, data, nonce, note(key))),
+  }
+  return { provider, left: () => new Set(secrets.filter((secret) => secret.some(Boolean))) }
+}
+
+test('the key of a backup is wiped, also after a wrong password', async () => {
+  const { provider, left } = watched()
+  const payload = utf8('{}')
+  const text = await createBackup(provider, 'password', payload, CHEAP)
+  await expect(openBackup(provider, 'wrong', text, CHEAP)).rejects.toMatchObject({ code: 'CRYPTO_DECRYPT_FAILED' })
+  expect(left()).toEqual(new Set([payload]))
+})
+
+test('a recovery leaves only the keys that it hands over, and none when it fails', async () => {
+  const kek = sodium.randomBytes(32)
+  const { recoveryKey, wrappedKek } = makeRecoveryKit(sodium, 'user', kek)
+  const recover = (provider: CryptoProvider, keyVersion: number) =>
+    recoverAccount(provider, {
+      userId: 'user',
+      recoveryKey,
+      wrappedKek,
+      newPassword: 'new',
+      currentParams: newKdfParams(sodium, CHEAP),
+      floor: CHEAP,
+      wrappedUserKeys: wrapUserKeys(sodium, kek, 'user', createUserKeys(sodium)),
+      wrappedVaultKeys: [
+        { vaultId: 'vault', keyVersion, wrapped: wrapVaultKey(sodium, kek, 'vault', 1, createVaultKey(sodium)) },
+      ],
+    })
+
+  const good = watched()
+  const account = await recover(good.provider, 1)
+  expect(good.left()).toEqual(new Set([recoveryKey, account.kek]))
+
+  const bad = watched()
+  await expect(recover(bad.provider, 2)).rejects.toMatchObject({ code: 'CRYPTO_DECRYPT_FAILED' })
+  expect(bad.left()).toEqual(new Set([recoveryKey]))
+})
