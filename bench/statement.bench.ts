@@ -5,7 +5,7 @@ import { authorizeChange } from '#crypto/checker/check'
 import { decodeAnyTeamStatement, encodeAnyTeamStatement } from '#crypto/statements/codec'
 import type { Access } from '#crypto/statements/shared-rows'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
-import { admin, commitment, newVault, owner, signedBy, team, uuid, type Edit } from '../test/team.ts'
+import { admin, commitment, newVault, owner, rotate, signedBy, team, uuid, type Edit } from '../test/team.ts'
 
 const BAR_MS = 50
 
@@ -26,16 +26,13 @@ function fullTeam(memberCount: number, vaultCount: number, readers: number, vers
 const removeAll: Edit = (next) => {
   next.removed = next.members.splice(4).map(({ userId, fp }) => ({ userId, fp }))
 }
-const rotateAll: Edit = ({ vaults }) => {
-  for (const vault of vaults) vault.keyCommits.push({ k: ++vault.keyVersion, c: commitment('b') })
-}
 const revokeAll: Edit = ({ vaults }) => {
   for (const vault of vaults) vault.access.length = 1
 }
 
 for (const [name, statement, edit] of [
   ['2,350 members, all removed', fullTeam(2350, 0, 0, 0), removeAll],
-  ['165 vaults of 49 versions, all rotated', fullTeam(0, 165, 0, 49), rotateAll],
+  ['165 vaults of 49 versions, all rotated', fullTeam(0, 165, 0, 49), rotate],
   ['5,000 rows of access, all revoked', fullTeam(500, 10, 500, 1), revokeAll],
 ] as const) {
   const next = signedBy(admin, edit, statement)

@@ -101,3 +101,29 @@ export function verdict(signer: Person, edit: Edit, before?: Edit, context?: Che
   const path = refusal.path.replaceAll(/0{8}-0000-4000-8000-0*(?=\d)/g, '')
   return `${refusal.rule} ${path}: ${refusal.message}`
 }
+
+export const edits =
+  (...all: Edit[]): Edit =>
+  (statement) =>
+    all.forEach((edit) => edit(statement))
+
+/** Removes the member at this place of the list, with a tombstone and with all access. */
+export const drop =
+  (index: number): Edit =>
+  (statement) => {
+    const { userId, fp } = statement.members.splice(index, 1)[0]!
+    statement.removed.push({ userId, fp })
+    for (const vault of statement.vaults) vault.access = vault.access.filter((row) => row.userId !== userId)
+  }
+
+export const rotate: Edit = ({ vaults }) => {
+  for (const vault of vaults) vault.keyCommits.push({ k: ++vault.keyVersion, c: commitment('b') })
+}
+
+/** Gives the first vault so many committed versions. */
+export const versions =
+  (count: number): Edit =>
+  ({ vaults: [vault] }) => {
+    const keyCommits = Array.from({ length: count }, (_, i) => ({ k: i + 1, c: commitment('a') }))
+    Object.assign(vault!, { keyVersion: count, keyCommits })
+  }

@@ -2,13 +2,13 @@ import { describe, expect, test } from 'vitest'
 import { toB64U, utf8 } from '#core-model/bytes'
 import {
   admin,
-  commitment,
   DAY,
   guest,
   member,
   newPerson,
   owner,
   provider,
+  rotate,
   team,
   uuid,
   type Edit,
@@ -74,10 +74,6 @@ const head = await accept(start, { ...upgraded, prev: start.hash }, owner)
 
 const invite: Edit = (draft) =>
   draft.members.push({ userId: member.userId, fp: member.fp, role: 'member', confirmedBy: admin.userId })
-const rotate: Edit = ({ vaults: [vault] }) => {
-  vault!.keyVersion = 3
-  vault!.keyCommits.push({ k: 3, c: commitment('c') })
-}
 
 test('a team grows from its first list through the upgrade to changes that others sign, on both sides', async () => {
   let trusted = head

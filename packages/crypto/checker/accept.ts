@@ -13,6 +13,7 @@ import type { TeamStatementV3 } from '../statements/statement-v3.ts'
 import type { CheckContext } from './change.ts'
 import { authorizeChange, FUTURE_MAX_MS, KNOWN_AUTHZ, ownerSigned } from './check.ts'
 import { catalogue } from './classify.ts'
+import { keyOf } from './compare.ts'
 import { isSigner } from './permissions.ts'
 import type { Refusal } from './refusal.ts'
 import { checkShape } from './shape.ts'
@@ -165,10 +166,6 @@ function mustKeepOwnerKey(prev: TeamStatement, { userId, fp: presented, isSelf }
 function mustHaveOfferedKey({ transferTo }: TeamStatement, { userId, fp }: Signer): void {
   if (transferTo?.userId !== userId || transferTo.fp === fp) return
   reject('the new owner signed with another key than the one ownership was offered to', { userId })
-}
-
-function keyOf({ members }: TeamStatement, userId: string): string | undefined {
-  return members.find((row) => row.userId === userId)?.fp
 }
 
 function rejectRefused(refusal: Refusal | null, epoch: number): void {

@@ -1,11 +1,10 @@
+import { DAY_MS } from '#core-model/expiry'
 import { byUser, byVault, type Access } from '../statements/shared-rows.ts'
 import type { Vault } from '../statements/statement-v3.ts'
 import { own, perm, type Change } from './change.ts'
 import { effectiveItem } from './classify.ts'
 import { eq, indexBy, isLive, isNarrower } from './compare.ts'
 import { refuse } from './refusal.ts'
-
-const DAY_MS = 24 * 60 * 60 * 1000
 
 /** Whom a delegated signer gives access to a vault, and takes it from. What all vaults share is looked up once. */
 export function accessRules(change: Change): (prev: Vault, next: Vault) => void {

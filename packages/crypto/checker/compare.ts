@@ -1,4 +1,6 @@
 import { canonicalJson } from '#core-model/canonical-json'
+import { accessLiveAt } from '#core-model/expiry'
+import type { TeamStatement } from '../statements/codec.ts'
 import type { Access } from '../statements/shared-rows.ts'
 
 export function eq(a: unknown, b: unknown): boolean {
@@ -9,8 +11,13 @@ export function indexBy<T>(rows: readonly T[], key: (row: T) => string): Map<str
   return new Map(rows.map((row) => [key(row), row]))
 }
 
-export function isLive({ expiresAt = Infinity }: Access, at: number): boolean {
-  return expiresAt > at
+/** The fingerprint that a statement lists for a member. */
+export function keyOf({ members }: TeamStatement, userId: string): string | undefined {
+  return members.find((row) => row.userId === userId)?.fp
+}
+
+export function isLive({ expiresAt }: Access, at: number): boolean {
+  return accessLiveAt(expiresAt, at)
 }
 
 /** Whether a changed row gives no more than the old one, and ends. */

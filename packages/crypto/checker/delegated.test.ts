@@ -3,25 +3,25 @@ import {
   admin,
   commitment,
   DAY,
+  drop,
+  edits,
   guest,
   member,
   newPerson,
   newVault,
   owner,
+  rotate,
   team,
   uuid,
   VAULT,
   verdict,
+  versions,
   type Edit,
   type Person,
 } from '../../../test/team.ts'
 import type { Access } from '../statements/shared-rows.ts'
 import type { Member, PolicyItem } from '../statements/statement-v3.ts'
 
-const edits =
-  (...all: Edit[]): Edit =>
-  (statement) =>
-    all.forEach((edit) => edit(statement))
 const now = team.issuedAt + 60_000
 const WEEK = now + 7 * DAY
 
@@ -39,13 +39,6 @@ const invite =
     next.members.push(row(changes))
 const removed = { userId: fifth.userId, fp: fifth.fp }
 
-const drop =
-  (index: number): Edit =>
-  (next) => {
-    const [gone] = next.members.splice(index, 1)
-    next.removed.push({ userId: gone!.userId, fp: gone!.fp })
-    for (const vault of next.vaults) vault.access = vault.access.filter(({ userId }) => userId !== gone!.userId)
-  }
 /** Gives the member a role with these permissions. */
 const withPerms =
   (...perms: string[]): Edit =>
@@ -58,17 +51,6 @@ const create =
   (changes: object = {}): Edit =>
   (next) =>
     next.vaults.push({ ...newVault(uuid(101)), access: [{ userId: admin.userId, permission: 'edit' }], ...changes })
-const rotate: Edit = (next) => {
-  const vault = next.vaults[0]!
-  vault.keyVersion++
-  vault.keyCommits.push({ k: vault.keyVersion, c: commitment('b') })
-}
-const versions =
-  (count: number): Edit =>
-  (prev) => {
-    const keyCommits = Array.from({ length: count }, (_, i) => ({ k: i + 1, c: commitment('a') }))
-    Object.assign(prev.vaults[0]!, { keyVersion: count, keyCommits })
-  }
 
 /** Gives a person this access to the vault, in place of what it had. */
 const access =

@@ -4,18 +4,7 @@ import { editAccess, perm, type Change } from './change.ts'
 import { eq, indexBy, isLive } from './compare.ts'
 import { isPlainMember } from './permissions.ts'
 import { refuse } from './refusal.ts'
-import { NON_OWNER_COMMIT_MAX } from './safety-only.ts'
-
-const OWNER_FIELDS = [
-  'name',
-  'ownerId',
-  'transferTo',
-  'formerOwners',
-  'roles',
-  'governance',
-  'recordSessions',
-  'closedVersions',
-] as const
+import { NON_OWNER_COMMIT_MAX, OWNER_FIELDS } from './safety-only.ts'
 
 /** What signers other than the owner may change in members, vaults and access. */
 export function checkDelegated(change: Change): void {

@@ -9,7 +9,7 @@ import {
 } from '../statements/statement-v3.ts'
 import { FUTURE_MAX_MS, KNOWN_AUTHZ, ownerSigned } from './check.ts'
 import { catalogue } from './classify.ts'
-import { eq } from './compare.ts'
+import { eq, keyOf } from './compare.ts'
 import { entriesOf, keepsCommits } from './key-history.ts'
 import { checkShape } from './shape.ts'
 import { PURGE_AFTER_MS } from './vaults.ts'
@@ -37,8 +37,8 @@ export function ownerLinkRefusal(head: TeamStatement, c: TeamStatementV3, contex
     [c.teamId !== head.teamId, 'it is for another team'],
     [!ownerSigned(c), 'it is not signed by the owner'],
     [c.ownerId !== head.ownerId, OWNER_CHANGED],
-    [ownerKey(head) !== presentedFp, OWNER_KEY_CHANGED],
-    [ownerKey(c) !== presentedFp, "it does not list its signer's key as the owner"],
+    [keyOf(head, head.ownerId) !== presentedFp, OWNER_KEY_CHANGED],
+    [keyOf(c, c.ownerId) !== presentedFp, "it does not list its signer's key as the owner"],
     [c.epoch <= head.epoch, 'it is not newer than this device’s head'],
     [c.signerRev < ownerSignerRev, 'its signerRev is below the owner’s highest'],
     [!KNOWN_AUTHZ.includes(c.authz) || !catalogue(c.catalogue), 'unknown version'],
@@ -119,8 +119,4 @@ function historyChange(before: KeyHistory, after: KeyHistory): string | null {
   const known = new Set(before.keyCommits.map(byVersion))
   const isLate = ({ k }: { k: number }): boolean => !known.has(k) && k <= before.keyVersion && k > before.legacyThrough
   return after.keyCommits.some(isLate) ? 'adds a commitment for an existing version' : null
-}
-
-function ownerKey({ members, ownerId }: TeamStatement): string | undefined {
-  return members.find(({ userId }) => userId === ownerId)?.fp
 }

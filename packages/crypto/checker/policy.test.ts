@@ -1,12 +1,8 @@
 import { expect, test } from 'vitest'
-import { admin, member, owner, team, verdict, type Edit, type Person } from '../../../test/team.ts'
+import { admin, edits, member, owner, team, verdict, type Edit, type Person } from '../../../test/team.ts'
 import type { PolicyItem } from '../statements/statement-v3.ts'
 import type { CheckContext } from './change.ts'
 
-const edits =
-  (...all: Edit[]): Edit =>
-  (statement) =>
-    all.forEach((edit) => edit(statement))
 const now = team.issuedAt + 60_000
 const HOUR = 60 * 60_000
 

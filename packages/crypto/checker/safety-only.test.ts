@@ -1,28 +1,19 @@
 import { expect, test } from 'vitest'
-import { commitment, DAY, guest, newPerson, owner, signedBy, team, type Edit } from '../../../test/team.ts'
+import {
+  DAY,
+  drop,
+  edits,
+  guest,
+  newPerson,
+  owner,
+  rotate,
+  signedBy,
+  team,
+  versions,
+  type Edit,
+} from '../../../test/team.ts'
 import { isSafetyOnly } from './safety-only.ts'
 
-const edits =
-  (...all: Edit[]): Edit =>
-  (s) =>
-    all.forEach((edit) => edit(s))
-const drop =
-  (index: number): Edit =>
-  (s) => {
-    const [gone] = s.members.splice(index, 1)
-    s.removed.push({ userId: gone!.userId, fp: gone!.fp })
-    for (const vault of s.vaults) vault.access = vault.access.filter(({ userId }) => userId !== gone!.userId)
-  }
-const rotate: Edit = ({ vaults: [vault] }) => {
-  vault!.keyVersion++
-  vault!.keyCommits.push({ k: vault!.keyVersion, c: commitment('b') })
-}
-const versions =
-  (count: number): Edit =>
-  (s) => {
-    const keyCommits = Array.from({ length: count }, (_, i) => ({ k: i + 1, c: commitment('a') }))
-    Object.assign(s.vaults[0]!, { keyVersion: count, keyCommits })
-  }
 const view =
   (index: number, days: number): Edit =>
   ({ vaults: [vault], issuedAt }) =>

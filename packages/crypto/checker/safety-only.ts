@@ -7,7 +7,8 @@ import { isPlainMember } from './permissions.ts'
 /** A vault with this many key commitments is rotated by the owner only. */
 export const NON_OWNER_COMMIT_MAX = 50
 
-const OWNER_FIELDS = [
+/** What only the owner changes, in the order in which a refusal names it. */
+export const OWNER_FIELDS = [
   'name',
   'ownerId',
   'transferTo',
@@ -16,10 +17,8 @@ const OWNER_FIELDS = [
   'governance',
   'recordSessions',
   'closedVersions',
-  'deletedVaults',
-  'authz',
-  'catalogue',
 ] as const
+const UNTOUCHED = [...OWNER_FIELDS, 'deletedVaults', 'authz', 'catalogue'] as const
 
 /** Whether the later statement only removes, narrows, rotates or tightens, and does so at least once. */
 export function isSafetyOnly(prev: TeamStatementV3, next: TeamStatementV3): boolean {
@@ -33,7 +32,7 @@ export function isSafetyOnly(prev: TeamStatementV3, next: TeamStatementV3): bool
 
 /** For each change whether it is one for safety. */
 function* changes(prev: TeamStatementV3, next: TeamStatementV3): Generator<boolean> {
-  if (next.checkpoint || next.supersedes || OWNER_FIELDS.some((field) => !eq(prev[field], next[field]))) yield false
+  if (next.checkpoint || next.supersedes || UNTOUCHED.some((field) => !eq(prev[field], next[field]))) yield false
   const members = indexBy(next.members, byUser)
   const removed = indexBy(next.removed, byUser)
   const gone = new Set<string>()

@@ -1,5 +1,5 @@
 import type { TeamStatement } from '../statements/codec.ts'
-import { isLive } from './compare.ts'
+import { isLive, keyOf } from './compare.ts'
 
 // What a trusted statement says of a vault: whose keys to take, and what a member may do.
 
@@ -13,8 +13,8 @@ export function envelopeAllowed(
 ): boolean {
   const vault = statement.vaults.find((row) => row.vaultId === vaultId)
   if (!vault) return false
-  const owner = statement.members.find(({ userId }) => userId === statement.ownerId)
-  if (senderId === statement.ownerId && owner?.fp === fingerprint && keyVersion <= vault.keyVersion) return true
+  const isOwner = senderId === statement.ownerId && keyOf(statement, senderId) === fingerprint
+  if (isOwner && keyVersion <= vault.keyVersion) return true
   const former = statement.formerOwners.find(({ userId, fp }) => userId === senderId && fp === fingerprint)
   return former !== undefined && keyVersion <= (former.upTo.find((row) => row.vaultId === vaultId)?.keyVersion ?? 0)
 }

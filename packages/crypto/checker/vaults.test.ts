@@ -3,9 +3,11 @@ import {
   admin,
   commitment,
   DAY,
+  edits,
   member,
   newVault,
   owner,
+  rotate,
   team,
   uuid,
   VAULT,
@@ -17,10 +19,6 @@ import type { TeamStatementV3 } from '../statements/statement-v3.ts'
 import type { CheckContext } from './change.ts'
 import { deletionOf } from './vaults.ts'
 
-const edits =
-  (...all: Edit[]): Edit =>
-  (statement) =>
-    all.forEach((edit) => edit(statement))
 const vault = team.vaults[0]!
 
 const remove: Edit = (s) => {
@@ -41,10 +39,6 @@ const later =
   (s) =>
     (s.issuedAt = team.issuedAt + days * DAY + ms)
 
-const rotate: Edit = (s) => {
-  s.vaults[0]!.keyVersion++
-  s.vaults[0]!.keyCommits.push({ k: s.vaults[0]!.keyVersion, c: commitment('b') })
-}
 /** Four versions, of which the first two are older than commitments. */
 const legacy: Edit = (s) =>
   Object.assign(s.vaults[0]!, {
