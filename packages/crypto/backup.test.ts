@@ -26,6 +26,7 @@ test.each([
   ['[]', 'wrong format'],
   [changed({ v: 2 }), 'unsupported version 2'],
   [changed({ v: '1' }), 'unsupported version 1'],
+  [changed({ v: { toString: 0 } }), 'unsupported version {"toString":0}'],
   [changed({ kdf: null }), 'bad kdf'],
   [kdf({ memlimit: '8192' }), 'bad kdf'],
   [kdf({ opslimit: 17 }), 'kdf cost too high'],

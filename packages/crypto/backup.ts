@@ -54,7 +54,8 @@ export function parseBackupFile(text: string): BackupFile {
   )
   if (!isRecord(file)) throw notABackup('not an object')
   if (file.format !== BACKUP_FORMAT) throw notABackup('wrong format')
-  if (file.v !== BACKUP_VERSION) throw notABackup(`unsupported version ${String(file.v)}`)
+  const { v } = file
+  if (v !== BACKUP_VERSION) throw notABackup(`unsupported version ${isRecord(v) ? JSON.stringify(v) : String(v)}`)
   const { kdf, payload } = file
   if (!isRecord(kdf)) throw notABackup('bad kdf')
   const { salt, opslimit, memlimit } = kdf

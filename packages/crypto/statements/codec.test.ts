@@ -207,13 +207,20 @@ function sized<T extends TeamStatementV2 | TeamStatementV3>(statement: T, length
   return { ...statement, name: 'x'.repeat(length - bytesOf({ ...statement, name: '' }).length) }
 }
 
+test('a body that would grow past the cap in its one form is malformed, not one of a newer build', () => {
+  const large = sized({ ...team, issuedAt: 1e12 }, TEAM_STATEMENT_DECODER_CAP + 1)
+  const body = utf8(canonicalJson(large).replace(':1000000000000', ':1e12'))
+  expect(() => decodeAnyTeamStatement(body)).toThrow(expect.objectContaining(malformed('not canonical')))
+})
+
 describe('a signed statement', () => {
   const signed = signAnyTeamStatement(provider, team, owner.userId, owner.signSk)
 
   test('opens with the key of its signer, and its hash is that of the bytes signed', () => {
     const { statement, bytes } = openAnyTeamStatement(provider, signed, owner.signPk)
     expect(statement).toEqual(team)
-    expect(teamStatementHash(bytes)).toBe(teamStatementHash(fromB64U(signed.body)))
+    expect(bytes).toEqual(fromB64U(signed.body))
+    expect(teamStatementHash(utf8('abc'))).toBe('ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad')
     const open = () => openAnyTeamStatement(provider, signed, member.signPk)
     expect(open).toThrow(expect.objectContaining({ details: { signerId: owner.userId } }))
   })

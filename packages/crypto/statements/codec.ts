@@ -33,7 +33,7 @@ export function teamStatementHash(bytes: Uint8Array): string {
 /** Checks nothing but the size: a draft is validated by decoding what was encoded. */
 export function encodeAnyTeamStatement(statement: TeamStatement): Uint8Array {
   if (statement.v !== 3) return encodeTeamStatement(statement)
-  const bytes = utf8(canonicalJson(normalizeTeamStatementV3(statement)))
+  const bytes = encodeV3(statement)
   if (bytes.length > TEAM_STATEMENT_DECODER_CAP) {
     throw new CryptoError('CRYPTO_BAD_VERSION', 'Team statement is above the decoder cap', { bytes: bytes.length })
   }
@@ -50,7 +50,7 @@ export function decodeAnyTeamStatement(bytes: Uint8Array): TeamStatement {
   }
   if (!isObject(raw) || raw.v !== 3) return decodeTeamStatement(raw, bytes)
   const statement = decodeV3(raw)
-  must(bytesEqual(encodeAnyTeamStatement(statement), bytes), 'not canonical')
+  must(bytesEqual(encodeV3(statement), bytes), 'not canonical')
   return statement
 }
 
@@ -89,6 +89,8 @@ export function openTeamStatementBytes(
   must(statement.epoch === epoch, 'epoch differs from the wire')
   return { statement, bytes }
 }
+
+const encodeV3 = (statement: TeamStatementV3): Uint8Array => utf8(canonicalJson(normalizeTeamStatementV3(statement)))
 
 const isNewer = record({ v: integer(4) })
 
