@@ -5,6 +5,7 @@ import {
   aiProviderProblem,
   aiReachHint,
   connectBaseUrl,
+  isListenAddress,
   isPrivateHost,
   normalizeAiBaseUrl,
   sameAiAddress,
@@ -33,6 +34,11 @@ test('hosts that plain http may go to', () => {
   const hosts =
     'a.local 10.1.2.3 172.16.0.1 172.31.255.255 100.64.0.1 169.254.1.1 [fd00::1] [fe80::1] [::1] 172.15.0.1 172.32.0.1 100.128.0.1 0.0.0.0 10.0.0.256 [fec0::1] [2001:db8::1] [::ffff:10.0.0.1] local'
   expect(hosts.split(' ').filter(isPrivateHost)).toEqual(hosts.split(' ').slice(0, 9))
+})
+
+test('addresses that a server only listens on', () => {
+  const hosts = '0.0.0.0 0 :: [0:0:0:0:0:0:0:0] ::FFFF:0.0.0.0 ::1 0.example'.split(' ')
+  expect(hosts.filter(isListenAddress)).toEqual(hosts.slice(0, 5))
 })
 
 const provider = { kind: 'openai' as const, baseUrl: 'https://api.example', model: 'm' }

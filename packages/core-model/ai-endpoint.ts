@@ -1,3 +1,4 @@
+import { bracketAddress, normalizeHostAddress } from './host-address.ts'
 import type { EffectivePolicy } from './policy.ts'
 import { isLoopbackHost } from './server-url.ts'
 import type { AiProviderConfig } from './settings-records.ts'
@@ -116,9 +117,11 @@ export function isPrivateHost(hostname: string): boolean {
   )
 }
 
-/** Where a server listens, but no client can connect. `hostname`: of a parsed URL. */
+/** Where a server listens, but no client can connect. */
 export function isListenAddress(hostname: string): boolean {
-  return ['0.0.0.0', '[::]', '[::ffff:0:0]'].includes(hostname)
+  // The parser gives each of the ways to write one the same form.
+  const url = URL.parse(`http://${bracketAddress(normalizeHostAddress(hostname))}`)
+  return url !== null && ['0.0.0.0', '[::]', '[::ffff:0:0]'].includes(url.hostname)
 }
 
 /** What a person typed. Without a scheme it is https, and http for an address that has no certificate. */

@@ -31,7 +31,7 @@ test.each([
 })
 
 test('names outside ASCII keep to the length of their encoded form', () => {
-  expect(HostAddress.safeParse(`${'ü'.repeat(60)}.example`).success).toBe(false)
+  for (const length of [60, 300_000]) expect(HostAddress.safeParse(`${'ü'.repeat(length)}.example`).success).toBe(false)
 })
 
 test('ids sort in the order they were made, also when the clock steps back', () => {

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { boundedText } from './bounded-text.ts'
 import { isValidHostAddress, normalizeHostAddress } from './host-address.ts'
 import { newId } from './ids.ts'
 
@@ -11,11 +12,8 @@ export type Ts = z.infer<typeof Ts>
 
 export const Port = z.int().min(1).max(65535)
 
-export const HostAddress = z
-  .string()
-  .trim()
+export const HostAddress = boundedText(253, z.string().trim())
   .min(1)
-  .max(253)
   .refine(isValidHostAddress, 'Invalid IPv4/IPv6/hostname')
   .transform(normalizeHostAddress)
 

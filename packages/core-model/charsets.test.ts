@@ -6,7 +6,7 @@ import { createDecoder, encode } from './charsets.ts'
 /** A text of each charset and its bytes, as iconv(1) gives them. */
 const SAMPLES: Record<(typeof CHARSETS)[number], [string, string]> = {
   'UTF-8': ['é€😀', 'c3a9e282acf09f9880'],
-  'ISO-8859-1': ['é¤', 'e9a4'],
+  'ISO-8859-1': ['é¤\x80', 'e9a480'],
   'ISO-8859-2': ['ł', 'b3'],
   'ISO-8859-5': ['Ж', 'b6'],
   'ISO-8859-7': ['λ', 'eb'],

@@ -1,15 +1,16 @@
 import { z } from 'zod'
 import { Base, Id, Ts } from './base.ts'
+import { boundedText } from './bounded-text.ts'
 
-const Label = z.string().min(1).max(256)
+const Label = boundedText(256).min(1)
 const Serial = z.string().regex(/^\d+$/)
 const CertType = z.enum(['user', 'host'])
 
 export const Identity = Base.extend({
   type: z.literal('identity'),
   label: Label,
-  username: z.string().max(256),
-  password: z.string().max(4096).nullable(),
+  username: boundedText(256),
+  password: boundedText(4096).nullable(),
   keyId: Id.nullable(),
 })
 export type Identity = z.infer<typeof Identity>
@@ -32,7 +33,7 @@ export const SshKey = Base.extend({
   keyType: KeyType,
   bits: z.int(),
   /** Empty for a key held by hardware. */
-  privateKey: z.string().max(65_536),
+  privateKey: boundedText(65_536),
   publicKey: z.string(),
   fingerprintSha256: z.string(),
   comment: z.string(),
@@ -62,11 +63,11 @@ export const SshKey = Base.extend({
   /** Where this key gets short-lived certificates from. */
   stepCa: z
     .object({
-      url: z.string().min(1).max(2048),
+      url: boundedText(2048).min(1),
       rootFingerprint: z.string().regex(/^[0-9a-f]{64}$/),
-      provisioner: z.string().min(1).max(256),
+      provisioner: boundedText(256).min(1),
       provisionerType: z.enum(['JWK', 'OIDC']),
-      principals: z.array(z.string().min(1).max(255)).min(1).max(256),
+      principals: z.array(boundedText(255).min(1)).min(1).max(256),
     })
     .optional(),
 })

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Base, Id, Port } from './base.ts'
+import { boundedText } from './bounded-text.ts'
 
 export const ForwardKind = z.enum(['local', 'remote', 'dynamic'])
 export type ForwardKind = z.infer<typeof ForwardKind>
@@ -7,7 +8,7 @@ export type ForwardKind = z.infer<typeof ForwardKind>
 /** Without the rule across its fields, for schemas that are derived from it. */
 export const PortForwardRecord = Base.extend({
   type: z.literal('port_forward_rule'),
-  label: z.string().max(256),
+  label: boundedText(256),
   kind: ForwardKind,
   hostId: Id,
   bindAddress: z.string().default('127.0.0.1'),

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Base, HostAddress, Id, Port, Ts } from './base.ts'
+import { boundedText } from './bounded-text.ts'
 
 export const ConnectionProtocol = z.enum(['ssh', 'telnet', 'mosh', 'sftp', 'serial', 'local'])
 export type ConnectionProtocol = z.infer<typeof ConnectionProtocol>
@@ -18,7 +19,7 @@ export type ConnectionHistory = z.infer<typeof ConnectionHistory>
 export const CommandHistory = Base.extend({
   type: z.literal('command_history'),
   hostId: Id.nullable(),
-  command: z.string().max(8192),
+  command: boundedText(8192),
   executedAt: Ts,
   cwd: z.string().optional(),
 })

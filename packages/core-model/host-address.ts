@@ -5,6 +5,9 @@ const LABEL_RE = /^(?!-)[A-Za-z0-9_-]{1,63}(?<!-)$/
 /** Characters that show nothing: with one of them a name reads as another one. */
 const INVISIBLE_RE = /[\u200b\u200e\u200f\u2060]/
 
+/** More than any name that encodes to 253 characters. Encoding takes time by the square of the length. */
+const MAX_UNENCODED = 2048
+
 export function isValidHostAddress(value: unknown): value is string {
   if (typeof value !== 'string' || value === '' || /\s/.test(value)) return false
   const address = normalizeHostAddress(value)
@@ -38,7 +41,7 @@ export function isValidIPv6(value: string): boolean {
 }
 
 export function isValidHostname(value: string): boolean {
-  if (hasUnsafeChars(value) || INVISIBLE_RE.test(value)) return false
+  if (value.length > MAX_UNENCODED || hasUnsafeChars(value) || INVISIBLE_RE.test(value)) return false
   const ascii = (/^[\0-\x7f]*$/.test(value) ? value : toAsciiHostname(value)).replace(/\.$/, '')
   if (ascii.length < 1 || ascii.length > 253) return false
   const labels = ascii.split('.')

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Charset, EnvName, HostAddress, Id, Port, TermType } from './base.ts'
+import { boundedText } from './bounded-text.ts'
 import { FONT_SIZE_MAX, FONT_SIZE_MIN, LINE_HEIGHT_MAX, LINE_HEIGHT_MIN } from './fonts.ts'
 import { KNOCK_DELAY_MAX_MS, parseKnockSequence } from './knock.ts'
 import { TMUX_SESSION_NAME_RE } from './tmux.ts'
@@ -31,16 +32,16 @@ export type TabColor = z.infer<typeof TabColor>
 export const ConfigOverrides = z
   .object({
     sshPort: Port,
-    username: z.string().max(256).nullable(),
-    password: z.string().max(4096).nullable(),
+    username: boundedText(256).nullable(),
+    password: boundedText(4096).nullable(),
     identityId: Id.nullable(),
     keyId: Id.nullable(),
     credentialsFromPersonal: z.boolean(),
     startupSnippetId: Id.nullable(),
-    startupCommand: z.string().max(4096).nullable(),
+    startupCommand: boundedText(4096).nullable(),
     hostChain: z.array(Id).max(8),
     proxy: ProxySpec.nullable(),
-    env: z.record(EnvName, z.string().max(4096)),
+    env: z.record(EnvName, boundedText(4096)),
     themeId: z.string(),
     fontFamily: z.string(),
     fontSize: z.int().min(FONT_SIZE_MIN).max(FONT_SIZE_MAX),
@@ -73,7 +74,7 @@ export const ConfigOverrides = z
     recordInput: z.boolean(),
     metricsStrip: z.boolean(),
     // Free texts: a trigger that only a newer version knows is kept.
-    notify: z.array(z.string().max(32)).max(16),
+    notify: z.array(boundedText(32)).max(16),
     tmuxAttach: z.boolean(),
     tmuxSession: z.string().regex(TMUX_SESSION_NAME_RE).nullable(),
     wakeMac: z.string().regex(MAC_RE).nullable(),

@@ -21,6 +21,7 @@ test('a host is read in its normal form and held to its bounds', () => {
   for (const fault of [
     { label: '' },
     { label: 'x'.repeat(257) },
+    { label: '😀'.repeat(129) },
     { notes: 'x'.repeat(10_001) },
     { tagIds: Array.from({ length: 65 }, newId) },
     { config: undefined },

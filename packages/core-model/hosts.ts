@@ -1,8 +1,9 @@
 import { z } from 'zod'
 import { Base, HostAddress, Id, Port, Ts } from './base.ts'
+import { boundedText } from './bounded-text.ts'
 import { ConfigOverrides } from './host-config.ts'
 
-const AWS_REGION_RE = /^[a-z]{2}(-[a-z]+)+-\d{1,2}$/
+export const AWS_REGION_RE = /^[a-z]{2}(-[a-z]+)+-\d{1,2}$/
 const PROVIDER_REGION_RE = /^[a-z0-9]+(-[a-z0-9]+)*$/
 
 /** Keeps a group filled with the instances of a cloud provider. */
@@ -10,7 +11,7 @@ export const CloudSyncConfig = z
   .object({
     provider: z.enum(['aws-ec2', 'aws-lightsail', 'digitalocean', 'azure']),
     enabled: z.boolean(),
-    regions: z.array(z.string().max(64)).optional(),
+    regions: z.array(boundedText(64)).optional(),
     filter: z.string().optional(),
     refreshMinutes: z.int().min(1).max(1440).optional(),
     lastRefreshAt: Ts.optional(),
@@ -26,7 +27,7 @@ export type CloudSyncConfig = z.infer<typeof CloudSyncConfig>
 
 export const Group = Base.extend({
   type: z.literal('group'),
-  name: z.string().min(1).max(256),
+  name: boundedText(256).min(1),
   parentGroupId: Id.nullable(),
   config: ConfigOverrides,
   cloudSync: CloudSyncConfig.optional(),
@@ -35,20 +36,20 @@ export type Group = z.infer<typeof Group>
 
 export const Host = Base.extend({
   type: z.literal('host'),
-  label: z.string().min(1).max(256),
+  label: boundedText(256).min(1),
   address: HostAddress,
   parentGroupId: Id.nullable(),
   tagIds: z.array(Id).max(64),
-  notes: z.string().max(10_000),
+  notes: boundedText(10_000),
   config: ConfigOverrides,
   osId: z.string().optional(),
-  osVersion: z.string().max(64).optional(),
+  osVersion: boundedText(64).optional(),
   /** For a system that the catalogue does not list: the one it is like, and its own name. */
-  osLike: z.string().max(64).optional(),
-  osName: z.string().max(64).optional(),
-  osArch: z.string().max(32).optional(),
+  osLike: boundedText(64).optional(),
+  osName: boundedText(64).optional(),
+  osArch: boundedText(32).optional(),
   /** Chosen by the person; wins over the detected system. */
-  osOverride: z.string().max(64).optional(),
+  osOverride: boundedText(64).optional(),
   cloudRef: z.object({ provider: z.literal('aws'), instanceId: z.string(), region: z.string() }).optional(),
 })
 export type Host = z.infer<typeof Host>
@@ -71,7 +72,7 @@ export type KnownHost = z.infer<typeof KnownHost>
 
 export const Tag = Base.extend({
   type: z.literal('tag'),
-  name: z.string().trim().min(1).max(64),
+  name: boundedText(64, z.string().trim()).min(1),
   color: z
     .string()
     .regex(/^#[0-9a-fA-F]{6}$/)

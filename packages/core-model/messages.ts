@@ -114,20 +114,22 @@ export function formatDecimal(value: number, digits: number, locale: string): st
   }
 }
 
-const FRENCH_BYTE_UNITS: Readonly<Record<string, string>> = {
-  B: 'o',
-  KB: 'ko',
-  MB: 'Mo',
-  GB: 'Go',
-  TB: 'To',
-  PB: 'Po',
-  KiB: 'Kio',
-  MiB: 'Mio',
-  GiB: 'Gio',
-}
+export const FRENCH_BYTE_UNITS: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    B: 'o',
+    KB: 'ko',
+    MB: 'Mo',
+    GB: 'Go',
+    TB: 'To',
+    PB: 'Po',
+    KiB: 'Kio',
+    MiB: 'Mio',
+    GiB: 'Gio',
+  }),
+)
 
 export function byteUnit(unit: string, locale: string): string {
-  return (matchLanguage(locale) === 'fr' && FRENCH_BYTE_UNITS[unit]) || unit
+  return (matchLanguage(locale) === 'fr' && FRENCH_BYTE_UNITS.get(unit)) || unit
 }
 
 function pick(bundle: Catalogue | null | undefined, language: Language, key: string, count: unknown): string | null {

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { boundedText } from './bounded-text.ts'
 
 export const NOTIFICATION_SEVERITIES = ['info', 'success', 'warning', 'error'] as const
 export const NotificationSeverity = z.enum(NOTIFICATION_SEVERITIES)
@@ -80,9 +81,9 @@ export const NOTIFICATION_RULES_MAX = 32
 export const NOTIFICATION_RULE_NAME_MAX = 60
 
 export const NotificationRule = z.object({
-  id: z.string().max(64),
-  name: z.string().max(NOTIFICATION_RULE_NAME_MAX),
-  regex: z.string().max(400),
+  id: boundedText(64),
+  name: boundedText(NOTIFICATION_RULE_NAME_MAX),
+  regex: boundedText(400),
   caseSensitive: z.boolean().optional(),
 })
 export type NotificationRule = z.infer<typeof NotificationRule>
@@ -109,7 +110,7 @@ export interface NotificationPrefs {
   rules: readonly NotificationRule[]
 }
 
-const SourceId = z.string().max(64).optional()
+const SourceId = boundedText(64).optional()
 
 /** What a notification is about. */
 export const NotificationSource = z.object({
@@ -130,15 +131,15 @@ export const NOTIFICATION_HISTORY_DAYS = 30
 const TEXT_SLACK = 8
 
 export const NotificationRecord = z.object({
-  id: z.string().max(64),
+  id: boundedText(64),
   /** Any text, so that the records of a newer build are still listed. */
-  kind: z.string().max(64),
+  kind: boundedText(64),
   severity: NotificationSeverity,
-  title: z.string().max(NOTIFICATION_TITLE_MAX + TEXT_SLACK),
-  body: z.string().max(NOTIFICATION_BODY_MAX + TEXT_SLACK),
+  title: boundedText(NOTIFICATION_TITLE_MAX + TEXT_SLACK),
+  body: boundedText(NOTIFICATION_BODY_MAX + TEXT_SLACK),
   time: z.number(),
   source: NotificationSource,
-  actions: z.array(z.string().max(32)).max(6),
+  actions: z.array(boundedText(32)).max(6),
   read: z.boolean(),
   /** Stays in the system's list until it is answered. */
   sticky: z.boolean().optional(),

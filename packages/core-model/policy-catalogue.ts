@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { boundedText } from './bounded-text.ts'
 
 export const PolicyValue = z.union([z.boolean(), z.number(), z.string(), z.array(z.string())])
 export type PolicyValue = z.infer<typeof PolicyValue>
@@ -161,10 +162,10 @@ export type PolicyItemView = z.infer<typeof PolicyItemView>
 
 /** An item as an administrator sets it. */
 export const PolicyItemInput = z.object({
-  key: z.string().min(1).max(64),
+  key: boundedText(64).min(1),
   value: PolicyValue,
   mode: AppliedPolicyMode,
-  reason: z.string().max(1120).optional(),
+  reason: boundedText(1120).optional(),
 })
 export type PolicyItemInput = z.infer<typeof PolicyItemInput>
 

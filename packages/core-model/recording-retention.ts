@@ -1,5 +1,6 @@
+import { DAY_MS } from './expiry.ts'
+
 const MB = 1_048_576
-const DAY_MS = 86_400_000
 
 /** The size at which a recording goes on in a new part. */
 export const RECORDING_MAX_SIZE_MB = { min: 1, max: 100 } as const

@@ -43,6 +43,7 @@ export function compileSafeRegex(
 /**
  * What each matcher finds in each text; an empty match counts as none. One limited search costs more than most patterns
  * do, so all run in one. Only when that takes too long does each run alone, and the guilty one is switched off.
+ * The limit is for all texts together: with more than a few hundred, a harmless pattern would be taken for guilty.
  */
 export function matchTexts(
   matchers: readonly SafeMatcher[],

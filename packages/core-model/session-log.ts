@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Base, Charset, Id, Ts } from './base.ts'
+import { boundedText } from './bounded-text.ts'
 
 /** Raw output gathered before a chunk is written. */
 export const LOG_CHUNK_MAX_BYTES = 65_536
@@ -23,7 +24,7 @@ export const SessionLog = Base.extend({
   cols: z.int(),
   rows: z.int(),
   bookmarked: z.boolean(),
-  comment: z.string().max(4000),
+  comment: boundedText(4000),
   authorUserId: z.string().nullable(),
   deviceName: z.string(),
 })

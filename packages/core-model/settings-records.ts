@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { boundedText } from './bounded-text.ts'
 import type { BackspaceMode } from './host-config.ts'
 import { WorkspaceTab } from './workspace.ts'
 
@@ -27,7 +28,7 @@ export const SMART_HIGHLIGHT_SETS = [
 ] as const
 export type SmartHighlightSet = (typeof SMART_HIGHLIGHT_SETS)[number]
 
-export const SmartHighlightConfig = z.object({ enabled: z.boolean(), off: z.array(z.string().max(32)).max(64) })
+export const SmartHighlightConfig = z.object({ enabled: z.boolean(), off: z.array(boundedText(32)).max(64) })
 export type SmartHighlightConfig = z.infer<typeof SmartHighlightConfig>
 
 /** The contrast a terminal colour is lifted to while text is kept readable. */
@@ -60,7 +61,7 @@ export const WindowBounds = z.object({
 })
 export type WindowBounds = z.infer<typeof WindowBounds>
 
-export const ThemeColor = z.string().min(1).max(64)
+export const ThemeColor = boundedText(64).min(1)
 
 /** A theme as it is built in or imported. Colours left out are worked out by whoever draws. */
 export const TerminalTheme = z.object({
@@ -72,7 +73,7 @@ export type TerminalTheme = z.infer<typeof TerminalTheme>
 
 export const CustomTerminalTheme = z.object({
   id: z.string().regex(/^custom-[A-Za-z0-9_-]{1,64}$/),
-  name: z.string().trim().min(1).max(64),
+  name: boundedText(64, z.string().trim()).min(1),
   ...themeColors(ThemeColor),
 })
 export type CustomTerminalTheme = z.infer<typeof CustomTerminalTheme>

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { SshAgentSource } from './agents.ts'
 import { BACKGROUND_BLUR_MAX, BACKGROUND_OPACITY_MIN } from './background-limits.ts'
 import { TermType } from './base.ts'
+import { boundedText } from './bounded-text.ts'
 import {
   defaultFontSize,
   FONT_SIZE_MAX,
@@ -89,7 +90,7 @@ export const settingsSchema = z.object({
   'ssh.agentForwarding': AgentForwarding.default('off'),
   'ssh.systemAgent': off,
   'ssh.agentSource': SshAgentSource.default('system'),
-  'ssh.agentPath': z.string().max(4096).nullable().default(null),
+  'ssh.agentPath': boundedText(4096).nullable().default(null),
   'ssh.hostKeyPolicy': z.enum(['ask', 'strict']).default('ask'),
   'ssh.configLink': off,
   'hosts.reachability': off,
@@ -111,7 +112,7 @@ export const settingsSchema = z.object({
   'security.biometric': off,
   'security.clipboardClearSec': whole({ min: 0, max: 3600 }).default(60),
   /** The teams whose data policies also hold for the person's own data on this device. */
-  'policy.personalOptIn': z.array(z.string().max(64)).max(64).default([]),
+  'policy.personalOptIn': z.array(boundedText(64)).max(64).default([]),
 
   'background.keepAlive': on,
   'background.wakeLock': on,
@@ -143,9 +144,9 @@ export const settingsSchema = z.object({
   'ai.provider': AiProviderConfig.nullable().default(null),
 
   shortcuts: z.preprocess(tolerantShortcuts(true), texts).default({}),
-  'tailscale.controlUrl': z.string().max(2048).catch('').default(''),
+  'tailscale.controlUrl': boundedText(2048).catch('').default(''),
   shortcutsLocal: z.preprocess(tolerantShortcuts(true), texts).default({}),
-  snippetShortcuts: z.preprocess(tolerantShortcuts(false), z.record(z.string().max(64), z.string())).default({}),
+  snippetShortcuts: z.preprocess(tolerantShortcuts(false), z.record(boundedText(64), z.string())).default({}),
   hostsSort: z.enum(['az', 'last-used', 'created']).default('az'),
   hostsView: z.enum(['grid', 'list']).default('grid'),
   hostsGroupByTag: off,
@@ -165,7 +166,7 @@ export const settingsSchema = z.object({
   'recording.storageMb': whole(RECORDING_STORAGE_MB).default(1024),
   'notifications.enabled': on,
   /** Only the kinds that the person changed, also those that a newer version knows. */
-  'notifications.kinds': z.record(z.string().max(64), z.boolean()).default({}),
+  'notifications.kinds': z.record(boundedText(64), z.boolean()).default({}),
   'notifications.whenInFront': off,
   'notifications.sound': on,
   'notifications.hideDetails': off,

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Base, Id } from './base.ts'
+import { boundedText } from './bounded-text.ts'
 import { TagRule } from './hosts.ts'
 
 export const MAX_SCRIPT_LENGTH = 65_536
@@ -13,9 +14,9 @@ export type SnippetKind = z.infer<typeof SnippetKind>
 
 export const Snippet = Base.extend({
   type: z.literal('snippet'),
-  name: z.string().min(1).max(256),
-  description: z.string().max(2000),
-  script: z.string().max(MAX_SCRIPT_LENGTH),
+  name: boundedText(256).min(1),
+  description: boundedText(2000),
+  script: boundedText(MAX_SCRIPT_LENGTH),
   packageId: Id.nullable(),
   targetHostIds: z.array(Id).max(200),
   targetTagRule: TagRule.optional(),
@@ -24,5 +25,5 @@ export const Snippet = Base.extend({
 })
 export type Snippet = z.infer<typeof Snippet>
 
-export const SnippetPackage = Base.extend({ type: z.literal('snippet_package'), name: z.string().min(1).max(256) })
+export const SnippetPackage = Base.extend({ type: z.literal('snippet_package'), name: boundedText(256).min(1) })
 export type SnippetPackage = z.infer<typeof SnippetPackage>

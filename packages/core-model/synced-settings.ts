@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Base, Id } from './base.ts'
+import { boundedText } from './bounded-text.ts'
 import { normalizeFontSize } from './fonts.ts'
 import { settingsSchema } from './settings.ts'
 import { tolerantShortcuts } from './shortcuts.ts'
@@ -91,8 +92,8 @@ export type TeamChainHeads = z.infer<typeof TeamChainHeads>
 
 /** By device: the revision of its statement checker, and when it was noted. */
 export const OwnerDeviceRevs = z.record(
-  z.string().min(1).max(64),
-  z.object({ verifierRev: z.int().min(0), appVersion: z.string().max(64).optional(), at: z.number() }),
+  boundedText(64).min(1),
+  z.object({ verifierRev: z.int().min(0), appVersion: boundedText(64).optional(), at: z.number() }),
 )
 export type OwnerDeviceRevs = z.infer<typeof OwnerDeviceRevs>
 

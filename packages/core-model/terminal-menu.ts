@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { boundedText } from './bounded-text.ts'
 
 /** On a page's root element: the menu that the page wants for the right-click that it has just seen. */
 export const TERMINAL_MENU_MARK_ATTR = 'data-velmarch-terminal-menu'
@@ -11,8 +12,8 @@ export const TERMINAL_MENU_AI = { write: 'ai.write', ask: 'ai.ask', setup: 'ai.s
 const TerminalMenuEntry = z.union([
   z.object({ type: z.literal('separator') }),
   z.object({
-    id: z.string().min(1).max(TERMINAL_MENU_ITEM_ID_MAX),
-    label: z.string().max(200),
+    id: boundedText(TERMINAL_MENU_ITEM_ID_MAX).min(1),
+    label: boundedText(200),
     disabled: z.boolean().optional(),
     /** Only an entry that switches a setting has it. */
     checked: z.boolean().optional(),
@@ -21,7 +22,7 @@ const TerminalMenuEntry = z.union([
 export type TerminalMenuEntry = z.infer<typeof TerminalMenuEntry>
 
 export const TerminalMenuMark = z.object({
-  paneId: z.string().min(1).max(200),
+  paneId: boundedText(200).min(1),
   at: z.number(),
   items: z.array(TerminalMenuEntry).max(40),
 })

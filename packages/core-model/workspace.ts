@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Base, Id } from './base.ts'
+import { boundedText } from './bounded-text.ts'
 import { TabColor } from './host-config.ts'
 
 /** The schema leaves this to the check on saving, so that a larger tab from elsewhere still opens. */
@@ -69,7 +70,7 @@ export type WorkspaceTab = z.infer<typeof WorkspaceTab>
 
 export const WorkspaceTemplate = Base.extend({
   type: z.literal('workspace_template'),
-  name: z.string().min(1).max(256),
+  name: boundedText(256).min(1),
   tabs: z.array(WorkspaceTab).min(1).max(32),
 })
 export type WorkspaceTemplate = z.infer<typeof WorkspaceTemplate>

@@ -47,6 +47,7 @@ test.each([
   [{ kind: 'resize', cols: 80.5, rows: 0 }, 'cols is invalid'],
   [{ kind: 'input', grant: 'short' }, 'grant is invalid'],
   [{ kind: 'control', holder: '', grant: 'x'.repeat(8) }, 'holder is invalid'],
+  [{ kind: 'control', holder: '😀'.repeat(65), grant: 'x'.repeat(8) }, 'holder is invalid'],
   [{ kind: 'control', grant: 'x'.repeat(8) }, 'control needs holder and grant'],
 ])('the body %j %s', (value, reason) => {
   expect(() => validatePlain(value)).toThrow(

@@ -38,7 +38,10 @@ const Body = z
       cols: size('cols').optional(),
       rows: size('rows').optional(),
       grant: z.string('grant is invalid').regex(GRANT_RE, 'grant is invalid').optional(),
-      holder: z.string('holder is invalid').min(1, 'holder is invalid').max(128, 'holder is invalid').optional(),
+      holder: z
+        .string('holder is invalid')
+        .refine(({ length }) => length >= 1 && length <= 128, 'holder is invalid')
+        .optional(),
     },
     'is not an object',
   )

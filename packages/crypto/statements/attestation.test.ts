@@ -43,6 +43,7 @@ const entry = { vaultId: uuid(1), k: 1, senderId: owner.userId }
 test.each<[string, object]>([
   ['Attestation is malformed', { overruled: [] }],
   ['Attestation is malformed', { deviceId: 'd'.repeat(129) }],
+  ['Attestation is malformed', { appVersion: '😀'.repeat(33) }],
   ['Attestation is malformed', { applied: { 'ai.mode': 'skipped' } }],
   ['Attestation is malformed', { gates: { 'lock.required': 'yes' } }],
   ['Attestation is malformed', { userId: 'somebody' }],

@@ -1,3 +1,4 @@
+import { boundedText } from '#core-model/bounded-text'
 import { canonicalJson } from '#core-model/canonical-json'
 import { hash } from 'node:crypto'
 import { z } from 'zod'
@@ -14,7 +15,7 @@ const Uuid = z.custom<string>(isUuid)
 const Hash = z.custom<string>(isFingerprint)
 const Positive = z.int().min(1)
 const Count = z.int().min(0)
-const ShortText = z.string().min(1).max(64)
+const ShortText = boundedText(64).min(1)
 const some = <T extends z.ZodType>(row: T) => z.array(row).min(1).max(64).optional()
 
 /** A device's signed report of the team statement that it applies. No member has a default: the bytes are signed. */
@@ -22,7 +23,7 @@ export const PolicyAttestation = z.object({
   v: z.literal(1),
   teamId: Uuid,
   userId: Uuid,
-  deviceId: z.string().min(1).max(128),
+  deviceId: boundedText(128).min(1),
   // Of the statement that the device applies:
   epoch: Positive,
   statementHash: Hash,
