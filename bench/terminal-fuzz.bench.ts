@@ -7,7 +7,7 @@ import { random } from './random.ts'
 
 const CASES = 50_000
 const PIECES = [
-  ...'\x1b\x1b\x07\b\t\n\r\x18\x1a\x7f\x90\x9b\x9c\x9d[]()\\;?PX^_CDGK@hlm019a 漢😀\u0301',
+  ...Array.from('\x1b\x1b\x07\b\t\n\r\x18\x1a\x7f\x90\x9b\x9c\x9d[]()\\;?PX^_CDGK@hlm019a 漢😀\u0301'),
   ...'\x1b[ \x1b[ \x1b] \x1b[4096 \x1b[?1049 99999999999 \ud83d Password:'.split(' '),
 ]
 const CONTROL = /[\x00-\x08\x0b-\x1f\x7f-\x9f]/

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { SECRET_KINDS } from '#core-model/secret-patterns'
 import { UInt } from '../conventions.ts'
 
 /** A text as it would be sent, and where secrets were taken out of it. */
@@ -8,15 +9,7 @@ export const AiRedactedTextView = z.object({
     z.object({
       start: UInt,
       end: UInt,
-      kind: z.enum([
-        'private-key',
-        'token',
-        'authorization',
-        'url-credentials',
-        'password',
-        'env-secret',
-        'vault-secret',
-      ]),
+      kind: z.enum(SECRET_KINDS),
     }),
   ),
 })
