@@ -1,6 +1,6 @@
-// 200 MB printed by a shell and shown in the window, against the bare terminal widget fed from memory.
+// Output printed by a remote and by a local shell and shown in the window, against the bare terminal widget fed from memory.
 import { createWriteStream } from 'node:fs'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { chmod, mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { finished } from 'node:stream/promises'
@@ -8,10 +8,13 @@ import { chromium } from 'playwright'
 import { findBrowser } from '../app/desktop/browser.ts'
 import { startApplication } from '../test/application.ts'
 import buildPage from '../test/build-page.ts'
-import { openLocalShell } from '../test/window-steps.ts'
+import { startSshServer } from '../test/sshd.ts'
+import { logIn, shows } from '../test/window-steps.ts'
 
-const MEGABYTES = 60
+const MEGABYTES = 200
 const folder = await mkdtemp(join(tmpdir(), 'bench-'))
+// The remote shell is another user's.
+await chmod(folder, 0o755)
 const file = join(folder, 'output')
 const line = (at: number) =>
   `${String(at).padStart(9, '0')} \x1b[32mok\x1b[0m the service answered in ${at % 997} ms, as it should\r\n`
@@ -22,22 +25,29 @@ writer.end()
 await finished(writer)
 
 buildPage()
-const application = await startApplication()
+const [application, server] = await Promise.all([startApplication(), startSshServer()])
 const { page } = application
-await openLocalShell(page)
+await logIn(page, server)
 const size = await page.evaluate(() => ({
   cols: Math.floor(document.querySelector('.xterm-screen')!.clientWidth / 8.4),
   rows: document.querySelectorAll('.xterm-rows > div').length,
 }))
-const start = performance.now()
-await page.keyboard.type(`stty -opost; cat ${file}; stty opost; echo DO''NE\n`)
-await page.waitForFunction(() => document.querySelector('.xterm-rows')?.textContent.includes('DONE'), undefined, {
+async function flood(): Promise<number> {
+  await page.keyboard.type(`stty -opost; cat ${file}; stty opost; echo DO''NE`)
+  const start = performance.now()
+  await page.keyboard.press('Enter')
+  const isDone = () => document.querySelector('main .xterm-rows')?.textContent.includes('DONE')
   // Looking at every frame would cost the page half its time.
-  polling: 500,
-  timeout: 300_000,
-})
-const road = MEGABYTES / ((performance.now() - start) / 1000)
+  await page.waitForFunction(isDone, undefined, { polling: 100, timeout: 300_000 })
+  return MEGABYTES / ((performance.now() - start) / 1000)
+}
+const remote = await flood()
+await page.keyboard.press('Control+Shift+W')
+await page.keyboard.press('Control+L')
+await shows(page, /[$#]/)
+const local = await flood()
 await application.end()
+await server.stop()
 
 const browser = await chromium.launch({ executablePath: findBrowser() })
 const bare = await browser.newPage({ viewport: { width: 1280, height: 760 } })
@@ -61,6 +71,6 @@ await browser.close()
 await rm(folder, { recursive: true })
 
 const widget = MEGABYTES / seconds
-console.log(`shown in the window  ${road.toFixed(1)} MB/s`)
-console.log(`bare widget          ${widget.toFixed(1)} MB/s`)
-console.log(`ratio                ${(road / widget).toFixed(2)} (bar: 0.8)`)
+console.log(`bare widget   ${widget.toFixed(1)} MB/s`)
+console.log(`remote shell  ${remote.toFixed(1)} MB/s, ratio ${(remote / widget).toFixed(2)} (bar: 0.8)`)
+console.log(`local shell   ${local.toFixed(1)} MB/s, ratio ${(local / widget).toFixed(2)}`)

@@ -50,7 +50,8 @@ const FLAGS = [
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,NetworkTimeServiceQuerying',
+  // The last holds every message back from a key press until the next frame, which the key's echo then misses.
+  '--disable-features=Translate,MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,DeferRendererTasksAfterInput',
 ]
 
 const PREFERENCES = {
