@@ -1,7 +1,16 @@
 import { expect, test } from 'vitest'
 import { openProfile } from '../../test/profile.ts'
-import { certificateFor, credentialFor, groupIn, hostIn, identityIn, keyIn, tagIn } from '../../test/records.ts'
-import { HostService } from './hosts.ts'
+import {
+  certificateFor,
+  credentialFor,
+  groupIn,
+  hostIn,
+  identityIn,
+  keyIn,
+  snippetIn,
+  tagIn,
+} from '../../test/records.ts'
+import { HostService, loadResolveSnapshot } from './hosts.ts'
 
 test('a jump host within the group that it serves is reached through those before it', async () => {
   const { entities, personal } = await openProfile()
@@ -44,6 +53,26 @@ test('a connection gets the keys, certificates and logins that it uses, each onc
     resolved: { effectiveUsername: { value: 'new' } },
     personalCredential: { id: newest.id },
   })
+})
+
+test('a host that is resolved alone gets what it gets among all', async () => {
+  const { entities, personal, team } = await openProfile()
+  const [key, snippet, jump] = [keyIn(personal), snippetIn(personal), hostIn(personal)]
+  const identity = identityIn(personal, { keyId: key.id })
+  const config = { identityId: identity.id, credentialsFromPersonal: true, startupSnippetId: snippet.id }
+  const outer = groupIn(personal, { config })
+  const inner = groupIn(personal, { parentGroupId: outer.id, config: { hostChain: [jump.id] } })
+  const own = hostIn(personal, { parentGroupId: inner.id, config: { credentialsFromPersonal: false } })
+  const shared = hostIn(team, { config: { credentialsFromPersonal: true } })
+  const credential = credentialFor(shared, personal, { identityId: identity.id })
+  for (const record of [key, snippet, jump, identity, outer, inner, own, shared, credential])
+    await entities.save(record)
+  const all = await loadResolveSnapshot(entities)
+  for (const host of [own, shared]) {
+    const alone = await new HostService(entities).resolve(host.id)
+    expect(alone).toEqual(all.resolve(host))
+    expect(alone).toMatchObject({ effectiveKeyId: { value: key.id }, missingRefs: [] })
+  }
 })
 
 test('a search keeps to a group with all below it, and to hosts with every tag', async () => {

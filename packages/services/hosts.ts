@@ -1,3 +1,4 @@
+import type { EntityType } from '#core-model/base'
 import type { Certificate, Identity, PersonalCredential, SshKey } from '#core-model/credentials'
 import { validateHostChain } from '#core-model/entity-rules'
 import { VelmarchError } from '#core-model/errors'
@@ -7,10 +8,12 @@ import { type ConnectContext, hostResolver, type ResolvedHostConfig } from '#cor
 import type { Snippet } from '#core-model/snippets'
 import { hostsForTagRule } from '#core-model/tags'
 import { throwIfInvalid, visibleVaults } from '#store/service-rules'
+import type { RecordOf, StoredRecord } from '#store/types'
 import type { EntityService } from './context.ts'
 import { getPersonalVault } from './personal-vault.ts'
 
 type ById<Item> = ReadonlyMap<string, Item>
+type List = <Type extends EntityType>(type: Type) => Promise<RecordOf<Type>[]>
 
 /** One reading of all that connections depend on. Whoever resolves more than one host uses the same one. */
 export interface ResolveSnapshot {
@@ -26,22 +29,59 @@ export interface ResolveSnapshot {
 }
 
 export async function loadResolveSnapshot(entities: EntityService): Promise<ResolveSnapshot> {
+  return snapshotOf(entities, (type) => entities.list(type), await personalCredentialsOf(entities))
+}
+
+/** Only what this host leads to: a connect, or a poll of its figures, costs the same in a library of any size. */
+async function loadSnapshotAround(entities: EntityService, hostId: string): Promise<ResolveSnapshot> {
+  const credentials = await personalCredentialsOf(entities)
+  const records: StoredRecord[] = []
+  // Grows while it is walked.
+  const ids = new Set([hostId])
+  for (const id of ids) {
+    const record = await entities.get(id)
+    if (!record) continue
+    records.push(record)
+    for (const next of [...neededBy(record), ...neededBy(credentials.get(id))]) if (next) ids.add(next)
+  }
+  const list: List = async (type) => records.filter((record): record is RecordOf<typeof type> => record.type === type)
+  return snapshotOf(entities, list, credentials)
+}
+
+/** The records that resolving looks up for this one. */
+function neededBy(record: StoredRecord | PersonalCredential | undefined): (string | null | undefined)[] {
+  if (record?.type === 'identity') return [record.keyId]
+  if (record?.type === 'personal_credential') return [record.identityId, record.keyId]
+  if (record?.type !== 'host' && record?.type !== 'group') return []
+  const { identityId, keyId, startupSnippetId, hostChain } = record.config
+  return [record.parentGroupId, identityId, keyId, startupSnippetId, ...(hostChain ?? [])]
+}
+
+async function personalCredentialsOf(entities: EntityService): Promise<ById<PersonalCredential>> {
   const personal = await getPersonalVault(entities.context)
   const credentials = await entities.list('personal_credential', personal.id)
+  return new Map(
+    // Of two as old, the first: it comes last and stays.
+    credentials
+      .toReversed()
+      .sort((a, b) => a.updatedAt - b.updatedAt)
+      .map((credential) => [credential.targetHostId, credential]),
+  )
+}
+
+async function snapshotOf(
+  entities: EntityService,
+  list: List,
+  personalCredentials: ById<PersonalCredential>,
+): Promise<ResolveSnapshot> {
   const snapshot = {
-    hosts: byId(await entities.list('host')),
-    groups: byId(await entities.list('group')),
-    identities: byId(await entities.list('identity')),
-    keys: byId(await entities.list('key')),
-    snippets: byId(await entities.list('snippet')),
+    hosts: byId(await list('host')),
+    groups: byId(await list('group')),
+    identities: byId(await list('identity')),
+    keys: byId(await list('key')),
+    snippets: byId(await list('snippet')),
     certificates: await entities.list('certificate'),
-    personalCredentials: new Map(
-      // Of two as old, the first: it comes last and stays.
-      credentials
-        .toReversed()
-        .sort((a, b) => a.updatedAt - b.updatedAt)
-        .map((credential) => [credential.targetHostId, credential]),
-    ),
+    personalCredentials,
   }
   const resolve = hostResolver({
     groupsById: snapshot.groups,
@@ -65,7 +105,7 @@ export class HostService {
   }
 
   async resolve(hostId: string): Promise<ResolvedHostConfig> {
-    const snapshot = await loadResolveSnapshot(this.#entities)
+    const snapshot = await loadSnapshotAround(this.#entities, hostId)
     return snapshot.resolve(hostOf(snapshot, hostId))
   }
 
@@ -91,7 +131,7 @@ export class HostService {
 
   /** What a connection to the host needs. It holds secrets in the clear. */
   async buildConnectContext(hostId: string): Promise<ConnectContext> {
-    const snapshot = await loadResolveSnapshot(this.#entities)
+    const snapshot = await loadSnapshotAround(this.#entities, hostId)
     const host = hostOf(snapshot, hostId)
     const resolved = withoutItself(host, snapshot.resolve(host))
     const chain = resolved.hostChain.value ?? []
