@@ -6,9 +6,9 @@ import { utf8 } from '#core-model/bytes'
 import type { Vault } from '#core-model/entities'
 import type { Host } from '#core-model/hosts'
 import { newId } from '#core-model/ids'
-import { type LogRecord, setLogSink } from '#core-model/logger'
 import { decodeJson, openLocal, sealLocal } from '#crypto/envelope'
 import { createSodiumProvider } from '#crypto/sodium'
+import { watchLog } from '../../test/log.ts'
 import { openNodeSqlite } from './driver.ts'
 import { Store } from './store.ts'
 import type { ChangeEvent } from './types.ts'
@@ -42,13 +42,6 @@ async function openStore(name = newId()) {
     return row && decodeJson(openLocal(crypto, key, { rowId: id, type: 'host' }, row.enc))
   }
   return { name, driver, store, events, reopen, overwrite, contentOf }
-}
-
-function collectLog(): LogRecord[] {
-  const records: LogRecord[] = []
-  const previous = setLogSink((record) => records.push(record))
-  onTestFinished(() => void setLogSink(previous))
-  return records
 }
 
 const host = (fields: Partial<Host> = {}): Host => ({
@@ -156,7 +149,7 @@ test('a record that becomes local is never pushed, nor is what waited', async ()
 })
 
 test("a newer version's fields survive a save, settings of an earlier one do not", async () => {
-  const log = collectLog()
+  const log = watchLog()
   const { store, reopen, overwrite } = await openStore()
   const saved = host({ seq: 5 })
   const config = { username: 'root', telnetPassword: 'old', shiny: { deep: true } }
@@ -180,7 +173,7 @@ test("a newer version's fields survive a save, settings of an earlier one do not
 })
 
 test('a row that cannot be read is reported and left out, and can be saved anew', async () => {
-  const log = collectLog()
+  const log = watchLog()
   const { store, driver, reopen, overwrite } = await openStore()
   const [moved, foreign, neighbour] = [host(), host(), host()]
   await store.putItems([moved, foreign, neighbour].map((entity) => ({ entity })))
@@ -195,7 +188,7 @@ test('a row that cannot be read is reported and left out, and can be saved anew'
 })
 
 test('another key is told from a damaged row', async () => {
-  collectLog()
+  watchLog()
   const { store, driver } = await openStore()
   await store.upsertVault(vault)
   const wrong = { ...secrets, get: async () => crypto.randomBytes(32) }
@@ -266,7 +259,7 @@ test('records in memory cannot be changed in place, and share nothing with who s
 })
 
 test('a listener that fails keeps no other from hearing', async () => {
-  collectLog()
+  watchLog()
   const { store, events } = await openStore()
   store.onChange(() => {
     throw new Error('no')

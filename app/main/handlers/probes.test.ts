@@ -1,4 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { totalmem } from 'node:os'
 import { join } from 'node:path'
@@ -9,6 +11,7 @@ import type { Host } from '#core-model/hosts'
 import { normalizeArch } from '#core-model/os-catalogue'
 import type { SessionOpenRequest } from '#core-model/session-request'
 import { containerForTest } from '../../../test/container.ts'
+import { watchLog } from '../../../test/log.ts'
 import { snippetIn } from '../../../test/records.ts'
 import { freePort } from '../../../test/servers.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/sessions.ts'
@@ -84,6 +87,16 @@ describe('the system of a host', () => {
     expect(await stored()).toEqual(saved)
   })
 
+  test('is not complained of when the profile closes under its probe', async () => {
+    const { main, open, read, sessions, holdCommands } = await start()
+    onTestFinished(holdCommands())
+    const login = sessions.loginShellOf(await open())
+    await eventually(() => read('begun'))
+    const logged = watchLog()
+    await main.container.close()
+    expect([await login, logged]).toEqual([null, []])
+  })
+
   test('a banner counts only for a host that has none yet, and sudo is not tried on a guess', async () => {
     const config = ['VersionAddendum Ubuntu', 'ForceCommand false']
     const { hostId, stored, edit, sessions, card } = await start({ config })
@@ -153,6 +166,18 @@ test('reachability is asked only when it is turned on, and only of a host that i
   expect([await ask({}), server.accepted()]).toMatchObject([{ state: 'up' }, 1])
   expect(await ask({ sshPort: await freePort() })).toEqual({ state: 'down', outcome: 'refused' })
   expect(await ask({ knockSequence: '7000' })).toEqual({ state: 'unknown', why: 'knock' })
+})
+
+test('a host is woken by its packet, and only when it has an address for it', async () => {
+  const { main, hostId, host, edit } = await start()
+  await expect(main.invoke('hosts.wake', { hostId })).rejects.toMatchObject({ code: 'WAKE_NOT_SET' })
+  const card = createSocket('udp4').bind(0, '127.0.0.1')
+  onTestFinished(() => void card.close())
+  await once(card, 'listening')
+  const wake = { wakeMac: '00:11:22:aa:bb:cc', wakeAddress: '127.0.0.1', wakePort: card.address().port }
+  await edit({ config: { ...host.config, ...wake } })
+  const [[packet]] = await Promise.all([once(card, 'message'), main.invoke('hosts.wake', { hostId })])
+  expect(packet.toString('hex')).toBe('ff'.repeat(6) + '001122aabbcc'.repeat(16))
 })
 
 test('tmux, without a UTF-8 locale: sessions are made, named, attached to, searched and ended', async () => {

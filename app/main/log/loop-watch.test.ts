@@ -1,14 +1,12 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { type LogRecord, setLogSink } from '#core-model/logger'
+import { watchLog } from '../../../test/log.ts'
 import { LOOP_DELAY_MS, LoopWatch } from './loop-watch.ts'
 
 test('work that holds the loop up is named, also when it has waited first', async () => {
-  const records: LogRecord[] = []
-  const sink = setLogSink((record) => records.push(record))
+  const records = watchLog()
   const watch = new LoopWatch()
   onTestFinished(watch.start())
-  onTestFinished(() => void setLogSink(sink))
 
   await watch.track('entities.list', async () => {
     await turn()

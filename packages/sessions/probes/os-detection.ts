@@ -66,7 +66,8 @@ export class OsDetectionService {
     const probe =
       this.#probes.get(connection) ??
       this.#probe(connection).catch((error: unknown) => {
-        log.warn('exec-based OS detection failed', { error: toErrorData(error) })
+        // A connection that has ended is told of elsewhere, or was closed on purpose.
+        if (!connection.closed) log.warn('exec-based OS detection failed', { error: toErrorData(error) })
         this.#probes.delete(connection)
         return NOTHING
       })
