@@ -56,11 +56,11 @@ export class Transfer {
     if (this.#halt.signal.aborted && !this.#ended.signal.aborted) this.#start(ends)
   }
 
-  async cancel(): Promise<void> {
+  async cancel({ keepPart = false } = {}): Promise<void> {
     if (this.#ended.signal.aborted) return
     const error = new RpcError('TRANSFER_CANCELLED', 'The transfer was cancelled')
     this.#stop(error)
-    await Promise.race([this.#pass.then(() => this.#copy.discardParts()), delay(CANCEL_MS)])
+    if (!keepPart) await Promise.race([this.#pass.then(() => this.#copy.discardParts()), delay(CANCEL_MS)])
     this.#finish({ status: 'cancelled', error: error.toData() })
   }
 

@@ -37,7 +37,7 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
       'xfer.pause': ({ xferId }) => get(xferId).pause(),
       'xfer.resume': ({ xferId, src, dst }) =>
         get(xferId).resume({ ...(src && { src: filesOf(src) }), ...(dst && { dst: filesOf(dst) }) }),
-      'xfer.cancel': ({ xferId }) => void get(xferId).cancel(),
+      'xfer.cancel': ({ xferId, keepPart }) => void get(xferId).cancel({ keepPart }),
       'fs.duplicate': async ({ target, path }, { signal }) => ({
         path: await duplicate(filesOf(target), path, signal),
       }),

@@ -86,14 +86,17 @@ test('a quit leaves no port, process or login; the next start forwards again and
 })
 
 test('another profile gets nothing of this one, which finds its upload again', async () => {
-  const { main, expectNothingLeft, expectResumable, expectForwarding } = await busyApplication()
+  const { main, xferId, expectNothingLeft, expectResumable, expectForwarding } = await busyApplication()
   const { invoke, window } = main
+  await invoke('xfer.pause', { xferId })
   await invoke('profiles.switch', await invoke('profiles.create', { name: 'Work' }))
   await eventually(() => window.frame.reloads === 1)
   await expectNothingLeft()
   for (const channel of ['xfer.list', 'xfer.unfinished.list', 'fwd.status'] as const)
     expect(await invoke(channel)).toEqual([])
   expect(main.container.liveSessions).toBeUndefined()
+  const core = await main.container.core()
+  await expect(core.request('xfer.resume', { xferId })).rejects.toMatchObject({ kind: 'NOT_FOUND' })
 
   await invoke('profiles.switch', { id: 'default' })
   await eventually(() => window.frame.reloads === 2)

@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { ConfigOverrides } from '#core-model/host-config'
 import type { SessionTarget } from '#core-model/session-request'
-import { startContainer, type TestContainer, type TestWindow } from '../../../test/container.ts'
+import { addTrustedHost, startContainer, type TestContainer, type TestWindow } from '../../../test/container.ts'
+import { temporaryFolder } from '../../../test/folder.ts'
 import { killCore } from '../../../test/processes.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/sessions.ts'
 import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/sshd.ts'
@@ -183,3 +184,30 @@ test('a restored pane returns to its folder, whatever that is called', async () 
   const text = () => Buffer.concat(main.heard('session.data').map(({ data }) => data)).toString()
   await eventually(() => text().includes(`cd: ${pane.cwd}: No such file`))
 })
+
+test.each(['its transfer is cancelled', 'its push is cancelled', 'the host hangs up'])(
+  'a question leaves the window when %s',
+  async (when) => {
+    main = await startContainer()
+    const { invoke, until } = main
+    await addTrustedHost(main, server)
+    const [localPath, dir] = [join(temporaryFolder(), 'file'), temporaryFolder()]
+    for (const path of [localPath, join(dir, 'file')]) writeFileSync(path, 'text')
+    let end: () => unknown = server.dropConnections
+    if (when === 'its transfer is cancelled') {
+      const target = { kind: 'local' } as const
+      const request = { src: { target, paths: [localPath] }, dst: { target, dir }, conflict: 'ask' as const }
+      const { xferId } = await invoke('xfer.start', request)
+      end = () => invoke('xfer.cancel', { xferId })
+    } else {
+      const hostIds = [(await addHost({ keyId: null })).hostId]
+      const { pushId } = await invoke('push.start', { hostIds, localPath, remoteDir: '~', conflict: 'skip' })
+      if (when === 'its push is cancelled') end = () => invoke('push.cancel', { pushId })
+    }
+    const { promptId } = await until('prompt.request', ({ kind }) => kind !== 'hostkey-new')
+    await end()
+    await eventually(() => main.container.prompts.openPrompts().length === 0)
+    expect(main.heard('prompt.withdrawn')).toEqual([{ promptId }])
+    await eventually(() => server.children().length === 0)
+  },
+)

@@ -55,7 +55,11 @@ export class SessionLayer {
       () => container.isLocked(),
       ackTimeoutMs,
     )
-    this.prompts = new PromptBroker((message) => this.#showPrompt(message), promptTimeoutMs)
+    this.prompts = new PromptBroker(
+      (message) => this.#showPrompt(message),
+      (promptId) => events.emit('prompt.withdrawn', { promptId }),
+      promptTimeoutMs,
+    )
     this.#stopListening = core.onCrash(() => this.#onCrash())
   }
 

@@ -135,6 +135,16 @@ test('a change that a quit finds unsent is kept, and told of until the person ha
   expect([desktop.opened, kept()]).toEqual([[container.paths.unsentEdits], ['unsent']])
 })
 
+test('the question of an edit goes with the edit', async () => {
+  const { addHost, invoke, heard, remote, openFiles, edit, save, question } = await setUp()
+  const sftpId = await openFiles(await addHost(server))
+  await edit(sftpId, remote('notes.txt', 'old'))
+  save('new')
+  const { promptId } = await question()
+  await invoke('sftp.close', { sftpId })
+  expect(heard('prompt.withdrawn')).toEqual([{ promptId }])
+})
+
 test('a save just before its window goes is kept and told of', async () => {
   const { addHost, desktop, window, remote, openFiles, edit, copies, kept } = await setUp()
   const { tempPath } = await edit(await openFiles(await addHost(server)), remote('notes.txt', 'old'))

@@ -131,12 +131,13 @@ export class Edit {
 
   async #ask(): Promise<PromptResponse<'xfer-conflict'>['action']> {
     const { core, target, path } = await this.#remoteFile()
-    const { action, applyToAll } = await this.#ports.prompts.request('xfer-conflict', {
+    const conflict = {
       xferId: EDIT_IN_PLACE_XFER_PREFIX + this.#id,
       path,
       existing: (await core.request('fs.stat', { target, path })).entry,
       incoming: await localEntry(this.#tempPath),
-    })
+    }
+    const { action, applyToAll } = await this.#ports.prompts.request('xfer-conflict', conflict, this.#life.signal)
     this.#autoUpload = action === 'replace' && applyToAll
     return action
   }

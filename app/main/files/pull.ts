@@ -100,7 +100,7 @@ export class FilePull {
     const { remotePath, capBytes } = job.view
     const dir = join(pull.dir, pull.folders.get(host)!)
     const [core, sessions] = await Promise.all([this.#ports.core(), this.#ports.sessions()])
-    await withChannel(sessions, sessions.openSftpForHost(host.hostId), signal, async (target, home) => {
+    await withChannel(sessions, sessions.openSftpForHost(host.hostId, { signal }), signal, async (target, home) => {
       const path = remotePathFor(remotePath, home)
       const { entry } = await core.request('fs.stat', { target, path, follow: true })
       if (entry.type !== 'file') throw new VelmarchError('NOT_A_FILE', `${path} is not a file on this host`)

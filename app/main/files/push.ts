@@ -57,7 +57,7 @@ export class FilePush {
   async #upload(job: FleetJob<PushView>, host: PushView['hosts'][number], signal: AbortSignal): Promise<void> {
     const { localPath, remoteDir, conflict } = job.view
     const sessions = await this.#ports.sessions()
-    await withChannel(sessions, sessions.openSftpForHost(host.hostId), signal, async (target, home) => {
+    await withChannel(sessions, sessions.openSftpForHost(host.hostId, { signal }), signal, async (target, home) => {
       job.update(host, { status: 'uploading' })
       const end = await runTransfer(
         sessions.transfers,

@@ -24,12 +24,10 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
     const sessions = await container.sessions()
     presence.throwIfAborted()
     if ('hostId' in input && input.progressId) sessionLayer.progressOwners.set(input.progressId, senderId)
+    const options = { ...input, signal: presence }
     const channel = await ('hostId' in input
-      ? sessions.openSftpForHost(input.hostId, input)
-      : sessions.openSftp(input.sessionId, input))
-    // Its window has gone meanwhile, and nobody else would close it.
-    if (presence.aborted) await sessions.closeSftp(channel.sftpId)
-    presence.throwIfAborted()
+      ? sessions.openSftpForHost(input.hostId, options)
+      : sessions.openSftp(input.sessionId, options))
     sessionLayer.sftpOwners.set(channel.sftpId, senderId)
     return channel
   })

@@ -7,11 +7,17 @@ afterEach(() => void vi.useRealTimers())
 
 function start() {
   const sent: PromptRequestMessage[] = []
-  const broker = new PromptBroker((message) => sent.push(message))
+  const withdrawn: string[] = []
+  const broker = new PromptBroker(
+    (message) => sent.push(message),
+    (promptId) => withdrawn.push(promptId),
+  )
   return {
     broker,
     sent,
-    ask: (progressId?: string) => broker.request('passphrase', { keyRef: 'key', attempt: 1, progressId }),
+    withdrawn,
+    ask: (progressId?: string, signal?: AbortSignal) =>
+      broker.request('passphrase', { keyRef: 'key', attempt: 1, progressId }, signal),
   }
 }
 
@@ -31,7 +37,7 @@ test('the first answer of the right kind settles a question, which keeps its id 
 })
 
 test('a question ends with its own connect, with its time, or with all others', async () => {
-  const { broker, ask } = start()
+  const { broker, sent, withdrawn, ask } = start()
   const early = Promise.allSettled([ask('one'), ask('two')])
   broker.cancelFor('one')
   vi.advanceTimersByTime(PROMPT_TIMEOUT_MS)
@@ -42,5 +48,8 @@ test('a question ends with its own connect, with its time, or with all others', 
     { reason: { code: 'PROMPT_TIMEOUT', details: { kind: 'passphrase' } } },
     { reason: { code: 'PROMPT_CANCELLED', message: 'over' } },
   ])
+  expect(withdrawn).toEqual(sent.map(({ promptId }) => promptId))
+  await expect(ask(undefined, AbortSignal.abort())).rejects.toMatchObject({ code: 'PROMPT_CANCELLED' })
+  expect(sent).toHaveLength(3)
   expect([broker.openPrompts(), vi.getTimerCount()]).toEqual([[], 0])
 })

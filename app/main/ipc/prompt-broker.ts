@@ -17,31 +17,45 @@ interface Pending {
   message: PromptRequestMessage
   resolve: (response: unknown) => void
   reject: (error: VelmarchError) => void
-  timer: NodeJS.Timeout
+  stopWaiting: () => void
 }
 
 /** Lets code of the main process ask a person a question in a window, and wait for the answer. */
 export class PromptBroker {
   readonly #log = createLogger('prompt-broker')
   readonly #emit: (message: PromptRequestMessage) => void
+  readonly #onWithdrawn: (promptId: string) => void
   readonly #timeoutMs: number
   readonly #pending = new Map<string, Pending>()
 
-  constructor(emit: (message: PromptRequestMessage) => void, timeoutMs = PROMPT_TIMEOUT_MS) {
+  constructor(
+    emit: (message: PromptRequestMessage) => void,
+    onWithdrawn: (promptId: string) => void,
+    timeoutMs = PROMPT_TIMEOUT_MS,
+  ) {
     this.#emit = emit
+    this.#onWithdrawn = onWithdrawn
     this.#timeoutMs = timeoutMs
   }
 
-  request<K extends PromptKind>(kind: K, payload: PromptPayload<K>): Promise<PromptResponse<K>> {
-    const message = { promptId: newId(), kind, payload } as PromptRequestMessage
+  /** The signal says that nobody waits for the answer any more. */
+  request<K extends PromptKind>(kind: K, payload: PromptPayload<K>, signal?: AbortSignal): Promise<PromptResponse<K>> {
+    const promptId = newId()
+    const message = { promptId, kind, payload } as PromptRequestMessage
     return new Promise((resolve, reject) => {
       const timer = setTimeout(
-        () => this.#withdraw(message.promptId, 'PROMPT_TIMEOUT', `No answer to the ${kind} prompt`, { kind }),
+        () => this.#withdraw(promptId, 'PROMPT_TIMEOUT', `No answer to the ${kind} prompt`, { kind }),
         this.#timeoutMs,
       )
-      const pending = { message, resolve: resolve as Pending['resolve'], reject, timer }
-      this.#pending.set(message.promptId, pending)
-      this.#emit(message)
+      const cancel = () => this.#withdraw(promptId, 'PROMPT_CANCELLED', 'cancelled')
+      const stopWaiting = () => {
+        clearTimeout(timer)
+        signal?.removeEventListener('abort', cancel)
+      }
+      signal?.addEventListener('abort', cancel)
+      this.#pending.set(promptId, { message, resolve: resolve as Pending['resolve'], reject, stopWaiting })
+      if (signal?.aborted) cancel()
+      else this.#emit(message)
     })
   }
 
@@ -83,11 +97,12 @@ export class PromptBroker {
     const pending = this.#pending.get(promptId)
     if (!pending) return
     this.#forget(pending)
+    this.#onWithdrawn(promptId)
     pending.reject(new VelmarchError(code, message, details))
   }
 
-  #forget({ message, timer }: Pending): void {
-    clearTimeout(timer)
+  #forget({ message, stopWaiting }: Pending): void {
+    stopWaiting()
     this.#pending.delete(message.promptId)
   }
 }

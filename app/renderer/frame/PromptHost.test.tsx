@@ -37,6 +37,17 @@ test('a question that nobody can draw can be denied, once however often it came,
   expect(usePromptsStore.getState().queue).toEqual([])
 })
 
+test('a question that is withdrawn goes without an answer', async () => {
+  const main = await openWindow()
+  forThisTest(registerPrompt('passphrase', Passphrase))
+  for (const promptId of ['first', 'second']) main.emit('prompt.request', question(promptId))
+  await expect.element(shown).toMatchTextContent('first')
+  main.emit('prompt.withdrawn', { promptId: 'first' })
+  await expect.element(shown).toMatchTextContent('second')
+  await shown.click()
+  expect(main.sent('prompt.respond')).toMatchObject([{ promptId: 'second' }])
+})
+
 test('a pane keeps its question; an unclaimed one becomes a dialog, but not in place of the one that shows', async () => {
   const main = await openWindow()
   forThisTest(registerPrompt('passphrase', Passphrase), registerConnectScreen(vi.fn()))

@@ -34,6 +34,7 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
     subscribeEntityInvalidation(client),
     subscribeWindowState(),
     on('prompt.request', usePromptsStore.getState().push),
+    on('prompt.withdrawn', ({ promptId }) => usePromptsStore.getState().drop(promptId)),
     on('app.show', ({ target }) => getNav('settings') && openSettingsSection(target)),
     on('app.command', ({ actionId }) => runMenuCommand(actionId)),
     registerAction('sidebar.toggle', toggleSidebar),

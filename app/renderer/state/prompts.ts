@@ -24,6 +24,8 @@ interface PromptsStore {
   respond: (promptId: string, response: PromptResponse<PromptKind>) => void
   /** Drops the questions of a connection attempt that has ended. The main process has withdrawn them itself. */
   withdraw: (progressId: string) => void
+  /** Without an answer. */
+  drop: (promptId: string) => void
   dismiss: (promptId: string) => void
 }
 
@@ -37,12 +39,15 @@ export const usePromptsStore = create<PromptsStore>((set, get) => {
     respond(promptId, response) {
       const prompt = find(promptId)
       if (!prompt) return
-      set({ queue: get().queue.filter((other) => other !== prompt) })
+      get().drop(promptId)
       send('prompt.respond', { promptId, kind: prompt.kind, response } as PromptRespondMessage)
     },
     withdraw(progressId) {
       const queue = get().queue.filter((prompt) => promptProgressId(prompt) !== progressId)
       if (queue.length < get().queue.length) set({ queue })
+    },
+    drop(promptId) {
+      set({ queue: get().queue.filter((prompt) => prompt.promptId !== promptId) })
     },
     dismiss(promptId) {
       const prompt = find(promptId)

@@ -354,6 +354,7 @@ export const EVENT_CHANNELS = [
   'session.state',
   'session.progress',
   'prompt.request',
+  'prompt.withdrawn',
   'xfer.progress',
   'xfer.done',
   'terminal.upload',

@@ -73,6 +73,8 @@ const events = {
   'session.recording': z.object({ sessionId: SessionId, state: RecordingStateView.nullable() }),
   'recordings.changed': Signal,
   'prompt.request': PromptRequestMessage,
+  /** Nobody waits for its answer any more. It names nothing, so it also passes the lock. */
+  'prompt.withdrawn': z.object({ promptId: z.string().min(1) }),
   'auth.touch': z.object({
     connId: z.string().min(1),
     hop: UInt,

@@ -88,7 +88,8 @@ export const fileMethods = {
     }),
     result: z.strictObject({ xferId: Id, totalBytes: UInt, totalFiles: UInt }),
   },
-  'xfer.cancel': { params: Transfer, result: Empty },
+  /** With `keepPart` it ends at once, and a later transfer can go on from its part file. */
+  'xfer.cancel': { params: Transfer.extend({ keepPart: z.boolean().optional() }), result: Empty },
   'xfer.pause': { params: Transfer, result: Empty },
   'xfer.resume': {
     params: z.strictObject({ xferId: Id, src: FsTarget.optional(), dst: FsTarget.optional() }),

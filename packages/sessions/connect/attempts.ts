@@ -28,12 +28,16 @@ export interface Attempt {
   readonly built: BuiltSpec
   readonly scope: AuthScope
   readonly options: AttemptOptions
+  /** Aborts when it is over, however that came. */
+  readonly ended: AbortSignal
   connId?: string
   /** Once the core tells its steps, none is guessed from its states. */
   lastStep?: ProgressEvent
   hostKeyOutcome?: HostKeyOutcome
   closed?: Params<'conn.state'>
 }
+
+type About = { connId?: string; progressId?: string; hop?: number }
 
 /** The connects under way: ties what the core says and asks to the one it is about. */
 export class Attempts {
@@ -75,12 +79,15 @@ export class Attempts {
     options: AttemptOptions,
     body: (attempt: Attempt) => Promise<Value>,
   ): Promise<Value> {
-    const attempt = { built, options, scope: newAuthScope(built, options.interactive, options.progressId) }
+    const life = new AbortController()
+    const scope = newAuthScope(built, options.interactive, options.progressId)
+    const attempt = { built, options, scope, ended: life.signal }
     this.#running.add(attempt)
     try {
       return await body(attempt)
     } finally {
       this.#running.delete(attempt)
+      life.abort()
     }
   }
 
@@ -145,19 +152,23 @@ export class Attempts {
     return { accept: isAccepted(outcome) }
   }
 
-  /** Shows a question as a wait in the progress of its connect. */
+  /** Shows a question as a wait in the progress of its connect, and withdraws it when that is over. */
   async #ask<Kind extends PromptKind>(kind: Kind, payload: PromptPayload<Kind>): Promise<PromptResponse<Kind>> {
     const { prompts } = this.#deps
-    const wait = waitOfPrompt(kind, payload)
-    const { progressId, hop }: { progressId?: string; hop?: number } = 'progressId' in payload ? payload : {}
-    if (!wait || progressId === undefined) return prompts.request(kind, payload)
-    const attempt = [...this.#running].findLast(({ scope }) => scope.progressId === progressId)
+    const { connId, progressId, hop }: About = 'progressId' in payload ? payload : {}
+    // The user name is asked before there is a connection.
+    const attempt = connId
+      ? this.#attemptOf(connId)
+      : [...this.#running].findLast(({ scope }) => progressId !== undefined && scope.progressId === progressId)
     // Cancelled while the question was made ready: nothing would withdraw it any more.
-    if (!attempt) throw new RpcError('CANCELLED', 'the connection was cancelled')
+    if (!attempt && (progressId !== undefined || this.#abandoned.has(connId ?? '')))
+      throw new RpcError('CANCELLED', 'the connection was cancelled')
+    const wait = waitOfPrompt(kind, payload)
+    if (!attempt || !wait) return prompts.request(kind, payload)
     const event = { type: 'wait', kind: wait, hop: hop ?? attempt.built.hops.length - 1 } as const
     attempt.options.onProgress?.({ ...event, open: true })
     try {
-      return await prompts.request(kind, payload)
+      return await prompts.request(kind, payload, attempt.ended)
     } finally {
       if (this.#running.has(attempt)) attempt.options.onProgress?.({ ...event, open: false })
     }

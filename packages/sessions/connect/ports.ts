@@ -42,8 +42,12 @@ export interface SessionDeps {
 }
 
 export interface Prompts {
-  /** Fails with "PROMPT_TIMEOUT" or "PROMPT_CANCELLED". */
-  request<Kind extends PromptKind>(kind: Kind, payload: PromptPayload<Kind>): Promise<PromptResponse<Kind>>
+  /** Fails with "PROMPT_TIMEOUT" or "PROMPT_CANCELLED". The signal withdraws the question. */
+  request<Kind extends PromptKind>(
+    kind: Kind,
+    payload: PromptPayload<Kind>,
+    signal?: AbortSignal,
+  ): Promise<PromptResponse<Kind>>
 }
 
 /** What the person's ssh config adds to a host that is linked to it. */

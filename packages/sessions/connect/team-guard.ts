@@ -47,8 +47,8 @@ export class TeamHostGuard {
       const refusal = (message: string) => new VelmarchError('TEAM_HOST_CHANGED', message, { hostId: host.id })
       if (!interactive) throw refusal(`${host.label} was changed by another member; open it once to review the change`)
       const question = { ...pending.change, ...(host !== hops.at(-1)!.host && { jump: true }) }
-      // The question names no connect, so cancelling one cannot withdraw it: its late answer is let go.
-      const { accept } = await unlessCancelled(this.#ports.prompts.request('team-host-changed', question), signal)
+      const asked = this.#ports.prompts.request('team-host-changed', question, signal)
+      const { accept } = await unlessCancelled(asked, signal)
       if (!accept) throw refusal(`Connection to ${host.label} cancelled: it was changed by another member`)
       await this.#approve(host.id, pending.approval)
     }

@@ -319,8 +319,8 @@ export class SessionManager implements SessionHooks {
   }
 
   /** On the session's own connection, without another login. */
-  async openSftp(id: string, { asRoot }: Pick<SftpOptions, 'asRoot'> = {}): Promise<SftpOpenOut> {
-    return this.#sftps.openOn(this.#requireConnection(id), { asRoot })
+  async openSftp(id: string, options: Omit<SftpOptions, 'progressId'> = {}): Promise<SftpOpenOut> {
+    return this.#sftps.openOn(this.#requireConnection(id), options)
   }
 
   openSftpForHost(hostId: string, options: SftpOptions = {}): Promise<SftpOpenOut> {

@@ -24,6 +24,8 @@ export interface SftpOptions {
   asRoot?: boolean
   /** The id under which a file pane follows its connect, and can cancel it. */
   progressId?: string
+  /** Gives it up, with its questions. No channel is left open then. */
+  signal?: AbortSignal
 }
 
 /** The open SFTP channels. Each holds one reference on its connection. */
@@ -52,11 +54,12 @@ export class SftpChannels {
     return this.#openChannel(connection, options)
   }
 
-  async openForHost(hostId: string, { asRoot, progressId }: SftpOptions): Promise<SftpOpenOut> {
+  async openForHost(hostId: string, options: SftpOptions): Promise<SftpOpenOut> {
+    const { asRoot, progressId } = options
     if (progressId === undefined)
-      return this.#openChannel(await this.#pool.open({ hostId }, { shared: true }), { asRoot })
+      return this.#openChannel(await this.#pool.open({ hostId }, { shared: true, signal: options.signal }), options)
     const connect = new AbortController()
-    const { signal } = connect
+    const signal = options.signal ? AbortSignal.any([connect.signal, options.signal]) : connect.signal
     this.#connects.get(progressId)?.abort()
     this.#connects.set(progressId, connect)
     const onProgress = (event: ProgressEvent): void => {
@@ -127,10 +130,7 @@ export class SftpChannels {
   }
 
   /** Takes over one reference: the channel keeps it, a failure releases it. */
-  async #openChannel(
-    connection: PoolConnection,
-    options: SftpOptions & { signal?: AbortSignal },
-  ): Promise<SftpOpenOut> {
+  async #openChannel(connection: PoolConnection, options: SftpOptions): Promise<SftpOpenOut> {
     const { core } = this.#deps
     const { connId, hostId, resolved } = connection
     try {

@@ -1,10 +1,11 @@
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
+import type { PromptPayload } from '#core-model/prompts'
 import type { LoginShell } from '#core-model/snippet-template'
 import { RpcError } from '#rpc/errors'
 import type { Result } from '#rpc/methods'
 import type { AuthBroker } from '../connect/auth.ts'
-import { throwIfCancelled, unlessCancelled } from '../connect/cancel.ts'
+import { unlessCancelled } from '../connect/cancel.ts'
 import { toErrorData } from '../connect/errors.ts'
 import type { PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
@@ -50,8 +51,7 @@ export async function openSftpAsRoot(
       if (!mayAsk) throw error
     }
     const canSave = await auth.canSave(hop)
-    throwIfCancelled(signal)
-    const asked = prompts.request('auth', {
+    const question: PromptPayload<'auth'> = {
       connId,
       hop: index,
       label: hop.label,
@@ -65,8 +65,8 @@ export async function openSftpAsRoot(
       ...(saved !== undefined && saved !== password && { canUseSaved: true }),
       ...(refusals > 0 && { attemptsLeft: MAX_SUDO_PASSWORD_ASKS - refusals }),
       progressId,
-    })
-    const answer = await unlessCancelled(asked, signal)
+    }
+    const answer = await unlessCancelled(prompts.request('auth', question, signal), signal)
     if ('cancel' in answer)
       throw new VelmarchError('AUTH_CANCELLED', 'Open as administrator was cancelled', { sudo: 'cancelled' })
     const usesSaved = answer.useSaved === true && saved !== undefined

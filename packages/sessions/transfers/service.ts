@@ -54,7 +54,7 @@ export class TransferService {
     this.#deps = deps
     this.#channels = channels
     this.#unfinished = new UnfinishedList(deps.meta)
-    core.setReverseHandler('xfer.conflict', (conflict) => this.#ask(conflict))
+    core.setReverseHandler('xfer.conflict', (conflict, { signal }) => this.#ask(conflict, signal))
     this.#subscriptions = [
       core.onNotification('xfer.progress', (note) => this.#hear(note)),
       core.onNotification('xfer.done', (note) => this.#hear(note)),
@@ -194,12 +194,18 @@ export class TransferService {
     })
   }
 
-  /** Ends when what is left unfinished is saved. */
-  dispose(): Promise<void> {
+  /** Ends when what is left unfinished is saved, and the core, which outlives the profile, has let go of it. */
+  async dispose(): Promise<void> {
     this.#isOver = true
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe()
-    this.#remember(this.#live())
-    return this.#unfinished.saved
+    const live = this.#live()
+    this.#remember(live)
+    await Promise.all([this.#unfinished.saved, ...live.map(({ view }) => this.#abandon(view.xferId, true))])
+  }
+
+  async #abandon(xferId: string, keepPart: boolean): Promise<void> {
+    // It fails when the transfer has ended meanwhile, or the core.
+    await this.#deps.core.request('xfer.cancel', { xferId, keepPart }).catch(() => {})
   }
 
   #withDefaults({ verify, ...input }: XferInput): Request {
@@ -225,8 +231,8 @@ export class TransferService {
     const started = await core.request('xfer.start', params)
     const { xferId } = started
     if (this.#isOver) {
-      // The core outlives the profile. A transfer that has ended meanwhile cannot be paused, and need not be.
-      await core.request('xfer.pause', { xferId }).catch(() => {})
+      // The saved list still names the part file that it was to go on from.
+      await this.#abandon(xferId, partPath !== undefined)
       throw new VelmarchError('CLOSED', 'The session services have stopped')
     }
     const view: XferView = {
@@ -305,11 +311,12 @@ export class TransferService {
     return this.#live().some(writes) || this.#unfinished.entries.some(keeps)
   }
 
-  async #ask(conflict: Params<'xfer.conflict'>): Promise<Result<'xfer.conflict'>> {
+  /** The core gives the question up when its transfer ends. */
+  async #ask(conflict: Params<'xfer.conflict'>, signal: AbortSignal): Promise<Result<'xfer.conflict'>> {
     try {
-      return await this.#deps.prompts.request('xfer-conflict', conflict)
+      return await this.#deps.prompts.request('xfer-conflict', conflict, signal)
     } catch (error) {
-      log.warn('conflict prompt failed', { xferId: conflict.xferId, error: toErrorData(error) })
+      if (!signal.aborted) log.warn('conflict prompt failed', { xferId: conflict.xferId, error: toErrorData(error) })
       return { action: 'cancel', applyToAll: true }
     }
   }

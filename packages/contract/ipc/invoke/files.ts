@@ -55,7 +55,7 @@ export const fileInvokes = {
   'fs.duplicate': mirror('fs.duplicate'),
 
   'xfer.start': mirror('xfer.start'),
-  'xfer.cancel': mirror('xfer.cancel'),
+  'xfer.cancel': { ...mirror('xfer.cancel'), in: OneTransfer },
   'xfer.retry': { in: OneTransfer, out: StartedTransfer },
   'xfer.list': { in: Nothing, out: z.array(XferView) },
   'xfer.pause': { in: OneTransfer, out: Nothing },
