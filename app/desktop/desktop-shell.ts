@@ -274,7 +274,7 @@ export interface MessageBoxOptions {
   defaultId: number
   /** The button that Escape stands for. */
   cancelId: number
-  /** Takes a box in a window away, as Escape would. */
+  /** Takes the box away, as Escape would. */
   signal?: AbortSignal
 }
 

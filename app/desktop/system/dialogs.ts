@@ -37,7 +37,9 @@ export async function messageBox(options: MessageBoxOptions, place: DialogPlace)
     `--text=${detail ? `${message}\n\n${detail}` : message}`,
     ...ordered.map((label) => `--extra-button=${label}`),
   )
-  const chosen = labels.indexOf(await show(args, place))
+  const chosen = labels.indexOf(
+    await show(args, { ...place, signal: AbortSignal.any([place.signal, options.signal ?? place.signal]) }),
+  )
   return chosen < 0 ? cancelId : chosen
 }
 

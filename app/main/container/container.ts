@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { setImmediate as laterTurn } from 'node:timers/promises'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
 import { ENTITY_TYPES } from '#core-model/base'
@@ -20,7 +21,7 @@ import type { ProfilePaths } from '../profile/paths.ts'
 import { FileServices } from './files.ts'
 import { type Hindrance, hindered, isActivity, passes } from './gate.ts'
 import { ProfileOpening } from './opening.ts'
-import type { AppContainerOptions } from './options.ts'
+import type { AppContainerOptions, Question } from './options.ts'
 import { presencePorts } from './presence.ts'
 import { SessionLayer } from './sessions.ts'
 
@@ -47,6 +48,8 @@ export class AppContainer {
   #subscriptions: (() => void)[] = []
   #started: Promise<void> | undefined
   #isClosed = false
+  /** Aborted by the next lock, unlock or close. */
+  #lockChange = new AbortController()
 
   constructor(options: AppContainerOptions) {
     const { events } = options
@@ -123,6 +126,29 @@ export class AppContainer {
     return undefined
   }
 
+  /** The question would lie above the lock screen: it goes at a lock, and comes again at the unlock. */
+  async confirm(question: Question): Promise<boolean> {
+    while (!this.#isClosed) {
+      const { signal } = this.#lockChange
+      if (this.isLocked()) await once(signal, 'abort')
+      else {
+        const isAgreed = await this.options.confirm({ ...question, signal })
+        if (!signal.aborted) return isAgreed
+      }
+    }
+    return false
+  }
+
+  /** With the picture behind the terminals, where the backup holds one. */
+  restoreBackup(bytes: Uint8Array, password: string) {
+    const { exporter, settings } = this.app
+    const device = async (record: unknown) => {
+      const look = await this.files.terminalBackground.restore(record)
+      if (look) await settings.set(look)
+    }
+    return exporter.restore(bytes, password, { device })
+  }
+
   onSystemSleep(): void {
     if (this.hasApp && this.app.settings.get()['security.lockOnSleep']) this.app.lock.lockNow()
   }
@@ -156,6 +182,7 @@ export class AppContainer {
   async close(): Promise<void> {
     if (this.#isClosed) return
     this.#isClosed = true
+    this.#lockChange.abort()
     await runEvery([
       // The profile may be opening just now. Whoever began that hears how it went.
       () => Promise.allSettled([this.#started, this.lock?.settled()]),
@@ -207,7 +234,8 @@ export class AppContainer {
   #onLockChange(): void {
     const { events } = this.options
     events.emit('lock.state', this.lockStatus())
-    this.files.onLockChange()
+    this.#lockChange.abort()
+    this.#lockChange = new AbortController()
     void this.presence.refresh()
     if (this.isLocked()) {
       this.discovery.reset()

@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import { TerminalBackground } from '../files/background.ts'
 import type { CorePorts } from '../files/copying.ts'
 import { EditInPlace } from '../files/edit-in-place.ts'
@@ -8,7 +7,6 @@ import { FilePush } from '../files/push.ts'
 import { type PersonPorts, UnsentEdits } from '../files/unsent-edits.ts'
 import { TerminalUpload } from '../files/upload.ts'
 import type { AppContainer } from './container.ts'
-import type { Question } from './options.ts'
 
 /** The services that bring files to this computer or from it, tied to one profile. */
 export class FileServices {
@@ -19,13 +17,10 @@ export class FileServices {
   readonly terminalUpload: TerminalUpload
   readonly terminalBackground: TerminalBackground
   readonly #unsent: UnsentEdits
-  readonly #container: AppContainer
-  #lockChange = new AbortController()
 
   constructor(container: AppContainer) {
     const { options } = container
     const { events, paths } = options
-    this.#container = container
     const ports: CorePorts = { core: () => container.core(), sessions: () => container.sessions() }
     const label = async (hostId: string) => {
       const host = await container.app.entities.get(hostId)
@@ -33,7 +28,7 @@ export class FileServices {
     }
     const person: PersonPorts = {
       openPath: (path) => options.openPath(path),
-      confirm: (question) => this.#confirm(question),
+      confirm: (question) => container.confirm(question),
     }
     this.#unsent = new UnsentEdits(paths.unsentEdits, person)
     this.push = new FilePush({ ...ports, label, emit: (view) => events.emit('push.state', view) })
@@ -65,11 +60,6 @@ export class FileServices {
     this.#unsent.remind()
   }
 
-  onLockChange(): void {
-    this.#lockChange.abort()
-    this.#lockChange = new AbortController()
-  }
-
   /** Before the channel itself closes. */
   closeSftp(sftpId: string): Promise<void> {
     this.filePreview.closeSftp(sftpId)
@@ -78,7 +68,6 @@ export class FileServices {
 
   /** While the connections are still open, so that what is cancelled leaves no part file on its host. */
   async close(): Promise<void> {
-    this.#lockChange.abort()
     this.filePreview.dispose()
     await Promise.all([
       this.push.dispose(),
@@ -86,17 +75,5 @@ export class FileServices {
       this.terminalUpload.dispose(),
       this.editInPlace.disposeAll(),
     ])
-  }
-
-  /** The question would lie above the lock screen: it goes at a lock, and comes again at the unlock. */
-  async #confirm(question: Question): Promise<boolean> {
-    const container = this.#container
-    while (!container.isClosed) {
-      const { signal } = this.#lockChange
-      if (container.isLocked()) await once(signal, 'abort')
-      else if (await container.options.confirm({ ...question, signal })) return true
-      else if (!signal.aborted) break
-    }
-    return false
   }
 }

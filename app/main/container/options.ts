@@ -48,7 +48,7 @@ export interface AppContainerOptions {
   openPath(path: string): Promise<void>
   /** Tells when a file has been saved; answers the way to stop. */
   watch(path: string, onChange: () => void): () => void
-  /** Asked by the main process itself, so that no page can answer in the person's place. */
+  /** Asked by the main process itself, so that no page can answer in the person's place. It knows no lock. */
   confirm(question: Question): Promise<boolean>
   fetch: typeof fetch
   /** Without it the profile has no account. */

@@ -1,3 +1,4 @@
+import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import { CoreClient } from '#rpc/client'
 import { spawnStdioTransport } from './transport.ts'
@@ -22,8 +23,10 @@ export interface SidecarOptions {
 export class Sidecar {
   readonly #options: Required<SidecarOptions>
   readonly #logger = createLogger('sidecar')
-  readonly #crashListeners = new Set<(error?: Error) => void>()
-  readonly #restartListeners = new Set<(client: CoreClient) => void>()
+  readonly #onListenerFailure = (error: unknown) =>
+    this.#logger.warn('sidecar listener threw', { error: String(error) })
+  readonly #crashes = new Emitter<Error | undefined>(this.#onListenerFailure)
+  readonly #restarts = new Emitter<CoreClient>(this.#onListenerFailure)
   #current: Promise<CoreClient> | undefined
   /** The latest, greeted or not. */
   #client: CoreClient | undefined
@@ -70,14 +73,12 @@ export class Sidecar {
 
   /** Called when a running core ends without being stopped. */
   onCrash(callback: (error?: Error) => void): () => void {
-    this.#crashListeners.add(callback)
-    return () => this.#crashListeners.delete(callback)
+    return this.#crashes.on(callback)
   }
 
   /** Called with the new client after each restart. */
   onRestart(callback: (client: CoreClient) => void): () => void {
-    this.#restartListeners.add(callback)
-    return () => this.#restartListeners.delete(callback)
+    return this.#restarts.on(callback)
   }
 
   async stop(): Promise<void> {
@@ -113,20 +114,9 @@ export class Sidecar {
     if (this.#isStopped) return
     this.#current = undefined
     this.#logger.warn('velmarch-core exited', { error: error?.message })
-    this.#tell(this.#crashListeners, error)
+    this.#crashes.emit(error)
     if (Date.now() - this.#startedAt >= this.#options.stableAfterMs) this.#attempts = 0
     this.#scheduleRestart()
-  }
-
-  /** A listener that fails must not keep the core from starting again. */
-  #tell<News>(listeners: ReadonlySet<(news: News) => void>, news: News): void {
-    for (const listener of Array.from(listeners)) {
-      try {
-        listener(news)
-      } catch (error) {
-        this.#logger.warn('sidecar listener threw', { error: String(error) })
-      }
-    }
   }
 
   #scheduleRestart(): void {
@@ -140,7 +130,7 @@ export class Sidecar {
   async #restart(): Promise<void> {
     this.#restartTimer = undefined
     try {
-      this.#tell(this.#restartListeners, await this.client())
+      this.#restarts.emit(await this.client())
     } catch (error) {
       if (this.#isStopped) return
       this.#logger.error('velmarch-core restart failed', { error: String(error) })

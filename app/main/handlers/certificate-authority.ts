@@ -15,7 +15,7 @@ export function registerCertificateAuthorityHandlers(router: Router, container: 
   })
   router.handle('ca.remove', ({ keyId }) => service().removeAuthority(keyId))
   router.handle('ca.sign', async (request) => {
-    const approve = (summary: CertSignSummary) => options.confirm(signQuestion(summary, options.language.notify()))
+    const approve = (summary: CertSignSummary) => container.confirm(signQuestion(summary, options.language.notify()))
     return { certificateId: (await service().sign(request, approve)).id }
   })
   router.handle('ca.trustHost', async ({ caKeyId, vaultId, hostPattern }) => ({

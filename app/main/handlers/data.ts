@@ -34,14 +34,9 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
     const device = vaultIds ? undefined : await terminalBackground.forBackup(settings.get())
     await writeWhole(file, await exporter.backup(password, { vaultIds, device }))
   })
-  router.handle('import.backup', async ({ path, password }) => {
-    const { exporter, settings } = container.app
-    const device = async (record: unknown) => {
-      const look = await terminalBackground.restore(record)
-      if (look) await settings.set(look)
-    }
-    return exporter.restore(await readChosenFile(atHome(path)), password, { device })
-  })
+  router.handle('import.backup', async ({ path, password }) =>
+    container.restoreBackup(await readChosenFile(atHome(path)), password),
+  )
 
   router.handle('snapshots.list', () => snapshots().list())
   router.handle('snapshots.create', async () => {

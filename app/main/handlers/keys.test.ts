@@ -3,7 +3,8 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { newId } from '#core-model/ids'
-import { startContainer, type TestContainer } from '../../../test/container.ts'
+import type { Question } from '../container/options.ts'
+import { containerForTest, startContainer, type TestContainer } from '../../../test/container.ts'
 import { makeKey } from '../../../test/sshd.ts'
 import { PASSWORD, startStepCa } from '../../../test/step-ca.ts'
 
@@ -50,6 +51,30 @@ test('an authority signs only after the person has read what, and agreed', async
   desktop.buttons.push(0)
   const { certificateId } = await invoke('ca.sign', request)
   expect(await invoke('entities.get', { id: certificateId })).toMatchObject({ keyId: subject.id, principals: ['root'] })
+})
+
+test('the question before a signature goes at a lock, and comes again at the unlock', async () => {
+  const shown = new Set<(answer: boolean) => void>()
+  const confirm = ({ signal }: Question) => {
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    shown.add(resolve)
+    signal?.addEventListener('abort', () => resolve(false))
+    return promise.finally(() => shown.delete(resolve))
+  }
+  const { invoke } = await containerForTest({ confirm })
+  const newKey = async () => (await invoke('keys.generate', { label: 'laptop', type: 'ed25519' })).id
+  const [caKeyId, subjectKeyId] = [await newKey(), await newKey()]
+  await invoke('ca.make', { keyId: caKeyId, maxValiditySec: 86_400 })
+  await invoke('lock.setPin', { pin: '123456' })
+  const signing = invoke('ca.sign', { caKeyId, subjectKeyId, certType: 'user', principals: ['root'] })
+  await expect.poll(() => shown.size).toBe(1)
+
+  await invoke('lock.lockNow')
+  await expect.poll(() => shown.size).toBe(0)
+  await invoke('lock.unlock', { pin: '123456' })
+  await expect.poll(() => shown.size).toBe(1)
+  for (const answer of shown) answer(true)
+  expect(await signing).toHaveProperty('certificateId')
 })
 
 test('a step-ca server that another member chose for a shared key is asked about, once', async () => {

@@ -5,6 +5,7 @@ import type { ProfileStatus } from '#contract/ipc/views/profiles'
 import { utf8 } from '#core-model/bytes'
 import { createBackup } from '#crypto/backup'
 import { KDF_FLOOR } from '#crypto/kdf'
+import { PNG } from '../../../test/files.ts'
 import { temporaryFolder } from '../../../test/folder.ts'
 import { installation } from '../../../test/installation.ts'
 import { CHEAP_KDF, crypto } from '../../../test/profile.ts'
@@ -20,9 +21,10 @@ async function damaged(damage: (paths: ProfilePaths) => void) {
   const { dir, start, quit } = installation({ safeStorage: fakeSafeStorage(), kdf })
   const { app } = (await start()).container
   await app.entities.save(hostIn(await app.vaults.personal(), { label: 'ledger' }))
+  const device = { terminalBackground: { image: PNG.toString('base64'), opacity: 40, blur: 7 } }
   const healthy = temporaryFolder()
   const backup = { path: join(healthy, 'backup'), password: 'backup password' }
-  writeFileSync(backup.path, await app.exporter.backup(backup.password))
+  writeFileSync(backup.path, await app.exporter.backup(backup.password, { device }))
   await quit()
   cpSync(dir, healthy, { recursive: true })
   damage(profilePaths(dir))
@@ -73,15 +75,18 @@ test('starting empty keeps the old files, and one window is told where', async (
   expect(await labels()).toEqual([])
 })
 
-test('a backup brings the hosts back; with a wrong password nothing moves', async () => {
+test('a backup brings hosts and picture back; with a wrong password nothing moves', async () => {
   const { dir, invoke, backup, labels } = await damaged(({ secrets }) => writeFileSync(secrets, ''))
   await expect(invoke('profile.restoreBackup', { ...backup, password: 'wrong' })).rejects.toMatchObject({
     code: 'CRYPTO_DECRYPT_FAILED',
   })
+  await expect(invoke('profile.restoreBackup', { ...backup, path: '/dev/null' })).rejects.toThrow('not a device')
   expect(readdirSync(dir).join()).not.toContain('unopened')
   await invoke('profile.restoreBackup', backup)
   expect(await invoke('profile.status')).toMatchObject({ recovered: { backup: 'restored' } })
   expect(await labels()).toEqual(['ledger'])
+  expect(await invoke('terminalBackground.get')).toMatchObject({ width: 1 })
+  expect(await invoke('settings.get')).toMatchObject({ 'terminal.backgroundBlur': 7 })
 })
 
 test('without a keyring the backup waits for the new profile to get its passphrase', async () => {

@@ -79,7 +79,7 @@ export function registerStepCaHandlers(router: Router, container: AppContainer, 
     const isApproved = Approval.keyof().options.every(
       (field) => before && [undefined, now[field]].includes(before[field]),
     )
-    if (!isApproved && !(await container.options.confirm(await question(key, vault, now, before))))
+    if (!isApproved && !(await container.confirm(await question(key, vault, now, before))))
       throw new VelmarchError('CANCELLED', 'No certificate was asked for')
     await approve(container.app, key.id, now)
     return idpHost

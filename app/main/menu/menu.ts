@@ -16,6 +16,7 @@ interface MenuHost {
   language: MainLanguage
   platform: Platform
   devTools: boolean
+  isLocked(): boolean
   openLogFolder(): Promise<void>
 }
 
@@ -35,12 +36,11 @@ export class AppMenu {
   installMenu(): void {
     const { desktop, windows, language, platform, devTools } = this.#host
     this.#model = menuModel({ platform, shortcuts: DEFAULT_SHORTCUTS[platform], devTools, tr: language.menu() })
-    desktop.setMenu(
-      buildMenuTemplate(this.#model, (leaf) => {
-        const focused = windows.focused()
-        void this.#runLeaf(leaf, focused ? [focused] : desktop.windows())
-      }),
-    )
+    const run = (leaf: Command) => {
+      const focused = windows.focused()
+      void this.#runLeaf(leaf, focused ? [focused] : desktop.windows())
+    }
+    desktop.setMenu(buildMenuTemplate(this.#model, run, () => this.#host.isLocked()))
   }
 
   /** For the menu that a window draws in its title bar. */
@@ -89,12 +89,25 @@ export class AppMenu {
 type Command = Exclude<MenuLeaf, { kind: 'role' }>
 
 /** Roles are the desktop's to carry out. */
-export function buildMenuTemplate(model: readonly MenuNode[], run: (leaf: Command) => void): MenuEntry[] {
+export function buildMenuTemplate(
+  model: readonly MenuNode[],
+  run: (leaf: Command) => void,
+  isLocked: () => boolean,
+): MenuEntry[] {
   return model.map((node) => {
     if (node.kind === 'separator') return node
     const { label } = node
-    if (node.kind === 'submenu') return { kind: 'submenu', label, items: buildMenuTemplate(node.submenu, run) }
+    if (node.kind === 'submenu')
+      return { kind: 'submenu', label, items: buildMenuTemplate(node.submenu, run, isLocked) }
     const item = { kind: 'item', label, ...(node.accelerator && { accelerator: node.accelerator }) } as const
-    return node.kind === 'role' ? { ...item, role: node.role } : { ...item, click: () => run(node) }
+    if (node.kind !== 'role') return { ...item, click: () => run(node) }
+    return {
+      ...item,
+      role: node.role,
+      // The tools would show all that the page holds under its lock screen.
+      get enabled() {
+        return node.role !== 'toggleDevTools' || !isLocked()
+      },
+    }
   })
 }

@@ -16,8 +16,9 @@ files in this folder back there, and start Velmarch.
 The snapshots folder holds the automatic backups of this profile (Settings > Backups). They open
 only together with this secrets.bin, which is why they were moved here with it.
 
-secrets.bin can only be read on this computer, by this user account, and with the rest of the
-folder above this one left in place (its "Local State" file holds part of the key).
+secrets.bin can only be read on this computer, by this user account: its key is the entry
+"velmarch" in the system's keyring, which must stay there. If Velmarch asked you for a passphrase
+at every start instead, that passphrase is all it needs.
 `
 
 /** Moves the data of a closed profile into a new folder within its own, all of it or none. Gives that folder. */

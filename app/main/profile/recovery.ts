@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
 import { fromUtf8 } from '#core-model/bytes'
@@ -7,7 +6,7 @@ import { createLogger } from '#core-model/logger'
 import { openBackup } from '#crypto/backup'
 import { attempt, CryptoError } from '#crypto/provider'
 import { createSodiumProvider } from '#crypto/sodium'
-import type { VelmarchApp } from '#services/app'
+import { expandHome, readChosenFile } from '../files/read-chosen.ts'
 import { type HostFacts, profileDiagnostics } from './diagnostics.ts'
 import type { ProfileFailure } from './failure.ts'
 import { moveProfileAside } from './move-aside.ts'
@@ -20,7 +19,9 @@ const logger = createLogger('profile-recovery')
 export interface RecoveredContainer {
   readonly paths: ProfilePaths
   readonly failure: ProfileFailure | null | undefined
-  readonly lock: { readonly mode: SecretMode; readonly app: VelmarchApp | null } | null | undefined
+  readonly lock: { readonly mode: SecretMode } | null | undefined
+  readonly hasApp: boolean
+  restoreBackup(bytes: Uint8Array, password: string): Promise<unknown>
 }
 
 export interface RestartSteps {
@@ -75,7 +76,7 @@ export class ProfileRecovery {
   /** Nothing is moved unless the backup opens. */
   restoreBackup(path: string, password: string): Promise<void> {
     return this.#exclusive(async () => {
-      const bytes = await readFile(path.replace(/^~(?=$|[/\\])/, () => homedir()))
+      const bytes = await readChosenFile(expandHome(path, homedir()))
       const text = attempt(
         () => fromUtf8(bytes),
         () => new CryptoError('CRYPTO_BAD_VERSION', 'Not a valid velmarchbackup file: it is not text'),
@@ -125,9 +126,9 @@ export class ProfileRecovery {
           this.#recoveryError = messageOf(error)
         }
       },
-      started: async ({ lock }) => {
+      started: async (container) => {
         if (backupDir === undefined) return
-        const outcome = backup ? await restoreInto(lock?.app, backup) : ({ backup: 'none' } as const)
+        const outcome = backup ? await restoreInto(container, backup) : ({ backup: 'none' } as const)
         this.#recovered = { backupDir, ...outcome }
         logger.info('the profile that did not open was moved aside', { backupDir, backup: outcome.backup })
       },
@@ -137,11 +138,11 @@ export class ProfileRecovery {
   }
 }
 
-async function restoreInto(app: VelmarchApp | null | undefined, backup: Backup): Promise<Omit<Recovered, 'backupDir'>> {
+async function restoreInto(container: RecoveredContainer, backup: Backup): Promise<Omit<Recovered, 'backupDir'>> {
   // The new profile waits for its first passphrase.
-  if (!app) return { backup: 'pending' }
+  if (!container.hasApp) return { backup: 'pending' }
   try {
-    await app.exporter.restore(backup.bytes, backup.password)
+    await container.restoreBackup(backup.bytes, backup.password)
     return { backup: 'restored' }
   } catch (error) {
     logger.error('the backup was not restored into the new profile', { error })

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { LOCAL_SHELL, type TestContainer, containerForTest, makeMainProcess } from '../../../test/container.ts'
 import { temporaryFolder } from '../../../test/folder.ts'
 import { hostIn } from '../../../test/records.ts'
+import { entryForKeys } from '../../desktop/menus.ts'
 import { IPC_INVOKE } from '../ipc/router.ts'
 import { readLaunch } from './launch.ts'
 
@@ -136,6 +137,16 @@ test("only the top frame of the application's own page is answered", async () =>
     ok: false,
     error: { code: 'FORBIDDEN', message: 'Untrusted sender' },
   })
+})
+
+test('the developer tools, which could read what lies under the lock screen, do not open while it shows', async () => {
+  const { invoke, desktop } = await containerForTest()
+  const tools = () => entryForKeys(desktop.menu, 'Ctrl+Shift+I')
+  await invoke('lock.setPin', { pin: '123456' })
+  await invoke('lock.lockNow')
+  expect(tools()).toBeUndefined()
+  await invoke('lock.unlock', { pin: '123456' })
+  expect(tools()).toMatchObject({ role: 'toggleDevTools' })
 })
 
 test('an installed application takes no development setting from its environment', () => {

@@ -75,6 +75,7 @@ export class MainProcess {
       language: this.#language,
       platform,
       devTools: !launch.isPackaged,
+      isLocked: () => this.profile.isLocked(),
       openLogFolder: () => shellDeps.appLog.openFolder(),
     })
     this.profile = new CurrentProfile({
