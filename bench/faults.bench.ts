@@ -3,11 +3,13 @@ import { randomInt } from 'node:crypto'
 import { FAULTS, startFaultRun } from '../test/faults.ts'
 
 const rounds = Number(process.env['VELMARCH_FAULTS'] ?? 30)
+const hasCable = process.getuid?.() === 0
+const faults = FAULTS.filter((fault) => hasCable || fault !== 'cable pulled')
 const counts = new Map<string, number>()
-const run = await startFaultRun()
+const run = await startFaultRun({ hasCable })
 try {
   for (let round = 0; round < rounds; round++) {
-    const fault = FAULTS[randomInt(FAULTS.length)]!
+    const fault = faults[randomInt(faults.length)]!
     const outcome = `${fault}, copy ${await run.round(fault)}`
     counts.set(outcome, (counts.get(outcome) ?? 0) + 1)
   }

@@ -6,12 +6,13 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { ForwardKind, type PortForwardRule } from '#core-model/forwards'
 import { addTrustedHost, startContainer } from './container.ts'
 import { startEcho } from './echo.ts'
+import { startLink } from './link.ts'
 import { killCore } from './processes.ts'
 import { accepts, startSlowLine } from './servers.ts'
 import { eventually, openRequest } from './sessions.ts'
 import { makeFolder, startSshServer } from './sshd.ts'
 
-export const FAULTS = ['sshd killed', 'core killed', 'link silent', 'sshd killed twice'] as const
+export const FAULTS = ['sshd killed', 'core killed', 'link silent', 'sshd killed twice', 'cable pulled'] as const
 export type Fault = (typeof FAULTS)[number]
 
 /** The line takes two seconds for the files, so that a fault mostly finds them under way. */
@@ -23,13 +24,19 @@ const IMPATIENT = { keepaliveIntervalSec: 1, keepaliveCountMax: 3 }
 
 /**
  * The whole main process with a terminal and three forwards, used through its router as a person would. A round copies a
- * folder, and fails when something is reported as done that is not, does not end, or does not come back.
+ * folder, and fails when something is reported as done that is not, does not end, or does not come back. Only root
+ * can lay a cable.
  */
-export async function startFaultRun() {
+export async function startFaultRun({ hasCable = false } = {}) {
   const [server, echo, main] = await Promise.all([startSshServer(), startEcho(), startContainer()])
   const { invoke, send, heard, until } = main
   const line = await startSlowLine(server.port, BYTES_PER_SECOND)
-  const host = await addTrustedHost(main, server, { sshPort: line.port, ...IMPATIENT })
+  const link = hasCable ? await startLink(line.port, server.folder) : undefined
+  const host = await addTrustedHost(
+    main,
+    { ...server, host: link?.address ?? server.host },
+    { sshPort: line.port, ...IMPATIENT },
+  )
   const rules = await Promise.all(ForwardKind.options.map((kind) => echo.ruleVia(host, kind)))
   for (const rule of rules) await main.container.app.entities.save(rule)
   const files = new Map(SIZES.map((size, index) => [`file ${index}`, randomBytes(size)]))
@@ -79,12 +86,15 @@ export async function startFaultRun() {
     const [states, statuses] = [heard('session.state').length, heard('fwd.state').length]
     if (fault === 'core killed') killCore()
     else if (fault === 'link silent') line.stall()
+    else if (fault === 'cable pulled') link!.pull()
     else server.dropConnections()
     await eventually(() => heard('session.state').length > states)
     const hasTold = ({ id }: PortForwardRule) =>
       heard('fwd.state').some(({ ruleId, error }, index) => index >= statuses && ruleId === id && error)
     await eventually(() => rules.every(hasTold))
     if (fault === 'sshd killed twice') await strikeLogins()
+    // Mostly a first try to come back finds it still out.
+    if (fault === 'cable pulled') await delay(randomInt(LATEST_FAULT_MS * 2)).then(link!.plug)
   }
 
   const outcomeOf = async ({ xferId }: { xferId: string }) =>
@@ -142,7 +152,7 @@ export async function startFaultRun() {
       await eventually(() => server.children().length === 0)
       for (const { bindPort } of rules) assert(!(await accepts(bindPort)), 'a port stayed open')
     } finally {
-      for (const helper of [line, echo]) helper.stop()
+      for (const helper of [link, line, echo]) helper?.stop()
       await server.stop()
     }
   }
