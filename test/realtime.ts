@@ -1,15 +1,15 @@
 import { Emitter } from '#core-model/emitter'
 import type { PresenceMessage, RealtimePort } from '#services/sync-ports'
 
-const rethrow = (error: unknown) => {
+const rethrow = (_: string, { error }: { error: unknown }) => {
   throw error
 }
 
 /** The realtime channel of an account, with the test as its server. */
 export class FakeRealtime implements RealtimePort {
   readonly sent: [vaultId: string, hostIds: string[]][] = []
-  readonly presence = new Emitter<PresenceMessage>(rethrow)
-  readonly opened = new Emitter<void>(rethrow)
+  readonly presence = new Emitter<[PresenceMessage]>(rethrow, '')
+  readonly opened = new Emitter(rethrow, '')
   isOpen = true
 
   sendPresence(vaultId: string, hostIds: string[]): boolean {

@@ -35,7 +35,7 @@ interface Profile {
 export class AccountLink {
   readonly account
   readonly #profile: Profile
-  readonly #events = new Emitter<AccountEvent>((error) => logger.warn('account event listener failed', { error }))
+  readonly #events = new Emitter<[AccountEvent]>(logger.warn, 'account event listener failed')
   #port: SyncPort | undefined
   #stopListening: (() => void) | undefined
   #folderSync: FolderSyncPort | undefined

@@ -75,7 +75,7 @@ export class VelmarchApp {
 
   readonly #driver: SqlDriver
   readonly #link: AccountLink
-  readonly #changes = new Emitter<ChangeEvent>((error) => logger.warn('entity change listener failed', { error }))
+  readonly #changes = new Emitter<[ChangeEvent]>(logger.warn, 'entity change listener failed')
   #stopListening: (() => void) | undefined
   #tidying: Promise<void> | undefined
   #closing: Promise<void> | undefined

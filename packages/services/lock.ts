@@ -30,7 +30,7 @@ export class AppLock {
   readonly #settings: SettingsService
   readonly #mode: LockState['mode']
   readonly #cost: KdfCost
-  readonly #changes = new Emitter<LockState>((error) => logger.warn('lock listener failed', { error }))
+  readonly #changes = new Emitter<[LockState]>(logger.warn, 'lock listener failed')
   #locked = false
   #attempts = NO_ATTEMPTS
   #idle: { timer: NodeJS.Timeout; minutes: number } | undefined

@@ -30,7 +30,7 @@ export class SettingsService {
   readonly #context: Context
   readonly #deviceKind: DeviceKind
   readonly #queue = new Serial()
-  readonly #changes = new Emitter<Settings>((error) => logger.warn('settings listener failed', { error }))
+  readonly #changes = new Emitter<[Settings]>(logger.warn, 'settings listener failed')
   #policies = () => NO_POLICIES
   #own: Settings
   #ownKeys: ReadonlySet<string> = new Set()

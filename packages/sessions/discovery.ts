@@ -1,9 +1,9 @@
 import type { DiscoveredDeviceView, DiscoveryState } from '#contract/ipc/views/network'
+import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import type { CoreClient } from '#rpc/client'
 import type { DiscoveryDevice } from '#rpc/types'
 import { toErrorData } from './connect/errors.ts'
-import { Listeners } from './listeners.ts'
 
 const DISCOVERY_SCAN_MS = 10_000
 const IDLE: DiscoveryState = { state: 'idle', devices: [], error: null }
@@ -19,7 +19,7 @@ interface Scan {
 /** Searches the local network, on request, for devices that announce themselves. */
 export class DeviceDiscovery {
   readonly #core: () => Promise<CoreClient>
-  readonly #changes = new Listeners<[DiscoveryState]>(log, 'discovery listener threw')
+  readonly #changes = new Emitter<[DiscoveryState]>(log.warn, 'discovery listener threw')
   #state = IDLE
   #scan: Scan | undefined
 
@@ -60,7 +60,7 @@ export class DeviceDiscovery {
   }
 
   onChange(listener: (state: DiscoveryState) => void): () => void {
-    return this.#changes.add(listener)
+    return this.#changes.on(listener)
   }
 
   async #search(scan: Scan, core: CoreClient, timeoutMs: number): Promise<void> {

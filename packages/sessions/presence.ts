@@ -1,9 +1,9 @@
 import type { PresenceState } from '#contract/ipc/views/network'
+import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import type { Settings } from '#core-model/settings'
 import type { PresenceMessage, RealtimePort } from '#services/sync-ports'
 import { toErrorData } from './connect/errors.ts'
-import { Listeners } from './listeners.ts'
 
 const PRESENCE_HEARTBEAT_MS = 20_000
 /** A message of the realtime channel holds no more. */
@@ -35,7 +35,7 @@ interface Link {
 /** Tells the account server which hosts of teams this device is on, and knows which teammates are on them. */
 export class TeamPresence {
   readonly #ports: PresencePorts
-  readonly #changes = new Listeners<[PresenceState]>(log, 'presence listener threw')
+  readonly #changes = new Emitter<[PresenceState]>(log.warn, 'presence listener threw')
   readonly #names = new Map<string, string>()
   #link: Link | undefined
   #self: string | undefined
@@ -66,7 +66,7 @@ export class TeamPresence {
   }
 
   onChange(listener: (state: PresenceState) => void): () => void {
-    return this.#changes.add(listener)
+    return this.#changes.on(listener)
   }
 
   dispose(): void {

@@ -55,7 +55,7 @@ export interface ItemFilter<Type extends EntityType> {
 /** What a store shares with those of its transactions. */
 interface Profile {
   rows: RowSeal
-  changes: Emitter<ChangeEvent>
+  changes: Emitter<[ChangeEvent]>
   /** Hosts and groups that still hold settings of an earlier version. */
   retired: Set<string>
 }
@@ -105,7 +105,7 @@ export class Store {
       key = crypto.randomBytes(KEY_BYTES)
       await secrets.set(keyName, key)
     }
-    const changes = new Emitter<ChangeEvent>((error) => logger.error('A change listener failed', { error }))
+    const changes = new Emitter<[ChangeEvent]>(logger.error, 'A change listener failed')
     const store = new Store(driver, { rows: new RowSeal(crypto, key), changes, retired: new Set() })
     // Fails here, and not at some later reading, when the database was sealed with another key.
     await store.listVaults()

@@ -13,26 +13,18 @@ export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<Sess
     },
     writer: {
       save: (entity, options) => app().entities.save(entity, options),
-      update: (id, change) =>
+      update: (id, change, options) =>
         app().entities.transaction(async (entities) => {
           const stored = await entities.get(id)
           const changed = stored && change(stored)
-          if (changed) await entities.save(changed)
+          if (changed) await entities.save(changed, options)
         }),
-      delete: (id) => app().entities.delete([id]),
-    },
-    logs: {
-      putChunk: (logId, index, bytes) => app().store.logChunks.put(logId, index, bytes),
-      getChunk: (logId, index) => app().store.logChunks.get(logId, index),
-      deleteLog: (logId) => app().store.logChunks.deleteLog(logId),
-      deleteChunksFrom: (logId, index) => app().store.logChunks.deleteFrom(logId, index),
     },
     meta: {
       get: (key) => app().store.meta.get(`device.${key}`),
       set: (key, value) => app().store.meta.set(`device.${key}`, value),
     },
     people: accountPeople(() => app().account),
-    deviceName: app().deviceName,
     clock: Date.now,
     settings: () => app().settings.get(),
     vaults: () => app().vaults.list(),

@@ -23,10 +23,8 @@ export interface SidecarOptions {
 export class Sidecar {
   readonly #options: Required<SidecarOptions>
   readonly #logger = createLogger('sidecar')
-  readonly #onListenerFailure = (error: unknown) =>
-    this.#logger.warn('sidecar listener threw', { error: String(error) })
-  readonly #crashes = new Emitter<Error | undefined>(this.#onListenerFailure)
-  readonly #restarts = new Emitter<CoreClient>(this.#onListenerFailure)
+  readonly #crashes = new Emitter<[error?: Error]>(this.#logger.warn, 'sidecar listener threw')
+  readonly #restarts = new Emitter<[CoreClient]>(this.#logger.warn, 'sidecar listener threw')
   #current: Promise<CoreClient> | undefined
   /** The latest, greeted or not. */
   #client: CoreClient | undefined

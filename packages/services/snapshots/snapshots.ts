@@ -42,7 +42,7 @@ export class SnapshotService {
   /** Absent for a profile that keeps no snapshots. */
   readonly #keeping: (SnapshotOptions & { folder: SnapshotFolder }) | undefined
   readonly #writes = new Serial()
-  readonly #changes = new Emitter<void>((error) => logger.warn('snapshot listener failed', { error }))
+  readonly #changes = new Emitter(logger.warn, 'snapshot listener failed')
   #stopWatching: (() => void) | undefined
   #isClosed = false
 

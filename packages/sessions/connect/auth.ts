@@ -170,10 +170,12 @@ export class AuthBroker {
     login: { username: string } | { password: string },
     options?: { approve: boolean },
   ): Promise<void> {
-    const { entities, writer, clock } = this.#ports
-    const host = hostId === null ? undefined : await entities.get(hostId)
-    if (host?.type !== 'host') return
-    await writer.save({ ...host, config: { ...host.config, ...login }, updatedAt: clock() }, options)
+    if (hostId === null) return
+    await this.#ports.writer.update(
+      hostId,
+      (host) => (host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined),
+      options,
+    )
   }
 
   /** There, where the hop's login comes from. */

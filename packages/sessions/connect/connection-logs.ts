@@ -1,5 +1,6 @@
 import type { ConnLogEntry } from '#contract/ipc/views/sessions'
 import type { Params } from '#rpc/methods'
+import { keepNewest } from '../keep-newest.ts'
 
 export const LOG_MAX_ENTRIES = 2000
 export const LOG_MAX_CONNS = 64
@@ -17,10 +18,4 @@ export class ConnectionLogs {
   read(connIds: Iterable<string>): ConnLogEntry[] {
     return [...connIds].flatMap((connId) => this.#logs.get(connId) ?? []).sort((a, b) => a.ts - b.ts)
   }
-}
-
-/** After one was added. */
-export function keepNewest(kept: Map<string, unknown> | Set<string>, limit: number): void {
-  const [oldest] = kept.keys()
-  if (kept.size > limit) kept.delete(oldest!)
 }

@@ -1,13 +1,13 @@
 import type { ConnLogEntry } from '#contract/ipc/views/sessions'
 import { isSharedVault } from '#core-model/approvals'
 import { utf8 } from '#core-model/bytes'
+import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { WAKE_WAIT_DEFAULT_SEC } from '#core-model/wake'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
-import { Listeners } from '../listeners.ts'
 import { type Attempt, type AttemptOptions, Attempts } from './attempts.ts'
 import type { AuthBroker } from './auth.ts'
 import { sleep, throwIfCancelled, unlessCancelled } from './cancel.ts'
@@ -53,8 +53,8 @@ export class ConnectionPool {
   readonly #attempts: Attempts
   readonly #held = new Map<string, PoolConnection>()
   readonly #logs = new ConnectionLogs()
-  readonly #connected = new Listeners<[PoolConnection]>(log, 'connected listener failed')
-  readonly #closed = new Listeners<[PoolConnection, RpcErrorData | undefined]>(log, 'closed listener failed')
+  readonly #connected = new Emitter<[PoolConnection]>(log.warn, 'connected listener failed')
+  readonly #closed = new Emitter<[PoolConnection, RpcErrorData | undefined]>(log.warn, 'closed listener failed')
   readonly #life = new AbortController()
   readonly #subscriptions: (() => void)[]
 
@@ -147,12 +147,12 @@ export class ConnectionPool {
 
   /** Not for a shared connection that is handed out again. */
   onConnected(listener: (connection: PoolConnection) => void): () => void {
-    return this.#connected.add(listener)
+    return this.#connected.on(listener)
   }
 
   /** A connection broke. Not called for a release. */
   onClosed(listener: (connection: PoolConnection, error?: RpcErrorData) => void): () => void {
-    return this.#closed.add(listener)
+    return this.#closed.on(listener)
   }
 
   connectionLog(connIds: Iterable<string>): ConnLogEntry[] {

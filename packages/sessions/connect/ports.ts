@@ -4,6 +4,7 @@ import type { PolicyScope } from '#core-model/policy-catalogue'
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/prompts'
 import type { ConnectContext } from '#core-model/resolve-host'
 import type { Settings } from '#core-model/settings'
+import { isRecord } from '#crypto/envelope'
 import type { CoreClient } from '#rpc/client'
 import type { KeyMaterial } from '#rpc/types'
 import type { EntityService, SaveOptions } from '#services/context'
@@ -16,20 +17,16 @@ export interface SessionDeps {
   writer: {
     save(entity: Entity, options?: Pick<SaveOptions, 'approve'>): Promise<unknown>
     /** Nothing comes between the reading and the writing. A change that gives nothing writes nothing. */
-    update(id: string, change: (stored: Entity) => Entity | undefined): Promise<void>
-    delete(id: string): Promise<void>
-  }
-  logs: {
-    putChunk(logId: string, index: number, bytes: Uint8Array): Promise<void>
-    getChunk(logId: string, index: number): Promise<Uint8Array>
-    deleteLog(logId: string): Promise<void>
-    deleteChunksFrom(logId: string, index: number): Promise<void>
+    update(
+      id: string,
+      change: (stored: Entity) => Entity | undefined,
+      options?: Pick<SaveOptions, 'approve'>,
+    ): Promise<void>
   }
   prompts: Prompts
   /** JSON values of this device. */
   meta: { get(key: string): Promise<unknown>; set(key: string, value: unknown): Promise<void> }
   people: People
-  deviceName: string
   clock(this: void): number
   settings(): Settings
   vaults(): Promise<Vault[]>
@@ -56,4 +53,10 @@ export interface LinkedConnect {
   proxyCommand?: string
   identitiesOnly?: boolean
   keys?: KeyMaterial[]
+}
+
+/** A value of this device that holds something for each id. Empty when there is none. */
+export async function readRecord(meta: SessionDeps['meta'], key: string): Promise<Record<string, unknown>> {
+  const value = await meta.get(key)
+  return isRecord(value) ? value : {}
 }

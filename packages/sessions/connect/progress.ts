@@ -1,10 +1,10 @@
 import type { ConnectError, ConnectProgress, ConnectWait } from '#core-model/connect-progress'
 import { type ConnectEvent, reduceConnect } from '#core-model/connect-reducer'
+import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import { isPasswordPrompt } from '#core-model/password-prompt'
 import type { PromptKind, PromptPayload } from '#core-model/prompts'
 import type { RpcErrorData } from '#rpc/types'
-import { Listeners } from '../listeners.ts'
 import { causeOf } from './errors.ts'
 
 export const MAX_TRACKED = 256
@@ -18,8 +18,8 @@ export class ConnectTracker {
   readonly #clock: () => number
   /** The least recently changed first. */
   readonly #tracked = new Map<string, ConnectProgress>()
-  readonly #listeners = new Listeners<[id: string, progress: ConnectProgress | null]>(
-    createLogger('session-services:session'),
+  readonly #listeners = new Emitter<[id: string, progress: ConnectProgress | null]>(
+    createLogger('session-services:session').warn,
     'progress listener threw',
   )
 
@@ -54,7 +54,7 @@ export class ConnectTracker {
   }
 
   onChange(listener: (id: string, progress: ConnectProgress | null) => void): () => void {
-    return this.#listeners.add(listener)
+    return this.#listeners.on(listener)
   }
 }
 

@@ -6,10 +6,10 @@ import type { Host } from '#core-model/hosts'
 import { same } from '#core-model/policy'
 import { type PromptPayload, TEAM_HOST_FIELDS } from '#core-model/prompts'
 import type { ConnectContext, ResolvedHostConfig } from '#core-model/resolve-host'
+import { Serial } from '#core-model/serial'
 import { entityStamp, OWN_WRITES_META } from '#core-model/stamps'
-import { isRecord } from '#crypto/envelope'
 import { unlessCancelled } from './cancel.ts'
-import type { SessionDeps } from './ports.ts'
+import { readRecord, type SessionDeps } from './ports.ts'
 import { chainIdsOf, shown, sourcesOf, teamHostProfile } from './team-profile.ts'
 import { findVault } from './vaults.ts'
 
@@ -29,7 +29,7 @@ type Ports = Pick<SessionDeps, 'meta' | 'entities' | 'vaults' | 'prompts' | 'peo
 export class TeamHostGuard {
   readonly #ports: Ports
   /** All approvals are one value: two saves at once would lose one. */
-  #saving: Promise<unknown> = Promise.resolve()
+  readonly #saves = new Serial()
 
   constructor(ports: Ports) {
     this.#ports = ports
@@ -65,12 +65,12 @@ export class TeamHostGuard {
     const profile = teamHostProfile(host, resolved, sources)
     const items = Object.fromEntries([...sources].map(([id, record]) => [id, entityStamp(record)]))
     const approval = { profile, items }
-    const recorded = Approval.safeParse((await this.#read(APPROVED_META))[host.id]).data
+    const recorded = Approval.safeParse((await readRecord(this.#ports.meta, APPROVED_META))[host.id]).data
     if (same(recorded, approval)) return null
 
     const before = recorded?.profile ?? {}
     const fields = TEAM_HOST_FIELDS.filter((field) => field in before && !same(before[field], profile[field]))
-    const ownWrites = await this.#read(OWN_WRITES_META)
+    const ownWrites = await readRecord(this.#ports.meta, OWN_WRITES_META)
     const [latest] = [...sources.values()]
       .filter(({ id }) => items[id] !== recorded?.items[id] && items[id] !== ownWrites[id])
       .sort((a, b) => b.updatedAt - a.updatedAt)
@@ -99,15 +99,9 @@ export class TeamHostGuard {
   }
 
   #approve(hostId: string, approval: Approval): Promise<void> {
-    const save = async (): Promise<void> =>
-      this.#ports.meta.set(APPROVED_META, { ...(await this.#read(APPROVED_META)), [hostId]: approval })
-    const saved = this.#saving.then(save, save)
-    this.#saving = saved
-    return saved
-  }
-
-  async #read(key: string): Promise<Record<string, unknown>> {
-    const value = await this.#ports.meta.get(key)
-    return isRecord(value) ? value : {}
+    const { meta } = this.#ports
+    return this.#saves.run(async () =>
+      meta.set(APPROVED_META, { ...(await readRecord(meta, APPROVED_META)), [hostId]: approval }),
+    )
   }
 }

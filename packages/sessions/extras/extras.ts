@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto'
+import { Emitter } from '#core-model/emitter'
 import { messageOf } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
-import { Listeners } from '../listeners.ts'
 import type { SessionManager } from '../session/manager.ts'
 import type { SessionInfo } from '../session/records.ts'
 import { tmuxAttachLine } from '../tmux/scripts.ts'
@@ -53,7 +53,7 @@ export class SessionExtras {
   readonly #runner: SnippetRunner
   readonly #entries = new Map<string, Entry>()
   readonly #saves = new Set<Promise<void>>()
-  readonly #tmuxEvents = new Listeners<[TmuxEvent]>(log, 'tmux listener threw')
+  readonly #tmuxEvents = new Emitter<[TmuxEvent]>(log.warn, 'tmux listener threw')
   readonly #subscriptions: (() => void)[]
 
   constructor(sessions: SessionManager, deps: SessionDeps, options: SessionExtrasOptions = {}) {
@@ -90,7 +90,7 @@ export class SessionExtras {
   }
 
   onTmux(listener: (event: TmuxEvent) => void): () => void {
-    return this.#tmuxEvents.add(listener)
+    return this.#tmuxEvents.on(listener)
   }
 
   /** Ends when the commands that were run are saved: only then may the store close. */

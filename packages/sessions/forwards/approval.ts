@@ -10,8 +10,8 @@ import { VelmarchError } from '#core-model/errors'
 import type { PortForwardRule } from '#core-model/forwards'
 import { hostPatternMatches } from '#core-model/known-hosts'
 import { effective } from '#core-model/policy'
-import { isRecord } from '#crypto/envelope'
-import type { SessionDeps } from '../connect/ports.ts'
+import { readRecord, type SessionDeps } from '../connect/ports.ts'
+import { DEFAULT_SSH_PORT } from '../connect/spec.ts'
 import { findVault, personalVault, scopeOf } from '../connect/vaults.ts'
 
 // Whether a rule may start: by the team's policy, and by the word of the person at this device.
@@ -36,7 +36,7 @@ export async function pendingApproval(deps: SessionDeps, rule: PortForwardRule):
   const vault = findVault(await deps.vaults(), rule.vaultId)
   if (!forwardApprovalNeeded(rule, vault)) return null
   const approval = forwardApprovalNeeded(rule, vault, await targetOf(deps, rule))
-  return (await keptApprovals(deps))[rule.id] === approval?.key ? null : approval
+  return (await readRecord(deps.meta, FORWARD_APPROVALS_META))[rule.id] === approval?.key ? null : approval
 }
 
 export async function approve(deps: SessionDeps, rule: PortForwardRule, key: string): Promise<void> {
@@ -46,12 +46,10 @@ export async function approve(deps: SessionDeps, rule: PortForwardRule, key: str
     const message = 'This port forwarding rule changed after it was shown. Review it again.'
     throw new VelmarchError('FWD_RULE_CHANGED', message, { id: rule.id })
   }
-  await deps.meta.set(FORWARD_APPROVALS_META, { ...(await keptApprovals(deps)), [rule.id]: key })
-}
-
-async function keptApprovals({ meta }: SessionDeps): Promise<Record<string, unknown>> {
-  const kept = await meta.get(FORWARD_APPROVALS_META)
-  return isRecord(kept) ? kept : {}
+  await deps.meta.set(FORWARD_APPROVALS_META, {
+    ...(await readRecord(deps.meta, FORWARD_APPROVALS_META)),
+    [rule.id]: key,
+  })
 }
 
 async function targetOf(deps: SessionDeps, { hostId }: PortForwardRule): Promise<ForwardTarget | undefined> {
@@ -60,12 +58,15 @@ async function targetOf(deps: SessionDeps, { hostId }: PortForwardRule): Promise
   const { label, address } = host
   // Why there is no context is told by the connect.
   const port = await deps.connectContext(hostId).then(
-    ({ resolved }) => resolved.sshPort.value ?? 22,
+    ({ resolved }) => resolved.sshPort.value ?? DEFAULT_SSH_PORT,
     () => null,
   )
   const vaultIds = [host.vaultId, personalVault(await deps.vaults())?.id]
   const hostKeys = (await deps.entities.list('known_host'))
-    .filter((known) => vaultIds.includes(known.vaultId) && hostPatternMatches(known.hostPattern, address, port ?? 22))
+    .filter(
+      (known) =>
+        vaultIds.includes(known.vaultId) && hostPatternMatches(known.hostPattern, address, port ?? DEFAULT_SSH_PORT),
+    )
     .map((known) => known.fingerprintSha256)
   return { label, address, port, hostKeys: [...new Set(hostKeys)].sort() }
 }

@@ -1,13 +1,13 @@
 import type { FwdStatus } from '#contract/ipc/views/forwards'
 import type { FwdApproval } from '#core-model/approvals'
+import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import { Serial } from '#core-model/serial'
 import type { Params } from '#rpc/methods'
-import { keepNewest } from '../connect/connection-logs.ts'
 import { toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
-import { Listeners } from '../listeners.ts'
+import { keepNewest } from '../keep-newest.ts'
 import { type ReconnectOptions, ReconnectPolicy } from '../session/reconnect.ts'
 import { approve, pendingApproval, readRule } from './approval.ts'
 import { bindOverlaps } from './binds.ts'
@@ -28,7 +28,7 @@ export class ForwardManager {
   readonly #deps: SessionDeps
   readonly #around: Surroundings
   readonly #forwards = new Map<string, Forward>()
-  readonly #changes = new Listeners<[FwdStatus]>(log, 'forward listener threw')
+  readonly #changes = new Emitter<[FwdStatus]>(log.warn, 'forward listener threw')
   /** All approvals are one stored value. */
   readonly #approvals = new Serial()
   readonly #subscriptions: (() => void)[]
@@ -105,7 +105,7 @@ export class ForwardManager {
   }
 
   onStatus(listener: (status: FwdStatus) => void): () => void {
-    return this.#changes.add((status) => listener(structuredClone(status)))
+    return this.#changes.on((status) => listener(structuredClone(status)))
   }
 
   onNetworkChange(): void {

@@ -2,6 +2,7 @@ import type { Reachability } from '#contract/ipc/views/host-status'
 import { normalizeHostAddress } from '#core-model/host-address'
 import type { CoreClient } from '#rpc/client'
 import type { LinkedConnect } from '../connect/ports.ts'
+import { DEFAULT_SSH_PORT } from '../connect/spec.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 
 const REACH_TIMEOUT_MS = 3000
@@ -15,7 +16,7 @@ export async function probeReachability(
   if (resolved.hostChain.value?.length || hops.length > 0) return { state: 'unknown', why: 'jump' }
   if (resolved.proxy.value || linked?.proxyCommand) return { state: 'unknown', why: 'proxy' }
   if (resolved.knockSequence.value) return { state: 'unknown', why: 'knock' }
-  const endpoint = { host: normalizeHostAddress(address), port: resolved.sshPort.value ?? 22 }
+  const endpoint = { host: normalizeHostAddress(address), port: resolved.sshPort.value ?? DEFAULT_SSH_PORT }
   const { outcome, ms = 0 } = await core.request('net.probe', { ...endpoint, timeoutMs: REACH_TIMEOUT_MS })
   return outcome === 'open' ? { state: 'up', ms } : { state: 'down', outcome }
 }

@@ -1,5 +1,6 @@
 import type { HostStatusCard, MetricsSample, Reachability } from '#contract/ipc/views/host-status'
 import type { ConnLogEntry } from '#contract/ipc/views/sessions'
+import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { SessionOpenRequest } from '#core-model/session-request'
@@ -11,7 +12,6 @@ import type { SessionDeps } from '../connect/ports.ts'
 import { ConnectTracker } from '../connect/progress.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 import { ForwardManager, type ForwardOptions } from '../forwards/manager.ts'
-import { Listeners } from '../listeners.ts'
 import { readHostStatus } from '../probes/host-status.ts'
 import { MetricsReader } from '../probes/metrics.ts'
 import { OsDetectionService } from '../probes/os-detection.ts'
@@ -57,9 +57,9 @@ export class SessionManager implements SessionHooks {
   readonly #sessions = new Map<string, Session>()
   readonly #firstConnects = new Map<string, Promise<void>>()
   readonly #closing = new Map<string, Promise<void>>()
-  readonly #states = new Listeners<[SessionEvent]>(log, 'state listener threw')
-  readonly #created = new Listeners<[SessionInfo]>(log, 'session listener threw')
-  readonly #removed = new Listeners<[sessionId: string]>(log, 'session listener threw')
+  readonly #states = new Emitter<[SessionEvent]>(log.warn, 'state listener threw')
+  readonly #created = new Emitter<[SessionInfo]>(log.warn, 'session listener threw')
+  readonly #removed = new Emitter<[sessionId: string]>(log.warn, 'session listener threw')
   readonly #subscriptions: Off[]
   #isOver = false
 
@@ -268,41 +268,41 @@ export class SessionManager implements SessionHooks {
 
   /** At each attempt, before it is dialled. Never for a local shell or a serial line. */
   onResolved(id: string, listener: (target: ResolvedTarget) => void): Off {
-    return this.#sessions.get(id)?.hooks.resolved.add(listener) ?? NOTHING_TO_END
+    return this.#sessions.get(id)?.hooks.resolved.on(listener) ?? NOTHING_TO_END
   }
 
   onOutput(id: string, listener: (bytes: Uint8Array) => void): Off {
-    return this.#sessions.get(id)?.hooks.output.add(listener) ?? NOTHING_TO_END
+    return this.#sessions.get(id)?.hooks.output.on(listener) ?? NOTHING_TO_END
   }
 
   /** After the output hooks. A promise holds back the acknowledgement to the core, and so the host, until it settles. */
   onData(id: string, listener: (bytes: Uint8Array) => void | Promise<unknown>): Off {
-    return this.#sessions.get(id)?.hooks.data.add(listener) ?? NOTHING_TO_END
+    return this.#sessions.get(id)?.hooks.data.on(listener) ?? NOTHING_TO_END
   }
 
   onInput(id: string, listener: (text: string) => void): Off {
-    return this.#sessions.get(id)?.hooks.input.add(listener) ?? NOTHING_TO_END
+    return this.#sessions.get(id)?.hooks.input.on(listener) ?? NOTHING_TO_END
   }
 
   onReady(id: string, listener: (signal: AbortSignal) => void): Off {
-    return this.#sessions.get(id)?.hooks.atPrompt.add(listener) ?? NOTHING_TO_END
+    return this.#sessions.get(id)?.hooks.atPrompt.on(listener) ?? NOTHING_TO_END
   }
 
   onResize(id: string, listener: (cols: number, rows: number) => void): Off {
-    return this.#sessions.get(id)?.hooks.resize.add(listener) ?? NOTHING_TO_END
+    return this.#sessions.get(id)?.hooks.resize.on(listener) ?? NOTHING_TO_END
   }
 
   onClosed(id: string, listener: (error?: RpcErrorData) => void): Off {
-    return this.#sessions.get(id)?.hooks.closed.add(listener) ?? NOTHING_TO_END
+    return this.#sessions.get(id)?.hooks.closed.on(listener) ?? NOTHING_TO_END
   }
 
   /** The last that is heard of a session. */
   onRemoved(id: string, listener: () => void): Off {
-    return this.#sessions.get(id)?.hooks.removed.add(listener) ?? NOTHING_TO_END
+    return this.#sessions.get(id)?.hooks.removed.on(listener) ?? NOTHING_TO_END
   }
 
   onState(listener: (event: SessionEvent) => void): Off {
-    return this.#states.add(listener)
+    return this.#states.on(listener)
   }
 
   onStatus(listener: (id: string, status: SessionStatus) => void): Off {
@@ -311,11 +311,11 @@ export class SessionManager implements SessionHooks {
 
   /** Called inside `start`, before the session connects. */
   onSession(listener: (info: SessionInfo) => void): Off {
-    return this.#created.add(listener)
+    return this.#created.on(listener)
   }
 
   onSessionRemoved(listener: (id: string) => void): Off {
-    return this.#removed.add(listener)
+    return this.#removed.on(listener)
   }
 
   /** On the session's own connection, without another login. */

@@ -1,17 +1,19 @@
 import type { SessionState } from '#contract/ipc/views/sessions'
 import { assertSupported, createDecoder, encode } from '#core-model/charsets'
 import { quickConnectLabel } from '#core-model/connect-input'
+import { Emitter } from '#core-model/emitter'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { SessionOpenRequest, SessionTarget } from '#core-model/session-request'
 import type { ExitInfo, RpcErrorData } from '#rpc/types'
 import { unlessCancelled } from '../connect/cancel.ts'
+import { LOG_MAX_CONNS } from '../connect/connection-logs.ts'
 import { connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
-import { Listeners } from '../listeners.ts'
+import { keepNewest } from '../keep-newest.ts'
 import { appendHistory } from './history.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
 import { PromptWatch } from './prompt-watch.ts'
@@ -34,7 +36,7 @@ const RETRYABLE_STOP = [
 const STATUS_TAIL_BYTES = STATUS_TAIL * 4
 
 const log = createLogger('session-services:session')
-const hook = <Args extends unknown[] = []>() => new Listeners<Args>(log, 'session listener threw')
+const hook = <Args extends unknown[] = []>() => new Emitter<Args>(log.warn, 'session listener threw')
 
 /** What the sessions of one manager share. */
 export interface Surroundings {
@@ -62,7 +64,7 @@ export class Session {
     closed: hook<[RpcErrorData | undefined]>(),
     removed: hook(),
   }
-  /** Of every attempt, for the connection log. */
+  /** Of the attempts whose log may still be kept. */
   readonly connIds = new Set<string>()
   readonly #around: Surroundings
   readonly #startedAt: number
@@ -220,7 +222,7 @@ export class Session {
           assertSupported(charsetOf(resolved))
           this.hooks.resolved.emit(resolved)
         },
-        onConnId: (connId) => this.connIds.add(connId),
+        onConnId: (connId) => keepNewest(this.connIds.add(connId), LOG_MAX_CONNS),
         onProgress: (event) => signal.aborted || progress.apply(id, event),
         onState: (told) => {
           if (told === 'authenticating' && !signal.aborted && this.#state === 'connecting') this.#setState(told)

@@ -1,12 +1,13 @@
+import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import type { Result } from '#rpc/methods'
 import { throwIfCancelled } from '../connect/cancel.ts'
-import { keepNewest, LOG_MAX_CONNS } from '../connect/connection-logs.ts'
+import { LOG_MAX_CONNS } from '../connect/connection-logs.ts'
 import { connectionLost, toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf, type ProgressEvent } from '../connect/progress.ts'
-import { Listeners } from '../listeners.ts'
+import { keepNewest } from '../keep-newest.ts'
 import type { OsDetectionService } from '../probes/os-detection.ts'
 import { assertPosixHost, openSftpAsRoot } from './sudo.ts'
 
@@ -39,7 +40,7 @@ export class SftpChannels {
   readonly #hosts = new Map<string, string>()
   readonly #connects = new Map<string, AbortController>()
   readonly #connIds = new Map<string, Set<string>>()
-  readonly #changes = new Listeners(createLogger('session-services:session'), 'sftp listener threw')
+  readonly #changes = new Emitter(createLogger('session-services:session').warn, 'sftp listener threw')
 
   constructor(deps: SessionDeps, pool: ConnectionPool, progress: ConnectTracker, osDetect: OsDetectionService) {
     this.#deps = deps
@@ -126,7 +127,7 @@ export class SftpChannels {
   }
 
   onChange(listener: () => void): () => void {
-    return this.#changes.add(listener)
+    return this.#changes.on(listener)
   }
 
   /** Takes over one reference: the channel keeps it, a failure releases it. */

@@ -1,6 +1,6 @@
+import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import { isSecretPromptLine, lastLine } from '#core-model/secret-prompt'
-import { Listeners } from '../listeners.ts'
 import { keysIn } from './keys.ts'
 
 /** Of the output, only so many characters are looked at. */
@@ -36,8 +36,8 @@ interface Facts {
 /** What each terminal is doing, as far as its last line and what was typed into it tell. */
 export class StatusTracker {
   readonly #sessions = new Map<string, Facts>()
-  readonly #changes = new Listeners<[id: string, status: SessionStatus]>(log, 'status listener threw')
-  readonly #secrets = new Listeners<[id: string, isSecret: boolean]>(log, 'status listener threw')
+  readonly #changes = new Emitter<[id: string, status: SessionStatus]>(log.warn, 'status listener threw')
+  readonly #secrets = new Emitter<[id: string, isSecret: boolean]>(log.warn, 'status listener threw')
 
   track(id: string, visible = true): void {
     if (!this.#sessions.has(id))
@@ -81,11 +81,11 @@ export class StatusTracker {
   }
 
   onChange(listener: (id: string, status: SessionStatus) => void): () => void {
-    return this.#changes.add(listener)
+    return this.#changes.on(listener)
   }
 
   onSecret(listener: (id: string, isSecret: boolean) => void): () => void {
-    return this.#secrets.add(listener)
+    return this.#secrets.on(listener)
   }
 
   output(id: string, text: string): void {

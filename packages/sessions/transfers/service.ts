@@ -1,13 +1,13 @@
 import type { XferBulkResult, XferView } from '#contract/ipc/views/transfers'
+import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { Serial } from '#core-model/serial'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
-import { keepNewest } from '../connect/connection-logs.ts'
 import { errorKind, toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
-import { Listeners } from '../listeners.ts'
+import { keepNewest } from '../keep-newest.ts'
 import { unlessMissing } from '../remote-files.ts'
 import { type ChannelLookups, placeOf, rebind, targetOf } from './ends.ts'
 import { isSamePlace, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
@@ -44,7 +44,7 @@ export class TransferService {
   readonly #unfinished: UnfinishedList
   readonly #queue = new Map<string, Queued>()
   readonly #early = new Map<string, Note[]>()
-  readonly #changes = new Listeners<[XferView]>(log, 'transfer listener threw')
+  readonly #changes = new Emitter<[XferView]>(log.warn, 'transfer listener threw')
   readonly #sweeps = new Serial()
   readonly #subscriptions: (() => void)[]
   #isOver = false
@@ -129,7 +129,7 @@ export class TransferService {
   }
 
   onChange(listener: (view: XferView) => void): () => void {
-    return this.#changes.add((view) => listener(structuredClone(view)))
+    return this.#changes.on((view) => listener(structuredClone(view)))
   }
 
   /** Without those that are in the queue, where they have a card of their own. */
@@ -181,7 +181,7 @@ export class TransferService {
   }
 
   onUnfinishedChange(listener: () => void): () => void {
-    return this.#unfinished.changes.add(listener)
+    return this.#unfinished.changes.on(listener)
   }
 
   /** The core has died: ends every live transfer in its place, and gives the word that it would have sent. */

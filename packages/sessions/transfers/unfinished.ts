@@ -1,9 +1,9 @@
+import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { ConflictPolicy } from '#rpc/types'
 import { toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
-import { Listeners } from '../listeners.ts'
 
 export const UNFINISHED_META = 'xfer.unfinished'
 
@@ -27,7 +27,7 @@ export interface UnfinishedEntry {
 export class UnfinishedList {
   /** Never fails. */
   readonly read: Promise<void>
-  readonly changes = new Listeners(log, 'unfinished-transfer listener threw')
+  readonly changes = new Emitter(log.warn, 'unfinished-transfer listener threw')
   readonly #meta: SessionDeps['meta']
   #entries: UnfinishedEntry[] = []
   #saving: Promise<void> = Promise.resolve()
