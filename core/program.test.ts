@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { RpcError } from '#rpc/errors'
 import { REQUEST_METHODS } from '#rpc/methods'
 import { readStream, startCore } from '../test/core.ts'
-import { isRunning } from '../test/servers.ts'
+import { isAlive } from '../test/processes.ts'
 
 test('whatever the core started ends with it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-program-'))
@@ -28,7 +28,7 @@ test('whatever the core started ends with it', async () => {
   core.close()
   await expect(opening).rejects.toMatchObject({ code: 'CANCELLED' })
   const pids = [shell!, readFileSync(file, 'utf8')].map(Number)
-  await expect.poll(() => pids.filter(isRunning)).toEqual([])
+  await expect.poll(() => pids.filter(isAlive)).toEqual([])
   rmSync(folder, { recursive: true })
 })
 

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 
 export interface Process {
   pid: number
@@ -17,15 +17,17 @@ export function descendants(root: number): Process[] {
   return below(root)
 }
 
+/** A process that has ended but was not collected yet does not count. */
 export function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
+  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' })
+  return /^[^Z]/.test(stdout)
 }
 
-/** The newest core that this process has started. */
+/** Those that this process has started, the newest last. */
+export function cores(): Process[] {
+  return descendants(process.pid).filter(({ line }) => line.includes('core/main.ts'))
+}
+
 export function killCore(): void {
-  process.kill(descendants(process.pid).findLast(({ line }) => line.includes('core/main.ts'))!.pid, 'SIGKILL')
+  process.kill(cores().at(-1)!.pid, 'SIGKILL')
 }

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { pipeline } from 'node:stream'
@@ -62,12 +62,6 @@ export async function startSlowLine(to: number, bytesPerSecond: number): Promise
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const { port } = server.address() as AddressInfo
   return { port, open: () => (msPerByte = 0), stall: () => stalls++, stop: () => server.close() }
-}
-
-/** A process that has ended but was not collected yet does not run. */
-export function isRunning(pid: number): boolean {
-  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' })
-  return /^[^Z]/.test(stdout)
 }
 
 export function accepts(port: number): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { hopTo, readStream, startCore } from '../../test/core.ts'
-import { isRunning } from '../../test/servers.ts'
+import { isAlive } from '../../test/processes.ts'
 import { type SshServer, startSshServer } from '../../test/sshd.ts'
 
 let core: CoreClient
@@ -27,7 +27,7 @@ test('a mosh session outlives its SSH connection, and leaves no server behind', 
   await until('<49>')
   await stream.close()
   await stream.exited
-  await expect.poll(() => isRunning(Number(pid)), { timeout: 5000 }).toBe(false)
+  await expect.poll(() => isAlive(Number(pid)), { timeout: 5000 }).toBe(false)
 })
 
 test('what keeps mosh from starting is told', async () => {

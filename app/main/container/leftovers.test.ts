@@ -6,7 +6,7 @@ import { addTrustedHost, type TestContainer } from '../../../test/container.ts'
 import { type Echo, startEcho } from '../../../test/echo.ts'
 import { temporaryFolder } from '../../../test/folder.ts'
 import { installation } from '../../../test/installation.ts'
-import { descendants, killCore } from '../../../test/processes.ts'
+import { cores, killCore } from '../../../test/processes.ts'
 import { accepts, startSlowLine } from '../../../test/servers.ts'
 import { eventually, openRequest } from '../../../test/sessions.ts'
 import { makeFolder, type SshServer, startSshServer } from '../../../test/sshd.ts'
@@ -79,7 +79,7 @@ test('a quit leaves no port, process or login; the next start forwards again and
   const { app, expectNothingLeft, expectResumable, expectForwarding } = await busyApplication()
   await app.quit()
   await expectNothingLeft()
-  expect(descendants(process.pid).filter(({ line }) => line.includes('core/main.ts'))).toEqual([])
+  expect(cores()).toEqual([])
   const main = await app.start()
   await expectForwarding(main)
   await expectResumable(main)
@@ -117,4 +117,14 @@ test('a core that dies under the lock is told of at the unlock, and its upload g
   expect(await main.until('xfer.done')).toMatchObject({ xferId, status: 'failed', error: CORE_CRASHED })
   expect(main.heard('fwd.state').slice(-2)).toMatchObject(rules.map(({ id }) => ({ ruleId: id, error: CORE_CRASHED })))
   await expectResumable(main)
+})
+
+test('a link that has gone silent does not hold up the way to another profile', async () => {
+  const { main, line, rules } = await busyApplication()
+  const { invoke, window } = main
+  await invoke('sftp.open', { hostId: rules[0]!.hostId })
+  line.stall()
+  await invoke('profiles.switch', await invoke('profiles.create', { name: 'Work' }))
+  await eventually(() => window.frame.reloads === 1)
+  expect(await accepts(rules[0]!.bindPort)).toBe(false)
 })

@@ -207,7 +207,7 @@ test.each(['its transfer is cancelled', 'its push is cancelled', 'the host hangs
     const { promptId } = await until('prompt.request', ({ kind }) => kind !== 'hostkey-new')
     await end()
     await eventually(() => main.container.prompts.openPrompts().length === 0)
-    expect(main.heard('prompt.withdrawn')).toEqual([{ promptId }])
+    expect(main.heard('prompt.withdrawn')).toContainEqual({ promptId })
     await eventually(() => server.children().length === 0)
   },
 )

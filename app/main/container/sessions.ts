@@ -5,6 +5,7 @@ import type { PromptRequestMessage } from '#core-model/prompts'
 import type { CoreClient } from '#rpc/client'
 import { RpcErrorCode } from '#rpc/errors'
 import type { RpcErrorData } from '#rpc/types'
+import { errorKind } from '#sessions/connect/errors'
 import { SessionExtras } from '#sessions/extras/extras'
 import { TouchNotices } from '#sessions/extras/touch-notices'
 import { SessionManager } from '#sessions/session/manager'
@@ -116,6 +117,8 @@ export class SessionLayer {
     for (const id of takeOwnedBy(this.progressOwners, pageId)) manager.cancelConnect(id)
     const channels = takeOwnedBy(this.sftpOwners, pageId).map((sftpId) =>
       this.closeSftp(sftpId).catch((error: unknown) => {
+        // It has gone with its connection.
+        if (errorKind(error) === 'NOT_FOUND') return
         log.warn('closing an SFTP channel owned by a gone window failed', { sftpId, error })
       }),
     )

@@ -142,7 +142,7 @@ test('the question of an edit goes with the edit', async () => {
   save('new')
   const { promptId } = await question()
   await invoke('sftp.close', { sftpId })
-  expect(heard('prompt.withdrawn')).toEqual([{ promptId }])
+  expect(heard('prompt.withdrawn')).toContainEqual({ promptId })
 })
 
 test('a save just before its window goes is kept and told of', async () => {

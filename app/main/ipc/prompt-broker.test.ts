@@ -22,7 +22,7 @@ function start() {
 }
 
 test('the first answer of the right kind settles a question, which keeps its id when it is sent again', async () => {
-  const { broker, sent, ask } = start()
+  const { broker, sent, withdrawn, ask } = start()
   const answer = ask()
   broker.resendPending()
   const { promptId } = sent[0]!
@@ -33,7 +33,7 @@ test('the first answer of the right kind settles a question, which keeps its id 
     broker.respond({ promptId, kind: 'passphrase', response: { passphrase: 'second' } }),
   ]).toEqual([false, true, false])
   expect(await answer).toEqual({ passphrase: 'first' })
-  expect(vi.getTimerCount()).toBe(0)
+  expect([withdrawn, vi.getTimerCount()]).toEqual([[promptId], 0])
 })
 
 test('a question ends with its own connect, with its time, or with all others', async () => {

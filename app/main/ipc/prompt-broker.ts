@@ -97,12 +97,13 @@ export class PromptBroker {
     const pending = this.#pending.get(promptId)
     if (!pending) return
     this.#forget(pending)
-    this.#onWithdrawn(promptId)
     pending.reject(new VelmarchError(code, message, details))
   }
 
   #forget({ message, stopWaiting }: Pending): void {
     stopWaiting()
     this.#pending.delete(message.promptId)
+    // Also after an answer: other windows may show the same question.
+    this.#onWithdrawn(message.promptId)
   }
 }

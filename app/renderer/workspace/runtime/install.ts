@@ -1,4 +1,5 @@
 import type { EventPayload } from '#contract/ipc/messages'
+import { hasAttemptEnded } from '#core-model/connect-progress'
 import { on } from '../../bridge.ts'
 import { subscribeOsScheme } from '../../look/theme.ts'
 import { stopAll } from '../../state/follow.ts'
@@ -79,7 +80,7 @@ function onSessionState(event: EventPayload<'session.state'>): void {
 
 function onProgress({ id, progress }: EventPayload<'session.progress'>): void {
   applyConnectProgress(id, progress)
-  if (!progress || progress.phase === 'failed' || progress.phase === 'ended') usePromptsStore.getState().withdraw(id)
+  if (!progress || hasAttemptEnded(progress)) usePromptsStore.getState().withdraw(id)
   const paneId = paneOfSession(id)
   if (paneId) patchPane(paneId, { asking: progress?.phase === 'connecting' && progress.wait !== undefined })
 }
