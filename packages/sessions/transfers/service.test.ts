@@ -107,6 +107,21 @@ test('a cancelled upload leaves nothing', async () => {
   await expect(transfers.pause(xferId)).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
+test('a download that its profile leaves behind keeps its part file, and nothing in the core', async () => {
+  const { sessions, transfers, core, deps, there, openFiles } = await setUp()
+  const dir = temporaryFolder()
+  writeFileSync(join(there, 'big'), BIG)
+  const src = { target: await openFiles(), paths: [join(there, 'big')] }
+  const { xferId } = await transfers.start({ src, dst: { target: LOCAL, dir } })
+  await eventually(() => transfers.get(xferId)!.bytesDone > 0)
+  const ended = new Promise((resolve) => core.onNotification('xfer.done', resolve))
+  await sessions.closeAll()
+  await sessions.dispose()
+  expect(await ended).toMatchObject({ xferId, status: 'cancelled' })
+  expect(readdirSync(dir)).toEqual(['big.velmarchpart'])
+  expect(await deps.meta.get('xfer.unfinished')).toMatchObject([{ id: xferId }])
+})
+
 test('a clash is asked about, and a question without an answer cancels', async () => {
   const { transfers, prompts, here, there, openFiles, reaches } = await setUp()
   const paths = ['a', 'b'].map((name) => join(here, name))
