@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fromB64U, toB64U } from '#core-model/bytes'
 import { isRecord, openContextJson, sealContext } from './envelope.ts'
 import {
@@ -39,7 +40,7 @@ export async function createBackup(
   try {
     const { salt, opslimit, memlimit } = params
     const head = JSON.stringify({ format: BACKUP_FORMAT, v: BACKUP_VERSION, kdf: { salt, opslimit, memlimit } })
-    const sealed = sealContext(provider, key, CONTEXTS.backup, payloadJson)
+    const sealed = await nextTurn(sealContext(provider, key, CONTEXTS.backup, payloadJson))
     // Joined by hand: as a member, its megabytes would be searched for characters to escape.
     return `${head.slice(0, -1)},"payload":"${toB64U(sealed)}"}`
   } finally {

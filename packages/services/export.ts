@@ -1,4 +1,4 @@
-import { fromUtf8, utf8 } from '#core-model/bytes'
+import { fromUtf8 } from '#core-model/bytes'
 import type { Vault } from '#core-model/entities'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import type { ImportReport } from '#core-model/import-records'
@@ -76,7 +76,9 @@ export class ExportService {
     const staysInTeam = (vault: Vault) =>
       vault.permission !== 'owner' && orUnknown(() => keepsItemsInTeam(context, vault))
     const vaults = payload.vaults.filter(({ vault }) => !staysInTeam(vault))
-    return utf8(await createBackup(context.crypto, password, await encodePayload({ ...payload, vaults }), this.#cost))
+    return Buffer.from(
+      await createBackup(context.crypto, password, await encodePayload({ ...payload, vaults }), this.#cost),
+    )
   }
 
   async restore(

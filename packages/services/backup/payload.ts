@@ -6,6 +6,9 @@ import { stripRowMeta, visibleVaults } from '#store/service-rules'
 import { mapInSlices } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
 
+/** Some 2 ms of work. */
+const RUN_RECORDS = 200
+
 /** What a backup or a snapshot holds. Its records may be another build's: each is checked when it is restored. */
 export const BackupPayload = z.object({
   exportedAt: z.number(),
@@ -33,21 +36,28 @@ export function readVaults(entities: EntityService, vaultIds?: readonly string[]
   })
 }
 
-/** Its JSON. Canonical, so that equal vaults have equal bytes; and record by record, since terminals run meanwhile. */
+/** Its JSON. Canonical, so that equal vaults have equal bytes; and in runs, since terminals go on meanwhile. */
 export async function encodeVault({ vault, entities }: BackupPayload['vaults'][number]): Promise<Uint8Array> {
-  const records = await mapInSlices(entities, (record) => Buffer.from(canonicalJson(record)))
-  return withList({ vault }, 'entities', records)
+  const starts = Array.from({ length: Math.ceil(entities.length / RUN_RECORDS) }, (_, run) => run * RUN_RECORDS)
+  const encodeRun = (start: number) =>
+    Buffer.from(
+      entities
+        .slice(start, start + RUN_RECORDS)
+        .map(canonicalJson)
+        .join(),
+    )
+  return jsonWithList({ vault }, 'entities', await mapInSlices(starts, encodeRun))
 }
 
 export async function encodePayload({ vaults, ...rest }: BackupPayload): Promise<Uint8Array> {
-  return withList(rest, 'vaults', await Promise.all(vaults.map(encodeVault)))
+  return jsonWithList(rest, 'vaults', await Promise.all(vaults.map(encodeVault)))
 }
 
 /** The JSON of a record that is not empty, with one more member: a list whose elements are JSON already. */
-function withList(record: object, name: string, elements: Uint8Array[]): Uint8Array {
+export function jsonWithList(record: object, name: string, elements: Uint8Array[]): Uint8Array {
   const comma = Buffer.from(',')
   const list = elements.flatMap((element) => [comma, element]).slice(1)
-  return Buffer.concat([Buffer.from(`${canonicalJson(record).slice(0, -1)},"${name}":[`), ...list, Buffer.from(']}')])
+  return Buffer.concat([Buffer.from(`${JSON.stringify(record).slice(0, -1)},"${name}":[`), ...list, Buffer.from(']}')])
 }
 
 const byId = (a: { id: string }, b: { id: string }): number => (a.id < b.id ? -1 : 1)

@@ -1,11 +1,11 @@
 import { z } from 'zod'
 import { SnapshotCounts, type SnapshotView } from '#contract/ipc/views/data'
-import { fromUtf8 } from '#core-model/bytes'
 import { VaultKind } from '#core-model/entities'
 import { VelmarchError } from '#core-model/errors'
 import { SnapshotReason } from '#core-model/snapshot-records'
 import { isRecord } from '#crypto/envelope'
 import { attempt } from '#crypto/provider'
+import { jsonWithList } from '../backup/payload.ts'
 
 export const SNAPSHOT_FORMAT = 'velmarchsnapshot'
 export const SNAPSHOT_VERSION = 1
@@ -31,10 +31,23 @@ export function isSnapshotName(name: string): boolean {
   return name.startsWith('snap-') && name.endsWith(`.${SNAPSHOT_FORMAT}`)
 }
 
+/** Joined by hand: as a member, a section's megabytes would be searched for characters to escape. */
+export function encodeFile({ sections, ...head }: SnapshotFile): Uint8Array {
+  const encoded = sections.map(({ sealed, ...section }) =>
+    Buffer.from(`${JSON.stringify(section).slice(0, -1)},"sealed":"${sealed}"}`),
+  )
+  return jsonWithList(head, 'sections', encoded)
+}
+
+/** By the platform's quick decoder. What is damaged in a file is found by the seal, not by a strict reading. */
+export function parseJson({ buffer, byteOffset, length }: Uint8Array): unknown {
+  return JSON.parse(Buffer.from(buffer, byteOffset, length).toString())
+}
+
 export function parseFile(bytes: Uint8Array): SnapshotFile {
   const unreadable = (why: string) => new VelmarchError('SNAPSHOT_UNREADABLE', `Not a snapshot: ${why}`)
-  const file: unknown = attempt(
-    () => JSON.parse(fromUtf8(bytes)),
+  const file = attempt(
+    () => parseJson(bytes),
     () => unreadable('it is not JSON'),
   )
   if (!isRecord(file) || file.format !== SNAPSHOT_FORMAT) throw unreadable('wrong format')

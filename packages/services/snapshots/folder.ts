@@ -3,7 +3,7 @@ import type { SnapshotView } from '#contract/ipc/views/data'
 import { fromUtf8, utf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import { fileNameOf, isSnapshotName, parseFile, type SnapshotFile, summaryOf } from './file.ts'
+import { encodeFile, fileNameOf, isSnapshotName, parseFile, type SnapshotFile, summaryOf } from './file.ts'
 
 export const logger = createLogger('core-services.snapshots')
 
@@ -52,11 +52,11 @@ export class SnapshotFolder {
   }
 
   async read(name: string): Promise<SnapshotFile> {
-    return nextTurn(parseFile(await this.#storage.read(name)))
+    return nextTurn(parseFile(await nextTurn(await this.#storage.read(name))))
   }
 
   async write(file: SnapshotFile, name = fileNameOf(file)): Promise<SnapshotView> {
-    const bytes = utf8(await nextTurn(JSON.stringify(file)))
+    const bytes = encodeFile(file)
     await this.#storage.write(name, bytes)
     const summary = summaryOf(file, bytes.length)
     this.#known.set(name, { ...summary, name })

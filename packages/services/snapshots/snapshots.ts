@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SnapshotRestorePreview, SnapshotView } from '#contract/ipc/views/data'
-import { fromB64U, fromUtf8, toB64U } from '#core-model/bytes'
+import { toB64U } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
 import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
@@ -9,7 +9,7 @@ import type { SnapshotReason } from '#core-model/snapshot-records'
 import { BackupPayload, encodeVault, readVaults } from '../backup/payload.ts'
 import { restorePlacement } from '../backup/restore.ts'
 import type { EntityService } from '../context.ts'
-import { countsOf, fileNameOf, SNAPSHOT_FORMAT, SNAPSHOT_VERSION, type SnapshotFile } from './file.ts'
+import { countsOf, fileNameOf, parseJson, SNAPSHOT_FORMAT, SNAPSHOT_VERSION, type SnapshotFile } from './file.ts'
 import { logger, notFound, SnapshotFolder, type SnapshotStorage } from './folder.ts'
 import { planRestore } from './plan.ts'
 import { localDay, MAX_TOTAL_BYTES, snapshotsToPrune } from './retention.ts'
@@ -71,8 +71,7 @@ export class SnapshotService {
   async read(id: string): Promise<BackupPayload> {
     const file = await this.#folder.read((await this.#folder.find(id)).name)
     const vaults: unknown[] = []
-    for (const bytes of await this.#openSections(file)) vaults.push(JSON.parse(await nextTurn(fromUtf8(bytes))))
-    await nextTurn()
+    for (const bytes of await this.#openSections(file)) vaults.push(await nextTurn(parseJson(bytes)))
     return BackupPayload.parse({ exportedAt: file.createdAt, vaults })
   }
 
@@ -159,7 +158,7 @@ export class SnapshotService {
     const { context } = this.#entities
     const vaults = await readVaults(this.#entities)
     const contents: Uint8Array[] = []
-    for (const vault of vaults) contents.push(await encodeVault(vault))
+    for (const vault of vaults) contents.push(await nextTurn(await encodeVault(vault)))
     if (dedupe && (await this.#newestHolds(contents))) return null
 
     const id = newId()
@@ -212,7 +211,7 @@ export class SnapshotService {
   async #openSections({ id, sections }: SnapshotFile): Promise<Uint8Array[]> {
     const opened = []
     for (const { vaultId, sealed } of sections) {
-      const envelope = await nextTurn(fromB64U(sealed))
+      const envelope = await nextTurn(Buffer.from(sealed, 'base64url'))
       opened.push(await nextTurn(this.#entities.context.store.openSnapshot(`${id}:${vaultId}`, envelope)))
     }
     return opened
