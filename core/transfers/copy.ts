@@ -37,7 +37,9 @@ export class Copy {
 
   constructor(ends: Ends, items: readonly Item[], options: CopyOptions, onClash: OnClash) {
     this.ends = ends
-    this.#items = items
+    // The part file of "a" would take the place of an "a.velmarchpart" that was copied before it.
+    const suffixesOf = ({ from }: Item): number => from.split(PART_SUFFIX).length
+    this.#items = items.toSorted((a, b) => suffixesOf(a) - suffixesOf(b))
     this.#options = options
     this.#onClash = onClash
   }
@@ -54,8 +56,7 @@ export class Copy {
       while (this.#mustWait(item, running)) await oneEnds()
       if (halt.aborted) break
       running.add(item)
-      // Small files go to their end, so that a halt leaves one part file at most.
-      void this.#copyItem(item, sizeOf(item) > this.#pace.aheadBytes ? halt : undefined)
+      void this.#copyItem(item, halt)
         .catch((error: unknown) => failed.abort(error))
         .finally(() => {
           running.delete(item)
@@ -76,11 +77,12 @@ export class Copy {
 
   /** A file that fills the line runs alone. */
   #mustWait(item: Item, running: ReadonlySet<Item>): boolean {
+    const unsuffixed = item.name.endsWith(PART_SUFFIX) && item.name.slice(0, -PART_SUFFIX.length)
     let bytes = sizeOf(item)
     for (const other of running) {
       // Named items may go to the same place, and with them what they hold.
-      if (other === item.into || (other.name === item.name && this.#folderOf(other) === this.#folderOf(item)))
-        return true
+      const usesName = other.name === item.name || other.name === unsuffixed
+      if (other === item.into || (usesName && this.#folderOf(other) === this.#folderOf(item))) return true
       bytes += sizeOf(other)
     }
     return running.size >= FILES_AT_ONCE || (running.size > 0 && bytes > this.#pace.aheadBytes)
@@ -91,7 +93,7 @@ export class Copy {
     return typeof into.place === 'object' ? into.place.path : undefined
   }
 
-  async #copyItem(item: Item, signal: AbortSignal | undefined): Promise<void> {
+  async #copyItem(item: Item, halt: AbortSignal): Promise<void> {
     const place = (item.place ??= await this.#placeOf(item))
     if (place === 'skipped') {
       this.bytesDone += sizeOf(item)
@@ -100,7 +102,7 @@ export class Copy {
       await this.#makeFolder(item, place)
     } else {
       this.currentPath = item.from
-      await (typeOf(item.facts) === 'file' ? this.#copyFile(item, place, signal) : this.#copyLink(item, place))
+      await (typeOf(item.facts) === 'file' ? this.#copyFile(item, place, halt) : this.#copyLink(item, place))
       this.filesDone++
     }
     item.isDone = true
@@ -144,13 +146,17 @@ export class Copy {
     await dst.symlink(target, path)
   }
 
-  async #copyFile(item: Item, place: Place, signal: AbortSignal | undefined): Promise<void> {
+  async #copyFile(item: Item, place: Place, halt: AbortSignal): Promise<void> {
+    // Small files go to their end, so that a halt leaves one part file at most.
+    const signal = sizeOf(item) > this.#pace.aheadBytes ? halt : undefined
     const partPath = place.path + PART_SUFFIX
     const onWritten = (position: number): void => {
       this.partPaths.add(partPath)
       this.bytesDone += position - (item.written ?? 0)
       this.bytesMoved += Math.max(0, position - (item.written ?? position))
       item.written = position
+      // One that holds more than it said may have no end at all.
+      if (position > sizeOf(item)) halt.throwIfAborted()
     }
     const check = await copyFile(item, place, {
       ...this.ends,

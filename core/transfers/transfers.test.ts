@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
@@ -101,6 +101,12 @@ test('two sources of one name, and a name that keeping both would take', async (
   expect(contents(to)).toEqual({ a: 'one', 'a (2)': 'two', 'a (1)': 'three' })
 })
 
+test('a file with the name of the part file of another is copied too', async () => {
+  prepare(from, 'printf whole > a; printf left > a.velmarchpart')
+  expect(await upload(['a.velmarchpart', 'a'], { conflict: 'replace' })).toMatchObject({ status: 'ok' })
+  expect(contents(to)).toEqual(contents(from))
+})
+
 test('nothing is written through a link at the destination, and no folder gives way to a file', async () => {
   const outside = makeFolder(server)
   prepare(from, 'mkdir dir; echo new | tee dir/file file other')
@@ -115,6 +121,23 @@ test('a file is copied to its real end, whatever its size says', async () => {
   expect(await upload([], { src })).toMatchObject({ status: 'ok' })
   expect(readFileSync(`${to}/version`, 'utf8')).toBe(readFileSync('/proc/version', 'utf8'))
   await expect(upload(['missing'])).rejects.toMatchObject({ code: 'SFTP_NO_SUCH_FILE' })
+})
+
+test('a file that was counted as small and is huge can be cancelled', async () => {
+  prepare(from, 'printf small > log')
+  prepare(to, 'touch log')
+  core.setReverseHandler('xfer.conflict', () => {
+    truncateSync(`${from}/log`, 1e9)
+    return { action: 'replace', applyToAll: false }
+  })
+  const line = await startSlowLine(server.port, 500_000)
+  onTestFinished(line.stop)
+  const host = await filesOf(core, { ...server, port: line.port })
+  const { xferId, done } = await startTransfer(core, request(host, LOCAL, ['log']))
+  await expect.poll(() => readdirSync(to)).toContain('log.velmarchpart')
+  await core.methods['xfer.cancel']({ xferId })
+  await done
+  await expect.poll(() => readdirSync(to)).toEqual(['log'])
 })
 
 test.each([
