@@ -40,7 +40,9 @@ test('a slow reader holds the program back and loses nothing after its end', asy
     text = (text + String(chunk)).slice(-10)
     return resume.promise
   })
-  await new Promise((resolve) => setTimeout(resolve, 500))
+  await expect.poll(() => bytes).toBeGreaterThan(1_000_000)
+  // Each answer is a turn of the core in which it could have sent more.
+  for (let turn = 0; turn < 200; turn++) await stream.resize(80, 24)
   expect(bytes).toBeLessThan(1_200_000)
   resume.resolve()
   await expect(stream.exited).resolves.toEqual({ reason: 'exited', exitCode: 0 })
@@ -49,7 +51,9 @@ test('a slow reader holds the program back and loses nothing after its end', asy
 
 test('what cannot be started is refused by name', async () => {
   const open = core.methods['pty.open']
-  await expect(open({ ...SIZE, cwd: '/nowhere' })).rejects.toMatchObject({ details: { field: 'cwd' } })
+  for (const cwd of ['/nowhere', '/bin/sh', `/${'too long'.repeat(50)}`]) {
+    await expect(open({ ...SIZE, cwd })).rejects.toMatchObject({ details: { field: 'cwd' } })
+  }
   await expect(open({ ...SIZE, shell: '/bin/true', detectedOnly: true })).rejects.toMatchObject({
     code: 'INVALID_PARAMS',
     details: { field: 'shell' },

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { homedir, userInfo } from 'node:os'
 import { basename } from 'node:path'
 import { RpcError } from '#rpc/errors'
@@ -26,9 +26,9 @@ function programOf(request: Params<'pty.open'>): Parameters<typeof openPty>[1] {
   const wanted = shells.find(({ id, path, isDefault }) => (shell ? shell === id || shell === path : isDefault))
   const file = wanted?.path ?? (detectedOnly ? undefined : findProgram(shell ?? '/bin/sh'))
   if (!file) throw new RpcError('INVALID_PARAMS', `There is no shell ${shell}`, { field: 'shell' })
-  if (!statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) {
+  // The dot is found only in a folder that may be entered.
+  if (!cwd || !existsSync(`${cwd}/.`))
     throw new RpcError('INVALID_PARAMS', `There is no folder ${cwd}`, { field: 'cwd' })
-  }
   const { VELMARCH_NODE: _, ...own } = process.env
   return { ...terminal, file, args: args ?? wanted?.args ?? [], cwd, env: { ...own, ...env } }
 }
