@@ -71,17 +71,6 @@ function askAgent(path: string, question: Buffer, answerType: number, signal?: A
 
 /** An agent with exactly these keys, for a server that asks through a forwarded connection. */
 export function forwardedAgent(load: () => Promise<readonly Identity[]>): Duplex {
-  let queue = Promise.resolve()
-  const stream = new Duplex({
-    read() {},
-    write(chunk: Buffer, _encoding, done) {
-      done(read(chunk) ? null : new Error('The message is too long'))
-    },
-    final(done) {
-      queue = queue.then(() => void stream.push(null))
-      done()
-    },
-  })
   const answer = async (message: Buffer): Promise<Buffer> => {
     const identities = await load()
     if (message[0] === LIST_KEYS) {
@@ -96,14 +85,16 @@ export function forwardedAgent(load: () => Promise<readonly Identity[]>): Duplex
     const algorithm = Object.keys(RSA_FLAGS).find((name) => flags & RSA_FLAGS[name]!) ?? 'ssh-rsa'
     return Buffer.concat([Buffer.of(SIGNATURE), sshString(await identity.sign(data, algorithm))])
   }
-  const read = messageReader((message) => {
-    queue = queue.then(async () => {
-      const bytes = await answer(message).catch(() => Buffer.of(FAILURE))
-      stream.push(sshString(bytes))
-    })
+  const messages: Buffer[] = []
+  const read = messageReader((message) => messages.push(message))
+  // A question is read only when the answers before it have been taken.
+  const stream = Duplex.from(async function* (chunks: AsyncIterable<Buffer>) {
+    for await (const chunk of chunks) {
+      if (!read(chunk)) return
+      for (const message of messages.splice(0)) yield sshString(await answer(message).catch(() => Buffer.of(FAILURE)))
+    }
   })
-  stream.on('error', () => {})
-  return stream
+  return stream.on('error', () => {})
 }
 
 /** Gives a function that takes chunks and answers false when a message is longer than any should be. */
