@@ -51,10 +51,24 @@ async function bySftp(way: Way, name: string, dir: string): Promise<number> {
   return performance.now() - begun
 }
 
+/** What the server can send at all: with our cipher, without SFTP, and to nowhere. */
+async function byServerAlone(): Promise<number> {
+  const args = ['-q', '-c', 'aes128-gcm@openssh.com', ...loginArguments(server), `echo >&2; cat ${from}/large`]
+  const child = spawn('ssh', args, { stdio: ['ignore', 'ignore', 'pipe'] })
+  await once(child.stderr, 'data')
+  const begun = performance.now()
+  await once(child, 'close')
+  return performance.now() - begun
+}
+
 async function inNewFolder<Value>(work: (dir: string) => Promise<Value>): Promise<Value> {
   const dir = makeFolder(server)
   return work(dir).finally(() => rmSync(dir, { recursive: true }))
 }
+
+let least = Infinity
+for (let round = 0; round < ROUNDS; round++) least = Math.min(least, await byServerAlone())
+console.log(`${MEGABYTES} MB by ssh cat > /dev/null: ${least.toFixed(0)} ms`)
 
 for (const [name, what] of [
   ['large', `${MEGABYTES} MB`],

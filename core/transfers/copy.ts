@@ -5,8 +5,8 @@ import { type Check, COPIED_BITS, copyFile, type CopyOptions, PART_SUFFIX } from
 import { Pace } from './pace.ts'
 import { type Ends, isFolder, type Item, type Place, sizeOf } from './plan.ts'
 
-/** A small file is mostly waiting for answers. More at once gain nothing on a near host, and use up handles. */
-const FILES_AT_ONCE = 32
+/** A small file is mostly waiting for answers. Half as many take a fifth longer; more would use up a host's handles. */
+const FILES_AT_ONCE = 64
 const OWNER_MAY_FILL = 0o700
 
 /** Decides what becomes of an item whose name exists. Fails to end the copy. */
