@@ -1,7 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
+import { readlink } from 'node:fs/promises'
+import { connect } from 'node:net'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
+import { text } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 import { DevTools } from './devtools.ts'
 import { ignoreGone } from './gone.ts'
@@ -101,13 +104,8 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
       devTools,
       version: version.product,
       open: (url) => {
-        // Started a second time, it hands the address over and ends. Should the first have just gone, it would take its
-        // place, steered by nobody: a pipe that is closed already ends it then.
-        const args = [...flags, '--remote-debugging-pipe', `--app=${url}`]
-        const second = spawn(program, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
-        for (const pipe of second.stdio) pipe?.destroy()
-        // Whoever waits for the window notices that none comes.
-        second.on('error', () => {})
+        const args = [...flags, `--app=${url}`]
+        handOver(profile, [program, ...args]).catch(() => startAgain(program, args))
       },
       end: async () => {
         devTools.root.send('Browser.close').catch(ignoreGone)
@@ -115,6 +113,24 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
       },
     }
   }
+}
+
+/** Says what a second start of the browser would say to the first, without the fifth of a second that it takes. */
+async function handOver(profile: string, command: string[]): Promise<void> {
+  const socket = connect(await readlink(join(profile, 'SingletonSocket')))
+  socket.end(['START', profile, ...command].join('\0'))
+  if ((await text(socket)) !== 'ACK') throw new Error('The browser did not take the command')
+}
+
+/**
+ * Started a second time, it hands its command over and ends. Should the first have just gone, it would take its place,
+ * steered by nobody: a pipe that is closed already ends it then.
+ */
+function startAgain(program: string, args: string[]): void {
+  const second = spawn(program, ['--remote-debugging-pipe', ...args], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+  for (const pipe of second.stdio) pipe?.destroy()
+  // Whoever waits for the window notices that none comes.
+  second.on('error', () => {})
 }
 
 function prepareProfile(profile: string): void {
@@ -127,7 +143,7 @@ function prepareProfile(profile: string): void {
 }
 
 function lastLines(child: ChildProcess): () => string {
-  let text = ''
-  child.stderr?.on('data', (data: Buffer) => (text = (text + data.toString()).slice(-2000)))
-  return () => text.trim().split('\n').slice(-2).join('\n')
+  let last = ''
+  child.stderr?.on('data', (data: Buffer) => (last = (last + data.toString()).slice(-2000)))
+  return () => last.trim().split('\n').slice(-2).join('\n')
 }

@@ -1,5 +1,4 @@
 import { once } from 'node:events'
-import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { VelmarchError } from '#core-model/errors'
 
@@ -13,6 +12,8 @@ export interface LoopbackRedirect {
 
 /** Takes one return of the system's browser from a sign-in page. Only the state tells it from any other local caller. */
 export async function startLoopbackRedirect(): Promise<LoopbackRedirect> {
+  // Importing it brings a whole HTTP client along: 40 ms of every start.
+  const { createServer } = await import('node:http')
   const outcome = Promise.withResolvers<string | VelmarchError>()
   let expectedState: string | undefined
   let hasReturned = false
