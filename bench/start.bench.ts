@@ -1,5 +1,7 @@
-// From the start of the program to a window that shows its frame and holds its hosts, against the bare browser.
+// From the start of the program to a window that shows its frame and holds its hosts, against the bare browser;
+// and the memory of the main process with idle sessions.
 import { spawnSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type Page, chromium } from 'playwright'
@@ -7,13 +9,17 @@ import { findBrowser } from '../app/desktop/browser.ts'
 import { createShell } from '../app/desktop/chromium-shell.ts'
 import { profilePaths } from '../app/main/profile/paths.ts'
 import { openSafeStorageSecrets, readSecretsFile } from '../app/main/profile/secrets-file.ts'
-import { startApplication } from '../test/application.ts'
+import { invokeIn, startApplication } from '../test/application.ts'
 import buildPage from '../test/build-page.ts'
 import { startDesktop } from '../test/desktop/private-desktop.ts'
 import { openApp } from '../test/profile.ts'
 import { hostIn } from '../test/records.ts'
+import { eventually, hostRecords, openRequest } from '../test/sessions.ts'
+import { startSshServer } from '../test/sshd.ts'
 
-const RUNS = 5
+const RUNS = 3
+const UNDISTURBED_MS = 3000
+const SESSIONS = 16
 
 buildPage()
 // With a keyring, as most people have one: nobody types a passphrase.
@@ -24,45 +30,70 @@ const listNames = ['--print-reply', '--dest=org.freedesktop.DBus', '/', 'org.fre
 while (!spawnSync('dbus-send', listNames).stdout.includes('org.freedesktop.secrets')) await delay(50)
 const paths = profilePaths(join(desktop.home, 'profile'))
 
-const bare = await median(async () => {
+const [bare = 0] = await medians(async () => {
   const begin = performance.now()
   const browser = await chromium.launch({ executablePath: findBrowser(), headless: false })
   await (await browser.newPage()).setContent('drawn')
   const taken = performance.now() - begin
   await browser.close()
-  return taken
+  return [taken]
 })
-console.log(`bare browser        ${(bare / 1000).toFixed(2)} s`)
+console.log(`bare browser        ${seconds(bare)}`)
 try {
-  report('no hosts', await median(timeStart), 1.5)
+  report('no hosts', await medians(timeStart), 1.5)
+  console.log(`${SESSIONS} idle sessions    ${await megabytesWithSessions()} MB (bar: 200 MB)`)
   await addHosts(20_000)
-  report('20,000 hosts', await median(timeStart), 2.5)
+  report('20,000 hosts', await medians(timeStart), 2.5)
 } finally {
   await desktop.end()
 }
 
-async function timeStart(): Promise<number> {
-  const application = await startApplication(paths.dir, { DBUS_SESSION_BUS_ADDRESS, VELMARCH_E2E: '' })
+function start() {
+  return startApplication(paths.dir, { DBUS_SESSION_BUS_ADDRESS, VELMARCH_E2E: '' }, UNDISTURBED_MS)
+}
+
+async function timeStart(): Promise<number[]> {
+  const application = await start()
   try {
-    return (await usableAt(application.page)) - application.startedAt
+    return (await timesOf(application.page)).map((time) => time - application.startedAt)
   } finally {
     await application.end()
   }
 }
 
-/** By the page's own clock, since a test attaches late: its first paint, and a listing of the hosts on top. */
-async function usableAt(page: Page): Promise<number> {
+/**
+ * By the page's own clock, since it is left alone at first: its first paint, and the end of its last long frame. With
+ * many hosts, that is the one in which it takes their listing.
+ */
+async function timesOf(page: Page): Promise<number[]> {
   await page.getByTestId('sidebar').waitFor()
-  return page.evaluate(`(async () => {
-    const [paint] = await new Promise((resolve) => new PerformanceObserver((list) => {
-      const found = list.getEntriesByName('first-contentful-paint')
-      if (found.length > 0) resolve(found)
-    }).observe({ type: 'paint', buffered: true }))
-    const begin = performance.now()
-    const { error } = await velmarch.invoke('entities.list', { type: 'host' })
-    if (error) throw new Error(error.message)
-    return performance.timeOrigin + paint.startTime + performance.now() - begin
+  return page.evaluate(`(() => {
+    const [paint] = performance.getEntriesByName('first-contentful-paint')
+    const ends = performance.getEntriesByType('long-animation-frame').map((frame) => frame.startTime + frame.duration)
+    return [paint.startTime, Math.max(paint.startTime, ...ends)].map((time) => performance.timeOrigin + time)
   })()`)
+}
+
+async function megabytesWithSessions(): Promise<number> {
+  const [application, server] = await Promise.all([start(), startSshServer()])
+  const { page, pid } = application
+  try {
+    const [vault] = await invokeIn(page, 'vaults.list')
+    const { key, host } = hostRecords(server, vault!)
+    for (const entity of [key, host]) await invokeIn(page, 'entities.save', { entity })
+    await page.evaluate(`
+      globalThis.ready = new Set()
+      velmarch.on('session.state', ({ sessionId, state }) => state === 'ready' && ready.add(sessionId))`)
+    for (let count = 1; count <= SESSIONS; count++) {
+      await invokeIn(page, 'session.open', { ...openRequest({ hostId: host.id }), paneId: `pane ${count}` })
+      if (count === 1) await page.getByRole('button', { name: 'Trust & Continue' }).click()
+      await eventually(() => page.evaluate(`ready.size === ${count}`))
+    }
+    return Math.round((Number(/VmRSS:\s*(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) * 1024) / 1e6)
+  } finally {
+    await application.end()
+    await server.stop()
+  }
 }
 
 async function addHosts(count: number): Promise<void> {
@@ -77,15 +108,19 @@ async function addHosts(count: number): Promise<void> {
   await app.close()
 }
 
-/** The first run fills caches and does not count. */
-async function median(measure: () => Promise<number>): Promise<number> {
-  const times: number[] = []
-  for (let run = 0; run <= RUNS; run++) times.push(await measure())
-  return times.slice(1).toSorted((a, b) => a - b)[RUNS >> 1]!
+/** Of each figure by itself. The first run fills caches and does not count. */
+async function medians(measure: () => Promise<number[]>): Promise<number[]> {
+  const first = await measure()
+  const runs: number[][] = []
+  for (let run = 0; run < RUNS; run++) runs.push(await measure())
+  return first.map((_, at) => runs.map((figures) => figures[at]!).toSorted((a, b) => a - b)[RUNS >> 1]!)
 }
 
-function report(name: string, ms: number, bar: number): void {
-  console.log(
-    `${name.padEnd(20)}${(ms / 1000).toFixed(2)} s (bar: ${bar} s), ${(ms / bare).toFixed(2)} of the bare browser`,
-  )
+function report(name: string, [painted = 0, settled = 0]: number[], bar: number): void {
+  const ratio = `${(painted / bare).toFixed(2)} of the bare browser`
+  console.log(`${name.padEnd(20)}${seconds(painted)}, ${ratio}; all loaded ${seconds(settled)} (bar: ${bar} s)`)
+}
+
+function seconds(ms: number): string {
+  return `${(ms / 1000).toFixed(2)} s`
 }

@@ -35,7 +35,11 @@ export interface Application {
  * Starts the application in a profile and on a display of its own. Build the page first (`vite build`). The browser is
  * the real one: only a port for the test to steer it by is added, by a program of the same name that stands before it.
  */
-export async function startApplication(profile?: string, settings: NodeJS.ProcessEnv = {}): Promise<Application> {
+export async function startApplication(
+  profile?: string,
+  settings: NodeJS.ProcessEnv = {},
+  undisturbedMs = 0,
+): Promise<Application> {
   const folder = await mkdtemp(join(tmpdir(), 'velmarch-'))
   const userData = profile ?? join(folder, 'profile')
   const programs = join(folder, 'bin')
@@ -69,6 +73,8 @@ export async function startApplication(profile?: string, settings: NodeJS.Proces
     await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
   }
   try {
+    // Being steered slows a page that is still loading.
+    await delay(undisturbedMs)
     const page = await firstPage(portFile, ended)
     return { page, pid: child.pid!, startedAt, userData, output, ended, run, end }
   } catch (error) {

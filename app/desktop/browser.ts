@@ -127,7 +127,9 @@ async function handOver(profile: string, command: string[]): Promise<void> {
  * steered by nobody: a pipe that is closed already ends it then.
  */
 function startAgain(program: string, args: string[]): void {
-  const second = spawn(program, ['--remote-debugging-pipe', ...args], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+  const second = spawn(program, ['--remote-debugging-pipe', ...args], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  })
   for (const pipe of second.stdio) pipe?.destroy()
   // Whoever waits for the window notices that none comes.
   second.on('error', () => {})

@@ -65,25 +65,13 @@ export class ChromiumWindow implements ShellWindow {
 
   /** Takes a new page of the browser for its own. */
   async attach(devTools: DevTools, target: { targetId: string; sessionId: string }): Promise<void> {
-    const { root } = devTools
     const page = (this.#page = this.#openPage(devTools, target))
-    try {
-      const [{ windowId }, { processInfo }] = await Promise.all([
-        root.send('Browser.getWindowForTarget', { targetId: target.targetId }),
-        root.send('SystemInfo.getProcessInfo'),
-        page.prepare(),
-      ])
-      this.#native = await this.#host.adopt({
-        pid: processInfo.find(({ type }) => type === 'browser')?.id ?? 0,
-        name: new URL(this.address).host,
-        min: this.#options.min,
-        isFrameless: this.#options.chrome === 'frameless',
-        changed: () => void this.#placement.refresh().catch(ignoreGone),
-      })
-      await this.#placement.attach(root, windowId)
-    } catch (error) {
+    // Side by side: the window is in sight while the page's process still starts.
+    const steps = await Promise.allSettled([page.prepare(), this.#place(devTools, target.targetId)])
+    const failure = steps.find((step) => step.status === 'rejected')
+    if (failure) {
       this.#detach()
-      throw error
+      throw failure.reason
     }
     if (this.#isDestroyed) this.destroy()
   }
@@ -237,6 +225,21 @@ export class ChromiumWindow implements ShellWindow {
   onClosing(closer: () => boolean | Promise<boolean>): Off {
     this.#closers.add(closer)
     return () => this.#closers.delete(closer)
+  }
+
+  async #place({ root }: DevTools, targetId: string): Promise<void> {
+    const [{ windowId }, { processInfo }] = await Promise.all([
+      root.send('Browser.getWindowForTarget', { targetId }),
+      root.send('SystemInfo.getProcessInfo'),
+    ])
+    this.#native = await this.#host.adopt({
+      pid: processInfo.find(({ type }) => type === 'browser')?.id ?? 0,
+      name: new URL(this.address).host,
+      min: this.#options.min,
+      isFrameless: this.#options.chrome === 'frameless',
+      changed: () => void this.#placement.refresh().catch(ignoreGone),
+    })
+    await this.#placement.attach(root, windowId)
   }
 
   #openPage(devTools: DevTools, target: { targetId: string; sessionId: string }): Page {

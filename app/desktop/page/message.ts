@@ -53,7 +53,11 @@ export function messageCodec(): MessageCodec {
 
   function holdsBytes(value: unknown): value is object {
     if (typeof value !== 'object' || value === null) return false
-    return value instanceof Uint8Array || Object.values(value).some(holdsBytes)
+    if (value instanceof Uint8Array) return true
+    if (Array.isArray(value)) return value.some(holdsBytes)
+    // No list of the members is made: for a long listing that took longer than its JSON.
+    for (const key in value) if (holdsBytes((value as Record<string, unknown>)[key])) return true
+    return false
   }
 
   return { pack, unpack }
