@@ -2,20 +2,11 @@ import type { SshKey } from '#core-model/credentials'
 import type { Vault } from '#core-model/entities'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import { effective } from '#core-model/policy'
-import type { AppliedPolicyMode, DevicePolicies } from '#core-model/policy-catalogue'
+import { type PolicyBlock, teamValue } from '#core-model/policy-block'
+import type { DevicePolicies, PolicyKey } from '#core-model/policy-catalogue'
 import { validationError } from '#store/service-rules'
 import type { EntityService } from './context.ts'
 import { policyOfVault } from './vault-policy.ts'
-
-export interface PolicyBlock {
-  teamId: string
-  teamName: string | null
-  key: 'items.copyOut' | 'export.plaintext'
-  mode?: AppliedPolicyMode
-  reason?: string
-  /** The team's policy cannot be read on this device. */
-  unavailable?: true
-}
 
 /** In which forms a private key may leave. */
 export interface KeyExportRule {
@@ -65,10 +56,10 @@ export class KeyExportService {
       throw validationError('This key already has a passphrase; the file stays encrypted with it', { id })
 
     const { encrypted, plaintext, block } = this.#policyRule(vault)
-    if (block && !(key.encrypted || passphrase ? encrypted : plaintext)) {
+    if (!(key.encrypted || passphrase ? encrypted : plaintext)) {
       const why = encrypted ? 'blocks exports without encryption' : 'keeps its private keys in the team'
-      const details = { key: block.key, teamId: block.teamId }
-      throw new VelmarchError('POLICY_LOCKED', `${block.teamName ?? 'The team'} ${why}`, details)
+      const details = { key: block?.key, teamId: block?.teamId }
+      throw new VelmarchError('POLICY_LOCKED', `${block?.teamName ?? 'The team'} ${why}`, details)
     }
     const text = passphrase ? await reencrypt(key.privateKey, passphrase) : key.privateKey
     return text.endsWith('\n') ? text : `${text}\n`
@@ -84,12 +75,7 @@ export class KeyExportService {
     if (!vault?.teamId || vault.permission === 'owner') return EVERYTHING
     const { teamId } = vault
     const policy = policyOfVault(this.#entities.context, vault)
-    const blockOf = (key: PolicyBlock['key']): PolicyBlock => {
-      const { locked, default: suggested } = policy[key] ?? {}
-      const reason = (locked ?? suggested)?.reason
-      const teamName = this.#policies().teams.find((team) => team.teamId === teamId)?.teamName ?? null
-      return { teamId, teamName, key, mode: locked ? 'locked' : 'default', ...(reason && { reason }) }
-    }
+    const blockOf = (key: PolicyKey) => teamValue(this.#policies(), teamId, key)?.block ?? null
     if (effective(policy, 'items.copyOut')?.value === 'sameTeamOnly')
       return { ...NOTHING, block: blockOf('items.copyOut') }
     if (effective(policy, 'export.plaintext')?.value === 'blocked')

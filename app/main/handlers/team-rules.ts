@@ -2,37 +2,14 @@ import type { EntityInput } from '#contract/ipc/views/entities'
 import type { Vault } from '#core-model/entities'
 import { SECRET_PLACEHOLDER } from '#core-model/entity-secrets'
 import { VelmarchError } from '#core-model/errors'
-import { effectiveFor } from '#core-model/policy'
+import { type PolicyBlock, teamValue } from '#core-model/policy-block'
 import type { DevicePolicies, PolicyKey, PolicyValue } from '#core-model/policy-catalogue'
 import type { VelmarchApp } from '#services/app'
 
-/** The rule of a team that stands in the way. One that it only suggests does so as well. */
-export interface TeamPolicyBlock {
-  teamId: string
-  teamName: string | null
-  key: PolicyKey
-  mode: 'locked' | 'default'
-  reason?: string
-}
 export type TeamOfVault = (vaultId: string) => string | null
 
 export function teamOfVault(vaults: readonly Vault[]): TeamOfVault {
   return (vaultId) => vaults.find(({ id }) => id === vaultId)?.teamId ?? null
-}
-
-/** Fails for a team whose policy this device cannot read. */
-export function teamValue(
-  policies: DevicePolicies,
-  teamId: string,
-  key: PolicyKey,
-): { value: PolicyValue; block: TeamPolicyBlock } | undefined {
-  const entry = effectiveFor(policies, { teams: [teamId], personal: false })[key]
-  const chosen = entry?.locked ?? entry?.default
-  if (!chosen) return undefined
-  const { value, reason } = chosen
-  const teamName = policies.teams.find((team) => team.teamId === teamId)?.teamName ?? null
-  const mode = entry?.locked ? 'locked' : 'default'
-  return { value, block: { teamId, teamName, key, mode, ...(reason !== undefined && { reason }) } }
 }
 
 export function copyOutBlock(policies: DevicePolicies, teamOf: TeamOfVault, vaultIds: string[], targetVaultId: string) {
@@ -76,7 +53,7 @@ function firstBlock(
   teams: (string | null)[],
   key: PolicyKey,
   blocking: PolicyValue,
-): TeamPolicyBlock | undefined {
+): PolicyBlock | undefined {
   for (const teamId of new Set(teams)) {
     const found = teamId === null ? undefined : teamValue(policies, teamId, key)
     if (found?.value === blocking) return found.block
@@ -84,6 +61,6 @@ function firstBlock(
   return undefined
 }
 
-function refusal({ teamName, key, teamId }: TeamPolicyBlock, rule: string): VelmarchError {
+function refusal({ teamName, key, teamId }: PolicyBlock, rule: string): VelmarchError {
   return new VelmarchError('POLICY_LOCKED', `${teamName ?? 'The team'} ${rule}`, { key, teamId })
 }

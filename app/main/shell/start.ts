@@ -19,7 +19,7 @@ const CHECK_STOP_MS = 15_000
 const logger = createLogger('main')
 
 /**
- * Brings the application up; answers once its first window is open. Browser, core and profile take about as long as
+ * Brings the application up; answers once its first window is open. Browser and profile take about as long as
  * each other, so they start side by side: this file imports only what the browser needs, and loads the rest behind it.
  */
 export async function start(launch: Launch): Promise<void> {
@@ -51,7 +51,10 @@ export async function start(launch: Launch): Promise<void> {
     compose(),
   ])
   if (smokeMode === 'off') {
-    await main.openFirstWindow()
+    const window = await main.openFirstWindow()
+    // Ready before anybody has typed an address; started sooner, it costs the window a tenth of a second. Should it not
+    // start, whoever needs it hears why.
+    window?.on('ready', () => void sidecar.client().catch(() => {}))
   } else {
     const { runSelfCheck } = await import('../self-check/self-check.ts')
     const userData = desktopIn(launch.userData, launch).folder('userData')
@@ -61,17 +64,13 @@ export async function start(launch: Launch): Promise<void> {
   }
 
   async function compose() {
-    const [{ Sidecar }, { WindowChrome }] = await Promise.all([
-      import('../core/sidecar.ts'),
-      import('./window-chrome.ts'),
-    ])
-    const sidecar = new Sidecar({ binPath: corePath })
-    // The first terminal then finds it ready. Should it not start, whoever needs it hears why.
-    if (smokeMode !== 'no-core') sidecar.client().catch(() => {})
-    const [chrome, { MainProcess }] = await Promise.all([
+    const { WindowChrome } = await import('./window-chrome.ts')
+    const [chrome, { MainProcess }, { Sidecar }] = await Promise.all([
       WindowChrome.decide(desktop, launch),
       import('./main-process.ts'),
+      import('../core/sidecar.ts'),
     ])
+    const sidecar = new Sidecar({ binPath: corePath })
     const loop = new LoopWatch()
     loop.start()
     const main = new MainProcess({ launch, desktop, chrome, sidecar, appLog, loop })

@@ -1,7 +1,7 @@
 import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AppliedPolicyMode, PolicyEnforcement, PolicyScopeKind } from '#core-model/policy-catalogue'
-import type { PolicyBlock } from '../rules/policy-blocks.ts'
+import type { PolicyBlock } from '#core-model/policy-block'
 import { Button } from './Button.tsx'
 import { formatDate } from './dates.ts'
 import { ChevronIcon, LockIcon } from './icons.tsx'

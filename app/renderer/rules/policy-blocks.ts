@@ -1,17 +1,6 @@
 import type { Vault } from '#core-model/entities'
-import { effectiveFor } from '#core-model/policy'
-import type { AppliedPolicyMode, DevicePolicies, PolicyKey, PolicyValue } from '#core-model/policy-catalogue'
-
-/** The team that stands in the way. */
-export interface PolicyBlock {
-  teamId: string
-  teamName: string | null
-  key: PolicyKey
-  mode?: AppliedPolicyMode
-  reason?: string
-  /** Its policy cannot be read on this device, which counts as a refusal. There is then no mode and no reason. */
-  unavailable?: true
-}
+import { type PolicyBlock, teamValue } from '#core-model/policy-block'
+import type { DevicePolicies, PolicyKey, PolicyValue } from '#core-model/policy-catalogue'
 
 type VaultId = string | null | undefined
 
@@ -29,11 +18,8 @@ export function policyQuestions(
     if (!teamId) return undefined
     if (policies.unavailable?.includes(teamId))
       return { teamId, teamName: teams.find(({ id }) => id === teamId)?.name ?? null, key, unavailable: true }
-    const entry = effectiveFor(policies, { teams: [teamId], personal: false })[key]
-    const source = entry?.locked ?? entry?.default
-    if (!source || (forbidding !== undefined && source.value !== forbidding)) return undefined
-    const teamName = policies.teams.find((team) => team.teamId === teamId)?.teamName ?? null
-    return { teamId, teamName, key, mode: entry?.locked ? 'locked' : 'default', reason: source.reason }
+    const found = teamValue(policies, teamId, key)
+    return forbidding === undefined || found?.value === forbidding ? found?.block : undefined
   }
 
   const keyStaysInTeam = (vaultId: VaultId) => blockOf(vaultId, 'items.copyOut', 'sameTeamOnly')
