@@ -63,10 +63,10 @@ export async function startStepCa() {
     return `${certificate ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}`
   }
 
-  function authorityAnswers(provisioners: unknown[]): Answers {
+  function authorityAnswers(provisioners: unknown[], roots = ['root']): Answers {
     return {
       [`/root/${new X509Certificate(read('root.crt')).fingerprint256.replaceAll(':', '').toLowerCase()}`]: () => ({
-        ca: read('root.crt'),
+        ca: roots.map((name) => read(`${name}.crt`)).join(''),
       }),
       // One on each page.
       '/provisioners'(_, { searchParams }) {

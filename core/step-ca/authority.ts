@@ -50,8 +50,8 @@ export async function reachAuthority(address: AuthorityAddress, signal: AbortSig
   }
   // Anybody may hand over the root: it is its fingerprint that counts.
   const question = { url: new URL(`${url}/root/${rootFingerprint}`), trust: { rejectUnauthorized: false }, signal }
-  const { data: root } = Root.safeParse((await askWeb(question)).json)
-  if (!root || fingerprintOf(root.ca) !== rootFingerprint) {
+  const root = rootIn((await askWeb(question)).json)
+  if (root?.fingerprint256.replaceAll(':', '').toLowerCase() !== rootFingerprint) {
     throw new RpcError('HOSTKEY_REJECTED', 'The CA has no root with this fingerprint')
   }
   return {
@@ -59,7 +59,7 @@ export async function reachAuthority(address: AuthorityAddress, signal: AbortSig
     rootFingerprint,
     async ask(path, json) {
       const post = json && ({ type: 'application/json', body: JSON.stringify(json) } as const)
-      const answer = await askWeb({ url: new URL(url + path), post, trust: { ca: root.ca }, signal })
+      const answer = await askWeb({ url: new URL(url + path), post, trust: { ca: root.toString() }, signal })
       if (answer.isOk) return answer.json
       const { data: refusal } = Refusal.safeParse(answer.json)
       throw new RpcError('AUTH_FAILED', refusal?.message ?? `The CA answered with the status ${answer.status}`)
@@ -94,9 +94,10 @@ export async function findProvisioner<Type extends Provisioner['type']>(
   return found
 }
 
-function fingerprintOf(pem: string): string | undefined {
+/** The first certificate alone: no fingerprint vouches for those that follow it in the text. */
+function rootIn(json: unknown): X509Certificate | undefined {
   try {
-    return new X509Certificate(pem).fingerprint256.replaceAll(':', '').toLowerCase()
+    return new X509Certificate(Root.parse(json).ca)
   } catch {
     return undefined
   }

@@ -63,8 +63,10 @@ test('only a server under the root that was named', async () => {
   await expect(ask({ ...address, rootFingerprint })).rejects.toMatchObject(rejected)
   // It shows the right root, which everybody knows, but its own certificate is by another.
   certify('impostor', 'other')
-  const caUrl = await serve(authorityAnswers([]), 'impostor')
-  await expect(ask({ ...address, caUrl })).rejects.toMatchObject(rejected)
+  for (const roots of [['root'], ['root', 'other']]) {
+    const caUrl = await serve(authorityAnswers([], roots), 'impostor')
+    await expect(ask({ ...address, caUrl })).rejects.toMatchObject(rejected)
+  }
   await expect(ask({ ...address, caUrl: 'http://ca.example' })).rejects.toMatchObject({ code: 'INVALID_PARAMS' })
 })
 
