@@ -76,12 +76,13 @@ async function fill(
   // Also unasked: another transfer of the same file may have put its own part file in the place of ours.
   if ((await dst.lstat(partPath)).size !== written) return 'differs'
   if (!options.verify && from === 0) return undefined
-  if (!options.verify && !options.checksum) return 'size'
-  const [theirs, ours] = await Promise.all([
-    hashOf(src, item.from, written, signal),
-    hashOf(dst, partPath, written, signal),
-  ])
-  if (theirs && ours) return theirs === ours ? 'sha256' : 'differs'
+  if (options.verify || options.checksum) {
+    const [theirs, ours] = await Promise.all([
+      hashOf(src, item.from, written, signal),
+      hashOf(dst, partPath, written, signal),
+    ])
+    if (theirs && ours) return theirs === ours ? 'sha256' : 'differs'
+  }
   return (await src.stat(item.from)).size === written ? 'size' : 'differs'
 }
 

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
@@ -265,6 +265,16 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
     await core.methods['xfer.resume']({ xferId, [way === 'up' ? 'dst' : 'src']: remote })
     expect(await done).toMatchObject({ status: 'ok', verified: 'size' })
     expect([readdirSync(to), readFileSync(`${to}/large`).equals(LARGE)]).toEqual([['large'], true])
+  })
+
+  test('a file that became shorter than its part during a pause begins anew', async () => {
+    const { xferId, done } = await begin(core)
+    await core.methods['xfer.pause']({ xferId })
+    writeFileSync(`${from}/rotated`, 'short')
+    renameSync(`${from}/rotated`, `${from}/large`)
+    await core.methods['xfer.resume']({ xferId })
+    expect(await done).toMatchObject({ status: 'ok' })
+    expect(statSync(`${to}/large`).size).toBe('short'.length)
   })
 
   test('a cancelled transfer leaves nothing', async () => {
