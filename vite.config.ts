@@ -1,11 +1,14 @@
 import tailwindcss from '@tailwindcss/vite'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import { defaultSettings } from '#core-model/settings'
 import { licenses } from './scripts/licenses.ts'
 
 export default defineConfig({
   root: 'app/renderer',
   plugins: [tailwindcss(), licenses()],
+  // Worked out here, so that a window does not build the whole schema of the settings before it first draws.
+  define: { DEFAULT_SETTINGS: JSON.stringify(defaultSettings()) },
   build: {
     outDir: '../../dist/renderer',
     emptyOutDir: true,

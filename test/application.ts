@@ -100,7 +100,7 @@ export async function invokeIn<C extends InvokeChannel>(
   channel: C,
   input?: InvokePayload<C>,
 ): Promise<InvokeAnswer<C>> {
-  await page.waitForFunction('globalThis.velmarch')
+  await page.waitForFunction(() => 'velmarch' in globalThis)
   const result: IpcResult = await page.evaluate(`velmarch.invoke('${channel}', ${JSON.stringify(input)})`)
   if (!result.ok) throw new VelmarchError(result.error.code, result.error.message)
   return result.value as InvokeAnswer<C>

@@ -39,5 +39,3 @@ export function on<E extends EventChannel>(event: E, listener: (payload: EventPa
 
 export const platform = (): string => bridge().platform
 export const pathForFile = (file: File): string => bridge().pathForFile(file)
-
-export const errorMessage = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,6 +1,5 @@
 import { APP_THEMES, type Palette, type Scheme } from './app-themes.ts'
 import { MIN_TEXT_CONTRAST, contrastRatio, ensureContrast, mix } from './colours.ts'
-import { TAB_COLORS } from './host-config.ts'
 import type { Group, Host } from './hosts.ts'
 
 /** Offered in place of a theme's own primary colour. */
@@ -15,6 +14,7 @@ export const ACCENT_PRESETS = [
   '#0fa3a3',
 ] as const
 
+export const TAB_COLORS = ['red', 'orange', 'yellow', 'green', 'teal', 'blue', 'purple', 'pink'] as const
 export type TabColorName = (typeof TAB_COLORS)[number]
 
 export const TAB_COLOR_VALUES: Readonly<Record<TabColorName, Readonly<Record<Scheme, string>>>> = {

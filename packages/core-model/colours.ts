@@ -4,6 +4,8 @@ export type Channels = readonly [red: number, green: number, blue: number]
 
 /** What text must reach against the colour behind it. */
 export const MIN_TEXT_CONTRAST = 4.5
+/** The contrast a terminal colour is lifted to while text is kept readable. */
+export const READABLE_CONTRAST_RATIO = 3
 
 /** The ANSI colours of a terminal theme. */
 export const THEME_COLOURS = [

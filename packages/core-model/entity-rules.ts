@@ -3,7 +3,8 @@ import type { Entity } from './entities.ts'
 import type { ConfigOverrides } from './host-config.ts'
 import type { Group, Host, Tag } from './hosts.ts'
 import { tagKey } from './tags.ts'
-import { countPanes, MAX_PANES_PER_TAB, type WorkspaceTemplate } from './workspace.ts'
+import { MAX_PANES_PER_TAB } from './workspace-limits.ts'
+import { countPanes, type WorkspaceTemplate } from './workspace.ts'
 
 export interface RuleProblem {
   /** The field, with list positions as numbers after a dot. */

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { TAB_COLORS } from './appearance.ts'
 import { Charset, EnvName, HostAddress, Id, Port, TermType } from './base.ts'
 import { boundedText } from './bounded-text.ts'
 import { FONT_SIZE_MAX, FONT_SIZE_MIN, LINE_HEIGHT_MAX, LINE_HEIGHT_MIN } from './fonts.ts'
@@ -22,7 +23,6 @@ export type AgentForwarding = z.infer<typeof AgentForwarding>
 export const BackspaceMode = z.enum(['del', 'ctrl-h'])
 export type BackspaceMode = z.infer<typeof BackspaceMode>
 
-export const TAB_COLORS = ['red', 'orange', 'yellow', 'green', 'teal', 'blue', 'purple', 'pink'] as const
 export const TabColor = z.enum(['none', ...TAB_COLORS])
 export type TabColor = z.infer<typeof TabColor>
 

@@ -11,8 +11,3 @@ export const LockState = z.object({
   failedAttempts: z.int().min(0),
 })
 export type LockState = z.infer<typeof LockState>
-
-export const MIN_PASSPHRASE_LEN = 8
-
-/** A passphrase also seals the secrets file, which whoever copies it can guess at without any back-off. */
-export const isValidNewPassphrase = (text: string): boolean => text.length >= MIN_PASSPHRASE_LEN && !/^\d+$/.test(text)

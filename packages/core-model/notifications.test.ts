@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest'
+import { NOTIFICATION_KINDS, isNotificationKind, notificationGroupOf } from './notification-kinds.ts'
 import {
-  NOTIFICATION_KINDS,
   defaultNotificationAction,
   formatMinuteOfDay,
   inQuietHours,
-  isNotificationKind,
   kindEnabled,
   normalizeTriggers,
-  notificationGroupOf,
 } from './notifications.ts'
 
 test('while notifications are off, only what nobody may miss is raised', () => {

@@ -1,13 +1,12 @@
 import { z } from 'zod'
 import { boundedText } from './bounded-text.ts'
-
-export const NOTIFICATION_SEVERITIES = ['info', 'success', 'warning', 'error'] as const
-export const NotificationSeverity = z.enum(NOTIFICATION_SEVERITIES)
-export type NotificationSeverity = z.infer<typeof NotificationSeverity>
-
-/** In the order in which they are shown. */
-export const NOTIFICATION_GROUPS = ['connection', 'transfer', 'forward', 'terminal', 'account', 'app'] as const
-export type NotificationGroup = (typeof NOTIFICATION_GROUPS)[number]
+import {
+  NOTIFICATION_BODY_MAX,
+  NOTIFICATION_KINDS,
+  NOTIFICATION_SEVERITIES,
+  NOTIFICATION_TITLE_MAX,
+  type NotificationKind,
+} from './notification-kinds.ts'
 
 /** What a click on a notification or on one of its buttons does. */
 export const NOTIFICATION_ACTIONS = [
@@ -23,49 +22,6 @@ export const NOTIFICATION_ACTIONS = [
   'dismiss',
 ] as const
 export type NotificationAction = (typeof NOTIFICATION_ACTIONS)[number]
-
-interface KindFacts {
-  group: NotificationGroup
-  severity: NotificationSeverity
-  /** Whether it is on while the user has not chosen. */
-  enabled: boolean
-  /** "always" is raised even while notifications are off; a "session" kind follows the triggers of its session. */
-  switch: 'setting' | 'always' | 'session'
-  apps?: 'desktop'
-}
-
-export const NOTIFICATION_KINDS = {
-  'session.disconnected': { group: 'connection', severity: 'warning', enabled: true, switch: 'setting' },
-  'session.reconnected': { group: 'connection', severity: 'success', enabled: false, switch: 'setting' },
-  'session.reconnectFailed': { group: 'connection', severity: 'error', enabled: true, switch: 'setting' },
-  'session.security': { group: 'connection', severity: 'error', enabled: true, switch: 'always' },
-  'transfer.finished': { group: 'transfer', severity: 'success', enabled: true, switch: 'setting' },
-  'transfer.failed': { group: 'transfer', severity: 'error', enabled: true, switch: 'setting' },
-  'transfer.needsAnswer': { group: 'transfer', severity: 'warning', enabled: true, switch: 'setting' },
-  'forward.stopped': { group: 'forward', severity: 'warning', enabled: true, switch: 'setting' },
-  'forward.autoStarted': { group: 'forward', severity: 'info', enabled: false, switch: 'setting' },
-  'terminal.command': { group: 'terminal', severity: 'success', enabled: true, switch: 'session' },
-  'terminal.silence': { group: 'terminal', severity: 'info', enabled: true, switch: 'session' },
-  'terminal.quiet': { group: 'terminal', severity: 'info', enabled: true, switch: 'session' },
-  'terminal.bell': { group: 'terminal', severity: 'info', enabled: true, switch: 'session' },
-  'terminal.input': { group: 'terminal', severity: 'warning', enabled: true, switch: 'session' },
-  'terminal.match': { group: 'terminal', severity: 'info', enabled: true, switch: 'session' },
-  'terminal.agent': { group: 'terminal', severity: 'warning', enabled: true, switch: 'session' },
-  'terminal.remote': { group: 'terminal', severity: 'info', enabled: true, switch: 'session' },
-  'sync.failed': { group: 'account', severity: 'error', enabled: true, switch: 'setting' },
-  'account.newDevice': { group: 'account', severity: 'warning', enabled: true, switch: 'setting' },
-  // A new passkey replaces the two-factor code, so nobody may silence it.
-  'account.passkeyAdded': { group: 'account', severity: 'warning', enabled: true, switch: 'always' },
-  'team.joined': { group: 'account', severity: 'info', enabled: true, switch: 'setting' },
-  'team.accessChanged': { group: 'account', severity: 'info', enabled: true, switch: 'setting' },
-  'team.removed': { group: 'account', severity: 'warning', enabled: true, switch: 'setting' },
-  'share.request': { group: 'account', severity: 'warning', enabled: true, switch: 'setting' },
-  'app.update': { group: 'app', severity: 'info', enabled: true, switch: 'setting', apps: 'desktop' },
-  'app.unfinishedTransfers': { group: 'app', severity: 'info', enabled: true, switch: 'setting' },
-  'app.lockedWithTransfers': { group: 'app', severity: 'info', enabled: false, switch: 'setting' },
-  'app.test': { group: 'app', severity: 'info', enabled: true, switch: 'always' },
-} as const satisfies Record<string, KindFacts>
-export type NotificationKind = keyof typeof NOTIFICATION_KINDS
 
 /** What the terminal of one session may report; each enables the terminal kind of the same name. */
 export const NOTIFY_TRIGGERS = ['command', 'silence', 'quiet', 'bell', 'input', 'match', 'agent', 'remote'] as const
@@ -123,8 +79,6 @@ export const NotificationSource = z.object({
 })
 export type NotificationSource = z.infer<typeof NotificationSource>
 
-export const NOTIFICATION_TITLE_MAX = 120
-export const NOTIFICATION_BODY_MAX = 240
 export const NOTIFICATION_HISTORY_MAX = 200
 export const NOTIFICATION_HISTORY_DAYS = 30
 /** Texts may be this much longer than their writers cut them. */
@@ -134,7 +88,7 @@ export const NotificationRecord = z.object({
   id: boundedText(64),
   /** Any text, so that the records of a newer build are still listed. */
   kind: boundedText(64),
-  severity: NotificationSeverity,
+  severity: z.enum(NOTIFICATION_SEVERITIES),
   title: boundedText(NOTIFICATION_TITLE_MAX + TEXT_SLACK),
   body: boundedText(NOTIFICATION_BODY_MAX + TEXT_SLACK),
   time: z.number(),
@@ -147,14 +101,6 @@ export const NotificationRecord = z.object({
   count: z.int().positive().optional(),
 })
 export type NotificationRecord = z.infer<typeof NotificationRecord>
-
-export function isNotificationKind(value: unknown): value is NotificationKind {
-  return typeof value === 'string' && Object.hasOwn(NOTIFICATION_KINDS, value)
-}
-
-export function notificationGroupOf(kind: string): NotificationGroup {
-  return isNotificationKind(kind) ? NOTIFICATION_KINDS[kind].group : 'app'
-}
 
 export function kindEnabled(prefs: Pick<NotificationPrefs, 'enabled' | 'kinds'>, kind: NotificationKind): boolean {
   const facts = NOTIFICATION_KINDS[kind]

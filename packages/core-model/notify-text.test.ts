@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { NotificationKind } from './notifications.ts'
+import type { NotificationKind } from './notification-kinds.ts'
 import {
   formatDuration,
   notificationChannels,

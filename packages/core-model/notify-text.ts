@@ -6,7 +6,7 @@ import {
   notificationGroupOf,
   type NotificationGroup,
   type NotificationKind,
-} from './notifications.ts'
+} from './notification-kinds.ts'
 import { redactSecretsInText } from './redaction.ts'
 
 /** The English texts of notifications and of two questions that the main process asks. */

@@ -1,10 +1,8 @@
 import { z } from 'zod'
 import { HostAddress, Id, Port } from './base.ts'
+import { MAX_BAUD, MIN_BAUD } from './baud.ts'
 import { TMUX_SESSION_NAME_RE } from './tmux.ts'
-import { isSafeCwd } from './workspace.ts'
-
-export const MIN_BAUD = 50
-export const MAX_BAUD = 4_000_000
+import { isSafeCwd } from './workspace-limits.ts'
 
 export const SerialParams = z.object({
   path: z.string().min(1),

@@ -31,9 +31,6 @@ export type SmartHighlightSet = (typeof SMART_HIGHLIGHT_SETS)[number]
 export const SmartHighlightConfig = z.object({ enabled: z.boolean(), off: z.array(boundedText(32)).max(64) })
 export type SmartHighlightConfig = z.infer<typeof SmartHighlightConfig>
 
-/** The contrast a terminal colour is lifted to while text is kept readable. */
-export const READABLE_CONTRAST_RATIO = 3
-
 export const AiProviderConfig = z.object({
   /** "server" is the route of the account server and needs no key. */
   kind: z.enum(['openai', 'anthropic', 'server']),

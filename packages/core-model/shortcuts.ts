@@ -1,5 +1,3 @@
-import { z } from 'zod'
-
 /**
  * Every keyboard action with its key on Windows and Linux and its key on a Mac. Overrides of a "local" one stay on the
  * device: older builds refuse synchronised settings that name an action they do not know.
@@ -57,7 +55,6 @@ const ACTIONS = [
 
 export type ActionId = (typeof ACTIONS)[number][0]
 export const ACTION_IDS: readonly ActionId[] = ACTIONS.map(([id]) => id)
-export const ActionId = z.enum(ACTION_IDS)
 
 export const LOCAL_SHORTCUT_IDS: readonly string[] = ACTIONS.filter(([, , , local]) => local).map(([id]) => id)
 

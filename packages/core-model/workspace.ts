@@ -2,16 +2,7 @@ import { z } from 'zod'
 import { Base, Id } from './base.ts'
 import { boundedText } from './bounded-text.ts'
 import { TabColor } from './host-config.ts'
-
-/** The schema leaves this to the check on saving, so that a larger tab from elsewhere still opens. */
-export const MAX_PANES_PER_TAB = 16
-
-const CWD_CONTROL_RE = /[\u0000-\u001f\u007f-\u009f]/
-
-/** A folder that is typed into a shell must not hold a backslash either. */
-export function isSafeCwd(cwd: string, typed: boolean): boolean {
-  return cwd.length >= 1 && cwd.length <= 4096 && !CWD_CONTROL_RE.test(cwd) && !(typed && cwd.includes('\\'))
-}
+import { isSafeCwd } from './workspace-limits.ts'
 
 /** Any other value reads as absent: a bad start folder costs no more than itself. */
 export const cwdOf = (typed: boolean) =>

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { isValidNewPassphrase } from '#core-model/lock-state'
+import { isValidNewPassphrase } from '#core-model/passphrase'
 import { validationError } from '#store/service-rules'
 
 const FREE_ATTEMPTS = 5

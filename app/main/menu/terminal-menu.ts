@@ -1,11 +1,10 @@
+import { type TerminalMenuEntry, TerminalMenuMark } from '#contract/ipc/views/menu'
 import type { AiAvailability } from '#core-model/ai-endpoint'
 import {
   TERMINAL_MENU_AI,
   TERMINAL_MENU_MARK_ATTR,
   TERMINAL_MENU_MARK_MAX_AGE_MS,
   TERMINAL_MENU_PASTE_ID,
-  type TerminalMenuEntry,
-  TerminalMenuMark,
 } from '#core-model/terminal-menu'
 import type { MenuEntry, ShellWindow } from '../../desktop/desktop-shell.ts'
 

@@ -2,6 +2,7 @@ import { type QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { useEffect, useLayoutEffect } from 'react'
 import { I18nextProvider } from 'react-i18next'
 import { i18n } from '../i18n/i18n.ts'
+import { WindowIcon } from '../kit/BrandMark.tsx'
 import { cn } from '../kit/cn.ts'
 import { ToastProvider } from '../kit/ToastProvider.tsx'
 import { TooltipProvider } from '../kit/Tooltip.tsx'
@@ -43,6 +44,7 @@ export function App({
             <PromptHost />
             <Overlays />
             <TitleBarLookReporter />
+            <WindowIcon />
           </ToastProvider>
         </TooltipProvider>
       </QueryClientProvider>

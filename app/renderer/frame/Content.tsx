@@ -1,6 +1,6 @@
 import { type ReactNode, createElement } from 'react'
 import { useTranslation } from 'react-i18next'
-import { errorMessage } from '../bridge.ts'
+import { messageOf } from '#core-model/errors'
 import { EmptyState } from '../kit/EmptyState.tsx'
 import { WarningIcon } from '../kit/icons.tsx'
 import { useUiStore } from '../state/ui.ts'
@@ -34,7 +34,7 @@ export function Content({ items }: { items: NavItem[] }) {
 function Page({ name, children }: { name: string; children: ReactNode }) {
   const { t } = useTranslation('terminal')
   const failed = (error: unknown) => (
-    <EmptyState icon={<WarningIcon />} title={t('errors.generic')} description={errorMessage(error)} />
+    <EmptyState icon={<WarningIcon />} title={t('errors.generic')} description={messageOf(error)} />
   )
   return (
     <Boundary name={name} whileLoading={<Waiting title="…" />} whenFailed={failed}>

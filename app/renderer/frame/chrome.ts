@@ -2,8 +2,9 @@ import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import type { ChromeStyle, TitleBarLook, WindowControlAction, WindowState } from '#contract/ipc/views/window'
 import type { Scheme } from '#core-model/app-themes'
+import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import { errorMessage, invoke, on } from '../bridge.ts'
+import { invoke, on } from '../bridge.ts'
 import { UI_SCALE_ROOT_PX, type UiScale } from '../look/scale.ts'
 import { ignoreFailure, mirror } from '../state/follow.ts'
 
@@ -60,7 +61,7 @@ export function subscribeWindowState(): () => void {
 export const windowControl = (action: WindowControlAction): void => ignoreFailure(invoke('window.control', { action }))
 
 export function openNewWindow(): void {
-  invoke('window.new').catch((error: unknown) => log.warn('window.new failed', { error: errorMessage(error) }))
+  invoke('window.new').catch((error: unknown) => log.warn('window.new failed', { error: messageOf(error) }))
 }
 
 export const titleBarHeightPx = (scale: UiScale): number =>

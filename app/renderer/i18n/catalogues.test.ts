@@ -14,12 +14,8 @@ import { ForwardKind, PortForwardRecord } from '#core-model/forwards'
 import { ConnectionProtocol } from '#core-model/history'
 import { TabColor } from '#core-model/host-config'
 import { MACRO_TEXT } from '#core-model/macro-text'
-import {
-  NOTIFICATION_ACTIONS,
-  NOTIFICATION_GROUPS,
-  NOTIFICATION_SEVERITIES,
-  NOTIFY_TRIGGERS,
-} from '#core-model/notifications'
+import { NOTIFICATION_GROUPS, NOTIFICATION_SEVERITIES } from '#core-model/notification-kinds'
+import { NOTIFICATION_ACTIONS, NOTIFY_TRIGGERS } from '#core-model/notifications'
 import { NOTIFY_TEXT } from '#core-model/notify-text'
 import { CATALOGUE_1_ROWS, PolicyEnforcement, PolicyMode, PolicyScopeKind } from '#core-model/policy-catalogue'
 import { TEAM_HOST_FIELDS } from '#core-model/prompts'

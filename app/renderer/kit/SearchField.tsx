@@ -1,5 +1,6 @@
 import { type ComponentProps, useImperativeHandle, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isComposing } from '../commands/accelerators.ts'
 import { cn } from './cn.ts'
 import { keepsEscape } from './escape.ts'
 import { IconButton } from './IconButton.tsx'
@@ -33,7 +34,7 @@ export function SearchField({ value, onChange, onKeyDown, className, ref, ...pro
         className={cn(inputClass, 'px-8')}
         onChange={({ target }) => onChange(target.value)}
         onKeyDown={(event) => {
-          if (event.nativeEvent.isComposing) return
+          if (isComposing(event.nativeEvent)) return
           if (event.key !== 'Escape' || value === '') return onKeyDown?.(event)
           event.preventDefault()
           event.stopPropagation()

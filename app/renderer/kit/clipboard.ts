@@ -1,4 +1,5 @@
-import { errorMessage, invoke } from '../bridge.ts'
+import { messageOf } from '#core-model/errors'
+import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { currentSettings } from '../state/settings.ts'
 import { toast } from './toast.ts'
@@ -23,7 +24,7 @@ async function copy(write: () => Promise<unknown>): Promise<boolean> {
     await write()
     return true
   } catch (error) {
-    toast({ title: i18n.t('clipboard.failed'), description: errorMessage(error), variant: 'error' })
+    toast({ title: i18n.t('clipboard.failed'), description: messageOf(error), variant: 'error' })
     return false
   }
 }

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { errorMessage } from '../bridge.ts'
+import { messageOf } from '#core-model/errors'
 
 export type ToastVariant = 'info' | 'success' | 'warning' | 'error'
 
@@ -62,7 +62,7 @@ export function holdToastRightInset(inset: string): () => void {
 }
 
 export function reportError(error: unknown): void {
-  toast({ title: errorMessage(error), variant: 'error' })
+  toast({ title: messageOf(error), variant: 'error' })
 }
 
 /** Whether the action finished. Its failure has been shown. */

@@ -1,7 +1,7 @@
 import { MIN_PASSWORD_LENGTH } from '#core-model/account-password'
+import { MAX_BAUD, MIN_BAUD } from '#core-model/baud'
 import { isValidHostAddress } from '#core-model/host-address'
 import { SSO_ORGANIZATION_RE } from '#core-model/names'
-import { MAX_BAUD, MIN_BAUD } from '#core-model/session-request'
 import type { TextKey } from '../i18n/keys.ts'
 
 /** The catalogue key of what is wrong with a typed text; none when it may be saved. The main process checks again. */

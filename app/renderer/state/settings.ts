@@ -1,14 +1,17 @@
 import { create } from 'zustand'
 import type { SettingsPatch, SettingsView } from '#contract/ipc/views/settings'
+import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import { defaultSettings } from '#core-model/settings'
-import { errorMessage, invoke, on } from '../bridge.ts'
+import { invoke, on } from '../bridge.ts'
+
+/** Filled in by the build. */
+declare const DEFAULT_SETTINGS: SettingsView
 
 const log = createLogger('settings')
 
 /** A copy of the main process's record. Every change brings a new one, so readers may compare by identity. */
 export const useSettings = create<{ settings: SettingsView; loaded: boolean }>(() => ({
-  settings: defaultSettings(),
+  settings: DEFAULT_SETTINGS,
   loaded: false,
 }))
 
@@ -19,7 +22,7 @@ export async function loadSettings(): Promise<SettingsView> {
   try {
     return adopt(await invoke('settings.get'))
   } catch (error) {
-    log.warn('settings.get failed; using defaults', { error: errorMessage(error) })
+    log.warn('settings.get failed; using defaults', { error: messageOf(error) })
     return adopt(currentSettings())
   }
 }

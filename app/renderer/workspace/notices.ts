@@ -1,10 +1,9 @@
-import { isVelmarchError } from '#core-model/errors'
-import { errorMessage } from '../bridge.ts'
+import { isVelmarchError, messageOf } from '#core-model/errors'
 import { i18n } from '../i18n/i18n.ts'
 import { toast } from '../kit/toast.ts'
 
 export function notifyError(error: unknown, title: string = i18n.t('terminal:errors.generic')): void {
-  toast({ title, description: errorMessage(error), variant: 'error' })
+  toast({ title, description: messageOf(error), variant: 'error' })
 }
 
 /** For whatever may add a pane to a full tab. */

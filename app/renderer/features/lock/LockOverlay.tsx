@@ -1,7 +1,9 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
-import { type LockState, MIN_PASSPHRASE_LEN, isValidNewPassphrase } from '#core-model/lock-state'
-import { errorMessage, invoke } from '../../bridge.ts'
+import { messageOf } from '#core-model/errors'
+import type { LockState } from '#core-model/lock-state'
+import { MIN_PASSPHRASE_LEN, isValidNewPassphrase } from '#core-model/passphrase'
+import { invoke } from '../../bridge.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorText } from '../../kit/ErrorText.tsx'
 import { Field } from '../../kit/Field.tsx'
@@ -138,7 +140,7 @@ function useSubmit(isComplete: boolean, request: () => Promise<void>) {
     setError(undefined)
     setBusy(true)
     request()
-      .catch((failure: unknown) => setError(errorMessage(failure)))
+      .catch((failure: unknown) => setError(messageOf(failure)))
       .finally(() => setBusy(false))
   }
   return { submit, canSubmit, error }

@@ -86,7 +86,7 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
           aria-activedescendant={highlighted && `${listId}-${at}`}
           autoComplete="off"
           spellCheck={false}
-          placeholder={t(isNewTab ? 'newTab.placeholder' : 'placeholder')}
+          placeholder={t(isNewTab ? 'newTab.placeholder' : 'placeholderWithoutSnippets')}
           value={query}
           onChange={(event) => search(event.target.value)}
           onKeyDown={onKeyDown}

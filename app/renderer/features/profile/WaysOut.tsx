@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { errorMessage, invoke } from '../../bridge.ts'
+import { messageOf } from '#core-model/errors'
+import { invoke } from '../../bridge.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorText } from '../../kit/ErrorText.tsx'
 import { Field } from '../../kit/Field.tsx'
@@ -23,7 +24,7 @@ export function WaysOut() {
   const [step, setStep] = useState<'startEmpty' | 'restore'>()
   const [password, setPassword] = useState('')
 
-  const fail = (failure: unknown) => setError(t('actionFailed', { error: errorMessage(failure) }))
+  const fail = (failure: unknown) => setError(t('actionFailed', { error: messageOf(failure) }))
   const labelOf = (action: Action, label: string) => (running === action ? t('working') : label)
 
   function run(action: Action, request: () => Promise<unknown>): void {

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isComposing } from '../../commands/accelerators.ts'
 import { cn } from '../../kit/cn.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { ChevronIcon, CloseIcon } from '../../kit/icons.tsx'
@@ -37,7 +38,7 @@ export function FindBar({ paneId }: { paneId: string }) {
   }
 
   function onKeyDown({ key, shiftKey, target, nativeEvent }: KeyboardEvent): void {
-    if (nativeEvent.isComposing) return
+    if (isComposing(nativeEvent)) return
     if (key === 'Escape') closeFind(paneId)
     if (key === 'Enter' && target instanceof HTMLInputElement) find(search, { direction: shiftKey ? 'prev' : 'next' })
   }

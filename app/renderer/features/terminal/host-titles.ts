@@ -1,5 +1,6 @@
+import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import { errorMessage, invoke, on } from '../../bridge.ts'
+import { invoke, on } from '../../bridge.ts'
 import { sftpTitle } from '../../workspace/open-sftp.ts'
 import { hostIdOf } from '../../workspace/panes.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
@@ -12,7 +13,7 @@ export function followHostTitles(): () => void {
   return on('entities.changed', ({ types }) => {
     if (!types.includes('host')) return
     syncHostTitles().catch((error: unknown) =>
-      log.warn('could not follow a host change in the open tabs', { error: errorMessage(error) }),
+      log.warn('could not follow a host change in the open tabs', { error: messageOf(error) }),
     )
   })
 }

@@ -1,4 +1,4 @@
-import { errorMessage } from '../../bridge.ts'
+import { messageOf } from '#core-model/errors'
 import { effectiveAppearanceOf } from './look.ts'
 import { log, runtimes } from './runtimes.ts'
 
@@ -32,6 +32,6 @@ function sound(): void {
     tone.stop(context.currentTime + TONE.seconds)
     isSounding = true
   } catch (error) {
-    log.debug('bell failed', { error: errorMessage(error) })
+    log.debug('bell failed', { error: messageOf(error) })
   }
 }

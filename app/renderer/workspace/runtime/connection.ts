@@ -1,6 +1,6 @@
-import { isVelmarchError } from '#core-model/errors'
+import { isVelmarchError, messageOf } from '#core-model/errors'
 import type { SessionTarget } from '#core-model/session-request'
-import { errorMessage, invoke } from '../../bridge.ts'
+import { invoke } from '../../bridge.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { toast } from '../../kit/toast.ts'
 import { usePromptsStore } from '../../state/prompts.ts'
@@ -86,7 +86,7 @@ export function disconnect(paneId: string): void {
 export function closeSession(sessionId: string): void {
   usePromptsStore.getState().withdraw(sessionId)
   invoke('session.close', { sessionId }).catch((error: unknown) =>
-    log.info('session.close failed', { error: errorMessage(error) }),
+    log.info('session.close failed', { error: messageOf(error) }),
   )
 }
 
@@ -99,7 +99,7 @@ function release(paneId: string, sessionId: string): void {
 
 function fail(paneId: string, error: unknown): void {
   const code = isVelmarchError(error) ? error.code : 'ERROR'
-  patchPane(paneId, { state: 'error', error: { code, kind: code, message: errorMessage(error) } })
+  patchPane(paneId, { state: 'error', error: { code, kind: code, message: messageOf(error) } })
 }
 
 /** A workspace from elsewhere may name any program. Only a shell that was found or chosen on this computer is started. */

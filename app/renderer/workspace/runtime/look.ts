@@ -1,7 +1,8 @@
 import { create } from 'zustand'
 import { backgroundDim } from '#core-model/background'
+import { messageOf } from '#core-model/errors'
 import type { TerminalOptions } from '#core-model/settings-records'
-import { errorMessage, invoke } from '../../bridge.ts'
+import { invoke } from '../../bridge.ts'
 import { appScheme } from '../../look/theme.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { getSessionAppearance, setHostTheme } from '../appearance.ts'
@@ -61,7 +62,7 @@ export async function loadHostOverrides(runtime: TerminalRuntime): Promise<void>
     setHostTheme(runtime.paneId, runtime.host.themeId ?? null)
     applyOptions(runtime)
   } catch (error) {
-    log.debug('hosts.resolve failed; using app settings', { error: errorMessage(error) })
+    log.debug('hosts.resolve failed; using app settings', { error: messageOf(error) })
   }
 }
 

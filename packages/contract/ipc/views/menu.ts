@@ -1,5 +1,9 @@
 import { z } from 'zod'
-import { ActionId } from '#core-model/shortcuts'
+import { boundedText } from '#core-model/bounded-text'
+import { ACTION_IDS } from '#core-model/shortcuts'
+import { TERMINAL_MENU_ITEM_ID_MAX } from '#core-model/terminal-menu'
+
+export const ActionId = z.enum(ACTION_IDS)
 
 export const MENU_ROLES = [
   'about',
@@ -50,3 +54,22 @@ export const MenuNode: z.ZodType<MenuNode, MenuNode> = z.discriminatedUnion('kin
     },
   }),
 ])
+
+const TerminalMenuEntry = z.union([
+  z.object({ type: z.literal('separator') }),
+  z.object({
+    id: boundedText(TERMINAL_MENU_ITEM_ID_MAX).min(1),
+    label: boundedText(200),
+    disabled: z.boolean().optional(),
+    /** Only an entry that switches a setting has it. */
+    checked: z.boolean().optional(),
+  }),
+])
+export type TerminalMenuEntry = z.infer<typeof TerminalMenuEntry>
+
+export const TerminalMenuMark = z.object({
+  paneId: boundedText(200).min(1),
+  at: z.number(),
+  items: z.array(TerminalMenuEntry).max(40),
+})
+export type TerminalMenuMark = z.infer<typeof TerminalMenuMark>
