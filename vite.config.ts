@@ -19,8 +19,17 @@ export default defineConfig({
     rolldownOptions: {
       // The libraries mark their modules for rendering on a server, which means nothing here.
       checks: { moduleLevelDirective: false },
-      // What the first screen needs comes as one file: each is a round trip to the main process.
-      output: { codeSplitting: { groups: [{ name: 'frame', tags: ['$initial'] }] } },
+      // What the first paint needs comes as three files. They are parsed side by side, which saves more than their round
+      // trips to the main process cost; dozens of small ones would not.
+      output: {
+        codeSplitting: {
+          groups: [
+            { name: 'react', tags: ['$initial'], test: /node_modules[\\/](react|react-dom|scheduler)[\\/]/ },
+            { name: 'libraries', tags: ['$initial'], test: /node_modules/ },
+            { name: 'frame', tags: ['$initial'] },
+          ],
+        },
+      },
     },
   },
   test: {

@@ -35,7 +35,11 @@ async function reportFirstScripts(): Promise<void> {
     html.match(/assets\/[^"]+\.js/g)!.map((path) => readFile(`dist/renderer/${path}`, 'utf8')),
   )
   const code = scripts.join('')
-  const marks = { 'the terminal widget': 'xterm-viewport', 'the channel schemas': 'teams.saml.fetchMetadata' }
+  const marks = {
+    'the terminal widget': 'xterm-viewport',
+    'the channel schemas': 'teams.saml.fetchMetadata',
+    'the schema library': 'ZodError',
+  }
   const strays = Object.entries(marks).flatMap(([name, mark]) => (code.includes(mark) ? [name] : []))
   console.log(
     `code before the first paint: ${Math.round(code.length / 1000)} KB, with ${strays.join(' and ') || 'neither widget nor schemas'}`,

@@ -33,6 +33,7 @@ test.each<[query: string, labels: string[]]>([
   ['wp12', ['web-prod-0012']],
   ['web10', ['Web 10']],
   ['wb', []],
+  ['mailmx', []],
   ['nothing', []],
 ])('%s', (query, labels) => {
   expect(searchHosts(query, hosts, tags).map(({ label }) => label)).toEqual(labels)

@@ -3,6 +3,11 @@ import type { Host, Tag } from './hosts.ts'
 type Searched = Pick<Host, 'label' | 'address' | 'tagIds' | 'config'>
 type TagNames = ReadonlyMap<string, Pick<Tag, 'name'>>
 
+const LINE_FEED = 0x0a
+const ZERO = 0x30
+/** A letter for each bit of an integer. */
+const ABBREVIATION_MAX = 31
+
 /**
  * The hosts of which every typed word stands in the label, the address, their own user name or a tag, the best match
  * first. Only when there is none are the words taken as abbreviations, such as "wp12" for "web-prod-0012".
@@ -66,8 +71,9 @@ function placesOf({ text, ends }: Texts, word: string): Float32Array {
   let host = 0
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
     while (ends[host]! <= at) host++
-    const isLineStart = text[at - 1] === '\n'
-    const score = isLineStart ? (text[at + word.length] === '\n' ? 1 : 0.9) : isWordStart(text, at) ? 0.8 : 0.6
+    const isLineStart = text.charCodeAt(at - 1) === LINE_FEED
+    const isLine = isLineStart && text.charCodeAt(at + word.length) === LINE_FEED
+    const score = isLine ? 1 : isLineStart ? 0.9 : isWordStart(text, at) ? 0.8 : 0.6
     if (score > scores[host]!) scores[host] = score
   }
   return scores
@@ -82,55 +88,38 @@ function withTags(scores: Float32Array, hosts: readonly Searched[], tags: TagNam
   return scores
 }
 
+/**
+ * The hosts with a line in which the letters of the word follow each other, each next to the last or at the start of a
+ * word. All ways to read a line are followed at once: bit n stands for the word up to its letter n.
+ */
 function abbreviationsOf({ text, ends }: Texts, word: string): Float32Array {
   const scores = new Float32Array(ends.length)
-  const letters = Array.from(word)
-  // Where each letter stands next. It is looked for again only once that place is passed, so a rare one costs nothing.
-  const places = letters.map(() => -1)
-  let host = 0
-  for (let start = 0; ;) {
-    let end = start
-    for (let index = 0; index < letters.length; index++) {
-      if (places[index]! < end) places[index] = text.indexOf(letters[index]!, end)
-      if (places[index]! < 0) return scores
-      end = places[index]! + 1
-    }
-    // No line before that of the last letter holds them all in order.
-    const lineStart = text.lastIndexOf('\n', end - 1) + 1
-    if (lineStart > places[0]!) {
-      start = lineStart
-      continue
-    }
-    start = text.indexOf('\n', end)
-    while (ends[host]! < end) host++
-    if (!isAbbreviated(text.slice(lineStart, start), letters)) continue
+  if (word.length > ABBREVIATION_MAX) return scores
+  const bitsOf = new Int32Array(2 ** 16)
+  for (let at = 0; at < word.length; at++) bitsOf[word.charCodeAt(at)]! |= 1 << at
+  const whole = 1 << (word.length - 1)
+  let endedHere = 0
+  let endedInLine = 0
+  for (let at = 0, host = 0; at < text.length; at++) {
+    const unit = text.charCodeAt(at)
+    const bits = bitsOf[unit]!
+    endedHere = bits && bits & (isWordStart(text, at) ? (endedInLine << 1) | 1 : endedHere << 1)
+    endedInLine = unit === LINE_FEED ? 0 : endedInLine | endedHere
+    if ((endedHere & whole) === 0) continue
+    while (ends[host]! <= at) host++
     scores[host] = 1
-    start = ends[host]!
   }
-}
-
-/** Whether the letters of the word follow each other in the line, each next to the last or at the start of a word. */
-function isAbbreviated(line: string, letters: string[]): boolean {
-  // Where the letters so far can have ended, in ascending order.
-  let ends = [0]
-  for (const letter of letters) {
-    const next: number[] = []
-    for (let at = line.indexOf(letter, ends[0]); at >= 0; at = line.indexOf(letter, at + 1))
-      if (ends.includes(at) || isWordStart(line, at)) next.push(at + letter.length)
-    if (next.length === 0) return false
-    ends = next
-  }
-  return true
+  return scores
 }
 
 /** Numbers count as words, without their leading zeros. */
 function isWordStart(text: string, at: number): boolean {
-  const before = text[at - 1] ?? ''
-  return before === '0' || !isInWord(before) || isDigit(before) !== isDigit(text[at]!)
+  const before = text.charCodeAt(at - 1)
+  return before === ZERO || !isInWord(before) || isDigit(before) !== isDigit(text.charCodeAt(at))
 }
 
-const isDigit = (unit: string): boolean => unit >= '0' && unit <= '9'
+const isDigit = (unit: number): boolean => unit >= ZERO && unit <= ZERO + 9
 
 /** The pattern is slow, and nearly all that is searched is ASCII, in lower case. */
-const isInWord = (unit: string): boolean =>
-  unit < '\x80' ? (unit >= 'a' && unit <= 'z') || isDigit(unit) : /[\p{L}\p{N}]/u.test(unit)
+const isInWord = (unit: number): boolean =>
+  unit < 0x80 ? (unit >= 0x61 && unit <= 0x7a) || isDigit(unit) : /[\p{L}\p{N}]/u.test(String.fromCharCode(unit))

@@ -14,8 +14,6 @@ interface ComboboxListProps<Item extends Option> {
   onChoose: (option: Item) => void
 }
 
-const valueOf = ({ value }: Option) => value
-
 export function ComboboxList<Item extends Option>({ label, options, chosen, onChoose }: ComboboxListProps<Item>) {
   const { t } = useTranslation('forms')
   const id = useId()
@@ -74,7 +72,6 @@ export function ComboboxList<Item extends Option>({ label, options, chosen, onCh
         onMouseDown={(event) => event.preventDefault()}
         items={found}
         estimateSize={28}
-        getKey={valueOf}
         empty={<p className="px-2 py-3 text-center text-muted">{t('picker.empty')}</p>}
         renderItem={(option, index) => (
           <div

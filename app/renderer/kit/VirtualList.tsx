@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { type ComponentProps, type ReactNode, type Ref, useCallback, useImperativeHandle, useRef } from 'react'
+import { type ComponentProps, type ReactNode, type Ref, useImperativeHandle, useMemo, useRef } from 'react'
 import { cn } from './cn.ts'
 
 export interface VirtualListHandle {
@@ -12,8 +12,11 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'ref
   items: readonly Item[]
   /** In pixels. Rows are measured once they are drawn. */
   estimateSize: number
-  /** Keep it the same function between draws: each new one has all rows laid out again. */
-  getKey: (item: Item) => string | number
+  /**
+   * For rows with a state or the focus, which must follow their item. Without it a row is known by its place, and a new
+   * list costs nothing for the items out of view. Keep it the same function: each new one has all rows laid out again.
+   */
+  getKey?: (item: Item) => string | number
   renderItem: (item: Item, index: number) => ReactNode
   /** Room above the first row and below the last, in pixels. A padding class would put the scrolling off by as much. */
   inset?: number
@@ -34,7 +37,10 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     count: items.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => estimateSize,
-    getItemKey: useCallback((index: number) => (index < items.length ? getKey(items[index]!) : index), [items, getKey]),
+    getItemKey: useMemo(
+      () => getKey && ((index: number) => (index < items.length ? getKey(items[index]!) : index)),
+      [items, getKey],
+    ),
     paddingStart: inset,
     paddingEnd: inset,
     scrollPaddingStart: inset,

@@ -20,8 +20,6 @@ interface PaletteSearchProps {
 
 type Host = NonNullable<PaletteEntry['host']>
 
-const idOf = ({ id }: PaletteEntry) => id
-
 export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchProps) {
   const { t } = useTranslation(['palette', 'common'])
   const [query, setQuery] = useState('')
@@ -32,12 +30,8 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
   const rowHeight = ROW_REM * UI_SCALE_ROOT_PX[useUiScale()]
 
   const { entries, isLoading } = usePaletteEntries(query, mode, hasTerminals)
-  const at = highlightId
-    ? Math.max(
-        0,
-        entries.findIndex(({ id }) => id === highlightId),
-      )
-    : 0
+  const found = highlightId ? entries.findIndex(({ id }) => id === highlightId) : 0
+  const at = Math.max(0, found)
   const highlighted = entries[at]
   const isNewTab = mode === 'new-tab'
 
@@ -100,7 +94,6 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
         aria-label={title}
         items={entries}
         estimateSize={rowHeight}
-        getKey={idOf}
         // The focus stays in the field, whatever is pressed here.
         onMouseDown={(event) => event.preventDefault()}
         className="my-1.5 h-auto max-h-[22.5rem] px-1.5"

@@ -29,22 +29,27 @@ interface ListedHost extends Pick<Host, 'label' | 'address' | 'tagIds' | 'config
 const NO_HOSTS: Host[] = []
 const NO_TAGS = new Map<string, never>()
 
-/** Kept while the palette is closed: reading 20,000 hosts takes a second, and the rows would come in under the hand. */
-export const HOSTS_QUERY = queryOptions({ ...entitiesQuery('host'), gcTime: Infinity })
+/**
+ * Kept while the palette is closed, and read again only after a change: reading 20,000 hosts takes a second, which would
+ * pass under the typing hand.
+ */
+export const HOSTS_QUERY = queryOptions({ ...entitiesQuery('host'), gcTime: Infinity, staleTime: Infinity })
 
 /** What matches the query, in the order shown. Hosts need a feature that draws terminals. */
 export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals: boolean) {
   const { data: hosts = NO_HOSTS, isLoading } = useQuery({ ...HOSTS_QUERY, enabled: hasTerminals })
   const openTabs = useTabsStore((workspace) => workspace.tabs)
   const locale = uiLocale()
+  const collator = useMemo(() => new Intl.Collator(locale, { numeric: true }), [locale])
+  const others = useMemo(
+    () => (mode === 'all' ? [...openTabs.map(tabEntry), ...actionEntries(ACTIONS)] : actionEntries(NEW_TAB_ACTIONS)),
+    [mode, openTabs],
+  )
   const entries = useMemo(() => {
-    const collator = new Intl.Collator(locale, { numeric: true })
-    const others =
-      mode === 'all' ? [...openTabs.map(tabEntry), ...actionEntries(ACTIONS)] : actionEntries(NEW_TAB_ACTIONS)
     const ranked = rankItems(others, query, collator)
     if (!hasTerminals) return ranked
     return quickEntries(query, hosts).concat(hostEntries(query, mode, listed(hosts, collator)), ranked)
-  }, [query, mode, hasTerminals, hosts, openTabs, locale])
+  }, [query, mode, hasTerminals, hosts, others, collator])
   return { entries, isLoading }
 }
 
