@@ -14,17 +14,28 @@ const application = await startApplication()
 const { page } = application
 try {
   await reportFirstScripts()
-  const paints = [await firstPaint(page)]
+  const paints = [await paintsOf(page)]
   while (paints.length < WINDOWS) {
     const [other] = await Promise.all([page.context().waitForEvent('page'), invokeIn(page, 'window.new')])
-    paints.push(await firstPaint(other))
+    paints.push(await paintsOf(other))
     await Promise.all([other.waitForEvent('close'), other.getByRole('button', { name: 'Close', exact: true }).click()])
   }
-  report('delivered to first paint', paints, 300)
+  report(
+    'delivered to first paint',
+    paints.map(({ frame }) => frame),
+    300,
+  )
+  report(
+    'to the first screen',
+    paints.map(({ screen }) => screen),
+  )
+  console.log(`the first window, beside the rest of the start: ${Math.round(paints[0]!.frame)} ms`)
 
   report('a letter, no hosts', await typeInPalette(), 16)
   await addHosts()
-  report('a letter, 20,000 hosts', await typeInPalette(), 16)
+  const letters = await typeInPalette()
+  report('a letter, 20,000 hosts', letters, 16)
+  console.log(`the very first of them: ${letters[0]!.toFixed(1)} ms`)
 } finally {
   await application.end()
 }
@@ -42,17 +53,24 @@ async function reportFirstScripts(): Promise<void> {
   }
   const strays = Object.entries(marks).flatMap(([name, mark]) => (code.includes(mark) ? [name] : []))
   console.log(
-    `code before the first paint: ${Math.round(code.length / 1000)} KB, with ${strays.join(' and ') || 'neither widget nor schemas'}`,
+    `code before the first paint: ${Math.round(code.length / 1000)} KB, with ${strays.join(' and ') || 'nothing that can wait'}`,
   )
   if (strays.length > 0) process.exitCode = 1
 }
 
-async function firstPaint(window: Page): Promise<number> {
-  while (!(await window.evaluate(`window.__velmarchTest?.ready() && performance.getEntriesByType('paint').length > 1`)))
-    await delay(200)
-  return window.evaluate(() => {
-    const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
-    return performance.getEntriesByName('first-contentful-paint')[0]!.startTime - navigation!.responseEnd
+/** The frame is painted first. The screen in it, which a feature brings, holds the largest text. */
+async function paintsOf(window: Page): Promise<{ frame: number; screen: number }> {
+  // Waiting in the page would take from the time that is measured.
+  await delay(2000)
+  await window.getByRole('heading').waitFor()
+  return window.evaluate(async () => {
+    const screen = await new Promise<PerformanceEntry>((resolve) => {
+      const observer = new PerformanceObserver((list) => resolve(list.getEntries().at(-1)!))
+      observer.observe({ type: 'largest-contentful-paint', buffered: true })
+    })
+    const [frame] = performance.getEntriesByName('first-contentful-paint')
+    const { responseEnd } = performance.getEntriesByType('navigation')[0] as PerformanceNavigationTiming
+    return { frame: frame!.startTime - responseEnd, screen: screen.startTime - responseEnd }
   })
 }
 
@@ -102,8 +120,8 @@ async function typeInPalette(): Promise<number[]> {
   return times
 }
 
-function report(name: string, times: number[], bar: number): void {
+function report(name: string, times: number[], bar?: number): void {
   const sorted = times.toSorted((a, b) => a - b)
   const [median, worst] = [sorted[sorted.length >> 1]!, sorted.at(-1)!].map((ms) => ms.toFixed(1))
-  console.log(`${name.padEnd(26)} median ${median} ms, worst ${worst} ms (bar: ${bar} ms)`)
+  console.log(`${name.padEnd(26)} median ${median} ms, worst ${worst} ms${bar ? ` (bar: ${bar} ms)` : ''}`)
 }

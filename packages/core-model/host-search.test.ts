@@ -12,6 +12,7 @@ const tags = new Map([
   ['t2', { name: 'db' }],
 ])
 const hosts = [
+  host('İZMİR', 'İİ.org'),
   host('new-web-1'),
   host('Web 10', '10.0.0.7', 'deploy'),
   host('web', 'web.example.com'),
@@ -25,6 +26,8 @@ test.each<[query: string, labels: string[]]>([
   ['web', ['web', 'Web 10', 'web-prod-0012', 'new-web-1']],
   ['WEB prod', ['web-prod-0012']],
   ['übung', ['ÜBUNG']],
+  ['izmir', ['İZMİR']],
+  ['org', ['İZMİR']],
   ['10.0', ['Web 10']],
   ['deploy', ['Web 10']],
   ['prod', ['web-prod-0012', 'mail']],

@@ -13,7 +13,7 @@ const ABBREVIATION_MAX = 31
  * first. Only when there is none are the words taken as abbreviations, such as "wp12" for "web-prod-0012".
  */
 export function searchHosts<Item extends Searched>(query: string, hosts: readonly Item[], tags: TagNames): Item[] {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  const words = lowerCase(query).split(/\s+/).filter(Boolean)
   // Also without a word, so that the first letter typed finds it done.
   const texts = textsOf(hosts)
   if (words.length === 0) return [...hosts]
@@ -55,15 +55,19 @@ const known = new WeakMap<readonly Searched[], Texts>()
 function textsOf(hosts: readonly Searched[]): Texts {
   let texts = known.get(hosts)
   if (!texts) {
-    const parts = hosts.map(({ label, address, config }) =>
-      `\n${label}\n${address}\n${config.username ?? ''}\n`.toLowerCase(),
-    )
-    let end = 0
-    texts = { text: parts.join(''), ends: parts.map(({ length }) => (end += length)) }
+    let text = ''
+    const ends = hosts.map(({ label, address, config }) => {
+      text += `\n${label}\n${address}\n${config.username ?? ''}\n`
+      return text.length
+    })
+    texts = { text: lowerCase(text), ends }
     known.set(hosts, texts)
   }
   return texts
 }
+
+/** Every letter keeps its place: the dotted capital I is the only one whose lower case is longer. */
+const lowerCase = (text: string): string => text.replaceAll('İ', 'i').toLowerCase()
 
 /** Where the word stands in each host's part, from 0 to 1: best as a whole line, then at the start of one. */
 function placesOf({ text, ends }: Texts, word: string): Float32Array {
@@ -80,7 +84,7 @@ function placesOf({ text, ends }: Texts, word: string): Float32Array {
 }
 
 function withTags(scores: Float32Array, hosts: readonly Searched[], tags: TagNames, word: string): Float32Array {
-  const matching = new Set([...tags].filter(([, { name }]) => name.toLowerCase().includes(word)).map(([id]) => id))
+  const matching = new Set([...tags].filter(([, { name }]) => lowerCase(name).includes(word)).map(([id]) => id))
   if (matching.size > 0)
     hosts.forEach(({ tagIds }, index) => {
       if (scores[index]! < 0.7 && tagIds.some((id) => matching.has(id))) scores[index] = 0.7
