@@ -63,6 +63,7 @@ export default defineConfig({
         test: {
           name: 'window',
           include: ['**/*.test.tsx'],
+          testTimeout: 60_000,
           expect: { poll: { timeout: 10_000 } },
           setupFiles: 'app/renderer/i18n/catalogues.ts',
           browser: {

@@ -1,10 +1,11 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { LOCKED, UNLOCKED } from '../../../test/window/frame.tsx'
 import { button, draw } from '../../../test/window/kit.tsx'
 import { runAction } from '../commands/actions.ts'
 import { ListPage } from '../gallery/ListPage.tsx'
 import { SampleEditor } from '../gallery/SampleEditor.tsx'
-import { setLocked } from '../state/lock.ts'
+import { applyLockState } from '../state/lock.ts'
 import { Field } from './Field.tsx'
 import { Input } from './Input.tsx'
 import { Wizard } from './Wizard.tsx'
@@ -123,11 +124,11 @@ describe('a list screen of 20,000 rows', () => {
     await expect.element(page.getByRole('menuitem').last()).toMatchTextContent('Delete')
     await expect.element(page.getByRole('menuitem').first()).toHaveFocus()
     await userEvent.keyboard('{ArrowDown}{Escape}')
-    onTestFinished(() => setLocked(false))
-    setLocked(true)
+    onTestFinished(() => applyLockState(UNLOCKED))
+    applyLockState(LOCKED)
     await userEvent.keyboard('{ArrowDown}')
     await expect.poll(selected).toEqual(['0'])
-    setLocked(false)
+    applyLockState(UNLOCKED)
     expect([runAction('terminal.find'), runAction('tab.rename')]).toEqual([true, false])
     await expect.element(page.getByRole('searchbox')).toHaveFocus()
   })

@@ -15,9 +15,6 @@ export const useProfileState = create<{ unavailable: boolean; status: ProfileSta
   status: null,
 }))
 
-export const setLocked = (locked: boolean): void => useLockState.setState({ locked })
-export const setProfileUnavailable = (unavailable: boolean): void => useProfileState.setState({ unavailable })
-
 export const applyLockState = (status: LockState): void => useLockState.setState({ locked: status.locked, status })
 
 /** The person has read where the profile that did not open went. */

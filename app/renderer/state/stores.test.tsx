@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { render, renderHook } from 'vitest-browser-react'
 import { installFakeBridge } from '../../../test/window/bridge.ts'
-import { resetStores } from '../../../test/window/frame.tsx'
+import { resetStores, LOCKED, UNLOCKED } from '../../../test/window/frame.tsx'
 import { LOCK_ROOT_ATTR, useInertBehind } from '../frame/inert.ts'
 import { requestIntent, useScreenIntent } from './intents.ts'
-import { setLocked } from './lock.ts'
+import { applyLockState } from './lock.ts'
 import { followNotifications, notifications, useNotificationsStore } from './notifications.ts'
 
 test('notifications are gone under the lock and back after it; triggers are asked for once', async () => {
@@ -20,9 +20,9 @@ test('notifications are gone under the lock and back after it; triggers are aske
   }
   await expect.poll(useNotificationsStore.getState).toMatchObject({ unread: 3, triggers: { s: ['bell'] } })
   expect([main.asked('notifications.list').length, main.asked('notifications.triggers').length]).toEqual([1, 1])
-  setLocked(true)
+  applyLockState(LOCKED)
   expect(unread()).toBe(0)
-  setLocked(false)
+  applyLockState(UNLOCKED)
   await expect.poll(unread).toBe(3)
 })
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
 import { VelmarchError } from '#core-model/errors'
@@ -31,14 +31,18 @@ test('a first passphrase is sent only when it is good enough and typed twice', a
 })
 
 test('a back-off ends by the clock alone, and gives the keyboard back', async () => {
+  vi.setSystemTime(0)
+  onTestFinished(() => void vi.useRealTimers())
   await openWindow({
     'lock.status': () => LOCKED,
-    'lock.unlock': () => ({ ...LOCKED, backoffUntil: Date.now() + 1500 }),
+    'lock.unlock': () => ({ ...LOCKED, backoffUntil: 30_000 }),
   })
   await field('PIN').fill('1')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText(/^Too many attempts/)).toBeVisible()
-  await expect.element(field('PIN'), { timeout: 10_000 }).toHaveFocus()
+  await expect.element(field('PIN')).toBeDisabled()
+  vi.setSystemTime(30_000)
+  await expect.element(field('PIN')).toHaveFocus()
 })
 
 test('a dialog that was open keeps no key from the lock, and gets the focus back', async () => {

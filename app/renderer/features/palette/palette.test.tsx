@@ -76,7 +76,7 @@ test('every row of an action runs it', async () => {
     await userEvent.keyboard('{Enter}')
   }
   expect(ran).toEqual(withAction.map(({ action }) => action))
-}, 60_000)
+})
 
 test.each([
   ['', ['db', 'web 9', 'web 10', 'Collapse or expand the sidebar', 'New tab', 'New window']],
