@@ -34,6 +34,8 @@ export default defineConfig({
   },
   test: {
     root: '.',
+    // Many tests cause faults on purpose, and their log lines would bury a real one.
+    silent: 'passed-only',
     projects: [
       {
         test: {
