@@ -72,8 +72,10 @@ export class PageLink {
     const parts = [Buffer.from(text), ...bytes]
     // Copied here: a caller may wipe its bytes once they are sent.
     const length = parts.reduce((sum, part) => sum + part.length, 0)
-    this.#receiver.push(Buffer.concat(parts, length + (length % 2)))
-    this.#receiver.push(`desktopTake(${number},[${parts.map((part) => part.length).join()}])`)
+    this.#receiver.push(
+      Buffer.concat(parts, length + (length % 2)),
+      `desktopTake(${number},[${parts.map((part) => part.length).join()}])`,
+    )
   }
 
   /** Settles when the page has taken everything sent so far, or is gone. */
@@ -120,8 +122,8 @@ class ScriptQueue {
     this.#flush()
   }
 
-  push(item: string | Buffer): void {
-    this.#waiting.push(item)
+  push(...items: (string | Buffer)[]): void {
+    this.#waiting.push(...items)
     this.#flush()
   }
 
@@ -135,11 +137,18 @@ class ScriptQueue {
       this.#underWay--
       this.#flush()
     }
-    while (this.#evaluate && this.#underWay < MOST_UNDER_WAY && this.#waiting.length > 0) {
+    while (this.#evaluate && this.#isDue()) {
       this.#underWay++
       // A page that has gone fails every statement; its window hears of that by other ways.
       this.#evaluate(this.#nextExpression()).then(answered, answered)
     }
+  }
+
+  /** A short expression costs the browser nearly as much as a full one: behind another, it waits to be filled. */
+  #isDue(): boolean {
+    if (this.#underWay === 0) return this.#waiting.length > 0
+    let size = 0
+    return this.#underWay < MOST_UNDER_WAY && this.#waiting.some((item) => (size += sizeOf(item)) >= ROOM)
   }
 
   #nextExpression(): Uint16Array {
@@ -148,7 +157,7 @@ class ScriptQueue {
     for (let item = this.#waiting[0]; item !== undefined && room > 0; item = this.#waiting[0]) {
       if (typeof item === 'string') {
         parts.push(Buffer.from(`${item};`, 'utf16le'))
-        room -= 2 * item.length
+        room -= sizeOf(item)
         this.#waiting.shift()
       } else {
         const piece = firstPiece(item, room)
@@ -162,6 +171,8 @@ class ScriptQueue {
     return new Uint16Array(buffer, byteOffset, length / 2)
   }
 }
+
+const sizeOf = (item: string | Buffer): number => (typeof item === 'string' ? 2 * item.length : item.length)
 
 /** The first bytes, as many as there is room for, with no end of a comment in them. */
 function firstPiece(bytes: Buffer, room: number): Buffer {
