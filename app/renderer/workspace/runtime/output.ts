@@ -12,9 +12,12 @@ import { runtimes } from './runtimes.ts'
 
 const LINE_FEED = 0x0a
 
+/** By session, the bytes that have been parsed in this turn. */
+const parsed = new Map<string, number>()
+
 /** Output is acknowledged once the widget has parsed it: that alone paces the stream back to the host. */
 export function onSessionData(sessionId: string, data: Uint8Array): void {
-  const acknowledge = () => send('session.ack', { sessionId, bytes: data.length })
+  const acknowledge = () => acknowledgeSoon(sessionId, data.length)
   const runtime = runtimes.get(paneOfSession(sessionId) ?? '')
   if (!runtime) return acknowledge()
 
@@ -46,4 +49,15 @@ export function outputHooks(paneId: string): TerminalHooks {
 export function allowOsc52(paneId: string): void {
   const runtime = runtimes.get(paneId)
   if (runtime) runtime.osc52Allowed = true
+}
+
+/** The widget parses many chunks in one turn, and one message tells of them all. */
+function acknowledgeSoon(sessionId: string, bytes: number): void {
+  if (parsed.size === 0) queueMicrotask(sendAcknowledgements)
+  parsed.set(sessionId, (parsed.get(sessionId) ?? 0) + bytes)
+}
+
+function sendAcknowledgements(): void {
+  for (const [sessionId, bytes] of parsed) send('session.ack', { sessionId, bytes })
+  parsed.clear()
 }
