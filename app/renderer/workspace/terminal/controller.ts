@@ -9,6 +9,7 @@ import '@xterm/xterm/css/xterm.css'
 import { createLogger } from '#core-model/logger'
 import type { TerminalOptions, TerminalTheme } from '#core-model/settings-records'
 import { parseClipboardWrite } from './clipboard-write.ts'
+import { createFloodWriter } from './flood.ts'
 
 const log = createLogger('terminal-ui')
 
@@ -127,6 +128,7 @@ export function createTerminal(
     return false
   })
   terminal.open(element)
+  const writer = createFloodWriter(terminal)
   setLigatures(options.ligatures)
 
   // Off screen the widget stops drawing, and a new size then scrolls it by the rows that it loses. This observer is
@@ -150,7 +152,7 @@ export function createTerminal(
 
   return {
     raw: terminal,
-    write: (data, done) => terminal.write(data, done),
+    write: writer.write,
     paste: (text) => terminal.paste(text),
     onInput: (listener) => stopOf(terminal.onData(listener)),
     onBinary: (listener) => stopOf(terminal.onBinary(listener)),
@@ -197,6 +199,7 @@ export function createTerminal(
     }),
     dispose() {
       sight.disconnect()
+      writer.dispose()
       setLigatures(false)
       terminal.dispose()
     },

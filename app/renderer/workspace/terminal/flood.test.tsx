@@ -1,0 +1,34 @@
+import { Terminal } from '@xterm/xterm'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createFloodWriter } from './flood.ts'
+
+test('a widget that is behind draws with the next picture, and with every frame once it has caught up', async () => {
+  const element = document.body.appendChild(document.createElement('div'))
+  const terminal = new Terminal({ rows: 3 })
+  terminal.open(element)
+  const writer = createFloodWriter(terminal)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => {
+    vi.useRealTimers()
+    terminal.dispose()
+    element.remove()
+  })
+  async function shownAfter(milliseconds: number): Promise<string> {
+    await vi.advanceTimersByTimeAsync(milliseconds)
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+    return element.querySelector('.xterm-rows')!.textContent.trim()
+  }
+
+  // The parser stands still at this sequence, with all that follows it waiting.
+  const held = Promise.withResolvers<boolean>()
+  terminal.parser.registerOscHandler(999, () => held.promise)
+  writer.write('1\r\n2\r\n3\r\n4')
+  writer.write('\x1b]999;\x07')
+  writer.write(new Uint8Array(200_000))
+  expect(await shownAfter(1)).toBe('')
+  expect(await shownAfter(100)).toBe('234')
+
+  held.resolve(true)
+  writer.write('\r\n5')
+  expect(await shownAfter(10)).toBe('345')
+})

@@ -1,0 +1,56 @@
+import type { Terminal } from '@xterm/xterm'
+
+/** Output that waits to be parsed. With more the widget is behind, and what it would draw is outdated already. */
+const BEHIND_BYTES = 128 * 1024
+/** Between two pictures of a flood: it is seen to run, and nobody could read it at any rate. */
+const PICTURE_MS = 50
+
+/** The widget offers no way to draw less. These are its inner names, hence its exact version. */
+interface Inner {
+  _core: {
+    _renderService: { _renderer: { value: { renderRows(first: number, last: number): void } } }
+    _viewport: { _sync(top?: number): void }
+  }
+}
+
+export interface FloodWriter {
+  write: (data: string | Uint8Array, done?: () => void) => void
+  dispose(): void
+}
+
+/**
+ * Writes to an opened widget. Left alone, that spends half of a flood's time on showing it: all rows twice a frame, and
+ * the scroll bar at every line. While it is behind, both wait for the next picture.
+ */
+export function createFloodWriter(terminal: Terminal): FloodWriter {
+  const { _renderService, _viewport: viewport } = (terminal as Terminal & Inner)._core
+  const renderer = _renderService._renderer.value
+  const drawRows = renderer.renderRows.bind(renderer)
+  const moveScrollBar = viewport._sync.bind(viewport)
+  let unparsed = 0
+  let picture: number | undefined
+
+  function drawPicture(): void {
+    picture = undefined
+    moveScrollBar()
+    drawRows(0, terminal.rows - 1)
+  }
+
+  function putOff(): void {
+    picture ??= window.setTimeout(drawPicture, PICTURE_MS)
+  }
+
+  renderer.renderRows = (first, last) => (unparsed > BEHIND_BYTES ? putOff() : drawRows(first, last))
+  viewport._sync = (top) => (unparsed > BEHIND_BYTES ? putOff() : moveScrollBar(top))
+
+  return {
+    write(data, done) {
+      unparsed += data.length
+      terminal.write(data, () => {
+        unparsed -= data.length
+        done?.()
+      })
+    },
+    dispose: () => clearTimeout(picture),
+  }
+}
