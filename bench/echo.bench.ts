@@ -1,87 +1,119 @@
-// From a key press in the window to its echo on the screen, over SSH, and from start to the first paint.
-// The peer is the `ssh` program in a terminal without a screen.
-import { spawn } from '@lydell/node-pty'
-import { startApplication } from '../test/application.ts'
+// From a key press in the window to its echo over SSH, idle and while the same connection copies a file.
+// Nothing is drawn before the browser's next frame, so the time until that frame is the peer.
+import { randomBytes } from 'node:crypto'
+import { writeFileSync } from 'node:fs'
+import { loadavg } from 'node:os'
+import { setTimeout as delay } from 'node:timers/promises'
+import { invokeIn, startApplication } from '../test/application.ts'
 import buildPage from '../test/build-page.ts'
-import { startSshServer } from '../test/sshd.ts'
+import { makeFolder, startSshServer } from '../test/sshd.ts'
 import { logIn } from '../test/window-steps.ts'
 
 const KEYS = 200
-const LOAD = 'yes "a line of output that keeps everybody busy" | head -c 20000000'
-const server = await startSshServer()
-const address = `${server.username}@${server.host}`
+const MEGABYTES = 200
+const MOMENTS = { parsed: 'in the widget', drawn: 'drawn', frame: 'the next frame' }
+type Times = Record<keyof typeof MOMENTS, number>
+
+interface Bridge {
+  on<Payload>(event: string, listener: (payload: Payload) => void): () => void
+}
 
 buildPage()
-const application = await startApplication()
+const [application, server] = await Promise.all([startApplication(), startSshServer()])
 const { page } = application
-await page.getByLabel('Address').waitFor()
-console.log(`start to a usable window  ${Date.now() - application.startedAt} ms (bar: 1500)`)
-
 await logIn(page, server)
 
-/** The page takes the time itself: from the key's event to the frame after its letter stands in the terminal. */
-async function inWindow(): Promise<number[]> {
-  const watch = await page.evaluateHandle(() => {
-    const rows = document.querySelector('.xterm-rows')!
-    const letters = () => rows.textContent.split('x').length
-    const watch = { echoed: Promise.resolve(0) }
-    addEventListener('keydown', () => (watch.echoed = echo(performance.now(), letters())), { capture: true })
-    const echo = (pressed: number, before: number) =>
-      new Promise<number>((resolve) => {
-        new MutationObserver((_, observer) => {
-          if (letters() === before) return
-          observer.disconnect()
-          resolve(performance.now() - pressed)
-        }).observe(rows, { childList: true, subtree: true })
-      })
-    return watch
+/** The page takes the times itself, from the moment at which the browser got the key. */
+const watch = await page.evaluateHandle(() => {
+  const { velmarch } = globalThis as unknown as { velmarch: Bridge }
+  const none = Promise.resolve(0)
+  const watch = { sessionId: '', parsed: none, drawn: none, frame: none }
+  let [onParsed, onDrawn] = [() => {}, () => {}]
+  // The window's own listener is the older one, and the widget parses the first output after a key at once.
+  velmarch.on<{ sessionId: string }>('session.data', ({ sessionId }) => {
+    watch.sessionId = sessionId
+    onParsed()
   })
-  const times: number[] = []
-  for (let at = 0; at < KEYS; at++) {
-    await page.keyboard.press('x')
-    times.push(await watch.evaluate(({ echoed }) => echoed))
-    await page.waitForTimeout(20)
+  const rows = document.querySelector('.xterm-rows')!
+  const letters = () => rows.textContent.split('x').length
+  new MutationObserver(() => onDrawn()).observe(rows, { childList: true, subtree: true })
+
+  function onKey({ key, timeStamp }: KeyboardEvent): void {
+    const until = (wait: (done: () => void) => unknown) =>
+      new Promise<number>((resolve) => wait(() => resolve(performance.now() - timeStamp)))
+    // By a key of its own: a frame that is asked for comes early, and the echo would miss it.
+    if (key !== 'x') return void (watch.frame = until(requestAnimationFrame))
+    const before = letters()
+    watch.parsed = until((done) => (onParsed = done))
+    watch.drawn = until((done) => (onDrawn = () => letters() > before && done()))
+  }
+  addEventListener('keydown', onKey, { capture: true })
+  return watch
+})
+
+async function press(key: string): Promise<Times> {
+  // A steady pause would put every key at the same place between two frames.
+  await delay(5 + Math.random() * 17)
+  await page.keyboard.press(key)
+  return watch.evaluate(async ({ parsed, drawn, frame }) => ({
+    parsed: await parsed,
+    drawn: await drawn,
+    frame: await frame,
+  }))
+}
+
+async function type(): Promise<Times[]> {
+  const times: Times[] = []
+  while (times.length < KEYS) {
+    await press('x')
+    times.push(await press('Shift'))
   }
   return times
 }
 
-async function inPeer(): Promise<number[]> {
-  const options = ['-o', 'StrictHostKeyChecking=no', '-o', 'UserKnownHostsFile=/dev/null', '-o', 'LogLevel=ERROR']
-  const peer = spawn(
-    'ssh',
-    [...options, '-i', `${server.folder}/login_ed25519`, '-p', String(server.port), address],
-    {},
-  )
-  let heard = () => {}
-  peer.onData((data) => data.includes('x') && heard())
-  await new Promise((resolve) => setTimeout(resolve, 2000))
-  const times: number[] = []
-  for (let at = 0; at < KEYS; at++) {
-    const echo = new Promise<void>((resolve) => (heard = resolve))
-    const pressed = performance.now()
-    peer.write('x')
-    await echo
-    times.push(performance.now() - pressed)
-    await new Promise((resolve) => setTimeout(resolve, 20))
+function report(name: string, times: Times[]): void {
+  console.log(`${name}, load ${loadavg()[0]!.toFixed(1)}`)
+  for (const [moment, label] of Object.entries(MOMENTS)) {
+    const sorted = times.map((time) => time[moment as keyof Times]).toSorted((a, b) => a - b)
+    const at = (share: number) => sorted[Math.floor(sorted.length * share)]!.toFixed(1)
+    console.log(`  ${label.padEnd(15)} median ${at(0.5)} ms, 99th percentile ${at(0.99)} ms`)
   }
-  peer.kill()
-  return times
 }
 
-function report(name: string, times: number[]): void {
-  const sorted = times.toSorted((a, b) => a - b)
-  const at = (share: number) => sorted[Math.floor(sorted.length * share)]?.toFixed(1)
-  console.log(`${name.padEnd(25)} median ${at(0.5)} ms, 99th percentile ${at(0.99)} ms (${times.length} keys)`)
+report('idle', await type())
+
+const file = `${makeFolder(server)}/large`
+writeFileSync(file, Buffer.alloc(MEGABYTES * 1e6, randomBytes(1e6)))
+const { sftpId } = await invokeIn(page, 'sftp.open', { sessionId: await watch.evaluate(({ sessionId }) => sessionId) })
+const [local, host] = [{ kind: 'local' }, { kind: 'sftp', sftpId }] as const
+const dir = makeFolder(server)
+
+for (const [way, from, to] of [
+  ['down', host, local],
+  ['up', local, host],
+] as const) {
+  const typed = new AbortController()
+  const start = performance.now()
+  const copying = (async () => {
+    let copies = 0
+    for (; !typed.signal.aborted; copies++) {
+      const done = page.evaluate(
+        () => new Promise((end) => (globalThis as unknown as { velmarch: Bridge }).velmarch.on('xfer.done', end)),
+      )
+      await invokeIn(page, 'xfer.start', {
+        src: { target: from, paths: [file] },
+        dst: { target: to, dir },
+        conflict: 'replace',
+      })
+      const { status } = (await done) as { status: string }
+      if (status !== 'ok') throw new Error(`The copy ended as ${status}`)
+    }
+    return (copies * MEGABYTES * 1000) / (performance.now() - start)
+  })()
+  const times = await type()
+  typed.abort()
+  report(`copying ${way} at ${(await copying).toFixed(0)} MB/s (bar: 16 ms)`, times)
 }
 
-report('window, idle', await inWindow())
-report('ssh, idle', await inPeer())
-
-// Another terminal of the same machine floods its own window meanwhile.
-const flood = spawn('sh', ['-c', `while :; do ${LOAD}; done`], {})
-flood.onData(() => {})
-report('window, busy machine', await inWindow())
-report('ssh, busy machine', await inPeer())
-flood.kill()
 await application.end()
 await server.stop()
