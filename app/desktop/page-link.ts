@@ -69,13 +69,16 @@ export class PageLink {
     const number = this.#number++
     if (bytes.length === 0 && 2 * text.length < ROOM)
       return this.#page.push(`desktopTake(${number},${JSON.stringify(text)})`)
-    const parts = [Buffer.from(text), ...bytes]
-    // Copied here: a caller may wipe its bytes once they are sent.
-    const length = parts.reduce((sum, part) => sum + part.length, 0)
-    this.#receiver.push(
-      Buffer.concat(parts, length + (length % 2)),
-      `desktopTake(${number},[${parts.map((part) => part.length).join()}])`,
-    )
+    const sizes = [Buffer.byteLength(text), ...bytes.map((part) => part.length)]
+    const length = sizes.reduce((sum, size) => sum + size)
+    // Copied here, and only once: a caller may wipe its bytes when they are sent, and a listing may be megabytes long.
+    const whole = Buffer.allocUnsafe(length + (length % 2)).fill(0, length)
+    let at = whole.write(text)
+    for (const part of bytes) {
+      whole.set(part, at)
+      at += part.length
+    }
+    this.#receiver.push(whole, `desktopTake(${number},[${sizes.join()}])`)
   }
 
   /** Settles when the page has taken everything sent so far, or is gone. */
