@@ -101,6 +101,8 @@ function startLogging(folder: string): AppLogFile {
     file.write(record)
     toConsole(record)
   })
+  // The terminal that started the application may close before it. The file still has every line.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
   const described = (error: unknown) => ({
     error: String(error),
     ...(error instanceof Error && { stack: error.stack }),
