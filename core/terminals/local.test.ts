@@ -43,7 +43,7 @@ test('a slow reader holds the program back and loses nothing after its end', asy
   await expect.poll(() => bytes).toBeGreaterThan(1_000_000)
   // Each answer is a turn of the core in which it could have sent more.
   for (let turn = 0; turn < 200; turn++) await stream.resize(80, 24)
-  expect(bytes).toBeLessThan(1_200_000)
+  expect(bytes).toBeLessThan(2_300_000)
   resume.resolve()
   await expect(stream.exited).resolves.toEqual({ reason: 'exited', exitCode: 0 })
   expect([bytes, text]).toEqual([3_000_005, 'xxxxxend\r\n'])

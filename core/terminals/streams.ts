@@ -6,10 +6,10 @@ import type { ExitInfo } from '#rpc/types'
 import type { Area } from '../area.ts'
 
 /**
- * Output that may be on its way before its source is held. Smaller windows slow a late reader down (a quarter
- * of it costs two thirds of the rate at 10 ms), larger ones are more to wait for after Ctrl-C.
+ * Output that may be on its way before its source is held. The widget takes up to 750 KB in a turn and tells of it
+ * afterwards: with less than two turns in hand it runs dry. More is more to wait for after Ctrl-C.
  */
-const WINDOW_BYTES = 1024 * 1024
+const WINDOW_BYTES = 2 * 1024 * 1024
 /** One message of this size costs little more than one of a tenth of it. */
 const CHUNK_BYTES = 64 * 1024
 /**
@@ -88,7 +88,7 @@ export class TerminalStream {
 
   acknowledge(bytes: number): void {
     this.#unacknowledged -= bytes
-    if (!this.#isPaused || this.#unacknowledged > WINDOW_BYTES / 2) return
+    if (!this.#isPaused || this.#unacknowledged >= WINDOW_BYTES) return
     this.#isPaused = false
     this.source.resume()
   }
