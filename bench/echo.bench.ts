@@ -1,7 +1,6 @@
 // From a key press in the window to its echo over SSH, idle and while the same connection copies a file.
 // Nothing is drawn before the browser's next frame, so the time until that frame is the peer.
-import { randomBytes } from 'node:crypto'
-import { writeFileSync } from 'node:fs'
+import { truncateSync, writeFileSync } from 'node:fs'
 import { loadavg } from 'node:os'
 import { setTimeout as delay } from 'node:timers/promises'
 import { invokeIn, startApplication } from '../test/application.ts'
@@ -10,7 +9,9 @@ import { makeFolder, startSshServer } from '../test/sshd.ts'
 import { logIn } from '../test/window-steps.ts'
 
 const KEYS = 200
-const MEGABYTES = 200
+/** Those of a copy's first second or two, which are the slowest by far, are told apart. */
+const FIRST_KEYS = 15
+const MEGABYTES = 1000
 const MOMENTS = { parsed: 'in the widget', drawn: 'drawn', frame: 'the next frame' }
 type Times = Record<keyof typeof MOMENTS, number>
 
@@ -62,9 +63,9 @@ async function press(key: string): Promise<Times> {
   }))
 }
 
-async function type(): Promise<Times[]> {
+async function type(keys: number): Promise<Times[]> {
   const times: Times[] = []
-  while (times.length < KEYS) {
+  while (times.length < keys) {
     await press('x')
     times.push(await press('Shift'))
   }
@@ -80,10 +81,11 @@ function report(name: string, times: Times[]): void {
   }
 }
 
-report('idle', await type())
+report('idle', await type(KEYS))
 
 const file = `${makeFolder(server)}/large`
-writeFileSync(file, Buffer.alloc(MEGABYTES * 1e6, randomBytes(1e6)))
+writeFileSync(file, '')
+truncateSync(file, MEGABYTES * 1e6)
 const { sftpId } = await invokeIn(page, 'sftp.open', { sessionId: await watch.evaluate(({ sessionId }) => sessionId) })
 const [local, host] = [{ kind: 'local' }, { kind: 'sftp', sftpId }] as const
 const dir = makeFolder(server)
@@ -110,9 +112,11 @@ for (const [way, from, to] of [
     }
     return (copies * MEGABYTES * 1000) / (performance.now() - start)
   })()
-  const times = await type()
+  const first = await type(FIRST_KEYS)
+  const times = await type(KEYS)
   typed.abort()
   report(`copying ${way} at ${(await copying).toFixed(0)} MB/s (bar: 16 ms)`, times)
+  console.log(`  as it begins    in the widget within ${Math.max(...first.map(({ parsed }) => parsed)).toFixed(1)} ms`)
 }
 
 await application.end()
