@@ -26,7 +26,8 @@ export function searchHosts<Item extends Searched>(query: string, hosts: readonl
 }
 
 function lowerOf(scores: Float32Array, others: Float32Array): Float32Array {
-  return scores.map((score, host) => Math.min(score, others[host]!))
+  for (let host = 0; host < scores.length; host++) scores[host] = Math.min(scores[host]!, others[host]!)
+  return scores
 }
 
 /** There are only a few scores, so the hosts are dealt out to them and need no sorting. */
@@ -85,10 +86,9 @@ function placesOf({ text, ends }: Texts, word: string): Float32Array {
 
 function withTags(scores: Float32Array, hosts: readonly Searched[], tags: TagNames, word: string): Float32Array {
   const matching = new Set([...tags].filter(([, { name }]) => lowerCase(name).includes(word)).map(([id]) => id))
-  if (matching.size > 0)
-    hosts.forEach(({ tagIds }, index) => {
-      if (scores[index]! < 0.7 && tagIds.some((id) => matching.has(id))) scores[index] = 0.7
-    })
+  if (matching.size === 0) return scores
+  for (let host = 0; host < hosts.length; host++)
+    if (scores[host]! < 0.7) for (const id of hosts[host]!.tagIds) if (matching.has(id)) scores[host] = 0.7
   return scores
 }
 
