@@ -9,10 +9,12 @@ const run = (program, ...args) => execFileSync(program, args, { stdio: 'inherit'
 const read = (file) => existsSync(file) && readFileSync(file, 'utf8')
 
 const needed = process.argv.slice(2).flatMap((list) => read(`scripts/${list}.packages`).match(/^[^#\s]+/gm))
-const missing = needed.filter((name) => spawnSync('dpkg', ['-s', name]).status !== 0)
+// A package that was removed is still known to dpkg, as long as its configuration lies about.
+const isInstalled = (name) => /^Status: .* installed$/m.test(spawnSync('dpkg', ['-s', name]).stdout)
+const missing = needed.filter((name) => !isInstalled(name))
 if (missing.length > 0) {
   const install = `apt-get install --yes --no-install-recommends ${missing.join(' ')}`
-  if (process.getuid?.() === 0) run('sh', '-c', `apt-get update && ${install}`)
+  if (process.getuid?.() === 0) run('sh', '-c', `apt-get update && DEBIAN_FRONTEND=noninteractive ${install}`)
   else console.error(`Missing programs. Run: sudo ${install}`)
 }
 
