@@ -1,12 +1,12 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
 import type { AuthSpec, ConnectSpec } from '#rpc/types'
 import { hopTo, startCore } from '../../test/core.ts'
+import { temporaryFolder } from '../../test/folder.ts'
 import { makeKey, type SshServer, type SshServerOptions, startSshServer, TEST_PASSWORD } from '../../test/sshd.ts'
 import { readCertificate } from './certificate.ts'
 
@@ -77,7 +77,7 @@ test('certificates of a person and of a host', async () => {
 })
 
 test('a key, the saved password and a code', async () => {
-  const codes = join(mkdtempSync(join(tmpdir(), 'velmarch-codes-')), 'users')
+  const codes = join(temporaryFolder(), 'users')
   const server = await start({
     config: ['AuthenticationMethods publickey,keyboard-interactive', 'KbdInteractiveAuthentication yes'],
     pam: [
