@@ -78,6 +78,14 @@ test.each([
   expect(main.container.bridge.sessionsOwnedBy(other.pageId)).toEqual([kept.sessionId])
 })
 
+test('a window that comes back after its browser ended says so, once', async () => {
+  const { desktop, window } = await containerForTest()
+  desktop.events.emit('pageGone', window.pageId, 'browser ended')
+  await window.frame.reload()
+  await window.frame.reload()
+  expect(desktop.dialogs).toMatchObject([{ detail: 'The browser that draws it ended. Its sessions were closed.' }])
+})
+
 test('a window that closes while the core starts leaves no session', async () => {
   const main = await containerForTest()
   await main.openWindow()

@@ -1,5 +1,4 @@
 import { homedir, hostname } from 'node:os'
-import { createLogger } from '#core-model/logger'
 import { linkFromArgv, memoryProtocols } from '#sessions/links'
 import type { DesktopShell, ShellWindow } from '../../desktop/desktop-shell.ts'
 import { AppContainer } from '../container/container.ts'
@@ -26,7 +25,6 @@ import { watchNetwork } from './network.ts'
 import type { WindowChrome } from './window-chrome.ts'
 import { Windows } from './windows.ts'
 
-const logger = createLogger('main')
 const platform: Platform = process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux'
 
 export interface MainProcessOptions {
@@ -168,10 +166,7 @@ export class MainProcess {
     desktop.on('activate', () => {
       if (this.#state === 'running' && desktop.windows().length === 0) void this.windows.openWindow()
     })
-    desktop.on('pageGone', (pageId, reason) => {
-      logger.warn('renderer process gone', { pageId, reason })
-      void this.windows.release(pageId)
-    })
+    desktop.on('pageGone', (pageId, reason) => this.windows.onPageGone(pageId, reason))
     desktop.on('allClosed', () => {
       const livesOn = platform === 'darwin' && this.#options.launch.smokeMode === 'off'
       if (this.#state !== 'stopping' && !livesOn) desktop.quit()

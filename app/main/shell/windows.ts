@@ -11,6 +11,13 @@ import { type WindowChrome, windowState } from './window-chrome.ts'
 
 const logger = createLogger('main')
 
+const LOSSES = {
+  crashed: 'Its page crashed.',
+  unresponsive: 'Its page stopped answering.',
+  'browser ended': 'The browser that draws it ended.',
+}
+type Loss = keyof typeof LOSSES
+
 interface WindowsHost {
   desktop: DesktopShell
   chrome: WindowChrome
@@ -22,6 +29,8 @@ interface WindowsHost {
 /** The application's windows. Each shows the whole of it, and all work on the same profile. */
 export class Windows {
   readonly #host: WindowsHost
+  /** By page: what to tell once it has been loaded again. */
+  readonly #losses = new Map<number, Loss>()
 
   constructor(host: WindowsHost) {
     this.#host = host
@@ -52,6 +61,7 @@ export class Windows {
     })
     window.on('ready', () => this.#host.container().prompts.resendPending())
     window.on('ready', () => this.#host.container().files.onWindowReady())
+    window.on('ready', () => void this.#tellOfLoss(window))
     window.onClosing(() => this.recordWindowBounds(window).then(() => true))
     return window
   }
@@ -67,6 +77,12 @@ export class Windows {
       chrome: style,
       query: { chrome: style, controls, ...(isTestMode && { e2e: '1' }) },
     }
+  }
+
+  onPageGone(pageId: number, reason: Loss): void {
+    logger.warn('renderer process gone', { pageId, reason })
+    this.#losses.set(pageId, reason)
+    void this.release(pageId)
   }
 
   /** Closes what a page owned that is gone, or begins anew. Never fails. */
@@ -86,6 +102,18 @@ export class Windows {
     } catch {
       // No profile is open, or the window has gone. Neither is a reason to keep anything from closing.
     }
+  }
+
+  /** Else its tabs would be gone without a word. */
+  async #tellOfLoss(window: ShellWindow): Promise<void> {
+    const loss = this.#losses.get(window.pageId)
+    this.#losses.delete(window.pageId)
+    if (!loss || this.#host.container().isLocked()) return
+    const texts = { message: 'This window had to start again', detail: `${LOSSES[loss]} Its sessions were closed.` }
+    await this.#host.desktop.messageBox(
+      { title: 'Velmarch', ...texts, buttons: ['OK'], defaultId: 0, cancelId: 0 },
+      window,
+    )
   }
 
   #showContextMenu(window: ShellWindow): Promise<void> {
