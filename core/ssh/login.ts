@@ -1,4 +1,5 @@
 import type { AnyAuthMethod } from 'ssh2'
+import { messageOf } from '#core-model/errors'
 import { isAccountPasswordPrompt } from '#core-model/password-prompt'
 import { RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
@@ -171,7 +172,7 @@ export class Login {
         this.#loaded = await load()
       } catch (error) {
         if (endsLogin(error)) throw error
-        this.#talk.log('warn', `A key is left out: ${error instanceof Error ? error.message : String(error)}`)
+        this.#talk.log('warn', `A key is left out: ${messageOf(error)}`)
       }
     }
   }

@@ -1,3 +1,4 @@
+import { messageOf } from '#core-model/errors'
 import { hash } from 'node:crypto'
 
 export type LeakCheck =
@@ -49,6 +50,6 @@ export async function checkPasswordLeaked(password: string, options: LeakCheckOp
     const count = parseRangeResponse(await response.text()).get(suffix)
     return count === undefined ? { status: 'clean' } : { status: 'leaked', count }
   } catch (error) {
-    return { status: 'unavailable', error: error instanceof Error ? error.message : String(error) }
+    return { status: 'unavailable', error: messageOf(error) }
   }
 }

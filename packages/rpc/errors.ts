@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { messageOf, VelmarchError } from '#core-model/errors'
 import type { RpcErrorData } from './types.ts'
 
 export const RpcErrorCode = {
@@ -112,5 +112,5 @@ export class RpcError extends VelmarchError {
 /** A protocol error as it is; anything else under "INTERNAL". */
 export function toRpcError(failure: unknown): RpcError {
   if (failure instanceof RpcError) return failure
-  return new RpcError('INTERNAL', failure instanceof Error ? failure.message : String(failure))
+  return new RpcError('INTERNAL', messageOf(failure))
 }

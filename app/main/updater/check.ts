@@ -1,5 +1,6 @@
 import { createPublicKey, verify } from 'node:crypto'
 import { z } from 'zod'
+import { messageOf } from '#core-model/errors'
 import type { UpdateCheckResult } from '#contract/ipc/views/updater'
 import { compareSemver, isSemver } from '#core-model/semver'
 import { UPDATE_FEED_DOMAIN } from '#crypto/labels'
@@ -48,7 +49,7 @@ export async function checkForUpdate(options: UpdateCheckOptions): Promise<Updat
       return { status: 'up-to-date', currentVersion, latestVersion }
     return { status: 'available', currentVersion, latestVersion, url, ...(notes !== undefined && { notes }) }
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     return { status: 'error', currentVersion, error: signal.aborted ? 'Update check timed out' : message }
   }
 }
