@@ -4,6 +4,9 @@ import { defineConfig } from 'vitest/config'
 import { defaultSettings } from '#core-model/settings'
 import { licenses } from './scripts/licenses.ts'
 
+/** Only a failing test waits this long; a loaded machine can be twenty times as slow as a quiet one. */
+const expect = { poll: { timeout: 20_000 } }
+
 export default defineConfig({
   root: 'app/renderer',
   plugins: [tailwindcss(), licenses()],
@@ -36,6 +39,9 @@ export default defineConfig({
     root: '.',
     // Many tests cause faults on purpose, and their log lines would bury a real one.
     silent: 'passed-only',
+    // A test file brings its own browser, core or servers. With a worker on every core, and the projects side by side,
+    // they starved each other past their time limits.
+    maxWorkers: '50%',
     projects: [
       {
         test: {
@@ -43,9 +49,9 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           exclude: ['**/node_modules', 'test/*.test.ts'],
           isolate: false,
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
-          expect: { poll: { timeout: 10_000 } },
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          expect,
         },
       },
       // The application as a whole. Its page is built once, so that no test has it rebuilt under its window.
@@ -54,8 +60,10 @@ export default defineConfig({
           name: 'application',
           include: ['test/*.test.ts'],
           globalSetup: 'test/build-page.ts',
-          testTimeout: 90_000,
-          hookTimeout: 90_000,
+          sequence: { groupOrder: 2 },
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          expect,
         },
       },
       {
@@ -65,8 +73,9 @@ export default defineConfig({
         test: {
           name: 'window',
           include: ['**/*.test.tsx'],
+          sequence: { groupOrder: 1 },
           testTimeout: 60_000,
-          expect: { poll: { timeout: 10_000 } },
+          expect,
           setupFiles: 'app/renderer/i18n/catalogues.ts',
           browser: {
             enabled: true,

@@ -12,8 +12,6 @@ beforeAll(async () => {
 })
 afterAll(() => application.end())
 
-const patiently = { timeout: 15_000 }
-
 test('the menu opens a second window, which follows what the first one chooses', async () => {
   const { page } = application
   await page.getByRole('button', { name: 'Application menu' }).click()
@@ -38,17 +36,17 @@ test('the menu opens a second window, which follows what the first one chooses',
         style.fontSize,
       ]
     })
-  await expect.poll(look, patiently).toEqual(['dark', '#ff8800', 'de', '18px'])
+  await expect.poll(look).toEqual(['dark', '#ff8800', 'de', '18px'])
   await invokeIn(page, 'settings.set', { patch: { language: 'en' } })
 })
 
 test('a window runs without a feature that fails to load, and the log names it', async () => {
-  await expect.poll(() => second.evaluate('window.__velmarchTest?.ready()'), patiently).toBe(true)
+  await expect.poll(() => second.evaluate('window.__velmarchTest?.ready()')).toBe(true)
   expect(await second.evaluate('__velmarchTest.overlays()')).not.toContain('open-link')
   await second.keyboard.press('Control+K')
   await second.getByRole('option', { name: 'Go to Sessions' }).waitFor()
   const log = () => readFile(join(application.userData, 'logs/velmarch.log'), 'utf8')
-  await expect.poll(log, patiently).toMatch(/renderer:routes.*feature failed to load.*"links"/)
+  await expect.poll(log).toMatch(/renderer:routes.*feature failed to load.*"links"/)
 })
 
 test('the lock takes the palette and the keys from every window, and gives the keys back', async () => {

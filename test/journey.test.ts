@@ -15,7 +15,7 @@ import { homeOf, runOn, startSshServer, TEST_PASSWORD } from './sshd.ts'
 
 const EDITOR = '#!/bin/sh\nsleep 1; printf edited > "$1"\n'
 
-test('from a saved host behind a jump host to a quit that leaves nothing', { timeout: 120_000 }, async () => {
+test('from a saved host behind a jump host to a quit that leaves nothing', async () => {
   // One after the other: each makes an account.
   const startHost = async () => {
     const server = await startSshServer({ shell: '/bin/bash' })

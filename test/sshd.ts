@@ -175,6 +175,11 @@ function installAccount(folder: string, shell = '/bin/bash', rule?: string): { n
   const name = basename(folder).toLowerCase()
   const file = `/etc/sudoers.d/${name}`
   execFileSync('useradd', ['-m', '-k', '/dev/null', '-d', homeOf({ folder }), '-s', shell, '-p', passwordHash(), name])
+  // Without this folder, fish reads every manual page of the machine in the background, long after the test.
+  if (shell.endsWith('/fish')) {
+    mkdirSync(join(homeOf({ folder }), '.local/share/fish/generated_completions'), { recursive: true })
+    execFileSync('chown', ['-R', `${name}:`, homeOf({ folder })])
+  }
   if (rule) writeFileSync(file, `USER ALL=(root) ${rule}\n`.replaceAll('USER', name), { mode: 0o440 })
   const remove = (): void => {
     rmSync(file, { force: true })

@@ -27,7 +27,7 @@ test('a mosh session outlives its SSH connection, and leaves no server behind', 
   await until('<49>')
   await stream.close()
   await stream.exited
-  await expect.poll(() => isAlive(Number(pid)), { timeout: 5000 }).toBe(false)
+  await expect.poll(() => isAlive(Number(pid))).toBe(false)
 })
 
 test('what keeps mosh from starting is told', async () => {

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { readStream, startCore } from '../../test/core.ts'
 
@@ -12,7 +12,7 @@ const cable = spawn('socat', [`pty,raw,echo=0,link=${near}`, `pty,raw,echo=0,lin
 let core: CoreClient
 beforeAll(async () => {
   core = await startCore()
-  await vi.waitUntil(() => existsSync(near) && existsSync(far))
+  await expect.poll(() => existsSync(near) && existsSync(far)).toBe(true)
 })
 afterAll(() => {
   core.close()

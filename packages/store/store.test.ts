@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, expect, onTestFinished, test } from 'vitest'
 import { utf8 } from '#core-model/bytes'
 import type { Vault } from '#core-model/entities'
 import type { Host } from '#core-model/hosts'
@@ -277,5 +277,5 @@ test('the journal is written back beside the event loop', async () => {
   const driver = openNodeSqlite(path, 10)
   onTestFinished(() => driver.close())
   await driver.exec("CREATE TABLE texts (text TEXT); INSERT INTO texts VALUES ('written back')")
-  await vi.waitFor(() => expect(readFileSync(path).includes('written back')).toBe(true))
+  await expect.poll(() => readFileSync(path).includes('written back')).toBe(true)
 })

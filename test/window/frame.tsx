@@ -1,5 +1,5 @@
 /// <reference types="vite/client" />
-import { onTestFinished, vi } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { page } from 'vitest/browser'
 import { defaultSettings } from '#core-model/settings'
@@ -39,7 +39,7 @@ export async function openWindow(
   const container = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'root' }))
   const { unmount } = await render(<App platform={platform} />, { container })
   onTestFinished(unmount)
-  await vi.waitUntil(() => useSettings.getState().loaded)
+  await expect.poll(() => useSettings.getState().loaded).toBe(true)
   return main
 }
 

@@ -130,7 +130,7 @@ test('status and metrics of an account with fish, and no login for a glance', as
   expect(await sample()).toMatchObject({ ...figures, cpuPercent: null })
   await expect.poll(sample).toMatchObject({ ...figures, cpuPercent: expect.any(Number) })
   await sessions.write([sessionId], 'exit\r')
-  await expect.poll(sample, { timeout: 20_000 }).toEqual({ state: 'unavailable' })
+  await expect.poll(sample).toEqual({ state: 'unavailable' })
 })
 
 test('probes keep the login of a terminal that closes under them, and each lets go of it once', async () => {
@@ -196,7 +196,7 @@ test('tmux, without a UTF-8 locale: sessions are made, named, attached to, searc
   await eventually(async () => (await list())[0]?.attached)
   await sessions.write([sessionId], String.raw`clear; printf 'An \303\251rror\n\043absent\n'` + '\r')
   const search = () => main.invoke('tmux.search', { place: { sessionId }, query: ' AN ÉRROR ' })
-  await expect.poll(search, { timeout: 20_000 }).toEqual([{ paneId: '%0', line: 'An érror' }])
+  await expect.poll(search).toEqual([{ paneId: '%0', line: 'An érror' }])
 
   await change({ op: 'split-pane', id: '%0', direction: 'vertical' })
   for (const name of [`-t x' ; touch owned #`, '$(touch owned) `touch owned`!', '#(touch owned) #{pid} é;', ';']) {
@@ -243,7 +243,7 @@ test('agents are found where they answer, and list their keys', async () => {
   const agent = spawn('ssh-agent', ['-D', '-a', path], { stdio: 'ignore' })
   onTestFinished(() => void agent.kill())
   const states = async () => (await main.invoke('sshAgent.detect')).slice(1).map(({ state }) => state)
-  await expect.poll(states, { timeout: 20_000 }).toEqual(['found', 'notSocket', 'unset'])
+  await expect.poll(states).toEqual(['found', 'notSocket', 'unset'])
 
   execFileSync('ssh-add', ['-q', makeKey(join(main.dir, 'key'))], { env: { ...process.env, SSH_AUTH_SOCK: path } })
   expect(await main.invoke('sshAgent.test', { source: '1password' })).toMatchObject({

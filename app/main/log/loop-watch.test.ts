@@ -1,5 +1,5 @@
 import { setImmediate as turn } from 'node:timers/promises'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { watchLog } from '../../../test/log.ts'
 import { LOOP_DELAY_MS, LoopWatch } from './loop-watch.ts'
 
@@ -12,5 +12,5 @@ test('work that holds the loop up is named, also when it has waited first', asyn
     await turn()
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2 * LOOP_DELAY_MS)
   })
-  await vi.waitFor(() => expect(records.at(0)?.attrs).toMatchObject({ causes: 'entities.list' }))
+  await expect.poll(() => records.at(0)?.attrs).toMatchObject({ causes: 'entities.list' })
 })

@@ -55,12 +55,12 @@ test('a profile switch answers first, runs once, and loads every window anew on 
   await expect(invoke('profiles.switch', { id: 'default' })).rejects.toMatchObject({ code: 'BUSY' })
   await switching
   expect(before.isClosed).toBe(false)
-  await vi.waitFor(() => expect([window.frame.reloads, other.frame.reloads]).toEqual([1, 1]), 20_000)
+  await expect.poll(() => [window.frame.reloads, other.frame.reloads]).toEqual([1, 1])
   expect(await invoke('entities.list', { type: 'host' })).toEqual([])
   expect((await invoke('profiles.list')).active).toBe(id)
 
   await invoke('profiles.switch', { id: 'default' })
-  await vi.waitUntil(() => window.frame.reloads === 2, 20_000)
+  await expect.poll(() => window.frame.reloads).toBe(2)
   expect(await invoke('entities.list', { type: 'host' })).toHaveLength(1)
 })
 
@@ -92,7 +92,7 @@ test('a window that closes while the core starts leaves no session', async () =>
   const opening = main.invoke('session.open', LOCAL_SHELL)
   main.window.frame.destroy()
   await Promise.allSettled([opening])
-  await vi.waitFor(() => expect(main.container.bridge.sessionsOwnedBy(main.window.pageId)).toEqual([]), 20_000)
+  await expect.poll(() => main.container.bridge.sessionsOwnedBy(main.window.pageId)).toEqual([])
 })
 
 test('the last window quits in order: its place is kept, the core ends, copies of remote files go', async () => {
@@ -119,7 +119,7 @@ test('a second quit is the way out of a stop that hangs', async () => {
   let hasEnded = false
   void desktop.ended.then(() => (hasEnded = true))
   desktop.quit()
-  await vi.waitUntil(() => closing.mock.calls.length > 0)
+  await expect.poll(() => closing).toHaveBeenCalled()
   expect([hasEnded, desktop.windows()]).toEqual([false, []])
   desktop.quit()
   await desktop.ended

@@ -95,7 +95,7 @@ test('a terminal keeps the keys that programs use unless the person chose them; 
   async function runsIn(name: string): Promise<boolean> {
     edit.mockClear()
     await userEvent.type(
-      await vi.waitUntil(() => document.querySelector(`[aria-label=${name}]`)),
+      await vi.waitUntil(() => document.querySelector(`[aria-label=${name}]`), 20_000),
       '{Control>}e{/Control}',
     )
     return edit.mock.calls.length > 0

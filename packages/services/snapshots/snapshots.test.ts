@@ -113,7 +113,7 @@ test('one is taken before another version runs, and one a day when something cha
 
   await profile.save(hostIn(profile.personal))
   await vi.advanceTimersByTimeAsync(60_000)
-  await vi.waitFor(async () => expect(await reasons()).toEqual(['daily', 'update']))
+  await expect.poll(reasons).toEqual(['daily', 'update'])
   expect(await profile.app.syncGuard().snapshot('sync')).toBeNull()
 })
 

@@ -24,10 +24,7 @@ async function start({ shell, file, lines }: typeof BASH, more = '') {
   const home = homeOf(server)
   const asAccount = (script: string, input?: string) =>
     spawnSync('runuser', ['-u', server.username, '--', 'sh', '-c', script], { cwd: home, input })
-  asAccount(
-    `mkdir -p "$(dirname ${file})" .local/share/fish/generated_completions; cat > ${file}`,
-    `${lines}\n${more}\n`,
-  )
+  asAccount(`mkdir -p "$(dirname ${file})"; cat > ${file}`, `${lines}\n${more}\n`)
   onTestFinished(async () => {
     asAccount(`TMUX_TMPDIR=${home} tmux kill-server`)
     await server.stop()

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { resolveHostConfig } from '#core-model/resolve-host'
 import { ACTION_IDS } from '#core-model/shortcuts'
@@ -64,18 +64,15 @@ test('it offers nothing that no feature stands behind', async () => {
   await expect.element(palette).toMatchTextContent('No matches')
 })
 
-test('every row of an action runs it', async () => {
+test.each(ACTIONS.filter(({ action }) => action))('the row $name runs its action', async ({ name, action }) => {
   await openWindow()
   tabOps.openWorkspace([1, 2].map(() => ({ target: { local: {} }, protocol: 'local' })))
   const ran: string[] = []
   forThisTest(...ACTION_IDS.filter((id) => id !== 'palette.open').map((id) => registerAction(id, () => ran.push(id))))
-  const withAction = ACTIONS.filter(({ action }) => action)
-  for (const { name } of withAction) {
-    await press('k')
-    await page.getByRole('combobox').fill(i18n.t(`palette:actions.${name}`))
-    await userEvent.keyboard('{Enter}')
-  }
-  expect(ran).toEqual(withAction.map(({ action }) => action))
+  await press('k')
+  await page.getByRole('combobox').fill(i18n.t(`palette:actions.${name}`))
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => ran).toEqual([action])
 })
 
 test.each([
@@ -122,7 +119,7 @@ test('keys of an input method choose and close nothing; Escape gives the focus b
   forThisTest(registerNav({ ...destination('hosts', 1), component: () => <input /> }))
   await page.getByRole('textbox').click()
   await press('k')
-  await vi.waitUntil(() => rows().length > 0)
+  await expect.poll(rows).not.toEqual([])
   for (const key of ['Enter', 'Escape']) dispatchKey({ key, isComposing: true })
   await userEvent.keyboard('a')
   await expect.element(page.getByRole('combobox')).toHaveValue('a')

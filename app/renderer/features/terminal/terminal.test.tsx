@@ -21,7 +21,7 @@ import { TerminalDialogs } from './dialogs/TerminalDialogs.tsx'
 import { TabWorkspace } from './TabWorkspace.tsx'
 
 const QUICK: TerminalSpec = { protocol: 'ssh', target: { quick: { username: 'ada', address: 'web', port: 2222 } } }
-const PATIENCE = { timeout: 10_000 }
+const PATIENCE = { timeout: 20_000 }
 
 const button = (name: string) => page.getByRole('button', { name })
 
