@@ -26,7 +26,6 @@ export const SMART_HIGHLIGHT_SETS = [
   'strings',
   'options',
 ] as const
-export type SmartHighlightSet = (typeof SMART_HIGHLIGHT_SETS)[number]
 
 export const SmartHighlightConfig = z.object({ enabled: z.boolean(), off: z.array(boundedText(32)).max(64) })
 export type SmartHighlightConfig = z.infer<typeof SmartHighlightConfig>

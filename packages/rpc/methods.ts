@@ -21,7 +21,6 @@ type Messages = Requests & typeof coreNotifications & typeof clientNotifications
 export type RequestMethod = keyof RequestMethods
 export type ReverseMethod = keyof typeof reverseRequests
 export type CoreNotification = keyof typeof coreNotifications
-export type ClientNotification = keyof typeof clientNotifications
 
 /** What a request or notification carries: `Params<'conn.open'>`. */
 export type Params<Method extends string> = Method extends keyof Messages
