@@ -11,7 +11,7 @@ const Reauth = z.object({ password: Password, ...secondFactor })
 
 export const passkeyInvokes = {
   'auth.passkey.start': {
-    in: z.object({ serverUrl: ServerUrl, secondFactor }),
+    in: z.object({ serverUrl: ServerUrl }),
     out: OneFlow.extend({ ceremonyUrl: z.string(), expiresAt: EpochMs }),
   },
   'auth.passkey.exchange': {

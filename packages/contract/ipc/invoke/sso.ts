@@ -4,7 +4,7 @@ import { SsoConfigResponse } from '../../api/sign-in.ts'
 import { EpochMs } from '../../api/values.ts'
 import { type InvokeTable, Nothing, Password, ServerUrl, secondFactor } from '../conventions.ts'
 
-const OneServer = z.object({ serverUrl: ServerUrl, secondFactor })
+const OneServer = z.object({ serverUrl: ServerUrl })
 /** A sign-in that goes through the browser is known by the state that the server gave it. */
 const OneFlow = z.object({ state: z.string() })
 const WithTicket = OneServer.extend({ ssoTicket: z.string().min(1), email: z.string(), password: Password })
