@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { boundedText } from '#core-model/bounded-text'
 import { SSO_ORGANIZATION_RE } from '#core-model/names'
 import { EpochMs } from './values.ts'
 
@@ -16,7 +17,7 @@ export const SsoConfigResponse = z.object({
 })
 export type SsoConfigResponse = z.infer<typeof SsoConfigResponse>
 
-export const PasskeyName = z.string().trim().min(1).max(64)
+export const PasskeyName = boundedText(64, z.string().trim()).min(1)
 
 export const PasskeyView = z.object({
   id: z.string(),

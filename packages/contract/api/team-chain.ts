@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
+import { boundedText } from '#core-model/bounded-text'
 import { EpochMs } from './values.ts'
 
 const Count = z.int().min(0)
@@ -38,7 +39,7 @@ export const TeamChainStatus = z.object({
   server: z.object({
     knownAuthz: z.array(Version),
     knownCatalogues: z.array(Version),
-    knownAppVersion: z.string().max(64),
+    knownAppVersion: boundedText(64),
     delegatedSigning: z.boolean(),
   }),
 })

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
+import { boundedText } from '#core-model/bounded-text'
 import { SamlOrganization } from './sign-in.ts'
 import { DisplayName, Email, EpochMs } from './values.ts'
 
@@ -53,7 +54,7 @@ export const DigestFrequency = z.enum(['off', 'daily', 'weekly'])
 export const TeamDigestView = z.object({ frequency: DigestFrequency, lastSentAt: EpochMs.nullable() })
 export type TeamDigestView = z.infer<typeof TeamDigestView>
 
-const AttributeName = z.string().min(1).max(512)
+const AttributeName = boundedText(512).min(1)
 
 export const TeamSamlView = z.object({
   /** What is entered at the identity provider. */
@@ -81,11 +82,11 @@ export type TeamSamlView = z.infer<typeof TeamSamlView>
 /** The provider is described by its metadata, or by hand. */
 export const PutTeamSamlBody = z.object({
   organization: SamlOrganization,
-  metadataXml: z.string().min(1).max(524_288).optional(),
+  metadataXml: boundedText(524_288).min(1).optional(),
   metadataUrl: z.url().max(2048).nullable().optional(),
-  idpEntityId: z.string().min(1).max(1024).optional(),
+  idpEntityId: boundedText(1024).min(1).optional(),
   idpSsoUrl: z.url().max(2048).optional(),
-  idpCerts: z.array(z.string().min(1).max(16_384)).min(1).max(2).optional(),
+  idpCerts: z.array(boundedText(16_384).min(1)).min(1).max(2).optional(),
   emailAttribute: AttributeName.nullable().optional(),
   nameAttribute: AttributeName.nullable().optional(),
   requireSso: z.boolean(),

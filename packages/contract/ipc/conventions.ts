@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { boundedText } from '#core-model/bounded-text'
 import { validateServerUrl } from '#core-model/server-url'
 import { type RequestMethod, requestMethods } from '#rpc/methods'
 import type { InvokeChannel } from './channels.ts'
@@ -7,7 +8,7 @@ export const UInt = z.int().min(0)
 export const SessionId = z.string().min(1)
 export const SftpId = z.string().min(1)
 /** The id under which one connection attempt is followed: a session's, or the one a file pane connects under. */
-export const ProgressId = z.string().min(1).max(200)
+export const ProgressId = boundedText(200).min(1)
 /** Bytes cross as they are, not as text. */
 export const Bytes = z.custom<Uint8Array>((value) => value instanceof Uint8Array)
 

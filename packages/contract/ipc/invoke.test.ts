@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
+import { z } from 'zod'
 import { newId } from '#core-model/ids'
 import { defaultSettings } from '#core-model/settings'
 import type { InvokeChannel } from './channels.ts'
 import { invokeContract } from './invoke.ts'
+import { eventContract, sendContract } from './messages.ts'
 
 const id = newId()
 const record = { id, vaultId: id, createdAt: 1, updatedAt: 2 }
@@ -63,6 +65,8 @@ test.each<[InvokeChannel, payload: object]>([
   ['entities.save', { entity: key }],
   ['entities.save', { entity: identity }],
   ['entities.moveToGroup', { ids: [id], parentGroupId: null }],
+  ['auth.sso.config', { serverUrl: 'https://example.org' }],
+  ['auth.passkey.start', { serverUrl: 'https://example.org' }],
   ['tmux.change', { place: { hostId: id }, change: { op: 'rename-window', id: '@1', name: 'a:b' } }],
   ['teams.policy.set', { teamId: id, key: 'lock.required', value: null }],
 ])('%s takes %j as it is', (channel, payload) => {
@@ -107,4 +111,25 @@ test.each<[InvokeChannel, answer: unknown]>([
   ['profiles.list', { active: '-work', profiles: [] }],
 ])('%s does not answer %j', (channel, answer) => {
   expect(invokeContract[channel].out.safeParse(answer).success).toBe(false)
+})
+
+test('every bound on a text counts UTF-16 units', () => {
+  const requests = Object.entries(invokeContract).flatMap(([name, both]) =>
+    Object.values(both).map((schema) => [name, schema] as const),
+  )
+  const loose = new Map<unknown, string>()
+  /** The steps by which a schema was made are visited too, and check nothing. */
+  const steps = new Set<unknown>()
+  for (const [name, schema] of [...requests, ...Object.entries(sendContract), ...Object.entries(eventContract)])
+    z.toJSONSchema(schema as z.ZodType, {
+      io: 'input',
+      unrepresentable: 'any',
+      override: ({ zodSchema, jsonSchema: { maxLength }, path }) => {
+        steps.add(zodSchema._zod.parent)
+        if (!maxLength) return
+        const tooLong = '😀'.repeat((maxLength >> 1) + 1)
+        if (z.safeParse(zodSchema, tooLong).data === tooLong) loose.set(zodSchema, `${name} ${path.join('.')}`)
+      },
+    })
+  expect([...loose].flatMap(([schema, place]) => (steps.has(schema) ? [] : place))).toEqual([])
 })

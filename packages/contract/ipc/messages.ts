@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { EntityType } from '#core-model/base'
+import { boundedText } from '#core-model/bounded-text'
 import { ConnectProgress } from '#core-model/connect-progress'
 import { LockState } from '#core-model/lock-state'
 import { NOTIFICATION_ACTIONS, NotificationSource } from '#core-model/notifications'
@@ -39,8 +40,8 @@ const sends = {
         z.object({
           ts: z.number(),
           level: LogLevel,
-          name: z.string().max(80),
-          msg: z.string().max(4000),
+          name: boundedText(80),
+          msg: boundedText(4000),
           attrs: z.unknown().optional(),
         }),
       )
@@ -82,7 +83,7 @@ const events = {
     keyLabel: z.string().optional(),
   }),
   'terminal.upload': TerminalUploadEvent,
-  'terminal.menuAction': z.object({ paneId: z.string().min(1).max(200), id: z.string().min(1).max(32) }),
+  'terminal.menuAction': z.object({ paneId: boundedText(200).min(1), id: boundedText(32).min(1) }),
 
   'xfer.progress': coreNotifications['xfer.progress'].params,
   'xfer.done': coreNotifications['xfer.done'].params,

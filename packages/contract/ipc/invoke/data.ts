@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
+import { boundedText } from '#core-model/bounded-text'
 import { CommandHistory, ConnectionHistory } from '#core-model/history'
 import { ImportChoices, ImportKind, ImportReport } from '#core-model/import-records'
 import { LogEvent, SessionLog } from '#core-model/session-log'
@@ -52,10 +53,10 @@ export const dataInvokes = {
       z.object({ source: z.literal('cli') }),
       z.object({
         source: z.literal('api'),
-        tailnet: z.string().trim().max(256),
-        apiKey: z.string().trim().min(1).max(512),
+        tailnet: boundedText(256, z.string().trim()),
+        apiKey: boundedText(512, z.string().trim()).min(1),
         /** Of a Headscale server; empty means Tailscale's own, which needs a tailnet. */
-        controlUrl: z.string().trim().max(2048).optional(),
+        controlUrl: boundedText(2048, z.string().trim()).optional(),
       }),
     ]),
     /** `loginName`: who Tailscale SSH logs in as. */

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
+import { boundedText } from '#core-model/bounded-text'
 import { FsTarget } from '#rpc/types'
 import { type InvokeTable, Nothing, ProgressId, SessionId, SftpId, UInt, mirror } from '../conventions.ts'
 import { PreviewInfo, TrashEntryView, TrashItemView } from '../views/files.ts'
@@ -27,7 +28,7 @@ export const fileInvokes = {
   'sftp.close': { in: Channel, out: Nothing },
   'sftp.editInPlace': {
     in: RemoteFile.extend({
-      openWith: z.object({ app: z.string().min(1).max(4096), remember: z.boolean() }).optional(),
+      openWith: z.object({ app: boundedText(4096).min(1), remember: z.boolean() }).optional(),
     }),
     out: z.object({ tempPath: z.string() }),
   },

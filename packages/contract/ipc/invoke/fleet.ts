@@ -1,11 +1,12 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
+import { boundedText } from '#core-model/bounded-text'
 import { TagRule } from '#core-model/hosts'
 import { type InvokeTable, Nothing, SessionId } from '../conventions.ts'
 import { IpcErrorData } from '../envelope.ts'
 import { FleetRunView, PullView, PushView } from '../views/fleet.ts'
 
-const Path = z.string().min(1).max(4096)
+const Path = boundedText(4096).min(1)
 /** The hosts of an action: named, or found by their tags when it starts. The handler takes exactly one of the two. */
 const Hosts = z.object({ hostIds: z.array(Id).min(1).max(500).optional(), tagRule: TagRule.optional() })
 /** Without hosts, those that failed or were cancelled. */

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
+import { boundedText } from '#core-model/bounded-text'
 import { CA_MAX_VALIDITY_SEC, CA_MIN_VALIDITY_SEC } from '#core-model/certificates'
 import { KEY_INPUT_MAX_BYTES } from '#core-model/file-limits'
 import { CertType, HwKeyInfo, KeyType } from '#rpc/types'
@@ -7,12 +8,12 @@ import { type InvokeTable, Nothing, UInt, mirror } from '../conventions.ts'
 import { EntityView } from '../views/entities.ts'
 
 const OneKey = z.object({ keyId: Id })
-const Label = z.string().min(1).max(256)
+const Label = boundedText(256).min(1)
 const FilePath = z.string().min(1)
 /** Encrypts what is written, or opens what is read. */
 const Passphrase = z.string().min(1)
 const KeyText = z.object({
-  data: z.string().min(1).max(KEY_INPUT_MAX_BYTES).optional(),
+  data: boundedText(KEY_INPUT_MAX_BYTES).min(1).optional(),
   filePath: FilePath.optional(),
   passphrase: z.string().optional(),
 })
@@ -31,19 +32,19 @@ export const keyInvokes = {
       passphrase: z.string().optional(),
       vaultId: Id.optional(),
       // The rest is for security keys.
-      application: z.string().startsWith('ssh:').max(256).optional(),
+      application: boundedText(256).startsWith('ssh:').optional(),
       noTouchRequired: z.boolean().optional(),
       verifyRequired: z.boolean().optional(),
       resident: z.boolean().optional(),
-      user: z.string().max(32).optional(),
-      pin: z.string().max(256).optional(),
+      user: boundedText(32).optional(),
+      pin: boundedText(256).optional(),
     }),
     out: EntityView,
   },
   'keys.loadSecurityKeys': {
     in: z.object({
-      pin: z.string().min(1).max(256),
-      passphrase: z.string().max(1024).optional(),
+      pin: boundedText(256).min(1),
+      passphrase: boundedText(1024).optional(),
       vaultId: Id.optional(),
     }),
     out: z.object({ added: z.array(EntityView), skipped: UInt }),
@@ -53,7 +54,7 @@ export const keyInvokes = {
       label: Label.optional(),
       vaultId: Id.optional(),
       /** The ".pub" line beside the key. */
-      publicKey: z.string().min(1).max(8192).optional(),
+      publicKey: boundedText(8192).min(1).optional(),
     }).refine(hasOneSource, oneSource),
     out: EntityView,
   },

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { SshAgentSource } from '#core-model/agents'
 import { Id } from '#core-model/base'
+import { boundedText } from '#core-model/bounded-text'
 import { AgentKeyInfo } from '#rpc/types'
 import { type InvokeTable, Nothing, SessionId } from '../conventions.ts'
 import { HostStatusCard, MetricsSample, Reachability } from '../views/host-status.ts'
@@ -45,7 +46,7 @@ export const probeInvokes = {
   'tmux.list': { in: AtTmux, out: TmuxListing },
   'tmux.change': { in: AtTmux.extend({ change: TmuxChange }), out: Nothing },
   'tmux.search': {
-    in: AtTmux.extend({ query: z.string().min(1).max(200) }),
+    in: AtTmux.extend({ query: boundedText(200).min(1) }),
     out: z.array(z.object({ paneId: z.string(), line: z.string() })),
   },
 } satisfies InvokeTable

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
+import { boundedText } from '#core-model/bounded-text'
 import { ConnectProgress } from '#core-model/connect-progress'
 import { SessionOpenRequest } from '#core-model/session-request'
 import { PaneSpec } from '#core-model/workspace'
@@ -9,7 +10,7 @@ import { CompletionResultView, ConnLogEntry } from '../views/sessions.ts'
 const OneSession = z.object({ sessionId: SessionId })
 const OneHost = z.object({ hostId: Id })
 const OneAttempt = z.object({ id: ProgressId })
-const TypedText = z.string().max(4096)
+const TypedText = boundedText(4096)
 
 /** Terminal sessions, and what a terminal pane asks for beside them. */
 export const sessionInvokes = {
@@ -50,8 +51,8 @@ export const sessionInvokes = {
       files: z
         .array(
           z.union([
-            z.strictObject({ path: z.string().min(1).max(4096) }),
-            z.strictObject({ name: z.string().min(1).max(255), data: Bytes }),
+            z.strictObject({ path: boundedText(4096).min(1) }),
+            z.strictObject({ name: boundedText(255).min(1), data: Bytes }),
           ]),
         )
         .min(1)

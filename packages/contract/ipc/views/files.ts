@@ -1,12 +1,11 @@
 import { z } from 'zod'
+import { boundedText } from '#core-model/bounded-text'
 import { FsEntryType } from '#rpc/types'
 import { UInt } from '../conventions.ts'
 
 /** A name that joined to a folder stays in that folder. */
-export const PlainName = z
-  .string()
+export const PlainName = boundedText(4096)
   .min(1)
-  .max(4096)
   .refine((name) => name !== '.' && name !== '..' && !name.includes('/'), 'a name, not a path')
 
 /** A file on its way into the remote trash. */

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { boundedText } from '#core-model/bounded-text'
 import { UInt } from '../conventions.ts'
 
 const Amount = z.number().min(0)
@@ -13,10 +14,10 @@ export const HostStatus = z.object({
   cpuPercent: Percent.nullable(),
   memory: z.object({ totalBytes: Amount, availableBytes: Amount }).nullable(),
   disks: z
-    .array(z.object({ mount: z.string().max(4096), sizeBytes: Amount, usedBytes: Amount, availableBytes: Amount }))
+    .array(z.object({ mount: boundedText(4096), sizeBytes: Amount, usedBytes: Amount, availableBytes: Amount }))
     .max(256),
   moreDisks: UInt,
-  failedUnits: z.array(z.string().max(256)).max(64).nullable(),
+  failedUnits: z.array(boundedText(256)).max(64).nullable(),
   moreFailed: UInt,
   truncated: z.boolean(),
 })
@@ -26,7 +27,7 @@ export const HostStatusCard = z.discriminatedUnion('state', [
   z.object({ state: z.literal('ok'), status: HostStatus }),
   /** No connection stood open, and none was to be made. */
   z.object({ state: z.literal('not-connected') }),
-  z.object({ state: z.literal('unsupported'), kernel: z.string().max(64).nullable() }),
+  z.object({ state: z.literal('unsupported'), kernel: boundedText(64).nullable() }),
 ])
 export type HostStatusCard = z.infer<typeof HostStatusCard>
 

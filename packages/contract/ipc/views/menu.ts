@@ -29,9 +29,9 @@ export type MenuAppCommand = (typeof MENU_APP_COMMANDS)[number]
 /** The places in a window that a menu entry opens. */
 export const APP_SHOW_TARGETS = ['shortcuts', 'about'] as const satisfies readonly MenuAppCommand[]
 
-const Id = z.string().min(1).max(64)
-const Named = z.object({ id: Id, label: z.string().min(1).max(100) })
-const Leaf = Named.extend({ accelerator: z.string().max(64).optional() })
+const Id = boundedText(64).min(1)
+const Named = z.object({ id: Id, label: boundedText(100).min(1) })
+const Leaf = Named.extend({ accelerator: boundedText(64).optional() })
 const action = Leaf.extend({ kind: z.literal('action'), actionId: ActionId })
 const role = Leaf.extend({ kind: z.literal('role'), role: z.enum(MENU_ROLES) })
 const app = Leaf.extend({ kind: z.literal('app'), command: z.enum(MENU_APP_COMMANDS) })

@@ -1,8 +1,9 @@
 import { z } from 'zod'
+import { boundedText } from '#core-model/bounded-text'
 import { NOTIFICATION_HISTORY_MAX, NOTIFY_TRIGGERS, NotificationRecord } from '#core-model/notifications'
 import { UInt } from '../conventions.ts'
 
-export const NotificationId = z.string().min(1).max(64)
+export const NotificationId = boundedText(64).min(1)
 export const NotifyTriggerId = z.enum(NOTIFY_TRIGGERS)
 
 /** The list under the bell, the newest first. */
@@ -15,6 +16,6 @@ export type NotificationsSnapshot = z.infer<typeof NotificationsSnapshot>
 /** "sent": the system did not say whether it was shown; "dnd": it lets nothing disturb now. */
 export const SystemNotifyResultView = z.object({
   outcome: z.enum(['shown', 'sent', 'denied', 'dnd', 'unsupported', 'failed']),
-  detail: z.string().max(400).optional(),
+  detail: boundedText(400).optional(),
 })
 export type SystemNotifyResultView = z.infer<typeof SystemNotifyResultView>

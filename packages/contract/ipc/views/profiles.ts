@@ -1,8 +1,9 @@
 import { z } from 'zod'
+import { boundedText } from '#core-model/bounded-text'
 import { UInt } from '../conventions.ts'
 
 export const ProfileId = z.string().regex(/^[a-z0-9][a-z0-9-]{0,63}$/)
-export const ProfileName = z.string().trim().min(1).max(64)
+export const ProfileName = boundedText(64, z.string().trim()).min(1)
 
 export const ProfileView = z.object({
   id: ProfileId,

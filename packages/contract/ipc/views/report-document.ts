@@ -1,11 +1,12 @@
 import { z } from 'zod'
+import { boundedText } from '#core-model/bounded-text'
 
-const texts = (max: number, length: number) => z.array(z.string().max(length)).max(max)
+const texts = (max: number, length: number) => z.array(boundedText(length)).max(max)
 
 /** A report as the window words it, ready to be printed. */
 export const ReportDocument = z.object({
-  title: z.string().max(512),
-  subtitle: z.string().max(1024),
+  title: boundedText(512),
+  subtitle: boundedText(1024),
   notes: texts(32, 4096),
   header: texts(64, 512),
   rows: z.array(z.object({ cells: texts(64, 8192), highlight: z.boolean() })).max(50_000),

@@ -1,7 +1,8 @@
 import { z } from 'zod'
+import { boundedText } from '#core-model/bounded-text'
 import { SessionId } from '../conventions.ts'
 
-export const ShareId = z.string().min(1).max(128)
+export const ShareId = boundedText(128).min(1)
 
 export const ShareParticipant = z.object({
   userId: z.string().min(1),
