@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { installation } from '../../../test/installation.ts'
@@ -50,4 +50,19 @@ test('a damaged secrets file shows at the unlock, and leads from the lock screen
   await expect(invoke('lock.unlock', { pin: 'correct horse' })).rejects.toMatchObject({ code: 'SECRET_STORE_CORRUPT' })
   expect(heard('profile.state')).toMatchObject([{ state: 'unavailable', failure: { reason: 'secrets-corrupt' } }])
   expect(await invoke('lock.status')).toMatchObject({ locked: false, hasPin: false })
+})
+
+test('damage that looks like a wrong passphrase leads to recovery once the file is taken away', async () => {
+  const { start, dir } = installation({ hasKeyring: false })
+  await (await start()).invoke('lock.setPin', { pin: 'correct horse' })
+  const file = join(dir, 'secrets.bin')
+  writeFileSync(file, readFileSync(file, 'utf8').replace('"ct":"', '"ct":"AAAA'))
+  expect(await (await start()).invoke('lock.unlock', { pin: 'correct horse' })).toMatchObject({ failedAttempts: 1 })
+
+  renameSync(file, `${file}.damaged`)
+  const { invoke } = await start()
+  await expect(invoke('lock.setPin', { pin: 'another horse' })).rejects.toThrow()
+  expect(await invoke('profile.status')).toMatchObject({ failure: { reason: 'key-mismatch' } })
+  await invoke('profile.startEmpty')
+  expect(await invoke('lock.setPin', { pin: 'another horse' })).toMatchObject({ locked: false })
 })

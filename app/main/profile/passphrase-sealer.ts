@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { bytesEqual, concatBytes, fromB64U, fromUtf8, toB64U, utf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
-import { isRecord, NONCE_BYTES } from '#crypto/envelope'
+import { isRecord, NONCE_BYTES, TAG_BYTES } from '#crypto/envelope'
 import { assertParams, deriveMasterKey, KDF_MODERATE, type KdfCost, type KdfParams, newKdfParams } from '#crypto/kdf'
 import { CONTEXTS } from '#crypto/labels'
 import { attempt, type CryptoProvider } from '#crypto/provider'
@@ -35,7 +35,7 @@ export class PassphraseSealer {
     const { params, nonce, ct } = parseFile(bytes)
     const sealer = await PassphraseSealer.#with(crypto, passphrase, params)
     const plain = attempt(
-      () => crypto.aeadDecrypt(fromB64U(String(ct)), ASSOCIATED_DATA, fromB64U(String(nonce)), sealer.#key),
+      () => crypto.aeadDecrypt(ct, ASSOCIATED_DATA, nonce, sealer.#key),
       () => new VelmarchError('BAD_PASSPHRASE', 'Wrong passphrase'),
     )
     return { sealer, text: fromUtf8(plain) }
@@ -65,8 +65,12 @@ function parseFile(bytes: Uint8Array) {
   if (!isPassphraseFile(bytes)) throw corrupt('secrets.bin is not passphrase-sealed')
   const file: unknown = attempt(() => JSON.parse(fromUtf8(bytes.subarray(HEADER.length))), unreadable)
   if (!isRecord(file) || file.v !== 1 || file.alg !== 'argon2id13') throw corrupt('Unsupported secrets.bin format')
-  // No passphrase opens a file whose salt or cost is damaged: that must lead to recovery, not back to the lock screen.
+  // Damage that shows without the key must lead to recovery, not back to the lock screen: no passphrase would fit.
   const params = attempt(() => StoredParams.parse(file), unreadable)
   attempt(() => assertParams(params, params), unreadable)
-  return { params, nonce: file.nonce, ct: file.ct }
+  const damaged = () => corrupt('secrets.bin is damaged')
+  const bytesOf = (text: unknown) => attempt(() => fromB64U(z.string().parse(text)), damaged)
+  const [nonce, ct] = [bytesOf(file.nonce), bytesOf(file.ct)]
+  if (nonce.length !== NONCE_BYTES || ct.length < TAG_BYTES) throw damaged()
+  return { params, nonce, ct }
 }

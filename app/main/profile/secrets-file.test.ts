@@ -54,7 +54,11 @@ test('a passphrase opens its file however its accents were typed; each write has
 
 test.each([
   ['"ct":"', '"ct":"AAAA', 'Wrong passphrase'],
-  ['"nonce":"', '"nonce":"?', 'Wrong passphrase'],
+  ['"ct":"', '"ct":"?', 'secrets.bin is damaged'],
+  [/"ct":"[^"]+/, '"ct":"AAAA', 'secrets.bin is damaged'],
+  ['"ct":', '"cu":', 'secrets.bin is damaged'],
+  ['"nonce":"', '"nonce":"?', 'secrets.bin is damaged'],
+  ['"nonce":"', '"nonce":"AAAA', 'secrets.bin is damaged'],
   ['"v":1', '"v":2', 'Unsupported secrets.bin format'],
   ['"}', '', 'secrets.bin header is unreadable'],
   ['"salt":"', '"salt":"?', 'secrets.bin header is unreadable'],
