@@ -49,6 +49,8 @@ export class ChromiumWindow implements ShellWindow {
   readonly #listeners = new Listeners<WindowEvents>()
   readonly #closers = new Set<() => boolean | Promise<boolean>>()
   readonly #boxes = new Turns()
+  /** Ends the boxes and dialogs that have been asked for so far. */
+  #uncovering = new AbortController()
   #page: Page | null = null
   #native: NativeWindow | null = null
   #isFocused = false
@@ -92,14 +94,15 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   /** Null when it was dismissed, or its page has gone. */
-  async showBox({ signal, ...box }: MessageBoxOptions): Promise<number | null> {
+  async showBox({ signal: withdrawal, ...box }: MessageBoxOptions): Promise<number | null> {
+    const signal = AbortSignal.any([this.#uncovering.signal, ...(withdrawal ? [withdrawal] : [])])
     const dismiss = () => void this.#page?.decor('dismissBox').catch(ignoreGone)
     const chosen = await this.#boxes.take(async () => {
-      if (signal?.aborted) return null
+      if (signal.aborted) return null
       this.focus()
-      signal?.addEventListener('abort', dismiss)
+      signal.addEventListener('abort', dismiss)
       const answer = await this.#page?.decor('box', box).catch(ignoreGone)
-      signal?.removeEventListener('abort', dismiss)
+      signal.removeEventListener('abort', dismiss)
       return answer
     })
     return typeof chosen === 'number' ? chosen : null
@@ -111,7 +114,8 @@ export class ChromiumWindow implements ShellWindow {
     const off = this.on('closed', () => closing.abort())
     this.#page?.decor('setVeiled', true).catch(ignoreGone)
     try {
-      return await dialog({ tie: this.#native?.tie, signal: AbortSignal.any([ending, closing.signal]) })
+      const signal = AbortSignal.any([ending, closing.signal, this.#uncovering.signal])
+      return await dialog({ tie: this.#native?.tie, signal })
     } finally {
       off()
       this.#page?.decor('setVeiled', false).catch(ignoreGone)
@@ -188,6 +192,10 @@ export class ChromiumWindow implements ShellWindow {
     return false
   }
 
+  cutOff(): void {
+    this.#page?.cutOff()
+  }
+
   async reload(): Promise<void> {
     await this.#page?.reload()
   }
@@ -207,6 +215,13 @@ export class ChromiumWindow implements ShellWindow {
 
   toggleDevTools(): void {
     this.#page?.toggleTools().catch(ignoreGone)
+  }
+
+  uncover(): void {
+    this.#uncovering.abort()
+    this.#uncovering = new AbortController()
+    this.#page?.decor('dismissMenu').catch(ignoreGone)
+    void this.#page?.closeTools()
   }
 
   close(): void {
@@ -237,6 +252,7 @@ export class ChromiumWindow implements ShellWindow {
       name: new URL(this.address).host,
       min: this.#options.min,
       isFrameless: this.#options.chrome === 'frameless',
+      icon: async () => (await this.#page?.decor('drawIcon')) ?? [],
       changed: () => void this.#placement.refresh().catch(ignoreGone),
     })
     await this.#placement.attach(root, windowId)

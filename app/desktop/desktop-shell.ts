@@ -191,6 +191,8 @@ export interface ShellWindow {
   setTitleBar(look: { color: string; symbolColor: string; height: number }): void
   /** Keeps the window out of screenshots. False: this system cannot. */
   setContentProtection(on: boolean): boolean
+  /** The page that shows now is neither heard nor told anything more. The next one, as after `reload`, is. */
+  cutOff(): void
   reload(): Promise<void>
   /** The value of an expression in the page, awaited. */
   run(script: string): Promise<unknown>
@@ -199,6 +201,8 @@ export interface ShellWindow {
   /** At the pointer. Only the person can choose an entry, the page cannot. */
   popupMenu(menu: MenuEntry[]): void
   toggleDevTools(): void
+  /** Takes away all that shows above its page: menus, boxes and dialogs, as if cancelled, and the developer tools. */
+  uncover(): void
   /** As by its close button: `onClosing` is asked. */
   close(): void
   /** Closes it without asking. */

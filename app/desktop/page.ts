@@ -41,7 +41,9 @@ export class Page {
   /** Those that wait for a value: the browser leaves them waiting when their document crashes. */
   readonly #evaluations = new Set<(error: Error) => void>()
   readonly #pathTurns = new Turns()
+  readonly #toolTurns = new Turns()
   readonly #watchdog: NodeJS.Timeout
+  /** Of the document that is heard; 0 while none is. */
   #contextId = 0
   #decorId = Promise.withResolvers<number>()
   #link: PageLink | null = null
@@ -65,9 +67,9 @@ export class Page {
     this.#watchdog = setInterval(() => this.#ping(), options.hangTimeoutMs / PINGS).unref()
   }
 
-  /** Null between two documents. */
+  /** Null between two documents, and for one that is cut off. */
   get link(): PageLink | null {
-    return this.#link
+    return this.#contextId === 0 ? null : this.#link
   }
 
   /** Its first document is held back until this is done. */
@@ -100,9 +102,14 @@ export class Page {
   }
 
   /** Waits for a document to draw on. Fails when that goes before the answer is there. */
-  async decor<Name extends keyof Decor>(name: Name, ...args: Parameters<Decor[Name]>): Promise<unknown> {
+  async decor<Name extends keyof Decor>(name: Name, ...args: Parameters<Decor[Name]>) {
     const contextId = await this.#decorId.promise
-    return this.#evaluate({ expression: `decor.${name}(...${JSON.stringify(args)})`, contextId })
+    const answer = await this.#evaluate({ expression: `decor.${name}(...${JSON.stringify(args)})`, contextId })
+    return answer as Awaited<ReturnType<Decor[Name]>>
+  }
+
+  cutOff(): void {
+    if (this.#link) this.#contextId = 0
   }
 
   async reload(): Promise<void> {
@@ -118,13 +125,16 @@ export class Page {
     await this.#session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
   }
 
-  async toggleTools(): Promise<void> {
-    const { root } = this.#devTools
-    const targetId = this.#toolsId
-    this.#toolsId = undefined
-    // The person may have closed them by hand.
-    if (targetId && (await root.send('Target.closeTarget', { targetId }).catch(ignoreGone))) return
-    this.#toolsId = (await root.send('Target.openDevTools', { targetId: this.targetId })).targetId
+  toggleTools(): Promise<void> {
+    return this.#toolTurns.take(async () => {
+      if (await this.#closeTools()) return
+      this.#toolsId = (await this.#devTools.root.send('Target.openDevTools', { targetId: this.targetId })).targetId
+    })
+  }
+
+  /** Also those that are just opening. */
+  async closeTools(): Promise<void> {
+    await this.#toolTurns.take(() => this.#closeTools())
   }
 
   async close(): Promise<void> {
@@ -224,6 +234,13 @@ export class Page {
     } finally {
       page.send('Runtime.releaseObjectGroup', { objectGroup }).catch(ignoreGone)
     }
+  }
+
+  /** False when there were none: the person may have closed them by hand. */
+  async #closeTools(): Promise<boolean> {
+    const targetId = this.#toolsId
+    this.#toolsId = undefined
+    return Boolean(targetId && (await this.#devTools.root.send('Target.closeTarget', { targetId }).catch(ignoreGone)))
   }
 
   #ping(): void {

@@ -51,6 +51,19 @@ test('a page asks and is answered, and the main process knows which page it was'
   await expect(window.run(`notes.invoke('sum')`)).rejects.toThrow('sum')
 })
 
+test('a page that is cut off is neither heard nor told, and the next one is', async () => {
+  const window = await notes.open()
+  const heard: unknown[] = []
+  onTestFinished(notes.shell.receive('say', (_, word) => heard.push(word)))
+  window.cutOff()
+  await window.run(`notes.send('say', 'old')`)
+  expect(window.send('log', 'old')).toBe(false)
+
+  await Promise.all([next(window, 'ready'), window.reload()])
+  await window.run(`notes.send('say', 'new')`)
+  expect([heard, window.send('log', 'new')]).toEqual([['new'], true])
+})
+
 test('a page cannot leave, open a window or lend its powers to a frame', async () => {
   const window = await notes.open()
   let navigations = 0

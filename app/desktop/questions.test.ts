@@ -140,6 +140,27 @@ test('without a window the system shows the box', async () => {
     await xdo('key', key)
     expect(await answer).toBe(chosen)
   }
+
+  const withdrawal = new AbortController()
+  const withdrawn = notes.shell.messageBox({ ...QUESTION, defaultId: 0, signal: withdrawal.signal })
+  await soon(activeTitle).toBe(QUESTION.title)
+  withdrawal.abort()
+  expect(await withdrawn).toBe(1)
+  await soon(windowTitles).toEqual([])
+})
+
+test('a window that is uncovered loses its file dialog and its boxes, also those that wait', async () => {
+  const window = await notes.open()
+  const ask = () => notes.shell.messageBox({ ...QUESTION, defaultId: 0 }, window)
+  const answers = [ask(), ask(), notes.shell.openDialog({ title: 'Open' }, window)]
+  await soon(activeTitle).toBe('Open')
+  window.uncover()
+  expect(await Promise.all(answers)).toEqual([1, 1, []])
+  await soon(windowTitles).toEqual(['Notes'])
+  await covered(window).toBe(false)
+
+  void ask()
+  await covered(window).toBe(true)
 })
 
 test('file dialogs answer what was chosen, belong to their window and go with it', async () => {

@@ -110,6 +110,18 @@ test('the developer tools come and go', async () => {
   await soon(windowTitles).toEqual(['Notes'])
 })
 
+test("the page's icon is the window's, drawn large", async () => {
+  const window = await notes.open()
+  for (const color of ['1c449c', 'ea3b78']) {
+    const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1"><path d="M0 0h1v1H0" fill="#${color}"/></svg>`
+    await window.run(
+      `document.head.innerHTML = '<title>Notes</title><link rel="icon" href="data:image/svg+xml,${encodeURIComponent(svg)}">'`,
+    )
+    const icon = () => windowProperty('Notes', '_NET_WM_ICON', '-len', '24', '-f', '_NET_WM_ICON', '32x', ' $0+')
+    await soon(icon).toContain(`0x80, 0x80, 0xff${color}`)
+  }
+})
+
 test('a crashed page, a hung page and a killed browser come back as they stood', async () => {
   const window = await notes.open({ chrome: 'frameless' })
   const reasons: string[] = []

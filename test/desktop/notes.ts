@@ -33,7 +33,7 @@ export function withNotes(page: string, options: Partial<ShellOptions> = {}): No
       entry: 'index.html',
       bridgeScript: '(port) => { globalThis.notes = port }',
       // Wide open, so that what a page cannot do is the layer's own doing.
-      policy: "default-src * 'unsafe-inline'; img-src notes-file:; media-src notes-file:",
+      policy: "default-src * 'unsafe-inline'; img-src data: notes-file:; media-src notes-file:",
       allowedPermissions: ['clipboard-sanitized-write'],
     })
   })

@@ -17,9 +17,9 @@ export function activeTitle(): Promise<string> {
 }
 
 /** A property of the window with this title, as xprop prints it. */
-export async function windowProperty(title: string, name: string): Promise<string> {
+export async function windowProperty(title: string, name: string, ...options: string[]): Promise<string> {
   const id = (await windowIds())[(await windowTitles()).indexOf(title)]
-  return run('xprop', '-id', String(id), name)
+  return run('xprop', '-id', String(id), ...options, name)
 }
 
 async function windowIds(): Promise<string[]> {

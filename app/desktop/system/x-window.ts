@@ -6,6 +6,7 @@ const FIND_ATTEMPTS = 250
 const FIND_PAUSE_MS = 20
 const MOTIF_HINTS = '_MOTIF_WM_HINTS'
 const NO_DECORATIONS = [2, 0, 0, 0, 0]
+const ICON = '_NET_WM_ICON'
 const SIZE_HINTS = 'WM_NORMAL_HINTS'
 const SIZE_HINTS_LENGTH = 18
 const HAS_MIN_SIZE = 16
@@ -14,6 +15,8 @@ const MIN_SIZE_AT = 5
 export interface XWindowLook {
   min: Size
   isFrameless: boolean
+  /** Width, height and ARGB pixels of each size; empty to keep the browser's, which has only 16 pixels a side. */
+  icon(): Promise<number[]>
 }
 
 /** The window of this process and class that is not among the `known`. The server may hear of it later than we do. */
@@ -32,13 +35,14 @@ export async function findXWindow(server: XServer, pid: number, name: string, kn
 }
 
 /**
- * Gives a window its smallest size and takes its frame, again whenever the browser writes its own wishes over ours.
+ * Gives a window its smallest size and icon and takes its frame, again whenever the browser writes its own over ours.
  * `changed` hears when the window was moved, resized or put in another state, of which a page is not always told.
  */
 export async function keepXWindow(server: XServer, id: number, look: XWindowLook, changed: () => void): Promise<Off> {
-  const [scale, state, ...hints] = await Promise.all([
+  const [scale, state, icon, ...hints] = await Promise.all([
     server.scale(),
     server.atom('_NET_WM_STATE'),
+    server.atom(ICON),
     server.atom(MOTIF_HINTS),
     server.atom(SIZE_HINTS),
   ])
@@ -58,6 +62,11 @@ export async function keepXWindow(server: XServer, id: number, look: XWindowLook
     )
   }
 
+  async function sharpenIcon(): Promise<void> {
+    const drawn = await look.icon()
+    if (drawn.length > 0) await correct(ICON, 'CARDINAL', () => drawn)
+  }
+
   server.watch(id)
   await apply()
   return server.onEvent(({ name, wid, atom }) => {
@@ -65,6 +74,8 @@ export async function keepXWindow(server: XServer, id: number, look: XWindowLook
     if (name === 'ConfigureNotify' || atom === state) changed()
     // It fails only for a window that has gone.
     else if (hints.includes(atom)) apply().catch(() => {})
+    // An icon that cannot be drawn stays small.
+    else if (atom === icon) sharpenIcon().catch(() => {})
   })
 }
 

@@ -1,5 +1,6 @@
 import type { DrawnBox, showBox } from './box.ts'
 import type { Drag, standInForFrame } from './frame.ts'
+import type { drawIcon } from './icon.ts'
 import type { openLayer, Sheet } from './layer.ts'
 import type { DrawnEntry, showMenu } from './menu.ts'
 
@@ -7,10 +8,12 @@ import type { DrawnEntry, showMenu } from './menu.ts'
 export interface Decor {
   menu(entries: DrawnEntry[], at: 'pointer' | 'corner'): Promise<number | null>
   box(box: DrawnBox): Promise<number | null>
+  dismissMenu(): void
   dismissBox(): void
   /** Keeps the page from being used while a dialog of another program belongs to it. */
   setVeiled(isVeiled: boolean): void
   setResizable(isResizable: boolean): void
+  drawIcon: typeof drawIcon
 }
 
 /** What it tells the main process. */
@@ -25,6 +28,7 @@ export interface DecorStart {
   showMenu: typeof showMenu
   showBox: typeof showBox
   standInForFrame: typeof standInForFrame
+  drawIcon: typeof drawIcon
   call: (text: string) => void
   css: string
   title: string
@@ -73,9 +77,11 @@ export function startDecor({ openLayer, showMenu, showBox, standInForFrame, call
       box = showBox(layer, drawn)
       return box.answer
     },
+    dismissMenu: () => menu?.end(null),
     dismissBox: () => box?.end(null),
     setVeiled: (isVeiled) => (isVeiled ? veils.push(layer.open('veil', () => {})) : veils.pop()?.end(null)),
     setResizable: (isResizable) => edges?.toggleAttribute('hidden', !isResizable),
+    drawIcon: options.drawIcon,
   }
 
   function onPointer({ type, isTrusted, clientX, clientY }: MouseEvent): void {
