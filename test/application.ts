@@ -24,6 +24,8 @@ export interface Application {
   userData: string
   /** What the application has printed. */
   output(): string
+  /** As when the terminal that started it closes. */
+  closeOutput: () => void
   /** Settles with its status when the process ends. */
   ended: Promise<number | null>
   /** Starts the program once more, on the same display and the same user data, and waits for its end. */
@@ -76,7 +78,8 @@ export async function startApplication(
     // Being steered slows a page that is still loading.
     await delay(undisturbedMs)
     const page = await firstPage(portFile, ended)
-    return { page, pid: child.pid!, startedAt, userData, output, ended, run, end }
+    const closeOutput = () => [child.stdout, child.stderr].forEach((stream) => stream.destroy())
+    return { page, pid: child.pid!, startedAt, userData, output, closeOutput, ended, run, end }
   } catch (error) {
     await end()
     throw new Error(`The application did not open its window: ${output()}`, { cause: error })

@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { TEST_PASSPHRASE, invokeIn, startApplication } from './application.ts'
 import { LOCAL_SHELL } from './container.ts'
+import { windowTitles } from './desktop/person.ts'
+import { soon } from './desktop/private-desktop.ts'
 import { temporaryFolder } from './folder.ts'
 import { descendants, isAlive } from './processes.ts'
 
@@ -42,6 +44,45 @@ test('a first start makes a profile; a second hands its link over; a switch relo
   expect(await application.ended).toBe(0)
   await vi.waitFor(() => expect(processes.filter(({ pid }) => isAlive(pid))).toEqual([]), 20_000)
   expect(readFileSync(join(userData, 'logs/velmarch.log'), 'utf8')).not.toContain(' ERROR ')
+})
+
+test('a page that keeps asking through a profile switch never reaches the next profile', async () => {
+  const { page, userData } = await start()
+  const { id } = await invokeIn(page, 'profiles.create', { name: 'Work' })
+  await page.evaluate(`{
+    const ask = () => velmarch.invoke('profile.status').then(({ value }) => sessionStorage.setItem(value.dir, '')).then(ask)
+    void ask()
+  }`)
+  await Promise.all([page.waitForEvent('load'), invokeIn(page, 'profiles.switch', { id })])
+  expect(await page.evaluate(`Object.keys(sessionStorage).filter((key) => key.startsWith('/'))`)).toEqual([userData])
+})
+
+test('the lock takes away the developer tools and an open menu', async () => {
+  const { page } = await start(undefined, { VELMARCH_E2E: '' })
+  await invokeIn(page, 'lock.setPin', { pin: TEST_PASSPHRASE })
+  const hasTools = async () => (await windowTitles()).some((title) => title.startsWith('DevTools'))
+  const hasMenu = () => page.evaluate(`document.activeElement.localName === 'desktop-layer'`)
+  await invokeIn(page, 'app.menuRun', { id: 'role:toggleDevTools' })
+  await soon(hasTools).toBe(true)
+  await invokeIn(page, 'lock.lockNow')
+  await soon(hasTools).toBe(false)
+
+  await invokeIn(page, 'lock.unlock', { pin: TEST_PASSPHRASE })
+  await invokeIn(page, 'app.menuRun', { id: 'role:paste' })
+  await soon(hasMenu).toBe(true)
+  await invokeIn(page, 'lock.lockNow')
+  await soon(hasMenu).toBe(false)
+})
+
+test('a log line does not end the application when nobody reads its output any more', async () => {
+  const { page, userData, closeOutput } = await start()
+  closeOutput()
+  // The first write finds the pipe closed; the console itself bears only that one.
+  for (let line = 0; line < 3; line++) {
+    await page.evaluate(`velmarch.send('session.ack', {})`)
+    await invokeIn(page, 'app.info')
+  }
+  expect(readFileSync(join(userData, 'logs/velmarch.log'), 'utf8').match(/rejected invalid send/g)).toHaveLength(3)
 })
 
 test('each self-check passes beside the running application, and touches nothing of it', async () => {

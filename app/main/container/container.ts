@@ -238,6 +238,7 @@ export class AppContainer {
     this.#lockChange = new AbortController()
     void this.presence.refresh()
     if (this.isLocked()) {
+      this.options.uncoverWindows()
       this.discovery.reset()
       return this.sessionLayer.forgetPassphrases()
     }

@@ -50,6 +50,8 @@ export interface AppContainerOptions {
   watch(path: string, onChange: () => void): () => void
   /** Asked by the main process itself, so that no page can answer in the person's place. It knows no lock. */
   confirm(question: Question): Promise<boolean>
+  /** Takes away what would lie above the lock screen. */
+  uncoverWindows(): void
   fetch: typeof fetch
   /** Without it the profile has no account. */
   createSync?: SyncFactory

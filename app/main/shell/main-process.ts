@@ -82,6 +82,11 @@ export class MainProcess {
       releaseWindow: (pageId) => windows.release(pageId),
       buildContainer: async (paths) => {
         const built = new AppContainer(await this.containerOptions(paths))
+        // What shows now belongs to the profile before, and stays until this one has started.
+        for (const window of desktop.windows()) {
+          window.cutOff()
+          window.uncover()
+        }
         this.router.setGate(built.gate)
         registerAllHandlers(this.router, built, shellDeps)
         return built
@@ -143,6 +148,7 @@ export class MainProcess {
       openPath: (path) => desktop.openPath(path),
       watch: watchSettled,
       confirm: async (question) => !launch.isTestMode && this.#confirm(question),
+      uncoverWindows: () => desktop.windows().forEach((window) => window.uncover()),
       fetch,
       ...replacements,
     }
