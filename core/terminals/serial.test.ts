@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { readStream, startCore } from '../../test/core.ts'
+import { eventually } from '../../test/sessions.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'velmarch-serial-'))
 const [near, far] = [join(folder, 'near'), join(folder, 'far')]
@@ -12,7 +13,7 @@ const cable = spawn('socat', [`pty,raw,echo=0,link=${near}`, `pty,raw,echo=0,lin
 let core: CoreClient
 beforeAll(async () => {
   core = await startCore()
-  await expect.poll(() => existsSync(near) && existsSync(far)).toBe(true)
+  await eventually(() => existsSync(near) && existsSync(far))
 })
 afterAll(() => {
   core.close()
