@@ -9,7 +9,7 @@ import { makeFolder, startSshServer } from '../test/sshd.ts'
 import { logIn } from '../test/window-steps.ts'
 
 const KEYS = 200
-/** Those of a copy's first second or two, which are the slowest by far, are told apart. */
+/** Those of a copy's first second, while the core and the server still grow their memory, are also told apart. */
 const FIRST_KEYS = 15
 const MEGABYTES = 1000
 const MOMENTS = { parsed: 'in the widget', drawn: 'drawn', frame: 'the next frame' }
@@ -112,10 +112,10 @@ for (const [way, from, to] of [
     }
     return (copies * MEGABYTES * 1000) / (performance.now() - start)
   })()
-  const first = await type(FIRST_KEYS)
   const times = await type(KEYS)
   typed.abort()
   report(`copying ${way} at ${(await copying).toFixed(0)} MB/s (bar: 16 ms)`, times)
+  const first = times.slice(0, FIRST_KEYS)
   console.log(`  as it begins    in the widget within ${Math.max(...first.map(({ parsed }) => parsed)).toFixed(1)} ms`)
 }
 

@@ -4,6 +4,13 @@ import { Answer, type Field, packet, packetSplitter, Request, VERSION } from './
 
 /** From this size on, copying bytes into one write costs more than a write of their own. */
 const LARGE_BYTES = 32 * 1024
+/**
+ * File content that may be under way beyond what the line itself holds: two of the largest requests. More only waits,
+ * and keys with it. OpenSSH copies its whole backlog at every 32 KB that it grows, and echoes nothing meanwhile.
+ */
+const BACKLOG_BYTES = 512 * 1024
+/** What a line of two gigabits holds for each millisecond there and back. */
+const LINE_BYTES_PER_MS = 256 * 1024
 
 export interface Reply {
   type: number
@@ -19,16 +26,26 @@ export interface Line {
   close(): void
 }
 
-/** Numbers the requests to one SFTP server and hands each its reply. Any number may be under way. */
+interface Asking extends PromiseWithResolvers<Reply> {
+  packets: Buffer[]
+  contentBytes: number
+  sentAt: number
+}
+
+/** Numbers the requests to one SFTP server, sends them in their order and hands each its reply. */
 export class SftpClient {
   /** The names of the server's extensions, once it has greeted. */
   readonly greeted: Promise<ReadonlySet<string>>
   readonly #greeting = Promise.withResolvers<ReadonlySet<string>>()
   readonly #line: Line
-  readonly #waiting = new Map<number, PromiseWithResolvers<Reply>>()
+  readonly #waiting = new Map<number, Asking>()
+  /** Small ones wait here too: a handle that is closed ahead of a write may be another file's by then. */
+  readonly #unsent: Asking[] = []
   readonly #split = packetSplitter((bytes) => this.#take(new SshReader(bytes)))
   #gathered: Buffer[] = []
   #nextId = 0
+  #bytesUnderWay = 0
+  #fastestMs = Number.POSITIVE_INFINITY
   #endedBy: RpcError | undefined
 
   constructor(line: Line) {
@@ -37,15 +54,18 @@ export class SftpClient {
     line.write(packet(Request.INIT, [VERSION]))
   }
 
-  /** `data` is the last field, and is not copied. */
-  ask(type: number, fields: readonly Field[], data?: Buffer): Promise<Reply> {
+  /** `content` is the last field: the bytes to write, which are not copied, or how many to read. */
+  ask(type: number, fields: readonly Field[], content?: Buffer | number): Promise<Reply> {
     if (this.#endedBy) return Promise.reject(this.#endedBy)
     const id = this.#nextId++ >>> 0
-    this.#send(data ? packet(type, [id, ...fields, data.length], data.length) : packet(type, [id, ...fields]))
-    if (data) this.#send(data)
-    const reply = Promise.withResolvers<Reply>()
-    this.#waiting.set(id, reply)
-    return reply.promise
+    const contentBytes = typeof content === 'object' ? content.length : (content ?? 0)
+    const head = content === undefined ? [id, ...fields] : [id, ...fields, contentBytes]
+    const packets = typeof content === 'object' ? [packet(type, head, contentBytes), content] : [packet(type, head)]
+    const asking = { ...Promise.withResolvers<Reply>(), packets, contentBytes, sentAt: 0 }
+    this.#waiting.set(id, asking)
+    this.#unsent.push(asking)
+    this.#sendWhatFits()
+    return asking.promise
   }
 
   receive(chunk: Buffer): void {
@@ -62,6 +82,7 @@ export class SftpClient {
     this.#endedBy = reason
     for (const { reject } of [this.#greeting, ...this.#waiting.values()]) reject(reason)
     this.#waiting.clear()
+    this.#unsent.length = 0
     this.#line.close()
   }
 
@@ -69,13 +90,26 @@ export class SftpClient {
     const type = reader.bytes(1)[0]!
     const id = reader.uint32()
     if (type === Answer.VERSION) return this.#greeting.resolve(readExtensions(reader))
-    const reply = this.#waiting.get(id)
-    if (!reply) throw new RangeError('A reply to no request')
+    const asking = this.#waiting.get(id)
+    if (!asking?.sentAt) throw new RangeError('A reply to no request')
     // Old servers send no message.
     const status =
       type === Answer.STATUS ? { code: reader.uint32(), message: reader.isAtEnd ? '' : reader.text() } : undefined
     this.#waiting.delete(id)
-    reply.resolve({ type, reader, status })
+    this.#bytesUnderWay -= asking.contentBytes
+    this.#fastestMs = Math.min(this.#fastestMs, performance.now() - asking.sentAt)
+    asking.resolve({ type, reader, status })
+    this.#sendWhatFits()
+  }
+
+  #sendWhatFits(): void {
+    const most = BACKLOG_BYTES + this.#fastestMs * LINE_BYTES_PER_MS
+    while (this.#unsent[0] && this.#bytesUnderWay + this.#unsent[0].contentBytes <= most) {
+      const asking = this.#unsent.shift()!
+      this.#bytesUnderWay += asking.contentBytes
+      asking.sentAt = performance.now()
+      for (const bytes of asking.packets) this.#send(bytes)
+    }
   }
 
   /** The small requests of one turn of the event loop leave together: each write is a packet to encrypt and send. */

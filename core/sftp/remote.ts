@@ -105,7 +105,7 @@ export class RemoteFiles implements FileSystem {
     const handle = await (opening === 'create' ? this.#making(path, opened) : opened)
     return {
       read: async (position, length) => {
-        const reply = await this.#client.ask(Request.READ, [handle, BigInt(position), length])
+        const reply = await this.#client.ask(Request.READ, [handle, BigInt(position)], length)
         return isEnd(reply) ? Buffer.of() : take(path, reply, Answer.DATA, readString).subarray(0, length)
       },
       write: (position, bytes) => this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes),
