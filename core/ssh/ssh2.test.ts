@@ -1,8 +1,9 @@
 import { createRequire } from 'node:module'
-import { type AddressInfo, createServer } from 'node:net'
-import type { Server, ServerConfig } from 'ssh2'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
+import type { Server, ServerChannel, ServerConfig } from 'ssh2'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
+import type { StreamState } from '#rpc/stream'
 import { connectTo, hopTo, startCore } from '../../test/core.ts'
 import { type SshServer, startSshServer } from '../../test/sshd.ts'
 import { algorithmsOf } from './algorithms.ts'
@@ -75,26 +76,60 @@ test('an expired password is changed on the way in', async () => {
   server.close()
 })
 
-test('a shell whose end comes in one piece with its start has exited', async () => {
+/** A shell on a server that does what OpenSSH never would. */
+async function shellOf(onShell: (accept: () => ServerChannel, socket: Socket) => void): Promise<StreamState> {
   const listener = createServer((socket) => {
     const server = new library.Server({ hostKeys: [old.privateKey] }).on('connection', (client) => {
       client.on('error', () => {}).on('authentication', (attempt) => attempt.accept())
       client.on('session', (open) => {
         const session = open().on('pty', (accept) => accept())
-        session.on('shell', (accept) => {
-          socket.cork()
-          const shell = accept()
-          shell.exit(7)
-          shell.end(() => socket.uncork())
-        })
+        session.on('shell', (accept) => onShell(accept, socket))
       })
     })
     server.injectSocket(socket)
   })
   await new Promise<void>((resolve) => listener.listen(0, '127.0.0.1', resolve))
   const connId = await connectTo(core, { ...old, port: (listener.address() as AddressInfo).port })
+  onTestFinished(async () => {
+    await core.methods['conn.close']({ connId, force: true })
+    listener.close()
+  })
   const { sid } = await core.methods['shell.open']({ connId, cols: 80, rows: 24, termType: 'xterm' })
-  expect(await core.stream(sid).exited).toEqual({ reason: 'exited', exitCode: 7 })
-  await core.methods['conn.close']({ connId, force: true })
-  listener.close()
+  return core.stream(sid)
+}
+
+test('a shell whose end comes in one piece with its start has exited', async () => {
+  const stream = await shellOf((accept, socket) => {
+    socket.cork()
+    const shell = accept()
+    shell.exit(7)
+    shell.end(() => socket.uncork())
+  })
+  expect(await stream.exited).toEqual({ reason: 'exited', exitCode: 7 })
+})
+
+test("a slow reader holds a shell's standard error back too, also when a trickle of output comes between", async () => {
+  const [piece, pieces] = [Buffer.alloc(100_000), 120]
+  let sent = 0
+  const flood = async (shell: ServerChannel): Promise<void> => {
+    for (; sent < pieces; sent++) {
+      await new Promise((resolve) => shell.stderr.write(piece, resolve))
+      await new Promise((resolve) => shell.write('.', resolve))
+    }
+    shell.end()
+  }
+  const stream = await shellOf((accept) => void flood(accept()))
+  const resume = Promise.withResolvers<void>()
+  let bytes = 0
+  stream.onData((chunk) => {
+    bytes += chunk.length
+    return resume.promise
+  })
+  await expect.poll(() => bytes).toBeGreaterThan(1_000_000)
+  // Each answer is a turn of the core in which it could have taken more.
+  for (let turn = 0; turn < 50; turn++) await stream.resize(80, 24)
+  expect(sent * piece.length).toBeLessThan(7_000_000)
+  resume.resolve()
+  await stream.exited
+  expect(bytes).toBe(pieces * (piece.length + 1))
 })

@@ -256,6 +256,14 @@ export function request(channel: Channel, send: () => void): Promise<void> {
   })
 }
 
+/**
+ * Standard error comes as output from now on. Holding each back by itself does not work: the two share a window, which
+ * the library opens again whenever either has room.
+ */
+export function mergeStderr(channel: Channel): void {
+  channel.stderr.push = (bytes: Buffer | null) => bytes !== null && channel.push(bytes)
+}
+
 /** Closes a channel now. Its own `close` waits until all that was written is sent, and all that came is read. */
 export function abandon(channel: ClientChannel): void {
   // The rest of a write that waits for the server's window.

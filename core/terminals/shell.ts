@@ -2,7 +2,7 @@ import type { ExitInfo } from '#rpc/types'
 import { orAbort } from '../abort.ts'
 import type { Area } from '../area.ts'
 import type { Connection, Connections } from '../ssh/connections.ts'
-import { abandon, type Channel, openSession, request } from '../ssh/ssh2.ts'
+import { abandon, type Channel, mergeStderr, openSession, request } from '../ssh/ssh2.ts'
 import type { Streams } from './streams.ts'
 
 /** The terminal edits UTF-8 text: without it the host's line editor cuts letters in two. */
@@ -16,6 +16,7 @@ export function shells(connections: Connections, streams: Streams): Area {
         const { _protocol: protocol } = connection.client
         const channel = await orAbort(openSession(connection.client), signal, abandon)
         const { id } = channel.outgoing
+        mergeStderr(channel)
         try {
           const modes = /^utf-?8$/i.test(charsetHint) ? UTF8_MODES : null
           await request(channel, () => protocol.pty(id, rows, cols, 0, 0, termType, modes, true))
@@ -44,7 +45,6 @@ function streamOf(connection: Connection, channel: Channel, streams: Streams): s
     close: () => abandon(channel),
   })
   channel.on('data', (bytes: Buffer) => stream.output(bytes))
-  channel.stderr.on('data', (bytes: Buffer) => stream.output(bytes))
   channel.on('close', () => stream.end(exitOf(channel, connection)))
   return stream.sid
 }

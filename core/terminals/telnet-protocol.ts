@@ -23,7 +23,7 @@ const [CR, NUL] = [13, 0]
 export interface TelnetEvents {
   data(bytes: Buffer): void
   send(bytes: Buffer): void
-  /** The server takes over the echo of what is typed, or hands it back. */
+  /** The server takes over the echo of what is typed, or hands it back. Told once a chunk at most. */
   echo(isRemote: boolean): void
 }
 
@@ -51,18 +51,13 @@ export class TelnetProtocol {
     if (isPlain) return this.#events.data(chunk)
     const text = Buffer.allocUnsafe(chunk.length)
     let length = 0
-    const flush = (): void => {
-      if (length > 0) this.#events.data(Buffer.from(text.subarray(0, length)))
-      length = 0
-    }
+    const wasEchoing = this.#theyDo.has(ECHO)
     for (const byte of chunk) {
       if (this.#command.length > 0) {
         if (this.#command.length === 1 && byte === IAC) {
           this.#command = []
           text[length++] = IAC
         } else {
-          // Answers and events keep their place among the output.
-          flush()
           this.#readCommand(byte)
         }
       } else if (byte === IAC) {
@@ -74,7 +69,8 @@ export class TelnetProtocol {
       }
       this.#afterReturn = false
     }
-    flush()
+    if (this.#theyDo.has(ECHO) !== wasEchoing) this.#events.echo(!wasEchoing)
+    if (length > 0) this.#events.data(text.subarray(0, length))
   }
 
   /** What is typed, as it goes over the line. */
@@ -122,7 +118,6 @@ export class TelnetProtocol {
     else options.delete(option)
     this.#events.send(Buffer.of(IAC, isWanted ? yes : no, option))
     if (option === WINDOW_SIZE && isWanted) this.#sendSize()
-    if (option === ECHO && options === this.#theyDo) this.#events.echo(isWanted)
   }
 
   #subnegotiate([option, request]: number[]): void {

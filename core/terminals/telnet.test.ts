@@ -1,7 +1,9 @@
+import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { readStream, startCore } from '../../test/core.ts'
 import { freePort, type ServerProgram, startServer } from '../../test/servers.ts'
@@ -46,6 +48,43 @@ test('a telnet session', async () => {
     code: 'TELNET_FAILED',
     details: { cause: { kind: 'CONNECTION_REFUSED' } },
   })
+})
+
+/** A terminal, and the end of a host that sends this and reads nothing as yet. */
+async function hostSending(bytes: string, termType: string) {
+  const listener = createServer({ pauseOnConnect: true }).listen(0, '127.0.0.1')
+  await once(listener, 'listening')
+  const accepted = once(listener, 'connection') as Promise<[Socket]>
+  const endpoint = { host: '127.0.0.1', port: (listener.address() as AddressInfo).port }
+  const { sid } = await core.methods['telnet.open']({ ...SIZE, termType, endpoint })
+  const [host] = await accepted
+  listener.close()
+  onTestFinished(() => void host.destroy())
+  host.write(bytes, 'latin1')
+  const stream = core.stream(sid)
+  return { host, stream, reader: readStream(stream) }
+}
+
+test('a host that asks and takes no answers is not heard until it does', async () => {
+  const askForType = '\xff\xfa\x18\x01\xff\xf0'
+  // The answers are far more than the system's buffers take.
+  const questions = `${askForType.repeat(100)}${'.'.repeat(3000)}`.repeat(200)
+  const { host, stream, reader } = await hostSending(`${questions}end`, 'x'.repeat(1000))
+  await reader.until('.')
+  // Each answer is a turn of the core in which it could have read more.
+  for (let turn = 0; turn < 50; turn++) await stream.resize(80, 24)
+  expect(reader.text.endsWith('end')).toBe(false)
+  host.resume()
+  await reader.until('end')
+})
+
+test('an echo that is switched on and off in one breath is no flood of events', async () => {
+  const echoes: boolean[] = []
+  onTestFinished(core.onNotification('telnet.echo', ({ remoteEcho }) => echoes.push(remoteEcho)))
+  const [on, off] = ['\xff\xfb\x01', '\xff\xfc\x01']
+  const { reader } = await hostSending(`${(on + off).repeat(100)}${on}end`, 'xterm')
+  await reader.until('end')
+  expect(echoes).toEqual([true])
 })
 
 test('commands are read alike however the bytes are cut', () => {

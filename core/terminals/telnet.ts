@@ -9,6 +9,8 @@ import type { Streams } from './streams.ts'
 import { TelnetProtocol } from './telnet-protocol.ts'
 
 const DEFAULT_TIMEOUT_MS = 30_000
+/** An honest host asks for a few dozen bytes. */
+const MOST_UNSENT_ANSWER_BYTES = 16 * 1024
 
 export function telnet(app: JsonRpcPeer, streams: Streams): Area {
   return {
@@ -33,17 +35,35 @@ async function open(
     })
     .finally(() => limit.end())
 
+  let isHeld = false
+  // Typed text does not count: a host that echoes a long paste must be read meanwhile, or both would wait for ever.
+  let unsentAnswerBytes = 0
+  const steer = (): void => {
+    if (isHeld || unsentAnswerBytes > MOST_UNSENT_ANSWER_BYTES) socket.pause()
+    else socket.resume()
+  }
+  const hold = (wanted: boolean): void => {
+    isHeld = wanted
+    steer()
+  }
   const protocol = new TelnetProtocol(termType, cols, rows, {
     data: (bytes) => stream.output(bytes),
-    send: (bytes) => void socket.write(bytes),
+    send(bytes) {
+      unsentAnswerBytes += bytes.length
+      socket.write(bytes, () => {
+        unsentAnswerBytes -= bytes.length
+        steer()
+      })
+      steer()
+    },
     echo: (remoteEcho) => app.notify('telnet.echo', { sid: stream.sid, remoteEcho }),
   })
   let isClosing = false
   const stream = streams.open({
     write: (bytes) => void socket.write(protocol.encode(bytes)),
     resize: (columns, lines) => protocol.resize(columns, lines),
-    pause: () => void socket.pause(),
-    resume: () => void socket.resume(),
+    pause: () => hold(true),
+    resume: () => hold(false),
     close() {
       isClosing = true
       socket.destroy()
