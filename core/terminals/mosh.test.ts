@@ -1,6 +1,9 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { hopTo, readStream, startCore } from '../../test/core.ts'
+import { temporaryFolder } from '../../test/folder.ts'
 import { isAlive } from '../../test/processes.ts'
 import { type SshServer, startSshServer } from '../../test/sshd.ts'
 
@@ -44,4 +47,11 @@ test('what keeps mosh from starting is told', async () => {
     available: true,
     version: expect.stringMatching(/^\d/),
   })
+})
+
+test('a client that never tells its version is ended', async () => {
+  const clientPath = join(temporaryFolder(), 'mosh-client')
+  writeFileSync(clientPath, '#!/bin/sh\ntrap "" TERM; echo $$ > "$0.pid"; exec sleep 60\n', { mode: 0o755 })
+  expect(await core.methods['mosh.detect']({ clientPath })).toEqual({ available: false })
+  await expect.poll(() => isAlive(Number(readFileSync(`${clientPath}.pid`, 'utf8')))).toBe(false)
 })

@@ -12,6 +12,7 @@ import type { Streams } from './streams.ts'
 
 const CLIENT = 'mosh-client'
 const BOOTSTRAP_MS = 15_000
+const DETECT_MS = 3000
 
 export function mosh(connections: Connections, streams: Streams): Area {
   return {
@@ -26,8 +27,13 @@ export function mosh(connections: Connections, streams: Streams): Area {
 async function detect(client: string): Promise<Result<'mosh.detect'>> {
   const path = findProgram(client)
   if (!path) return { available: false }
-  const { stdout } = await promisify(execFile)(path, ['--version'])
-  return { available: true, path, version: /\d+(?:\.\d+)+/.exec(stdout)?.[0] }
+  try {
+    const { stdout } = await promisify(execFile)(path, ['--version'], { timeout: DETECT_MS, killSignal: 'SIGKILL' })
+    return { available: true, path, version: /\d+(?:\.\d+)+/.exec(stdout)?.[0] }
+  } catch {
+    // What cannot even tell its version would not carry a session.
+    return { available: false }
+  }
 }
 
 async function open(
