@@ -3,7 +3,7 @@ import { KDF_FLOOR } from '#crypto/kdf'
 import { fakeAccount } from '../../test/account.ts'
 import { openProfile } from '../../test/profile.ts'
 import { createAccountService } from './account.ts'
-import { getPersonalVault, PRIMARY_LOCAL_META } from './personal-vault.ts'
+import { getPersonalVault, listVaults, PRIMARY_LOCAL_META } from './personal-vault.ts'
 
 const credentials = { serverUrl: 'https://sync.example.com', email: 'a@example.com', password: 'long enough' }
 
@@ -65,4 +65,5 @@ test("the personal vault is the account's, or else the primary local one", async
   expect(await getPersonalVault(context)).toEqual(first)
   await store.meta.set(PRIMARY_LOCAL_META, second.id)
   expect(await getPersonalVault(context)).toEqual(second)
+  expect((await listVaults(context)).filter(({ kind }) => kind === 'local')).toEqual([second, first])
 })

@@ -1,5 +1,6 @@
 import type { Vault } from '#core-model/entities'
 import { VelmarchError } from '#core-model/errors'
+import { visibleVaults } from '#store/service-rules'
 import type { ServiceContext } from './context.ts'
 
 /** Names the vault that counts as the personal one while there are several local ones and no account. */
@@ -15,4 +16,10 @@ export async function getPersonalVault({ store }: Pick<ServiceContext, 'store'>)
   const found = local.find(({ id }) => id === primaryId) ?? local[0]
   if (!found) throw new VelmarchError('VAULT_NOT_FOUND', 'No personal vault')
   return found
+}
+
+/** The primary local vault leads: sessions and windows have only this list, and take its first local vault as personal. */
+export async function listVaults(context: Pick<ServiceContext, 'store'>): Promise<Vault[]> {
+  const primaryId = await context.store.meta.get(PRIMARY_LOCAL_META)
+  return (await visibleVaults(context)).toSorted((a, b) => Number(b.id === primaryId) - Number(a.id === primaryId))
 }

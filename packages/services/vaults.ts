@@ -1,10 +1,10 @@
 import type { Vault } from '#core-model/entities'
 import { newId } from '#core-model/ids'
 import { createVaultKey } from '#crypto/keys'
-import { assertWritable, getVault, visibleVaults } from '#store/service-rules'
+import { assertWritable, getVault } from '#store/service-rules'
 import type { AccountPort } from './account.ts'
 import type { EntityService, ServiceContext } from './context.ts'
-import { getPersonalVault } from './personal-vault.ts'
+import { getPersonalVault, listVaults } from './personal-vault.ts'
 import type { SettingsService } from './settings.ts'
 
 const LOCAL_VAULT_KEY_VERSION = 1
@@ -45,7 +45,7 @@ export class VaultService {
   }
 
   list(): Promise<Vault[]> {
-    return visibleVaults(this.#with.entities.context)
+    return listVaults(this.#with.entities.context)
   }
 
   personal(): Promise<Vault> {
