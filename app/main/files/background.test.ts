@@ -39,6 +39,13 @@ test('only a picture within the limits is kept, and only one is shown', async ()
   expect(await shown()).toBeNull()
 })
 
+test('a picture that is cleared while it is being kept stays away', async () => {
+  const { container, shown } = await start()
+  const { terminalBackground } = container.files
+  await Promise.all([terminalBackground.keep(PNG), terminalBackground.clear()])
+  expect(await shown()).toBeNull()
+})
+
 test('it travels in a backup of the whole profile, when the person wants that', async () => {
   const [here, there] = [await start(), await start()]
   const carry = async (vaultIds?: string[]) => {

@@ -4,6 +4,7 @@ import { buffer } from 'node:stream/consumers'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { checkBackgroundImage } from '#core-model/background'
 import { BACKGROUND_IMAGE_MAX_BYTES } from '#core-model/background-limits'
+import { Serial } from '#core-model/serial'
 import type { Settings } from '#core-model/settings'
 import { BackupDevice } from '#core-model/snapshot-records'
 import { writeWhole } from './write-whole.ts'
@@ -16,6 +17,7 @@ type Look = Pick<Settings, 'terminal.backgroundOpacity' | 'terminal.backgroundBl
 /** The picture behind the terminals: one file, checked before it is kept and again whenever it is read. */
 export class TerminalBackground {
   readonly #path: string
+  readonly #changes = new Serial()
 
   constructor(path: string) {
     this.#path = path
@@ -24,7 +26,7 @@ export class TerminalBackground {
   async keep(bytes: Uint8Array): Promise<Keeping> {
     const verdict = checkBackgroundImage(bytes)
     if (!verdict.ok) return { status: 'refused', reason: verdict.reason }
-    await writeWhole(this.#path, bytes)
+    await this.#changes.run(() => writeWhole(this.#path, bytes))
     return { status: 'set', width: verdict.width, height: verdict.height }
   }
 
@@ -42,7 +44,7 @@ export class TerminalBackground {
   }
 
   clear(): Promise<void> {
-    return rm(this.#path, { force: true })
+    return this.#changes.run(() => rm(this.#path, { force: true }))
   }
 
   async forBackup(settings: Settings): Promise<BackupDevice | undefined> {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { containerWithHosts, PNG } from '../../../test/files.ts'
+import { killCore } from '../../../test/processes.ts'
 import { makeFolder, type SshServer, startSshServer } from '../../../test/sshd.ts'
 import { PREVIEW_SCHEME } from './preview.ts'
 
@@ -77,6 +78,15 @@ test('an address ends with its preview, its window and its channel, also while i
   await expect(buffer((await ask(ofChannel.url)).body!)).rejects.toThrow('shorter than expected')
   await invoke('sftp.close', { sftpId })
   expect((await ask(ofChannel.url)).status).toBe(404)
+})
+
+test('a local file is still served after the core has crashed', async () => {
+  const { invoke, ask, sidecar } = await setUp()
+  const { url } = await invoke('preview.open', { target: { kind: 'local' }, path: remote('a.png', PICTURE) })
+  const crashed = new Promise((resolve) => sidecar.onCrash(resolve))
+  killCore()
+  await crashed
+  expect((await buffer((await ask(url)).body!)).equals(PICTURE)).toBe(true)
 })
 
 test('text comes at once, and what cannot be shown says why', async () => {

@@ -2,7 +2,6 @@ import { randomBytes } from 'node:crypto'
 import type { PreviewInfo } from '#contract/ipc/views/files'
 import { type ByteRange, parseByteRange, PREVIEW_SNIFF_BYTES, previewText, previewVerdict } from '#core-model/preview'
 import { decodeBase64 } from '#rpc/base64'
-import type { CoreClient } from '#rpc/client'
 import type { FsTarget } from '#rpc/types'
 import type { SchemeAnswer, SchemeRequest } from '../../desktop/desktop-shell.ts'
 import type { CorePorts } from './copying.ts'
@@ -19,7 +18,6 @@ const HEADERS = {
 
 interface Served {
   owner: number
-  core: CoreClient
   target: FsTarget
   path: string
   size: number
@@ -56,7 +54,7 @@ export class FilePreview {
       const text = truncated ? null : previewText(decodeBase64(data))
       return text === null ? unsupported : { ...file, kind, mime, text }
     }
-    this.#served.set(file.previewId, { owner, core, target, path, size, mime })
+    this.#served.set(file.previewId, { owner, target, path, size, mime })
     return { ...file, kind, mime, url: ADDRESS + file.previewId }
   }
 
@@ -99,9 +97,10 @@ export class FilePreview {
     }
   }
 
-  async *#read(token: string, { core, target, path }: Served, { start, end }: ByteRange): AsyncIterable<Uint8Array> {
+  async *#read(token: string, { target, path }: Served, { start, end }: ByteRange): AsyncIterable<Uint8Array> {
     for (let offset = start; offset <= end;) {
       if (!this.#served.has(token)) throw new Error('preview closed')
+      const core = await this.#ports.core()
       const maxBytes = Math.min(CHUNK_BYTES, end + 1 - offset)
       const bytes = decodeBase64((await core.request('fs.readFile', { target, path, offset, maxBytes })).data)
       if (bytes.length === 0) throw new Error('file is shorter than expected')
