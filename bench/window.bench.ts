@@ -28,6 +28,7 @@ try {
   report(
     'to the first screen',
     paints.map(({ screen }) => screen),
+    300,
   )
   console.log(`the first window, beside the rest of the start: ${Math.round(paints[0]!.frame)} ms`)
 
@@ -58,7 +59,7 @@ async function reportFirstScripts(): Promise<void> {
   if (strays.length > 0) process.exitCode = 1
 }
 
-/** The frame is painted first. The screen in it, which a feature brings, holds the largest text. */
+/** The screen holds the largest text. It should be there at the frame's first paint. */
 async function paintsOf(window: Page): Promise<{ frame: number; screen: number }> {
   // Waiting in the page would take from the time that is measured.
   await delay(2000)

@@ -5,6 +5,7 @@ import { platform } from './bridge.ts'
 import { loadFeatures } from './features/features.ts'
 import { App } from './frame/App.tsx'
 import { applyWindowChrome } from './frame/chrome.ts'
+import './i18n/catalogues.ts'
 import { applyUiScale, readUiScale } from './look/scale.ts'
 import { installAppLog } from './start/app-log.ts'
 import './theme.css'
@@ -12,10 +13,6 @@ import './theme.css'
 installAppLog()
 applyUiScale(readUiScale())
 applyWindowChrome()
-
-// On their way while the frame is drawn.
-let isReady = false
-void import('./i18n/catalogues.ts').then(loadFeatures).then(() => (isReady = true))
 
 const root = document.getElementById('root')
 if (!root) throw new Error('#root missing')
@@ -27,6 +24,10 @@ flushSync(() =>
     </StrictMode>,
   ),
 )
+
+let isReady = false
+// Asking for their files takes time too, which the first frame does not wait for.
+setTimeout(() => void loadFeatures().then(() => (isReady = true)))
 
 if (new URLSearchParams(location.search).get('e2e') === '1')
   void import('./start/test-probe.ts').then(({ installTestProbe }) => installTestProbe(window, () => isReady))

@@ -60,7 +60,8 @@ export class MainProcess {
       () => this.profile.isLocked(),
     )
     const container = () => this.profile.container
-    const windows = new Windows({ desktop, chrome, events, isTestMode: launch.isTestMode, container })
+    const isLocked = () => this.profile.isLocked()
+    const windows = new Windows({ desktop, chrome, events, isTestMode: launch.isTestMode, isLocked, container })
     this.#options = options
     this.#desktop = desktop
     this.events = events
@@ -73,7 +74,7 @@ export class MainProcess {
       language: this.#language,
       platform,
       devTools: !launch.isPackaged,
-      isLocked: () => this.profile.isLocked(),
+      isLocked,
       openLogFolder: () => shellDeps.appLog.openFolder(),
     })
     this.profile = new CurrentProfile({

@@ -23,6 +23,7 @@ interface WindowsHost {
   chrome: WindowChrome
   events: EventBus
   isTestMode: boolean
+  isLocked(): boolean
   container(): AppContainer
 }
 
@@ -75,7 +76,12 @@ export class Windows {
       title: 'Velmarch',
       background: '#111318',
       chrome: style,
-      query: { chrome: style, controls, ...(isTestMode && { e2e: '1' }) },
+      query: {
+        chrome: style,
+        controls,
+        ...(this.#host.isLocked() && { locked: '1' }),
+        ...(isTestMode && { e2e: '1' }),
+      },
     }
   }
 

@@ -1,4 +1,6 @@
 import { createLogger } from '#core-model/logger'
+// The screen that a window opens on comes with the frame: loaded after it, it would be drawn a tenth of a second later.
+import './sessions/index.ts'
 
 type Loaders = Record<string, () => Promise<unknown>>
 
@@ -6,7 +8,6 @@ const log = createLogger('routes')
 
 /** Loading a feature's module is what registers it with the frame. */
 const featureLoaders: Loaders = {
-  sessions: () => import('./sessions/index.ts'),
   terminal: () => import('./terminal/index.ts'),
   links: () => import('./links/index.ts'),
   prompts: () => import('./prompts/index.ts'),

@@ -1,4 +1,3 @@
-// Every text beyond the frame's own: a third of what a window would otherwise read before it first draws.
 import { connectTextBundle } from '#core-model/connect-text'
 import { macroTextBundle } from '#core-model/macro-text'
 import { notifyTextBundle } from '#core-model/notify-text'

@@ -33,7 +33,7 @@ export function applyDocumentLanguage(language: Language): void {
 export function addCatalogues(catalogues: Record<string, TextTree>): void {
   for (const [path, texts] of Object.entries(catalogues)) {
     const [, language, namespace] = /([^/]+)\/([^/]+)\.json$/.exec(path)!
-    i18n.addResourceBundle(language!, namespace!, texts)
+    i18n.addResourceBundle(language!, namespace!, texts, false, false, { skipCopy: true })
   }
 }
 

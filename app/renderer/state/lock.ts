@@ -5,9 +5,9 @@ import type { LockState } from '#core-model/lock-state'
 import { invoke, on } from '../bridge.ts'
 import { mirror, stopAll } from './follow.ts'
 
-/** `status` is the main process's last word, null before its first. */
+/** `status` is the main process's last word, null before its first. Until then the page's address tells. */
 export const useLockState = create<{ locked: boolean; status: LockState | null }>(() => ({
-  locked: false,
+  locked: new URLSearchParams(location.search).has('locked'),
   status: null,
 }))
 export const useProfileState = create<{ unavailable: boolean; status: ProfileStatus | null }>(() => ({
