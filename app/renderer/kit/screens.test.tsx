@@ -118,6 +118,15 @@ describe('a list screen of 20,000 rows', () => {
     expect(page.getByRole('option').length).toBeLessThan(30)
   })
 
+  test('has rows wherever its scroll bar is dragged to', async () => {
+    await drawList()
+    const list = page.getByRole('listbox').element()
+    list.scrollTop = list.scrollHeight / 2
+    await expect
+      .poll(() => Number(page.getByRole('option').first().query()?.id.replace('host-', '')))
+      .toBeGreaterThan(9000)
+  })
+
   test('opens the row menu by key; its keys, and those under the lock, move nothing', async () => {
     await drawList()
     await userEvent.keyboard('{Home}{Shift>}{F10}{/Shift}')

@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import { LockedTitleBar } from '../../frame/TitleBar.tsx'
 import { LOCK_ROOT_ATTR, useInertBehind } from '../../frame/inert.ts'
 import { cn } from '../../kit/cn.ts'
+import { noteFocus } from '../../kit/focus.ts'
 import { PopoverHome } from '../../kit/Popover.tsx'
 
 interface CoverProps {
@@ -17,7 +18,7 @@ interface CoverProps {
 /** Takes the whole window: while it is mounted, nothing behind it can be seen, reached or read out. */
 export function Cover({ label, state, className, children }: CoverProps) {
   // Read while rendering: by the time of the first effect the page is inert, and has lost the focus.
-  const [interrupted] = useState(() => document.activeElement)
+  const [interrupted] = useState(noteFocus)
   const [root, setRoot] = useState<Element | null>(null)
   useInertBehind(true)
   useEffect(() => () => returnFocus(interrupted), [interrupted])
@@ -42,8 +43,9 @@ export function Cover({ label, state, className, children }: CoverProps) {
   )
 }
 
-function returnFocus(to: Element | null): void {
+/** What had the focus may be gone: the lock closes the palette, the menu and some dialogs. */
+function returnFocus([focused, inPage]: HTMLElement[]): void {
   if (document.activeElement !== document.body) return
-  const isStillThere = to instanceof HTMLElement && to.isConnected && to !== document.body
-  ;(isStillThere ? to : document.querySelector<HTMLElement>('[role=dialog]'))?.focus()
+  const isStillThere = focused?.isConnected && focused !== document.body
+  ;(isStillThere ? focused : (document.querySelector<HTMLElement>('[role=dialog]') ?? inPage))?.focus()
 }

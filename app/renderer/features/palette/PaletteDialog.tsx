@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { isEscapeTaken } from '../../kit/escape.ts'
+import { noteFocus } from '../../kit/focus.ts'
 import { notifyPaneLimit } from '../../workspace/notices.ts'
 import type { PaletteMode } from './entries.ts'
 import { PaletteSearch } from './PaletteSearch.tsx'
@@ -15,13 +16,13 @@ interface PaletteDialogProps {
 
 export function PaletteDialog({ mode, hasTerminals, onClose }: PaletteDialogProps) {
   const { t } = useTranslation('palette')
-  const [opener] = useState(() => document.activeElement)
+  const [openers] = useState(noteFocus)
   const title = t(mode === 'new-tab' ? 'newTab.title' : 'title')
 
   /** The focus is back where it was before anything runs, so that what runs may take it elsewhere. */
   function closeThen(run?: () => unknown): void {
     flushSync(onClose)
-    if (opener instanceof HTMLElement) opener.focus()
+    openers.find(({ isConnected }) => isConnected)?.focus()
     try {
       run?.()
     } catch (error) {

@@ -6,7 +6,7 @@ import { getTabRenderer, registerOverlay, useRegistered } from '../../frame/regi
 import { stopAll } from '../../state/follow.ts'
 import { useIsBarred } from '../../state/lock.ts'
 import { useUiStore } from '../../state/ui.ts'
-import { HOSTS_QUERY, type PaletteMode } from './entries.ts'
+import { type PaletteMode, prepareHosts } from './entries.ts'
 import { PaletteDialog } from './PaletteDialog.tsx'
 
 const usePaletteMode = create<{ mode: PaletteMode }>(() => ({ mode: 'all' }))
@@ -39,7 +39,7 @@ function PaletteOverlay() {
   const client = useQueryClient()
   useEffect(() => {
     if (isBarred || !hasTerminals) return undefined
-    const idle = requestIdleCallback(() => void client.prefetchQuery(HOSTS_QUERY))
+    const idle = requestIdleCallback(() => void prepareHosts(client))
     return () => cancelIdleCallback(idle)
   }, [client, isBarred, hasTerminals])
 

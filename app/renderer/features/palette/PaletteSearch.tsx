@@ -30,9 +30,9 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
   const rowHeight = ROW_REM * UI_SCALE_ROOT_PX[useUiScale()]
 
   const { entries, isLoading } = usePaletteEntries(query, mode, hasTerminals)
-  const found = highlightId ? entries.findIndex(({ id }) => id === highlightId) : 0
+  const found = highlightId ? entries.indexOf(highlightId) : 0
   const at = Math.max(0, found)
-  const highlighted = entries[at]
+  const highlighted = entries.at(at)
   const isNewTab = mode === 'new-tab'
 
   const isPicked = (host: Host) => picked.some(({ id }) => id === host.id)
@@ -46,9 +46,10 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
   }
 
   function step(delta: number): void {
+    if (entries.length === 0) return
     const to = (at + delta + entries.length) % entries.length
-    setHighlightId(entries[to]?.id ?? '')
-    if (entries[to]) list.current?.scrollToIndex(to)
+    setHighlightId(entries.at(to)!.id)
+    list.current?.scrollToIndex(to)
   }
 
   function enter({ ctrlKey, metaKey, shiftKey }: KeyboardEvent): void {
@@ -103,7 +104,7 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
             id={`${listId}-${index}`}
             entry={entry}
             position={[index + 1, entries.length]}
-            heading={entry.group === entries[index - 1]?.group ? undefined : t(GROUPS[entry.group].heading)}
+            heading={entry.group === entries.at(index - 1)?.group ? undefined : t(GROUPS[entry.group].heading)}
             isHighlighted={index === at}
             pick={
               isNewTab &&

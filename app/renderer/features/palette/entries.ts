@@ -1,4 +1,4 @@
-import { queryOptions, useQuery } from '@tanstack/react-query'
+import { type QueryClient, queryOptions, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { parseConnectInput, quickConnectLabel } from '#core-model/connect-input'
@@ -13,18 +13,13 @@ import { noteUnsupported, openConnectLink } from '../../workspace/open-link.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { ACTIONS, type ActionRow, NEW_TAB_ACTIONS } from './action-rows.ts'
+import { type EntryList, joined, listOf, recordList } from './entry-list.ts'
 import { type PaletteEntry, rankItems } from './ranking.ts'
 
 /** "new-tab" offers only what starts a terminal, and several hosts at once. */
 export type PaletteMode = 'all' | 'new-tab'
 
 type Host = EntityView<'host'>
-
-/** A host as the search reads it, with its two rows. */
-interface ListedHost extends Pick<Host, 'label' | 'address' | 'tagIds' | 'config'> {
-  entry: PaletteEntry
-  telnetEntry: PaletteEntry
-}
 
 const NO_HOSTS: Host[] = []
 const NO_TAGS = new Map<string, never>()
@@ -33,22 +28,34 @@ const NO_TAGS = new Map<string, never>()
  * Kept while the palette is closed, and read again only after a change: reading 20,000 hosts takes a second, which would
  * pass under the typing hand.
  */
-export const HOSTS_QUERY = queryOptions({ ...entitiesQuery('host'), gcTime: Infinity, staleTime: Infinity })
+const HOSTS_QUERY = queryOptions({ ...entitiesQuery('host'), gcTime: Infinity, staleTime: Infinity })
+
+/** Does beforehand what the first opening and the first letter would wait for: reading, sorting, compiling the search. */
+export async function prepareHosts(client: QueryClient): Promise<void> {
+  await client.prefetchQuery(HOSTS_QUERY)
+  const hosts = client.getQueryData(HOSTS_QUERY.queryKey)
+  if (!hosts?.[0]) return
+  // One of each kind: a letter, a whole label, two words, an abbreviation. Each takes five times as long the first time.
+  for (const query of ['e', hosts[0].label, 'e 1', 'e1e'])
+    requestIdleCallback(() => searchHosts(query, sorted(hosts, collatorOf(uiLocale())), NO_TAGS))
+}
 
 /** What matches the query, in the order shown. Hosts need a feature that draws terminals. */
 export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals: boolean) {
   const { data: hosts = NO_HOSTS, isLoading } = useQuery({ ...HOSTS_QUERY, enabled: hasTerminals })
   const openTabs = useTabsStore((workspace) => workspace.tabs)
   const locale = uiLocale()
-  const collator = useMemo(() => new Intl.Collator(locale, { numeric: true }), [locale])
+  const collator = useMemo(() => collatorOf(locale), [locale])
   const others = useMemo(
     () => (mode === 'all' ? [...openTabs.map(tabEntry), ...actionEntries(ACTIONS)] : actionEntries(NEW_TAB_ACTIONS)),
     [mode, openTabs],
   )
   const entries = useMemo(() => {
-    const ranked = rankItems(others, query, collator)
+    const ranked = listOf(rankItems(others, query, collator))
     if (!hasTerminals) return ranked
-    return quickEntries(query, hosts).concat(hostEntries(query, mode, listed(hosts, collator)), ranked)
+    const saved = hostEntries(query, mode, sorted(hosts, collator))
+    // A saved host stands in for its address only where it is listed: not for another user or port.
+    return [listOf(quickEntries(query, saved.length > 0 ? hosts : NO_HOSTS)), saved, ranked].reduce(joined)
   }, [query, mode, hasTerminals, hosts, others, collator])
   return { entries, isLoading }
 }
@@ -71,41 +78,43 @@ function quickEntries(query: string, hosts: Host[]): PaletteEntry[] {
   return [{ id: `quick:${text}`, group: 'quick', label: i18n.t('palette:quick.connect', { target }), run }]
 }
 
-function hostEntries(query: string, mode: PaletteMode, hosts: ListedHost[]): PaletteEntry[] {
+function hostEntries(query: string, mode: PaletteMode, hosts: Host[]): EntryList {
   // The user and the address stand apart in what is searched; a row shows them joined, and so they are typed.
   const words = query.replaceAll('@', ' ').trim()
   const found = searchHosts(words, hosts, NO_TAGS)
-  const entries = found.map(({ entry }) => entry)
+  const entries = recordList('host:', found, hostEntry)
   if (mode === 'new-tab' || words === '') return entries
   const rest = words.replace(/(^|\s)telnet:?(?=\s|$)/i, '')
   const overTelnet = rest === words ? found : searchHosts(rest, hosts, NO_TAGS)
-  return entries.concat(overTelnet.map(({ telnetEntry }) => telnetEntry))
+  return joined(entries, recordList('telnet:', overTelnet, telnetEntry))
 }
 
-const known = new WeakMap<Host[], ListedHost[]>()
+const collatorOf = (locale: string) => new Intl.Collator(locale, { numeric: true })
 
-/** Sorted and made into rows once for a list, not for each letter typed or each time the palette opens. */
-function listed(hosts: Host[], { compare }: Intl.Collator): ListedHost[] {
-  if (!known.has(hosts)) known.set(hosts, hosts.toSorted((a, b) => compare(a.label, b.label)).map(listHost))
+const known = new WeakMap<Host[], Host[]>()
+
+/** Once for a list, not for each letter typed or each time the palette opens. */
+function sorted(hosts: Host[], { compare }: Intl.Collator): Host[] {
+  if (!known.has(hosts))
+    known.set(
+      hosts,
+      hosts.toSorted((a, b) => compare(a.label, b.label)),
+    )
   return known.get(hosts)!
 }
 
-function listHost(host: Host): ListedHost {
-  const { id, label, address, tagIds, config } = host
+function hostEntry(host: Host): Omit<PaletteEntry, 'id'> {
+  const { label, address, config } = host
   const detail = config.username ? `${config.username}@${address}` : address
-  const entry: PaletteEntry = { id: `host:${id}`, group: 'host', label, detail, host, run: () => openHosts([host]) }
-  const telnetEntry: PaletteEntry = {
-    id: `telnet:${id}`,
-    group: 'host',
-    // Translated only for the few rows that are drawn.
-    get label() {
-      return i18n.t('palette:host.openTelnet', { label })
-    },
-    detail: address,
-    run: () => openTelnet(host),
-  }
-  return { label, address, tagIds, config, entry, telnetEntry }
+  return { group: 'host', label, detail, host, run: () => openHosts([host]) }
 }
+
+const telnetEntry = (host: Host): Omit<PaletteEntry, 'id'> => ({
+  group: 'host',
+  label: i18n.t('palette:host.openTelnet', { label: host.label }),
+  detail: host.address,
+  run: () => openTelnet(host),
+})
 
 const tabEntry = ({ id, title }: Tab): PaletteEntry => ({
   id: `tab:${id}`,

@@ -5,11 +5,12 @@ import { ACTION_IDS } from '#core-model/shortcuts'
 import { contextOf, makeLibrary } from '../../../../test/library.ts'
 import { LOCKED, UNLOCKED, destination, dispatchKey, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { registerAction } from '../../commands/actions.ts'
-import { registerNav, registerTabRenderer } from '../../frame/registry.ts'
+import { registerNav, registerOverlay, registerTabRenderer } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { useWorkspaceDialogs } from '../../workspace/dialogs.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabs } from '../../workspace/tabs.ts'
+import { LockOverlay } from '../lock/LockOverlay.tsx'
 import { ACTIONS } from './action-rows.ts'
 import './index.ts'
 import { matchScore } from './ranking.ts'
@@ -80,6 +81,7 @@ test.each([
   ['web', ['web 9', 'web 10', 'Telnet: web 9', 'Telnet: web 10']],
   ['telnet db', ['Telnet: db']],
   ['ops@10.0.0.1', ['db', 'Telnet: db']],
+  ['me@10.0.0.1', ['Connect to me@10.0.0.1']],
   ['me@other', ['Connect to me@other']],
   ['ssh -p 2200 db1', ['Connect to db1:2200']],
   ['telnet://router', ['Connect to telnet://router:23']],
@@ -127,14 +129,19 @@ test('keys of an input method choose and close nothing; Escape gives the focus b
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-test('the lock closes it, and keeps it closed', async () => {
+test('the lock closes it, and keeps it closed; the keys then go where they went before', async () => {
   const main = await openWithHosts()
+  forThisTest(
+    registerNav({ ...destination('hosts', 1), component: () => <input /> }),
+    registerOverlay({ id: 'lock', order: 1000, component: LockOverlay }),
+  )
+  await page.getByRole('textbox').click()
   await press('k')
   await expect.element(palette).toBeVisible()
   main.emit('lock.state', LOCKED)
   await press('k')
-  expect(palette.query()).toBeNull()
+  expect(document.querySelector('[role=combobox]')).toBeNull()
   main.emit('lock.state', UNLOCKED)
-  await expect.element(page.getByRole('main')).toBeVisible()
+  await expect.element(page.getByRole('main').getByRole('textbox')).toHaveFocus()
   expect(palette.query()).toBeNull()
 })

@@ -1,0 +1,45 @@
+import type { PaletteEntry } from './ranking.ts'
+
+/** A letter may match 40,000 rows, of which a dozen are seen. An entry is made only when it is asked for. */
+export interface EntryList {
+  length: number
+  at(index: number): PaletteEntry | undefined
+  /** -1 when it is not listed. */
+  indexOf(id: string): number
+}
+
+export const listOf = (entries: PaletteEntry[]): EntryList => ({
+  length: entries.length,
+  at: (index) => entries[index],
+  indexOf: (id) => entries.findIndex((entry) => entry.id === id),
+})
+
+/** The id of a record's entry is the prefix and the record's own. */
+export function recordList<Item extends { id: string }>(
+  prefix: string,
+  records: Item[],
+  entryOf: (record: Item) => Omit<PaletteEntry, 'id'>,
+): EntryList {
+  return {
+    length: records.length,
+    at(index) {
+      const record = records[index]
+      return record && { id: prefix + record.id, ...entryOf(record) }
+    },
+    indexOf(id) {
+      const recordId = id.slice(prefix.length)
+      return id.startsWith(prefix) ? records.findIndex((record) => record.id === recordId) : -1
+    },
+  }
+}
+
+export function joined(first: EntryList, second: EntryList): EntryList {
+  return {
+    length: first.length + second.length,
+    at: (index) => (index < first.length ? first.at(index) : second.at(index - first.length)),
+    indexOf(id) {
+      const inSecond = second.indexOf(id)
+      return inSecond < 0 ? first.indexOf(id) : first.length + inSecond
+    },
+  }
+}
