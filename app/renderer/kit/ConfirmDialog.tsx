@@ -28,7 +28,9 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
       onDismiss={onCancel}
       footer={
         <>
-          <Button onClick={() => onCancel()}>{cancelLabel ?? t('actions.cancel')}</Button>
+          <Button autoFocus onClick={() => onCancel()}>
+            {cancelLabel ?? t('actions.cancel')}
+          </Button>
           <Button variant={destructive ? 'danger' : 'primary'} disabled={confirmDisabled} onClick={() => onConfirm()}>
             {confirmLabel ?? t('actions.confirm')}
           </Button>

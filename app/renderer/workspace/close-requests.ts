@@ -1,4 +1,4 @@
-import { openDialog } from './dialogs.ts'
+import { askToClose, openDialog } from './dialogs.ts'
 import { paneStatus } from './status.ts'
 import { tabOps } from './tab-ops.ts'
 import { tabs } from './tabs.ts'
@@ -10,7 +10,7 @@ export const tabHasRunningCommand = (tabId: string): boolean =>
 
 export function requestCloseTab(id: string): void {
   if (!tabHasRunningCommand(id)) return tabs.closeTab(id)
-  openDialog({ kind: 'confirmClose', scope: 'tab', id, title: tabOps.getTab(id)!.title, busy: 'command' })
+  askToClose('tab', id, tabOps.getTab(id)!.title)
 }
 
 export function requestCloseTabs(tabIds: string[]): void {
@@ -22,5 +22,5 @@ export function requestCloseTabs(tabIds: string[]): void {
 export function requestClosePane(id: string): void {
   const pane = tabs.getPane(id)
   if (pane?.kind !== 'terminal' || !paneStatus(id).running) return tabs.closePane(id)
-  openDialog({ kind: 'confirmClose', scope: 'pane', id, title: pane.title, busy: 'command' })
+  askToClose('pane', id, pane.title)
 }

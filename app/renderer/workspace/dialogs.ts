@@ -26,6 +26,14 @@ export function closeDialog(dialog: WorkspaceDialog): void {
   useWorkspaceDialogs.setState(({ dialogs }) => ({ dialogs: dialogs.filter((other) => other !== dialog) }))
 }
 
+/** The key that closes may be pressed again while its question stands. */
+export function askToClose(scope: 'tab' | 'pane', id: string, title: string): void {
+  const isAsked = useWorkspaceDialogs
+    .getState()
+    .dialogs.some((other) => other.kind === 'confirmClose' && other.id === id)
+  if (!isAsked) openDialog({ kind: 'confirmClose', scope, id, title, busy: 'command' })
+}
+
 /** A program may ask without end: a pane has one such question, with the newest text. */
 export function askToCopy(paneId: string, text: string): void {
   const { dialogs } = useWorkspaceDialogs.getState()

@@ -9,7 +9,8 @@ import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { hostIn } from '../../../../test/records.ts'
 import { registerOverlay, registerTabRenderer } from '../../frame/registry.ts'
-import { useWorkspaceDialogs } from '../../workspace/dialogs.ts'
+import { requestClosePane } from '../../workspace/close-requests.ts'
+import { openDialog, useWorkspaceDialogs } from '../../workspace/dialogs.ts'
 import type { TerminalSpec } from '../../workspace/panes.ts'
 import { disconnect } from '../../workspace/runtime/connection.ts'
 import { installTerminalRuntime } from '../../workspace/runtime/install.ts'
@@ -184,11 +185,37 @@ test('a program that floods the clipboard gets one question, which goes with its
   expect(useWorkspaceDialogs.getState().dialogs).toEqual([])
 })
 
-test('closing asks while a command runs', async () => {
-  const { main, open, print } = await openWorkspace()
+test('the key that agrees to one question does not agree to the next', async () => {
+  const { main } = await openWorkspace({ 'shell.openExternal': () => {} })
+  for (const url of ['https://one.example', 'https://two.example']) openDialog({ kind: 'link', url })
+  await expect.element(button('Cancel')).toHaveFocus()
+  await userEvent.keyboard('{Tab}{Enter}{Enter}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(main.asked('shell.openExternal')).toEqual([{ url: 'https://one.example' }])
+})
+
+test('a Backspace that belongs to an input method is not sent', async () => {
+  const { main, open } = await openWorkspace()
+  const { textarea } = getController(await open())!.raw
+  textarea!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Backspace', keyCode: 229, isComposing: true }))
+  await userEvent.keyboard('{Backspace}')
+  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['\x7f'])
+})
+
+test('the name of a font cannot style the window', async () => {
+  const { main, open } = await openWorkspace()
   await open()
+  main.emit('settings.changed', { ...defaultSettings(), fontFamily: 'x\n;} main { opacity: 0 } a {' })
+  expect(getComputedStyle(page.getByRole('main').element()).opacity).toBe('1')
+})
+
+test('closing asks once while a command runs', async () => {
+  const { main, open, print } = await openWorkspace()
+  const paneId = await open()
   await print('s1', '\x1b]133;C\x07')
   await button('Close pane').click()
+  requestClosePane(paneId)
+  expect(useWorkspaceDialogs.getState().dialogs).toHaveLength(1)
   expect(main.asked('session.close')).toEqual([])
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
   expect(main.asked('session.close')).toEqual([{ sessionId: 's1' }])

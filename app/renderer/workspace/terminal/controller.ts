@@ -8,6 +8,7 @@ import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { createLogger } from '#core-model/logger'
 import type { TerminalOptions, TerminalTheme } from '#core-model/settings-records'
+import { isComposing } from '../../commands/accelerators.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
 import { createFloodWriter } from './flood.ts'
 
@@ -121,7 +122,7 @@ export function createTerminal(
   terminal.onTitleChange((title) => hooks.onTitle?.(title))
   terminal.onBell(() => hooks.onBell?.())
   terminal.attachCustomKeyEventHandler((event) => {
-    if (event.type !== 'keydown' || event.key !== 'Backspace') return true
+    if (event.type !== 'keydown' || event.key !== 'Backspace' || isComposing(event)) return true
     event.preventDefault()
     const isDelete = (backspace === 'del') !== event.ctrlKey
     terminal.input((event.altKey ? '\x1b' : '') + (isDelete ? '\x7f' : '\b'))

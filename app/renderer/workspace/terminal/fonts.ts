@@ -20,5 +20,6 @@ export const FONTS: readonly Font[] = [
 /** Any other name is taken for a font of this computer. */
 export function cssFontFamily(name: string): string {
   const shipped = FONTS.find((font) => font.name === name || font.id === name)
-  return shipped?.cssFamily ?? `'${name.replaceAll("'", '')}', 'Cascadia Mono', Consolas, monospace`
+  // The widget writes it into a style sheet, and a shared host may name any font: nothing may end the quotes.
+  return shipped?.cssFamily ?? `'${name.replace(/['\\\n\r\f]/g, '')}', 'Cascadia Mono', Consolas, monospace`
 }

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { type WorkspaceDialog, closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
 import { ConfirmCloseDialog, ConfirmCloseManyDialog } from './CloseDialogs.tsx'
 import { SaveHostDialog, TelnetWarningDialog } from './HostDialogs.tsx'
@@ -6,9 +7,14 @@ import { BroadcastDialog, LinkDialog, Osc52Dialog, PasteDialog } from './Termina
 /** The oldest question of the workspace, over whichever screen is shown. */
 export function TerminalDialogs() {
   const dialog = useWorkspaceDialogs(({ dialogs }) => dialogs[0])
+  const [answered, setAnswered] = useState(0)
   if (!dialog) return null
-  const key = 'paneId' in dialog ? dialog.paneId : undefined
-  return <DialogSwitch key={key} dialog={dialog} close={() => closeDialog(dialog)} />
+  const close = () => {
+    closeDialog(dialog)
+    setAnswered(answered + 1)
+  }
+  // Each starts afresh, on its safe button: the key that agreed to one must not agree to the next.
+  return <DialogSwitch key={`${answered} ${'paneId' in dialog ? dialog.paneId : ''}`} dialog={dialog} close={close} />
 }
 
 function DialogSwitch({ dialog, close }: { dialog: WorkspaceDialog; close: () => void }) {

@@ -15,17 +15,19 @@ const PREVIEW_LENGTH = 2000
 
 export function PasteDialog({ paneId, text, lineCount, byteLength, close }: QueuedProps<'paste'>) {
   const { t } = useTranslation('terminal')
-  // A paste may be one line of megabytes, and nobody reads that far.
-  const lines = text.split(LINE_BREAK, PREVIEW_LINES).map((line) => line.slice(0, PREVIEW_LENGTH))
+  const lines = text.split(LINE_BREAK, PREVIEW_LINES).map(shorten)
   return (
     <Question
       title={t('paste.title', { count: lineCount })}
-      description={t('paste.description', { bytes: byteLength })}
+      description={t('paste.description', { bytes: byteLength, count: lineCount })}
       confirmLabel={t('paste.confirm')}
       onConfirm={() => pasteApproved(paneId, text)}
       close={close}
     >
       <Preview text={lines.join('\n')} />
+      {lineCount > PREVIEW_LINES && (
+        <p className="-mt-2 text-sm text-muted">{t('aiInsert.moreLines', { count: lineCount - PREVIEW_LINES })}</p>
+      )}
     </Question>
   )
 }
@@ -64,7 +66,9 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
       description={t('osc52.description', { count: text.length })}
       footer={
         <>
-          <Button onClick={close}>{t('osc52.deny')}</Button>
+          <Button autoFocus onClick={close}>
+            {t('osc52.deny')}
+          </Button>
           <Button onClick={allowAlways}>{t('osc52.always')}</Button>
           <Button variant="primary" onClick={allow}>
             {t('osc52.allow')}
@@ -72,7 +76,7 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
         </>
       }
     >
-      <Preview text={text.slice(0, PREVIEW_LENGTH)} />
+      <Preview text={shorten(text)} />
     </Dialog>
   )
 }
@@ -94,9 +98,16 @@ export function BroadcastDialog({ paneIds, sessionIds, data, awaiting, close }: 
   )
 }
 
+/** A text may be one line of megabytes, and nobody reads that far. */
+const shorten = (text: string): string => (text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}…` : text)
+
+/** A tab stop, so that it can be scrolled without a pointer. */
 function Preview({ text }: { text: string }) {
   return (
-    <pre className="max-h-56 overflow-y-auto rounded-md border bg-background px-2.5 py-2 font-mono text-sm wrap-anywhere whitespace-pre-wrap select-text">
+    <pre
+      tabIndex={0}
+      className="max-h-56 overflow-y-auto rounded-md border bg-background px-2.5 py-2 font-mono text-sm wrap-anywhere whitespace-pre-wrap select-text"
+    >
       {text}
     </pre>
   )
