@@ -90,8 +90,9 @@ test('each self-check passes beside the running application, and touches nothing
   const { userData } = application
   const unsaved = join(userData, 'edit-in-place', 'unsaved')
   mkdirSync(unsaved, { recursive: true })
+  // The running application starts its log whenever it has something to say, a slow turn for instance.
   const files = () =>
-    readdirSync(userData, { recursive: true, encoding: 'utf8' }).filter((name) => !name.startsWith('browser'))
+    readdirSync(userData, { recursive: true, encoding: 'utf8' }).filter((name) => !/^(browser|logs)/.test(name))
   const before = files()
   const TMPDIR = temporaryFolder()
   const check = (mode: string, settings = {}) => application.run([`--smoke-test${mode}`], { TMPDIR, ...settings })
