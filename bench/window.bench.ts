@@ -16,7 +16,7 @@ try {
   await reportFirstScripts()
   const paints = [await paintsOf(page)]
   while (paints.length < WINDOWS) {
-    const [other] = await Promise.all([page.context().waitForEvent('page'), invokeIn(page, 'window.new')])
+    const other = await openWindow()
     paints.push(await paintsOf(other))
     await Promise.all([other.waitForEvent('close'), other.getByRole('button', { name: 'Close', exact: true }).click()])
   }
@@ -32,13 +32,22 @@ try {
   )
   console.log(`the first window, beside the rest of the start: ${Math.round(paints[0]!.frame)} ms`)
 
-  report('a letter, no hosts', await typeInPalette(), 16)
+  report('a letter, no hosts', await typeInPalette(page), 16)
   await addHosts()
-  const letters = await typeInPalette()
-  report('a letter, 20,000 hosts', letters, 16)
+  // This page still holds what the saving has left behind, and collects it during some letter.
+  report('20,000 hosts just saved', await typeInPalette(page), 16)
+  const fresh = await openWindow()
+  await delay(3000)
+  const letters = await typeInPalette(fresh)
+  report('20,000 hosts, new window', letters, 16)
   console.log(`the very first of them: ${letters[0]!.toFixed(1)} ms`)
 } finally {
   await application.end()
+}
+
+async function openWindow(): Promise<Page> {
+  const [window] = await Promise.all([page.context().waitForEvent('page'), invokeIn(page, 'window.new')])
+  return window
 }
 
 async function reportFirstScripts(): Promise<void> {
@@ -92,13 +101,17 @@ async function addHosts(): Promise<void> {
   })(${JSON.stringify(hosts)})`)
   const start = performance.now()
   await page.keyboard.press('Control+K')
-  await page.getByRole('dialog').getByText('Hosts', { exact: true }).waitFor({ timeout: 120_000 })
+  // Looked for at every frame: a locator ends up looking twice a second.
+  await page.waitForFunction(
+    (count) => Number(document.querySelector('[role=option]')?.ariaSetSize) > count,
+    hosts.length,
+  )
   console.log(`the hosts are read and listed after ${Math.round(performance.now() - start)} ms`)
   await page.keyboard.press('Escape')
 }
 
 /** All that the page's thread does for each letter, drawing included, in processor time: other programs do not count. */
-async function typeInPalette(): Promise<number[]> {
+async function typeInPalette(page: Page): Promise<number[]> {
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
   async function busyMs(): Promise<number> {
