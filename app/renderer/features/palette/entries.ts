@@ -35,7 +35,7 @@ export async function prepareHosts(client: QueryClient): Promise<void> {
   await client.prefetchQuery(HOSTS_QUERY)
   const hosts = client.getQueryData(HOSTS_QUERY.queryKey)
   if (!hosts?.[0]) return
-  // One of each kind: a letter, a whole label, two words, an abbreviation. Each takes five times as long the first time.
+  // One of each kind: a letter, a whole label, two words, an abbreviation. Each is slow the first time.
   for (const query of ['e', hosts[0].label, 'e 1', 'e1e'])
     requestIdleCallback(() => searchHosts(query, sorted(hosts, collatorOf(uiLocale())), NO_TAGS))
 }
