@@ -24,7 +24,10 @@ async function timeEach<Input>(what: string, inputs: readonly Input[], run: (inp
 const typed = ['web-00120 fra', 'root db', 'wf12', 'nothing'].flatMap((query) =>
   Array.from(query, (_, index) => query.slice(0, index + 1)),
 )
-await timeEach('a letter of a search (16 ms at most)', typed, (query) => app.hosts.search(query))
+await timeEach('the first search, with no empty one before it (16 ms at most)', typed.slice(0, 1), (query) =>
+  app.hosts.search(query),
+)
+await timeEach('each further letter (16 ms at most)', typed.slice(1), (query) => app.hosts.search(query))
 await timeEach('a saved host (2 ms at most)', hosts.slice(0, 500), (host) =>
   app.entities.save({ ...host, label: 'new' }),
 )

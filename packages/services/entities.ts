@@ -6,7 +6,7 @@ import { newId } from '#core-model/ids'
 import { isSharedVault } from '#core-model/approvals'
 import { entityStamp, OWN_WRITES_META, STAMPED_TYPES } from '#core-model/stamps'
 import { isRecord } from '#crypto/envelope'
-import { assertWritable, getVault, isHeld, validationError } from '#store/service-rules'
+import { assertWritable, getVault, heldVaultIds, validationError, withoutHeld } from '#store/service-rules'
 import type { Store } from '#store/store'
 import { overdueTurn } from '#store/time-slice'
 import type { RecordOf, StoredRecord } from '#store/types'
@@ -39,16 +39,13 @@ class Entities implements EntityService {
   }
 
   async list<Type extends EntityType>(type: Type, vaultId?: string): Promise<RecordOf<Type>[]> {
-    const { store } = this.context
-    const held = await heldVaultIds(store)
-    const records = await store.listItems({ type, ...(vaultId && { vaultId }) })
-    return this.#secrets.mergeAll(held.size > 0 ? records.filter((record) => !held.has(record.vaultId)) : records)
+    const records = await this.context.store.listItems({ type, ...(vaultId && { vaultId }) })
+    return this.#secrets.mergeAll(await withoutHeld(this.context, records))
   }
 
   async get(id: string): Promise<StoredRecord | undefined> {
-    const { store } = this.context
-    const held = await heldVaultIds(store)
-    const record = await store.getItem(id)
+    const held = await heldVaultIds(this.context)
+    const record = await this.context.store.getItem(id)
     return record && !held.has(record.vaultId) ? this.#secrets.merge(record) : undefined
   }
 
@@ -156,10 +153,6 @@ function parseEntity(record: Entity): Entity {
   const { success, data, error } = Entity.safeParse(record)
   if (!success) throw validationError('Invalid entity', { issues: error.issues })
   return data
-}
-
-async function heldVaultIds(store: Store): Promise<Set<string>> {
-  return new Set((await store.listVaults()).filter(isHeld).map(({ id }) => id))
 }
 
 /** Named so that it can be told from its source, which it does not disturb. */

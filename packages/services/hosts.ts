@@ -7,7 +7,7 @@ import type { Group, Host } from '#core-model/hosts'
 import { type ConnectContext, hostResolver, type ResolvedHostConfig } from '#core-model/resolve-host'
 import type { Snippet } from '#core-model/snippets'
 import { hostsForTagRule } from '#core-model/tags'
-import { throwIfInvalid, visibleVaults } from '#store/service-rules'
+import { throwIfInvalid, withoutHeld } from '#store/service-rules'
 import type { RecordOf, StoredRecord } from '#store/types'
 import type { EntityService } from './context.ts'
 import { getPersonalVault } from './personal-vault.ts'
@@ -109,17 +109,18 @@ export class HostService {
     return snapshot.resolve(hostOf(snapshot, hostId))
   }
 
-  /** Ids of the hosts that carry all these tags and match the query, the best match first. */
+  /**
+   * Ids of the hosts that carry all these tags and match the query, the best match first. The first search in a list
+   * takes longest, so a field asks with the empty query when it opens.
+   */
   async search(
     query: string,
     tagIds: string[] = [],
     { vaultId, groupId }: { vaultId?: string; groupId?: string } = {},
   ): Promise<string[]> {
     const { context } = this.#entities
-    const vaultIds = new Set((await visibleVaults(context)).map(({ id }) => id))
     // As they are stored, without their passwords: then a host is the same object for as long as it is unchanged.
-    const stored = await context.store.listItems({ type: 'host', vaultId })
-    const hosts = stored.filter((host) => vaultIds.has(host.vaultId))
+    const hosts = await withoutHeld(context, await context.store.listItems({ type: 'host', vaultId }))
     const groupIds = groupId === undefined ? undefined : subtreeOf(groupId, await this.#entities.list('group'))
     const inScope = groupIds ? hosts.filter(({ parentGroupId }) => groupIds.has(parentGroupId)) : hosts
     const tagged = tagIds.length > 0 ? hostsForTagRule(inScope, { tagIds, match: 'all' }) : inScope

@@ -16,6 +16,15 @@ export async function visibleVaults({ store }: Context): Promise<Vault[]> {
   return (await store.listVaults()).filter((vault) => !isHeld(vault))
 }
 
+export async function heldVaultIds({ store }: Context): Promise<Set<string>> {
+  return new Set((await store.listVaults()).filter(isHeld).map(({ id }) => id))
+}
+
+export async function withoutHeld<Item extends StoredRecord>(context: Context, records: Item[]): Promise<Item[]> {
+  const held = await heldVaultIds(context)
+  return held.size > 0 ? records.filter(({ vaultId }) => !held.has(vaultId)) : records
+}
+
 export async function getVault(context: Context, vaultId: string): Promise<Vault> {
   const vault = (await visibleVaults(context)).find(({ id }) => id === vaultId)
   if (!vault) throw new VelmarchError('VAULT_NOT_FOUND', `No vault ${vaultId}`)
