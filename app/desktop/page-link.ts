@@ -1,4 +1,5 @@
 import type { Session } from './devtools.ts'
+import { packInRuns } from './long-answer.ts'
 import { messageCodec } from './page/message.ts'
 
 const { pack, unpack } = messageCodec()
@@ -58,7 +59,11 @@ export class PageLink {
 
   async #answer(id: unknown, channel: string, args: unknown[]): Promise<void> {
     try {
-      this.#post('answer', id, await this.#calls.asked(channel, args))
+      const answer = await this.#calls.asked(channel, args)
+      const runs = await packInRuns(id, answer)
+      if (!runs) return this.#post('answer', id, answer)
+      const length = runs.reduce((sum, run) => sum + run.length, 0)
+      this.#receiver.push(...runs, `desktopTake(${this.#number++},[${length}])`)
     } catch (error) {
       this.#post('failure', id, error instanceof Error ? error.message : String(error))
     }

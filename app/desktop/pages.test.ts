@@ -64,6 +64,15 @@ test('a page that is cut off is neither heard nor told, and the next one is', as
   expect([heard, window.send('log', 'new')]).toEqual([['new'], true])
 })
 
+test('a long listing arrives whole, also with a byte array far down in it', async () => {
+  const window = await notes.open()
+  const value = Array.from({ length: 2500 }, (_, i) => ({ i, label: 'é*/'.repeat(i % 5) }))
+  const answer = { ok: true, value, after: 'it' }
+  onTestFinished(notes.shell.handle('list', (_from, more) => ({ ...answer, value: value.concat(Object(more)) })))
+  expect(await window.run(`notes.invoke('list', [])`)).toEqual(answer)
+  expect(await window.run(`notes.invoke('list', [new Uint8Array(3)]).then(({ value }) => value[2500].length)`)).toBe(3)
+})
+
 test('a page cannot leave, open a window or lend its powers to a frame', async () => {
   const window = await notes.open()
   let navigations = 0

@@ -1,5 +1,6 @@
 import { copyEntities, moveEntities } from '#services/copy/copy'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
+import { mapInSlices } from '#store/time-slice'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 import { maskResolved, redactEntity, restoreSecrets } from '../ipc/secret-mask.ts'
@@ -10,7 +11,9 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
   const entities = () => container.app.entities
 
   router.handle('vaults.list', () => container.app.vaults.list())
-  router.handle('entities.list', async ({ type, vaultId }) => (await entities().list(type, vaultId)).map(redactEntity))
+  router.handle('entities.list', async ({ type, vaultId }) =>
+    mapInSlices(await entities().list(type, vaultId), redactEntity),
+  )
   router.handle('entities.get', async ({ id }) => {
     const record = await entities().get(id)
     return record ? redactEntity(record) : null
