@@ -32,6 +32,7 @@ export class AppLock {
   readonly #cost: KdfCost
   readonly #changes = new Emitter<[LockState]>(logger.warn, 'lock listener failed')
   #locked = false
+  #isClosed = false
   #attempts = NO_ATTEMPTS
   #idle: { timer: NodeJS.Timeout; minutes: number } | undefined
 
@@ -98,7 +99,8 @@ export class AppLock {
 
   /** The person did something. Called for every key that is typed, so a running timer is only wound up again. */
   touch(): void {
-    const minutes = this.#locked || !this.hasPin() ? 0 : this.#settings.get()['security.autoLockMinutes']
+    const minutes =
+      this.#isClosed || this.#locked || !this.hasPin() ? 0 : this.#settings.get()['security.autoLockMinutes']
     if (this.#idle?.minutes === minutes) return void this.#idle.timer.refresh()
     this.#stopIdleTimer()
     if (minutes > 0) this.#idle = { minutes, timer: setTimeout(() => this.lockNow(), minutes * 60_000).unref() }
@@ -108,7 +110,9 @@ export class AppLock {
     return this.#changes.on(listener)
   }
 
+  /** An unlock that is still hashing starts no timer afterwards. */
   close(): void {
+    this.#isClosed = true
     this.#stopIdleTimer()
     this.#changes.clear()
   }

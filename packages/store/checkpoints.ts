@@ -19,22 +19,23 @@ export function startCheckpoints(database: DatabaseSync, path: string, everyMs: 
   database.exec('PRAGMA wal_autocheckpoint = 0')
   const changes = database.prepare('SELECT total_changes() AS total')
   let written = changes.get()?.total
-  let running = Promise.resolve()
+  /** One at a time, so that none is left with the file open after the stop. */
+  let running: Promise<void> | undefined
 
   const timer = setInterval(() => {
     const total = changes.get()?.total
-    if (total === written) return
+    if (running || total === written) return
     written = total
-    running = new Promise((resolve) => {
+    running = new Promise<void>((resolve) => {
       const worker = new Worker(CHECKPOINT, { eval: true, workerData: path })
       worker.once('error', (error) => logger.warn('The journal was not written back; the next time will do', { error }))
       worker.once('exit', () => resolve())
-    })
+    }).then(() => (running = undefined))
   }, everyMs)
   timer.unref()
 
-  return () => {
+  return async () => {
     clearInterval(timer)
-    return running
+    await running
   }
 }

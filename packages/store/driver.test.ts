@@ -78,14 +78,15 @@ test('whoever awaits a call goes on before the next one starts', async () => {
 
 test('closing waits for earlier calls and refuses later ones', async () => {
   const { driver, add, all } = await openNumbers()
-  const earlier = add(1).then(all)
+  // Expected at once: the driver may let the event loop turn, and a refusal that nobody awaits by then fails the run.
+  const refused = expect(add(1).then(all)).rejects.toMatchObject({ code: 'STORE_DRIVER_CLOSED' })
   const read = all()
   const closed = driver.close()
   await expect(add(2)).rejects.toMatchObject({ code: 'STORE_DRIVER_CLOSED' })
   expect(await read).toEqual([1])
   await closed
   await driver.close()
-  await expect(earlier).rejects.toMatchObject({ code: 'STORE_DRIVER_CLOSED' })
+  await refused
 })
 
 test("failures carry SQLite's own codes", async () => {
