@@ -1,5 +1,6 @@
 import type { EntityType } from '#core-model/base'
 import type { Entity } from '#core-model/entities'
+import { overdueTurn } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from './context.ts'
 
@@ -55,14 +56,16 @@ type Records = ReadonlyMap<string, StoredRecord>
 
 /** What outlives these records and changes for it: it moves one level up, and loses their tags. */
 export async function outlivingRecords(entities: EntityService, deleted: Records): Promise<StoredRecord[]> {
-  const types = new Set(deleted.values().flatMap(({ type }) => OUTLIVING_TYPES[type] ?? []))
-  const lists: StoredRecord[][] = await Promise.all([...types].map((type) => entities.list(type)))
+  const deletedTypes = new Set(deleted.values().map(({ type }) => type))
   const isConcerned = (record: StoredRecord) =>
     deleted.has(ownerIdOf(record) ?? '') || (record.type === 'host' && record.tagIds.some((id) => deleted.has(id)))
-  return lists
-    .flat()
-    .filter((record) => !deleted.has(record.id) && isConcerned(record))
-    .map((record) => withoutDeleted(record, deleted))
+  const outliving = []
+  for (const type of new Set([...deletedTypes].flatMap((deletedType) => OUTLIVING_TYPES[deletedType] ?? [])))
+    for (const record of await entities.list(type)) {
+      await overdueTurn()
+      if (!deleted.has(record.id) && isConcerned(record)) outliving.push(withoutDeleted(record, deleted))
+    }
+  return outliving
 }
 
 function withoutDeleted(record: StoredRecord, deleted: Records): StoredRecord {

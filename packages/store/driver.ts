@@ -14,6 +14,9 @@ interface Scope {
 export function openNodeSqlite(path: string, checkpointEveryMs = 30_000): SqlDriver {
   const database = translated(() => new DatabaseSync(path))
   try {
+    // The commit of a large batch goes through its journal page by page: at twice the usual size, in half the time.
+    // A file that exists keeps its own.
+    translated(() => database.exec('PRAGMA page_size = 8192'))
     // NORMAL does not wait for the disk at each commit: on a busy one that takes long, and every terminal would stand
     // still. A power cut may undo the last seconds but never damages the file.
     translated(() => database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON'))
@@ -99,7 +102,10 @@ export function makeNodeSqliteDriver(database: DatabaseSync): SqlDriver {
     try {
       const result = await innermost.run(scope, () => body(tx))
       await tx.finished()
+      // A commit of thousands of rows is a slice by itself, and so is what follows it in memory.
+      await overdueTurn()
       translated(() => database.exec(commit))
+      await overdueTurn()
       return result
     } catch (error) {
       await tx.finished()

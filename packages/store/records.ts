@@ -6,7 +6,7 @@ export class Records {
   readonly #below: Records | undefined
   /** A deleted record leaves its id behind, so that an earlier reading cannot bring it back. */
   readonly #byType = new Map<EntityType, Map<string, StoredRecord | undefined>>()
-  readonly #changed = new Map<string, EntityType>()
+  #changed = new Map<string, EntityType>()
 
   constructor(below?: Records) {
     this.#below = below
@@ -38,8 +38,12 @@ export class Records {
     this.#ofType(type).set(id, record)
   }
 
+  /** The last that is done with the records of a transaction. */
   commitTo(target: Records): void {
-    for (const [id, type] of this.#changed) target.change(type, id, this.#ofType(type).get(id))
+    for (const [id, type] of this.#changed) target.#ofType(type).set(id, this.#ofType(type).get(id))
+    // Handed over where that is enough: there may be tens of thousands, and this cannot be done in slices.
+    if (target.#changed.size === 0) target.#changed = this.#changed
+    else for (const [id, type] of this.#changed) target.#changed.set(id, type)
   }
 
   takeChanges(): ChangeEvent {

@@ -7,14 +7,9 @@ let turn: Promise<void> | undefined
 
 /** The event loop's next turn, once statements and readings have followed each other for a whole slice. */
 export function overdueTurn(): Promise<void> | undefined {
-  const now = performance.now()
-  if (!turn) {
-    sliceStart = now
-    turn = nextTurn().then(() => {
-      turn = undefined
-    })
-  }
-  return now - sliceStart > SLICE_MS ? turn : undefined
+  const next = startSlice()
+  // What goes on after the turn is the beginning of the next slice.
+  return performance.now() - sliceStart > SLICE_MS ? next.then(() => void startSlice()) : undefined
 }
 
 export async function mapInSlices<Item, Result>(items: Iterable<Item>, map: (item: Item) => Result): Promise<Result[]> {
@@ -24,4 +19,12 @@ export async function mapInSlices<Item, Result>(items: Iterable<Item>, map: (ite
     results.push(map(item))
   }
   return results
+}
+
+/** Unless one is running. Gives its end. */
+function startSlice(): Promise<void> {
+  if (!turn) sliceStart = performance.now()
+  return (turn ??= nextTurn().then(() => {
+    turn = undefined
+  }))
 }
