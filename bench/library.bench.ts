@@ -17,10 +17,11 @@ await fillProfile(app)
 
 const snapshot = await time('a snapshot', () => app.snapshots.create('manual'))
 await time('none, since nothing changed', () => app.snapshots.create('daily', { dedupe: true }))
-await time('a backup', () => app.exporter.backup('secret'))
+const backup = await time('a backup', () => app.exporter.backup('secret'))
 const ids = (await entities.list('group')).filter(({ parentGroupId }) => !parentGroupId).map(({ id }) => id)
 await time('all groups moved to another vault', () => moveEntities(entities, { ids, targetVaultId: team.id }))
 await time('the snapshot restored', () => app.snapshots.restore(snapshot!.id))
+await time('the backup restored', () => app.exporter.restore(backup, 'secret'))
 
 const hosts = Array.from({ length: 20_000 }, (_, index) => draftHost(`imported-${index}`))
 const { previewId } = await app.importer.preview('json', draftInput({ hosts }))

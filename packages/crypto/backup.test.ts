@@ -1,20 +1,22 @@
 import { expect, test } from 'vitest'
+import { fromUtf8, utf8 } from '#core-model/bytes'
 import { createBackup, openBackup } from './backup.ts'
 import { createSodiumProvider } from './sodium.ts'
 
 const sodium = await createSodiumProvider()
 const CHEAP = { opslimit: 1, memlimit: 8192 }
 const payload = { vaults: [{ label: 'wéb' }] }
-const text = await createBackup(sodium, 'password', Buffer.from(JSON.stringify(payload)), CHEAP)
+const backup = await createBackup(sodium, 'password', [utf8(JSON.stringify(payload))], CHEAP)
+const text = fromUtf8(backup)
 
 test('a backup opens with its password alone', async () => {
   expect(text).toMatch(/^{"format":"velmarchbackup","v":1,"kdf":{"salt":"[\w-]{22}","opslimit":1,"memlimit":8192},"pay/)
-  expect(await openBackup(sodium, 'password', text, CHEAP)).toEqual(payload)
-  await expect(openBackup(sodium, 'Password', text, CHEAP)).rejects.toMatchObject({
+  expect(await openBackup(sodium, 'password', backup, CHEAP)).toEqual(payload)
+  await expect(openBackup(sodium, 'Password', backup, CHEAP)).rejects.toMatchObject({
     code: 'CRYPTO_DECRYPT_FAILED',
     message: 'AEAD decryption failed',
   })
-  await expect(openBackup(sodium, 'password', text)).rejects.toMatchObject({ code: 'KDF_DOWNGRADE' })
+  await expect(openBackup(sodium, 'password', backup)).rejects.toMatchObject({ code: 'KDF_DOWNGRADE' })
 })
 
 const changed = (change: object) => JSON.stringify({ ...JSON.parse(text), ...change })
@@ -36,7 +38,7 @@ test.each([
   [kdf({ opslimit: 2.5 }), 'KDF opslimit must be a positive integer'],
   [kdf({ salt: 'AAAA' }), 'KDF salt must be 16 bytes'],
 ])('%s is refused: %s', async (file, reason) => {
-  await expect(openBackup(sodium, 'password', file, CHEAP)).rejects.toMatchObject({
+  await expect(openBackup(sodium, 'password', utf8(file), CHEAP)).rejects.toMatchObject({
     code: 'CRYPTO_BAD_VERSION',
     message: `Not a valid velmarchbackup file: ${reason}`,
   })

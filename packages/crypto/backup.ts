@@ -1,6 +1,6 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
-import { fromB64U, toB64U } from '#core-model/bytes'
-import { isRecord, openContextJson, sealContext } from './envelope.ts'
+import { isUtf8 } from 'node:buffer'
+import { utf8 } from '#core-model/bytes'
+import { isRecord, notJson, openLong, sealLong } from './envelope.ts'
 import {
   assertParams,
   deriveMasterKey,
@@ -12,6 +12,8 @@ import {
   type KdfParams,
 } from './kdf.ts'
 import { CONTEXTS } from './labels.ts'
+import { fromLongB64U, joinLong, toLongB64U } from './long-bytes.ts'
+import { type JsonParts, jsonWithText, parseWithLists, parseWithTexts } from './long-json.ts'
 import { attempt, CryptoError, type CryptoProvider, isCryptoError } from './provider.ts'
 
 export const BACKUP_FORMAT = 'velmarchbackup'
@@ -25,34 +27,31 @@ export interface BackupFile {
   v: typeof BACKUP_VERSION
   kdf: { salt: string } & KdfCost
   /** Unpadded Base64url of an envelope. */
-  payload: string
+  payload: Uint8Array
 }
 
-/** The backup's text, which opens on any device with the password alone. */
+/** The backup's file, which opens on any device with the password alone. */
 export async function createBackup(
   provider: CryptoProvider,
   password: string,
-  payloadJson: Uint8Array,
+  payloadJson: JsonParts,
   cost: KdfCost = KDF_MODERATE,
-): Promise<string> {
+): Promise<Uint8Array> {
   const params = newKdfParams(provider, cost)
   const key = await deriveMasterKey(provider, password, params, kdfFloorFor(cost))
   try {
     const { salt, opslimit, memlimit } = params
-    const head = JSON.stringify({ format: BACKUP_FORMAT, v: BACKUP_VERSION, kdf: { salt, opslimit, memlimit } })
-    const sealed = await nextTurn(sealContext(provider, key, CONTEXTS.backup, payloadJson))
-    // Joined by hand: as a member, its megabytes would be searched for characters to escape.
-    return `${head.slice(0, -1)},"payload":"${toB64U(sealed)}"}`
+    const head = { format: BACKUP_FORMAT, v: BACKUP_VERSION, kdf: { salt, opslimit, memlimit } }
+    const sealed = await sealLong(provider, key, utf8(CONTEXTS.backup), payloadJson)
+    return await joinLong(jsonWithText(head, 'payload', await toLongB64U(sealed)))
   } finally {
     key.fill(0)
   }
 }
 
-export function parseBackupFile(text: string): BackupFile {
-  const file: unknown = attempt(
-    () => JSON.parse(text),
-    () => notABackup('invalid JSON'),
-  )
+export async function parseBackupFile(bytes: Uint8Array): Promise<BackupFile> {
+  if (!isUtf8(bytes)) throw notABackup('it is not text')
+  const file = await parseWithTexts(bytes, 'payload').catch(() => Promise.reject(notABackup('invalid JSON')))
   if (!isRecord(file)) throw notABackup('not an object')
   if (file.format !== BACKUP_FORMAT) throw notABackup('wrong format')
   const { v } = file
@@ -63,21 +62,18 @@ export function parseBackupFile(text: string): BackupFile {
   if (typeof salt !== 'string' || typeof opslimit !== 'number' || typeof memlimit !== 'number')
     throw notABackup('bad kdf')
   if (opslimit > MAX_OPSLIMIT || memlimit > MAX_MEMLIMIT) throw notABackup('kdf cost too high')
-  if (typeof payload !== 'string') throw notABackup('bad payload')
+  if (!(payload instanceof Uint8Array)) throw notABackup('bad payload')
   return { format: BACKUP_FORMAT, v: BACKUP_VERSION, kdf: { salt, opslimit, memlimit }, payload }
 }
 
 export async function openBackup(
   provider: CryptoProvider,
   password: string,
-  text: string,
+  file: Uint8Array,
   floor: KdfCost = KDF_FLOOR,
 ): Promise<unknown> {
-  const { kdf, payload } = parseBackupFile(text)
-  const envelope = attempt(
-    () => fromB64U(payload),
-    () => notABackup('payload is not base64url'),
-  )
+  const { kdf, payload } = await parseBackupFile(file)
+  const envelope = await fromLongB64U(payload).catch(() => Promise.reject(notABackup('payload is not base64url')))
   const params: KdfParams = { alg: 'argon2id13', ...kdf }
   attempt(
     () => assertParams(params, floor),
@@ -85,7 +81,8 @@ export async function openBackup(
   )
   const key = await deriveMasterKey(provider, password, params, floor)
   try {
-    return openContextJson(provider, key, CONTEXTS.backup, envelope)
+    const json = openLong(provider, key, utf8(CONTEXTS.backup), envelope)
+    return await parseWithLists(json, 'entities').catch(() => Promise.reject(notJson()))
   } finally {
     key.fill(0)
   }

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { utf8 } from '#core-model/bytes'
 import {
   openBytes,
+  decodeJson,
   openContext,
-  openContextJson,
   openItem,
   openLocal,
   sealBytes,
@@ -39,9 +39,7 @@ test('what is no envelope says so before a key is asked for', () => {
   expect(open(Uint8Array.of(2))).toThrow(failure('CRYPTO_BAD_VERSION', 'Unsupported envelope version 2'))
   expect(open(new Uint8Array(44).with(0, 1))).toThrow(failure('CRYPTO_DECRYPT_FAILED', 'Envelope truncated'))
   expect(open(sealContext(sodium, key, 'context', new Uint8Array()))()).toHaveLength(0)
-  expect(() => openContextJson(sodium, key, 'c', sealContext(sodium, key, 'c', utf8('{')))).toThrow(
-    failure('CRYPTO_DECRYPT_FAILED', 'Envelope plaintext is not valid JSON'),
-  )
+  expect(() => decodeJson(utf8('{'))).toThrow(failure('CRYPTO_DECRYPT_FAILED', 'Envelope plaintext is not valid JSON'))
 })
 
 test('an item opens only as itself, under the key version that sealed it', () => {

@@ -1,5 +1,6 @@
 import { concatBytes, fromUtf8, utf8 } from '#core-model/bytes'
 import { LOCAL_ROW, LOG_CHUNK_ITEM } from './labels.ts'
+import { joinLong } from './long-bytes.ts'
 import { attempt, CryptoError, type CryptoProvider } from './provider.ts'
 
 export const ENVELOPE_VERSION = 1
@@ -36,12 +37,28 @@ export function sealEnvelope(
   plaintext: Uint8Array,
 ): Uint8Array {
   assertLen('key', key, KEY_BYTES)
-  assertKeyVersion(keyVersion)
-  const header = new Uint8Array(5)
-  header[0] = ENVELOPE_VERSION
-  new DataView(header.buffer).setUint32(1, keyVersion)
+  const header = headerOf(keyVersion)
   const nonce = provider.randomBytes(NONCE_BYTES)
   return concatBytes(header, nonce, provider.aeadEncrypt(plaintext, ad, nonce, key))
+}
+
+/** The same envelope, of key version 0, around megabytes: they are joined in pieces and encrypted where they lie. */
+export async function sealLong(
+  provider: CryptoProvider,
+  key: Uint8Array,
+  ad: Uint8Array,
+  parts: readonly Uint8Array[],
+): Promise<Uint8Array> {
+  assertLen('key', key, KEY_BYTES)
+  const nonce = provider.randomBytes(NONCE_BYTES)
+  const envelope = await joinLong([headerOf(0), nonce, ...parts, new Uint8Array(TAG_BYTES)])
+  provider.aeadEncrypt(messageIn(envelope), ad, nonce, key, envelope.subarray(HEADER_BYTES))
+  return envelope
+}
+
+/** Uses the envelope up: the plaintext takes the place of its ciphertext. */
+export function openLong(provider: CryptoProvider, key: Uint8Array, ad: Uint8Array, envelope: Uint8Array): Uint8Array {
+  return openWithSingleKey(provider, key, 0, ad, envelope, messageIn(envelope))
 }
 
 /** The nonce and the ciphertext are views into the envelope. */
@@ -59,13 +76,18 @@ export function parseEnvelope(envelope: Uint8Array) {
 }
 
 /** The header's key version is not authenticated: where it matters, the resolver puts it into the associated data. */
-export function openEnvelope(provider: CryptoProvider, envelope: Uint8Array, resolve: KeyResolver): Uint8Array {
+export function openEnvelope(
+  provider: CryptoProvider,
+  envelope: Uint8Array,
+  resolve: KeyResolver,
+  into?: Uint8Array,
+): Uint8Array {
   const { keyVersion, nonce, ciphertext } = parseEnvelope(envelope)
   const resolved = resolve(keyVersion)
   if (!resolved)
     throw new CryptoError('CRYPTO_UNKNOWN_KEY_VERSION', `No key for keyVersion ${keyVersion}`, { keyVersion })
   assertLen('key', resolved.key, KEY_BYTES)
-  return provider.aeadDecrypt(ciphertext, resolved.ad, nonce, resolved.key)
+  return provider.aeadDecrypt(ciphertext, resolved.ad, nonce, resolved.key, into)
 }
 
 export function openWithSingleKey(
@@ -74,16 +96,16 @@ export function openWithSingleKey(
   keyVersion: number,
   ad: Uint8Array,
   envelope: Uint8Array,
+  into?: Uint8Array,
 ): Uint8Array {
-  return openEnvelope(provider, envelope, (version) => (version === keyVersion ? { key, ad } : undefined))
+  return openEnvelope(provider, envelope, (version) => (version === keyVersion ? { key, ad } : undefined), into)
 }
 
 export function decodeJson(plaintext: Uint8Array): unknown {
-  return attempt(
-    (): unknown => JSON.parse(fromUtf8(plaintext)),
-    () => new CryptoError('CRYPTO_DECRYPT_FAILED', 'Envelope plaintext is not valid JSON'),
-  )
+  return attempt((): unknown => JSON.parse(fromUtf8(plaintext)), notJson)
 }
+
+export const notJson = () => new CryptoError('CRYPTO_DECRYPT_FAILED', 'Envelope plaintext is not valid JSON')
 
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null
@@ -138,18 +160,22 @@ export function openContext(provider: CryptoProvider, key: Uint8Array, context: 
   return openWithSingleKey(provider, key, 0, utf8(context), envelope)
 }
 
-export function openContextJson(provider: CryptoProvider, key: Uint8Array, context: string, envelope: Uint8Array) {
-  return decodeJson(openContext(provider, key, context, envelope))
-}
+export const localAd = ({ rowId, type }: LocalMeta) => utf8([LOCAL_ROW, rowId, type].join('|'))
 
 export function assertLen(name: string, bytes: Uint8Array, length: number): void {
   if (bytes.length !== length) throw new Error(`${name} must be ${length} bytes`)
 }
 
-function assertKeyVersion(keyVersion: number): void {
+function headerOf(keyVersion: number): Uint8Array {
   if (!Number.isInteger(keyVersion) || keyVersion < 0 || keyVersion > 0xffffffff)
     throw new Error(`keyVersion must be a uint32, got ${keyVersion}`)
+  const header = new Uint8Array(5)
+  header[0] = ENVELOPE_VERSION
+  new DataView(header.buffer).setUint32(1, keyVersion)
+  return header
 }
+
+const messageIn = (envelope: Uint8Array): Uint8Array => envelope.subarray(HEADER_BYTES, -TAG_BYTES)
 
 function openWithRing(
   provider: CryptoProvider,
@@ -167,5 +193,3 @@ const itemAd = ({ id, type, vaultId }: ItemMeta, keyVersion: number) => utf8([id
 
 const logChunkAd = ({ logId, vaultId, index }: LogChunkMeta, keyVersion: number) =>
   utf8([logId, LOG_CHUNK_ITEM, vaultId, keyVersion, index].join('|'))
-
-const localAd = ({ rowId, type }: LocalMeta) => utf8([LOCAL_ROW, rowId, type].join('|'))

@@ -6,9 +6,12 @@ export interface CryptoProvider {
   randomBytes(count: number): Uint8Array
   /** 32 bytes of Argon2id 1.3, computed off the event loop. */
   argon2id(password: string, salt: Uint8Array, opslimit: number, memlimit: number): Promise<Uint8Array>
-  /** XChaCha20-Poly1305 with a nonce of 24 bytes; the tag follows the ciphertext. */
-  aeadEncrypt(message: Uint8Array, associatedData: Uint8Array, nonce: Uint8Array, key: Uint8Array): Uint8Array
-  aeadDecrypt(ciphertext: Uint8Array, associatedData: Uint8Array, nonce: Uint8Array, key: Uint8Array): Uint8Array
+  /**
+   * XChaCha20-Poly1305 with a nonce of 24 bytes; the tag follows the ciphertext. The result is new memory, or `into`,
+   * which has its length and may begin where the input does.
+   */
+  aeadEncrypt(message: Uint8Array, ad: Uint8Array, nonce: Uint8Array, key: Uint8Array, into?: Uint8Array): Uint8Array
+  aeadDecrypt(ciphertext: Uint8Array, ad: Uint8Array, nonce: Uint8Array, key: Uint8Array, into?: Uint8Array): Uint8Array
   /** X25519 */
   boxKeypair(): KeyPair
   boxSeal(message: Uint8Array, recipientPublicKey: Uint8Array): Uint8Array

@@ -55,15 +55,15 @@ export async function createSodiumProvider(): Promise<CryptoProvider> {
       return key
     },
 
-    aeadEncrypt(message, associatedData, nonce, key) {
-      const ciphertext = new Uint8Array(message.length + sodium.crypto_aead_xchacha20poly1305_ietf_ABYTES)
+    aeadEncrypt(message, associatedData, nonce, key, into) {
+      const ciphertext = into ?? new Uint8Array(message.length + sodium.crypto_aead_xchacha20poly1305_ietf_ABYTES)
       aead.crypto_aead_xchacha20poly1305_ietf_encrypt(ciphertext, message, associatedData, null, nonce, key)
       return ciphertext
     },
 
-    aeadDecrypt(ciphertext, associatedData, nonce, key) {
+    aeadDecrypt(ciphertext, associatedData, nonce, key, into) {
       try {
-        const message = new Uint8Array(ciphertext.length - sodium.crypto_aead_xchacha20poly1305_ietf_ABYTES)
+        const message = into ?? new Uint8Array(ciphertext.length - sodium.crypto_aead_xchacha20poly1305_ietf_ABYTES)
         aead.crypto_aead_xchacha20poly1305_ietf_decrypt(message, null, ciphertext, associatedData, nonce, key)
         return message
       } catch {

@@ -20,7 +20,8 @@ function watched() {
   const provider: CryptoProvider = {
     ...sodium,
     argon2id: async (...input) => note(await sodium.argon2id(...input)),
-    aeadEncrypt: (message, data, nonce, key) => sodium.aeadEncrypt(note(message), data, nonce, note(key)),
+    aeadEncrypt: (message, data, nonce, key, into) =>
+      sodium.aeadEncrypt(into ? message : note(message), data, nonce, note(key), into),
     aeadDecrypt: (sealed, data, nonce, key) => note(sodium.aeadDecrypt(sealed, data, nonce, note(key))),
   }
   return { provider, left: () => new Set(secrets.filter((secret) => secret.some(Boolean))) }
@@ -28,10 +29,9 @@ function watched() {
 
 test('the key of a backup is wiped, also after a wrong password', async () => {
   const { provider, left } = watched()
-  const payload = utf8('{}')
-  const text = await createBackup(provider, 'password', payload, CHEAP)
-  await expect(openBackup(provider, 'wrong', text, CHEAP)).rejects.toMatchObject({ code: 'CRYPTO_DECRYPT_FAILED' })
-  expect(left()).toEqual(new Set([payload]))
+  const file = await createBackup(provider, 'password', [utf8('{}')], CHEAP)
+  await expect(openBackup(provider, 'wrong', file, CHEAP)).rejects.toMatchObject({ code: 'CRYPTO_DECRYPT_FAILED' })
+  expect(left()).toEqual(new Set())
 })
 
 test('a recovery leaves only the keys that it hands over, and none when it fails', async () => {

@@ -1,11 +1,10 @@
-import { fromUtf8 } from '#core-model/bytes'
 import type { Vault } from '#core-model/entities'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import type { ImportReport } from '#core-model/import-records'
 import { type ExchangeSnippet, writeSnippetsFile } from '#core-model/snippets-file'
 import { createBackup, openBackup } from '#crypto/backup'
 import { type KdfCost, KDF_MODERATE, kdfFloorFor } from '#crypto/kdf'
-import { attempt, CryptoError } from '#crypto/provider'
+import { CryptoError } from '#crypto/provider'
 import { BackupPayload, encodePayload, readVaults } from './backup/payload.ts'
 import { place } from './backup/placement.ts'
 import { restorePlacement } from './backup/restore.ts'
@@ -76,9 +75,7 @@ export class ExportService {
     const staysInTeam = (vault: Vault) =>
       vault.permission !== 'owner' && orUnknown(() => keepsItemsInTeam(context, vault))
     const vaults = payload.vaults.filter(({ vault }) => !staysInTeam(vault))
-    return Buffer.from(
-      await createBackup(context.crypto, password, await encodePayload({ ...payload, vaults }), this.#cost),
-    )
+    return createBackup(context.crypto, password, await encodePayload({ ...payload, vaults }), this.#cost)
   }
 
   async restore(
@@ -86,11 +83,9 @@ export class ExportService {
     password: string,
     { device }: { device?: (record: unknown) => Promise<unknown> } = {},
   ): Promise<ImportReport> {
-    const refusal = (why: string) => () =>
-      new CryptoError('CRYPTO_BAD_VERSION', `Not a valid velmarchbackup file: ${why}`)
-    const text = attempt(() => fromUtf8(file), refusal('it is not text'))
-    const opened = await openBackup(this.#entities.context.crypto, password, text, kdfFloorFor(this.#cost))
-    const payload = attempt(() => BackupPayload.parse(opened), refusal('bad payload'))
+    const opened = await openBackup(this.#entities.context.crypto, password, file, kdfFloorFor(this.#cost))
+    const { data: payload } = BackupPayload.safeParse(opened)
+    if (!payload) throw new CryptoError('CRYPTO_BAD_VERSION', 'Not a valid velmarchbackup file: bad payload')
     await this.#options.beforeOverwrite()
     const report = await this.#entities.transaction(async (inner) =>
       restorePlacement(inner, await place(inner, payload)),

@@ -1,6 +1,6 @@
 import { utf8 } from '#core-model/bytes'
 import { createLogger } from '#core-model/logger'
-import { decodeJson, openLocal, sealLocal } from '#crypto/envelope'
+import { decodeJson, localAd, openLocal, openLong, sealLocal, sealLong } from '#crypto/envelope'
 import type { CryptoProvider } from '#crypto/provider'
 
 const logger = createLogger('core-store')
@@ -21,6 +21,14 @@ export class RowSeal {
 
   open(type: string, rowId: string, sealed: Uint8Array): Uint8Array {
     return openLocal(this.#crypto, this.#key, { rowId, type }, sealed)
+  }
+
+  sealLong(type: string, rowId: string, parts: readonly Uint8Array[]): Promise<Uint8Array> {
+    return sealLong(this.#crypto, this.#key, localAd({ rowId, type }), parts)
+  }
+
+  openLong(type: string, rowId: string, sealed: Uint8Array): Uint8Array {
+    return openLong(this.#crypto, this.#key, localAd({ rowId, type }), sealed)
   }
 
   sealJson(type: string, rowId: string, value: unknown): Uint8Array {

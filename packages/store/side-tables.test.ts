@@ -92,8 +92,8 @@ test('cursors and pinned keys are kept by vault and by user', async () => {
   expect(await store.pinnedKeys.get('eve')).toBeUndefined()
 })
 
-test('a snapshot opens for its own vault alone', () => {
-  const sealed = store.sealSnapshot('snapshot:vault', utf8('{}'))
-  expect(store.openSnapshot('snapshot:vault', sealed)).toEqual(utf8('{}'))
+test('a snapshot opens for its own vault alone', async () => {
+  const sealed = await store.sealSnapshot('snapshot:vault', [utf8('{}')])
+  expect(store.openSnapshot('snapshot:vault', sealed.slice())).toEqual(utf8('{}'))
   expect(() => store.openSnapshot('snapshot:other', sealed)).toThrow('AEAD decryption failed')
 })

@@ -158,6 +158,7 @@ export class Store {
   async listItems({ type = ENTITY_TYPES, vaultId }: Partial<ItemFilter<EntityType>> = {}): Promise<StoredRecord[]> {
     const types = typeof type === 'string' ? [type] : type
     for (const wanted of types) await this.#load(wanted)
+    await overdueTurn()
     // Not `flatMap`, which takes a millisecond for 20,000.
     const records = ([] as StoredRecord[]).concat(...types.map((wanted) => this.#records.list(wanted)))
     return vaultId === undefined ? records : records.filter((record) => record.vaultId === vaultId)
@@ -263,12 +264,13 @@ export class Store {
   }
 
   /** Sealed like a row, for a file beside the database. */
-  sealSnapshot(rowId: string, bytes: Uint8Array): Uint8Array {
-    return this.#profile.rows.seal(ROW_TYPES.snapshot, rowId, bytes)
+  sealSnapshot(rowId: string, parts: readonly Uint8Array[]): Promise<Uint8Array> {
+    return this.#profile.rows.sealLong(ROW_TYPES.snapshot, rowId, parts)
   }
 
+  /** What was sealed is used up by it. */
   openSnapshot(rowId: string, sealed: Uint8Array): Uint8Array {
-    return this.#profile.rows.open(ROW_TYPES.snapshot, rowId, sealed)
+    return this.#profile.rows.openLong(ROW_TYPES.snapshot, rowId, sealed)
   }
 
   /**
@@ -305,18 +307,20 @@ export class Store {
   }
 
   async #readAll(types: readonly EntityType[]): Promise<void> {
-    let after = 0
-    for (;;) {
-      const rows = await this.#sql.all<ItemRow & { rowid: number }>(
-        `SELECT rowid, ${ITEM_COLUMNS} FROM items
-         WHERE rowid > ? AND deleted = 0 AND type IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT ?`,
-        [after, JSON.stringify(types), PAGE_ROWS],
+    const isWanted = 'deleted = 0 AND type IN (SELECT value FROM json_each(?))'
+    // The index alone answers this, so a type with few records is found without going through the rows of all others.
+    const found = await this.#sql.get<{ rowIds: string }>(
+      `SELECT json_group_array(rowid ORDER BY rowid) AS rowIds FROM items WHERE ${isWanted}`,
+      [JSON.stringify(types)],
+    )
+    const rowIds: number[] = JSON.parse(found?.rowIds ?? '[]')
+    for (let at = 0; at < rowIds.length; at += PAGE_ROWS)
+      this.#keep(
+        await this.#sql.all<ItemRow>(
+          `SELECT ${ITEM_COLUMNS} FROM items WHERE rowid IN (SELECT value FROM json_each(?)) AND ${isWanted} ORDER BY rowid`,
+          [JSON.stringify(rowIds.slice(at, at + PAGE_ROWS)), JSON.stringify(types)],
+        ),
       )
-      this.#keep(rows)
-      const last = rows.at(-1)
-      if (!last || rows.length < PAGE_ROWS) break
-      after = last.rowid
-    }
     for (const type of types) this.#loaded.add(type)
   }
 

@@ -99,7 +99,7 @@ test('without a keyring the backup waits for the new profile to get its passphra
 
 test('a backup that opens but cannot be restored is told as a failure', async () => {
   const { invoke, backup } = await damaged(notADatabase)
-  writeFileSync(backup.path, await createBackup(crypto, backup.password, utf8('{}'), KDF_FLOOR))
+  writeFileSync(backup.path, await createBackup(crypto, backup.password, [utf8('{}')], KDF_FLOOR))
   await invoke('profile.restoreBackup', backup)
   expect(await invoke('profile.status')).toMatchObject({ recovered: { backup: 'none', error: expect.any(String) } })
 })

@@ -1,10 +1,8 @@
 import { homedir } from 'node:os'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
-import { fromUtf8 } from '#core-model/bytes'
 import { messageOf, VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { openBackup } from '#crypto/backup'
-import { attempt, CryptoError } from '#crypto/provider'
 import { createSodiumProvider } from '#crypto/sodium'
 import { expandHome, readChosenFile } from '../files/read-chosen.ts'
 import { type HostFacts, profileDiagnostics } from './diagnostics.ts'
@@ -77,11 +75,7 @@ export class ProfileRecovery {
   restoreBackup(path: string, password: string): Promise<void> {
     return this.#exclusive(async () => {
       const bytes = await readChosenFile(expandHome(path, homedir()))
-      const text = attempt(
-        () => fromUtf8(bytes),
-        () => new CryptoError('CRYPTO_BAD_VERSION', 'Not a valid velmarchbackup file: it is not text'),
-      )
-      await openBackup(await createSodiumProvider(), password, text)
+      await openBackup(await createSodiumProvider(), password, bytes)
       await this.#startAnew({ bytes, password })
     })
   }

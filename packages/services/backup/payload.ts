@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { ENTITY_TYPES } from '#core-model/base'
 import { canonicalJson } from '#core-model/canonical-json'
 import { type Entity, Vault } from '#core-model/entities'
+import { type JsonParts, jsonWithList } from '#crypto/long-json'
 import { stripRowMeta, visibleVaults } from '#store/service-rules'
 import { mapInSlices } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
@@ -29,7 +30,8 @@ export function readVaults(entities: EntityService, vaultIds?: readonly string[]
     const vaults = (await visibleVaults(inner.context)).filter(({ id }) => vaultIds?.includes(id) ?? true)
     const contents = []
     for (const vault of vaults.sort(byId)) {
-      const lists = await Promise.all(ENTITY_TYPES.map((type) => inner.list(type, vault.id)))
+      const lists = []
+      for (const type of ENTITY_TYPES) lists.push(await inner.list(type, vault.id))
       contents.push({ vault, entities: await mapInSlices(lists.flat().sort(byId), stripRowMeta) })
     }
     return contents
@@ -37,7 +39,7 @@ export function readVaults(entities: EntityService, vaultIds?: readonly string[]
 }
 
 /** Its JSON. Canonical, so that equal vaults have equal bytes; and in runs, since terminals go on meanwhile. */
-export async function encodeVault({ vault, entities }: BackupPayload['vaults'][number]): Promise<Uint8Array> {
+export async function encodeVault({ vault, entities }: BackupPayload['vaults'][number]): Promise<JsonParts> {
   const starts = Array.from({ length: Math.ceil(entities.length / RUN_RECORDS) }, (_, run) => run * RUN_RECORDS)
   const encodeRun = (start: number) =>
     Buffer.from(
@@ -46,18 +48,11 @@ export async function encodeVault({ vault, entities }: BackupPayload['vaults'][n
         .map(canonicalJson)
         .join(),
     )
-  return jsonWithList({ vault }, 'entities', await mapInSlices(starts, encodeRun))
+  return jsonWithList({ vault }, 'entities', await mapInSlices(starts, (start) => [encodeRun(start)]))
 }
 
-export async function encodePayload({ vaults, ...rest }: BackupPayload): Promise<Uint8Array> {
+export async function encodePayload({ vaults, ...rest }: BackupPayload): Promise<JsonParts> {
   return jsonWithList(rest, 'vaults', await Promise.all(vaults.map(encodeVault)))
-}
-
-/** The JSON of a record that is not empty, with one more member: a list whose elements are JSON already. */
-export function jsonWithList(record: object, name: string, elements: Uint8Array[]): Uint8Array {
-  const comma = Buffer.from(',')
-  const list = elements.flatMap((element) => [comma, element]).slice(1)
-  return Buffer.concat([Buffer.from(`${JSON.stringify(record).slice(0, -1)},"${name}":[`), ...list, Buffer.from(']}')])
 }
 
 const byId = (a: { id: string }, b: { id: string }): number => (a.id < b.id ? -1 : 1)

@@ -4,8 +4,9 @@ import { VaultKind } from '#core-model/entities'
 import { VelmarchError } from '#core-model/errors'
 import { SnapshotReason } from '#core-model/snapshot-records'
 import { isRecord } from '#crypto/envelope'
+import { joinLong } from '#crypto/long-bytes'
+import { jsonWithList, jsonWithText, parseWithTexts } from '#crypto/long-json'
 import { attempt } from '#crypto/provider'
-import { jsonWithList } from '../backup/payload.ts'
 
 export const SNAPSHOT_FORMAT = 'velmarchsnapshot'
 export const SNAPSHOT_VERSION = 1
@@ -18,8 +19,15 @@ const SnapshotFile = z.object({
   reason: SnapshotReason,
   appVersion: z.string().default(''),
   fromVersion: z.string().nullable().default(null),
-  /** Each vault is sealed alone, so that one can be taken out without the key. */
-  sections: z.array(z.object({ vaultId: z.string(), kind: VaultKind, counts: SnapshotCounts, sealed: z.string() })),
+  /** Each vault is sealed alone, so that one can be taken out without the key. `sealed` is Base64url, as bytes. */
+  sections: z.array(
+    z.object({
+      vaultId: z.string(),
+      kind: VaultKind,
+      counts: SnapshotCounts,
+      sealed: z.custom<Uint8Array>((text) => text instanceof Uint8Array),
+    }),
+  ),
 })
 export type SnapshotFile = z.infer<typeof SnapshotFile>
 
@@ -31,25 +39,13 @@ export function isSnapshotName(name: string): boolean {
   return name.startsWith('snap-') && name.endsWith(`.${SNAPSHOT_FORMAT}`)
 }
 
-/** Joined by hand: as a member, a section's megabytes would be searched for characters to escape. */
-export function encodeFile({ sections, ...head }: SnapshotFile): Uint8Array {
-  const encoded = sections.map(({ sealed, ...section }) =>
-    Buffer.from(`${JSON.stringify(section).slice(0, -1)},"sealed":"${sealed}"}`),
-  )
-  return jsonWithList(head, 'sections', encoded)
+export function encodeFile({ sections, ...head }: SnapshotFile): Promise<Uint8Array> {
+  const encoded = sections.map(({ sealed, ...section }) => jsonWithText(section, 'sealed', sealed))
+  return joinLong(jsonWithList(head, 'sections', encoded))
 }
 
-/** By the platform's quick decoder. What is damaged in a file is found by the seal, not by a strict reading. */
-export function parseJson({ buffer, byteOffset, length }: Uint8Array): unknown {
-  return JSON.parse(Buffer.from(buffer, byteOffset, length).toString())
-}
-
-export function parseFile(bytes: Uint8Array): SnapshotFile {
-  const unreadable = (why: string) => new VelmarchError('SNAPSHOT_UNREADABLE', `Not a snapshot: ${why}`)
-  const file = attempt(
-    () => parseJson(bytes),
-    () => unreadable('it is not JSON'),
-  )
+export async function parseFile(bytes: Uint8Array): Promise<SnapshotFile> {
+  const file = await parseWithTexts(bytes, 'sealed').catch(() => Promise.reject(unreadable('it is not JSON')))
   if (!isRecord(file) || file.format !== SNAPSHOT_FORMAT) throw unreadable('wrong format')
   if (file.v !== SNAPSHOT_VERSION) throw unreadable(`version ${String(file.v)} is not one this build reads`)
   return attempt(
@@ -57,6 +53,8 @@ export function parseFile(bytes: Uint8Array): SnapshotFile {
     () => unreadable('a field is missing'),
   )
 }
+
+export const unreadable = (why: string) => new VelmarchError('SNAPSHOT_UNREADABLE', `Not a snapshot: ${why}`)
 
 export function summaryOf(file: SnapshotFile, size: number): SnapshotView {
   const { id, createdAt, reason, appVersion, fromVersion, sections } = file

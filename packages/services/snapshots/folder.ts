@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SnapshotView } from '#contract/ipc/views/data'
 import { fromUtf8, utf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
@@ -52,11 +51,11 @@ export class SnapshotFolder {
   }
 
   async read(name: string): Promise<SnapshotFile> {
-    return nextTurn(parseFile(await nextTurn(await this.#storage.read(name))))
+    return parseFile(await this.#storage.read(name))
   }
 
   async write(file: SnapshotFile, name = fileNameOf(file)): Promise<SnapshotView> {
-    const bytes = encodeFile(file)
+    const bytes = await encodeFile(file)
     await this.#storage.write(name, bytes)
     const summary = summaryOf(file, bytes.length)
     this.#known.set(name, { ...summary, name })

@@ -1,15 +1,15 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SnapshotRestorePreview, SnapshotView } from '#contract/ipc/views/data'
-import { toB64U } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
 import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { Serial } from '#core-model/serial'
 import type { SnapshotReason } from '#core-model/snapshot-records'
+import { fromLongB64U, toLongB64U } from '#crypto/long-bytes'
+import { type JsonParts, parseWithLists } from '#crypto/long-json'
 import { BackupPayload, encodeVault, readVaults } from '../backup/payload.ts'
 import { restorePlacement } from '../backup/restore.ts'
 import type { EntityService } from '../context.ts'
-import { countsOf, fileNameOf, parseJson, SNAPSHOT_FORMAT, SNAPSHOT_VERSION, type SnapshotFile } from './file.ts'
+import { countsOf, fileNameOf, SNAPSHOT_FORMAT, SNAPSHOT_VERSION, type SnapshotFile, unreadable } from './file.ts'
 import { logger, notFound, SnapshotFolder, type SnapshotStorage } from './folder.ts'
 import { planRestore } from './plan.ts'
 import { localDay, MAX_TOTAL_BYTES, snapshotsToPrune } from './retention.ts'
@@ -30,10 +30,7 @@ interface CreateOptions {
   fromVersion?: string | null
 }
 
-/**
- * Whole copies of the vaults on this device, taken before anything that may remove much, and once a day. A vault
- * can be megabytes long, so the event loop gets a turn after each pass over one.
- */
+/** Whole copies of the vaults on this device, taken before anything that may remove much, and once a day. */
 export class SnapshotService {
   /** Null until the profile has opened. */
   versionAtOpen: { previous: string | null; changed: boolean; fresh: boolean } | null = null
@@ -71,7 +68,7 @@ export class SnapshotService {
   async read(id: string): Promise<BackupPayload> {
     const file = await this.#folder.read((await this.#folder.find(id)).name)
     const vaults: unknown[] = []
-    for (const bytes of await this.#openSections(file)) vaults.push(await nextTurn(parseJson(bytes)))
+    for (const bytes of await this.#openSections(file)) vaults.push(await parseWithLists(bytes, 'entities'))
     return BackupPayload.parse({ exportedAt: file.createdAt, vaults })
   }
 
@@ -157,8 +154,8 @@ export class SnapshotService {
     const { appVersion, maxBytes = MAX_TOTAL_BYTES } = this.#keeping
     const { context } = this.#entities
     const vaults = await readVaults(this.#entities)
-    const contents: Uint8Array[] = []
-    for (const vault of vaults) contents.push(await nextTurn(await encodeVault(vault)))
+    const contents: JsonParts[] = []
+    for (const vault of vaults) contents.push(await encodeVault(vault))
     if (dedupe && (await this.#newestHolds(contents))) return null
 
     const id = newId()
@@ -166,8 +163,7 @@ export class SnapshotService {
     const head = { format: SNAPSHOT_FORMAT, v: SNAPSHOT_VERSION, id, createdAt, reason } as const
     const file: SnapshotFile = { ...head, appVersion, fromVersion, sections: [] }
     for (const [index, { vault, entities }] of vaults.entries()) {
-      const envelope = await nextTurn(context.store.sealSnapshot(`${id}:${vault.id}`, contents[index]!))
-      const sealed = await nextTurn(toB64U(envelope))
+      const sealed = await toLongB64U(await context.store.sealSnapshot(`${id}:${vault.id}`, contents[index]!))
       file.sections.push({ vaultId: vault.id, kind: vault.kind, counts: countsOf(entities), sealed })
     }
     const summary = await this.#writeChecked(file, contents)
@@ -181,7 +177,7 @@ export class SnapshotService {
   }
 
   /** Something is about to be destroyed on the strength of it, so it counts only once it has been read back. */
-  async #writeChecked(file: SnapshotFile, contents: Uint8Array[]): Promise<SnapshotView> {
+  async #writeChecked(file: SnapshotFile, contents: JsonParts[]): Promise<SnapshotView> {
     const name = fileNameOf(file)
     try {
       const summary = await this.#folder.write(file)
@@ -198,7 +194,7 @@ export class SnapshotService {
     }
   }
 
-  async #newestHolds(contents: Uint8Array[]): Promise<boolean> {
+  async #newestHolds(contents: JsonParts[]): Promise<boolean> {
     const [newest] = await this.#folder.list()
     try {
       return newest !== undefined && areSame(await this.#openSections(await this.#folder.read(newest.name)), contents)
@@ -211,15 +207,17 @@ export class SnapshotService {
   async #openSections({ id, sections }: SnapshotFile): Promise<Uint8Array[]> {
     const opened = []
     for (const { vaultId, sealed } of sections) {
-      const envelope = await nextTurn(Buffer.from(sealed, 'base64url'))
-      opened.push(await nextTurn(this.#entities.context.store.openSnapshot(`${id}:${vaultId}`, envelope)))
+      const envelope = await fromLongB64U(sealed).catch(() => Promise.reject(unreadable('a vault is damaged')))
+      opened.push(this.#entities.context.store.openSnapshot(`${id}:${vaultId}`, envelope))
     }
     return opened
   }
 
   #watch(): () => void {
     const check = () =>
-      void this.#takeDaily().catch((error: unknown) => logger.warn('the daily snapshot failed', { error }))
+      void this.#writes
+        .run(() => this.#takeDaily())
+        .catch((error: unknown) => logger.warn('the daily snapshot failed', { error }))
     let soon: NodeJS.Timeout | undefined
     const checkSoon = () => {
       soon ??= setTimeout(() => {
@@ -243,11 +241,18 @@ export class SnapshotService {
     const isTaken = (await this.list()).some(
       ({ reason, createdAt }) => reason === 'daily' && localDay(createdAt) === today,
     )
-    if (!isTaken && (await context.store.listItems()).length > 0) await this.create('daily', { dedupe: true })
+    if (!isTaken && (await context.store.listItems()).length > 0) await this.#create('daily', { dedupe: true })
   }
 }
 
 const failed = (message: string, details?: unknown) => new VelmarchError('SNAPSHOT_FAILED', message, details)
 
-const areSame = (a: Uint8Array[], b: Uint8Array[]): boolean =>
-  a.length === b.length && a.every((bytes, index) => Buffer.compare(bytes, b[index]!) === 0)
+const areSame = (stored: Uint8Array[], contents: JsonParts[]): boolean =>
+  stored.length === contents.length && stored.every((bytes, index) => consistsOf(bytes, contents[index]!))
+
+function consistsOf(bytes: Uint8Array, parts: JsonParts): boolean {
+  let at = 0
+  return (
+    parts.every((part) => Buffer.compare(part, bytes.subarray(at, (at += part.length))) === 0) && at === bytes.length
+  )
+}

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { fromUtf8, toB64U, utf8 } from '#core-model/bytes'
+import { openContext, openLong, sealContext, sealLong } from './envelope.ts'
+import { fromLongB64U, PIECE_BYTES, toLongB64U } from './long-bytes.ts'
+import { parseWithLists, parseWithTexts } from './long-json.ts'
+import { createSodiumProvider } from './sodium.ts'
+
+const sodium = await createSodiumProvider()
+
+// Files that were written in one go must open in pieces, and the other way round.
+test.each([0, 1, 2])('two pieces and %i bytes are sealed and encoded as in one go', async (more) => {
+  const [key, bytes] = [sodium.randomBytes(32), sodium.randomBytes(2 * PIECE_BYTES + more)]
+  const text = toB64U(bytes)
+  expect(fromUtf8(await toLongB64U(bytes))).toBe(text)
+  expect(toB64U(await fromLongB64U(utf8(text)))).toBe(text)
+  const sealed = await sealLong(sodium, key, utf8('context'), [bytes.subarray(0, 5), bytes.subarray(5)])
+  expect(toB64U(openContext(sodium, key, 'context', sealed))).toBe(text)
+  expect(toB64U(openLong(sodium, key, utf8('context'), sealContext(sodium, key, 'context', bytes)))).toBe(text)
+})
+
+const filler = 'x'.repeat(PIECE_BYTES)
+
+test('long lists are read as in one go, whatever their texts hold', async () => {
+  const tricky = ['],"list":[', '\\', '\\"', '},{', 'é'].map((text) => ({ filler, text, list: [[text], {}] }))
+  const whole = { note: '"list":[', vaults: [{ list: tricky }, { list: [] }, { list: [1] }], 'a"list': [2] }
+  expect(await parseWithLists(utf8(JSON.stringify(whole)), 'list')).toEqual(whole)
+})
+
+test.each([',]}', ',,1]}', '}}', '', ']'])('a long list that ends in "%s" is refused', async (end) => {
+  await expect(parseWithLists(utf8(`{"list":["${filler}"${end}`), 'list')).rejects.toThrow(SyntaxError)
+})
+
+test('texts come as bytes, also from a file that an editor has laid out anew', async () => {
+  const json = '\uFEFF[{"text":"ab"},{"text": "ab"},{"text":"\\u0061b"},{"text":1,"other":"ab"}]'
+  const text = utf8('ab')
+  const read = await parseWithTexts(utf8(json), 'text')
+  expect(read).toEqual([{ text }, { text }, { text }, { text: 1, other: 'ab' }])
+})
