@@ -14,8 +14,10 @@ export const IPC_INVOKE = 'velmarch:invoke'
 export const IPC_SEND = 'velmarch:send'
 export const IPC_EVENT = 'velmarch:event'
 
-/** About 5 ms of checking for hosts, and more than any result that has a bound may hold. */
-const SLICE_LENGTH = 2000
+/** More than any result that has a bound may hold. */
+const LONG_RESULT = 2000
+/** About 5 ms of checking for hosts. */
+const SLICE_LENGTH = 500
 
 export interface HandlerContext {
   /** The page of the window that asks; it stays the same when the page reloads. */
@@ -137,7 +139,7 @@ export class Router {
 
 /** A listing of a large library would hold up every terminal, so the event loop gets its turns in between. */
 async function parseInSlices(schema: Schema, value: unknown): Promise<z.ZodSafeParseResult<unknown>> {
-  if (!Array.isArray(value) || value.length <= SLICE_LENGTH) return schema.safeParse(value)
+  if (!Array.isArray(value) || value.length <= LONG_RESULT) return schema.safeParse(value)
   const data: unknown[] = []
   for (let start = 0; start < value.length; start += SLICE_LENGTH) {
     await nextTurn()
