@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import type { Vault } from '#core-model/entities'
+import { personalVault } from '#core-model/personal-vault'
 import { invoke } from '../bridge.ts'
 import { entitiesQuery, queryKeys, useEntities } from '../state/queries.ts'
 
@@ -17,7 +18,7 @@ export const useVaults = () => useQuery({ queryKey: queryKeys.vaults, queryFn: (
 /** The person's own logins for the hosts of shared vaults. */
 export function usePersonalCredentials() {
   const { data: vaults } = useVaults()
-  const home = vaults?.find(({ kind }) => kind === 'personal') ?? vaults?.find(({ kind }) => kind === 'local')
+  const home = personalVault(vaults ?? [])
   return useQuery({ ...entitiesQuery('personal_credential', home?.id), enabled: home !== undefined })
 }
 

@@ -1,11 +1,12 @@
 import { newId } from '#core-model/ids'
 import { isPasswordPrompt, normalizePrompt } from '#core-model/password-prompt'
+import { personalVault } from '#core-model/personal-vault'
 import type { ValueSource } from '#core-model/resolve-host'
 import { warpgateApproval } from '#core-model/warpgate'
 import type { Params, Result } from '#rpc/methods'
 import type { SessionDeps } from './ports.ts'
 import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX } from './spec.ts'
-import { canEditVault, personalVault, vaultOrPersonal } from './vaults.ts'
+import { canEditVault, vaultOrPersonal } from './vaults.ts'
 
 /** What most servers allow. It is only shown: the server decides. */
 export const MAX_PASSWORD_ATTEMPTS = 3

@@ -3,12 +3,13 @@ import type { Vault } from '#core-model/entities'
 import type { KnownHost } from '#core-model/hosts'
 import { newId } from '#core-model/ids'
 import { hostPatternMatches, type KnownHostMatch, knownHostPatternFor, matchKnownHost } from '#core-model/known-hosts'
+import { personalVault } from '#core-model/personal-vault'
 import { effective } from '#core-model/policy'
 import { policyScope } from '#core-model/policy-catalogue'
 import type { PromptPayload } from '#core-model/prompts'
 import type { Params } from '#rpc/methods'
 import type { SessionDeps } from './ports.ts'
-import { canEditVault, personalVault, scopeOf, vaultOrPersonal } from './vaults.ts'
+import { canEditVault, scopeOf, vaultOrPersonal } from './vaults.ts'
 
 type PresentedKey = Params<'hostkey.verify'>
 type Question = PromptPayload<'hostkey-new'>

@@ -1,11 +1,11 @@
 import { quickConnectLabel } from '#core-model/connect-input'
 import { VelmarchError } from '#core-model/errors'
 import type { Host } from '#core-model/hosts'
+import { personalVault } from '#core-model/personal-vault'
 import { type ConnectContext, hostResolver } from '#core-model/resolve-host'
 import type { SessionTarget } from '#core-model/session-request'
 import type { Settings } from '#core-model/settings'
 import type { SessionDeps } from './ports.ts'
-import { personalVault } from './vaults.ts'
 
 /** A saved host or a quick address. */
 export type RemoteTarget = Extract<SessionTarget, { hostId: string } | { quick: unknown }>

@@ -1,9 +1,6 @@
 import type { Vault } from '#core-model/entities'
+import { personalVault } from '#core-model/personal-vault'
 import { type PolicyScope, policyScope } from '#core-model/policy-catalogue'
-
-export function personalVault(vaults: readonly Vault[]): Vault | undefined {
-  return vaults.find(({ kind }) => kind === 'personal') ?? vaults.find(({ kind }) => kind === 'local')
-}
 
 export function findVault(vaults: readonly Vault[], vaultId: string | null): Vault | undefined {
   return vaults.find(({ id }) => id === vaultId)

@@ -9,10 +9,11 @@ import {
 import { VelmarchError } from '#core-model/errors'
 import type { PortForwardRule } from '#core-model/forwards'
 import { hostPatternMatches } from '#core-model/known-hosts'
+import { personalVault } from '#core-model/personal-vault'
 import { effective } from '#core-model/policy'
 import { readRecord, type SessionDeps } from '../connect/ports.ts'
 import { DEFAULT_SSH_PORT } from '../connect/spec.ts'
-import { findVault, personalVault, scopeOf } from '../connect/vaults.ts'
+import { findVault, scopeOf } from '../connect/vaults.ts'
 
 // Whether a rule may start: by the team's policy, and by the word of the person at this device.
 

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
+import { personalVault } from '#core-model/personal-vault'
 import { invoke } from '../../../bridge.ts'
 import { Field } from '../../../kit/Field.tsx'
 import { useFormValidation } from '../../../kit/form-validation.ts'
@@ -75,8 +76,7 @@ export function SaveHostDialog({ target, close }: QueuedProps<'saveHost'>) {
 }
 
 async function saveHost(label: string, { username, address, port }: DialogOf<'saveHost'>['target']): Promise<void> {
-  const vaults = await invoke('vaults.list')
-  const vault = vaults.find(({ kind }) => kind === 'personal') ?? vaults.find(({ kind }) => kind === 'local')
+  const vault = personalVault(await invoke('vaults.list'))
   if (!vault) throw new VelmarchError('NOT_FOUND', 'There is no vault to save it in')
   const now = Date.now()
   await invoke('entities.save', {
