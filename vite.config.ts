@@ -1,7 +1,7 @@
 import tailwindcss from '@tailwindcss/vite'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
-import { defaultSettings } from '#core-model/settings'
+import { defaultSettings } from '#core-model/settings/settings'
 import { licenses } from './scripts/licenses.ts'
 
 /** Only a failing test waits this long; a loaded machine can be twenty times as slow as a quiet one. */

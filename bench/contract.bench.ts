@@ -9,7 +9,7 @@ async function time<Value>(what: string, run: () => Value): Promise<Awaited<Valu
 }
 
 const [{ Entity }] = await time('the records and the core protocol, which are needed anyway', () =>
-  Promise.all([import('#core-model/entities'), import('#rpc/methods')]),
+  Promise.all([import('#core-model/records/entities'), import('#rpc/methods')]),
 )
 const { invokeContract } = await time('the schemas of all requests on top', () => import('#contract/ipc/invoke'))
 await time('those of events and sends', () => import('#contract/ipc/messages'))

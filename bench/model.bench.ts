@@ -1,7 +1,7 @@
 // Reads and resolves a library of 20,000 hosts: what opening a profile and drawing the host list wait for.
-import { reduceConnect } from '#core-model/connect-reducer'
-import { Entity } from '#core-model/entities'
-import { hostResolver, resolveHostConfig } from '#core-model/resolve-host'
+import { reduceConnect } from '#core-model/connect/connect-reducer'
+import { Entity } from '#core-model/records/entities'
+import { hostResolver, resolveHostConfig } from '#core-model/hosts/resolve-host'
 import { contextOf, makeLibrary } from '../test/library.ts'
 
 const library = makeLibrary()

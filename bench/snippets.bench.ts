@@ -4,7 +4,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { isVelmarchError } from '#core-model/errors'
-import { renderSnippet } from '#core-model/snippet-template'
+import { renderSnippet } from '#core-model/snippets/snippet-template'
 
 const ROUNDS = Number(process.argv[2] ?? 1000)
 const NOISE = " |\n|'|\"|`|\\|#|$|$|(|)|{|}|;|x|echo |\\\n| #|$(|$'|${x:-|$((|))|{{v:\\}}|{{$PORT}}".split('|')

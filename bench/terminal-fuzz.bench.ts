@@ -1,8 +1,8 @@
 // Random terminal output, rich in broken sequences, for the readers that make text of it. A seed as argument repeats a run.
 import assert from 'node:assert/strict'
-import { isSecretPromptLine, lastLine } from '#core-model/secret-prompt'
-import { terminalText } from '#core-model/terminal-text'
-import { TerminalTextStream } from '#core-model/terminal-text-stream'
+import { isSecretPromptLine, lastLine } from '#core-model/terminal/secret-prompt'
+import { terminalText } from '#core-model/terminal/terminal-text'
+import { TerminalTextStream } from '#core-model/terminal/terminal-text-stream'
 import { random } from './random.ts'
 
 const CASES = 50_000

@@ -1,7 +1,7 @@
 // Plain text from terminal output, which a running macro waits for and an exported log consists of.
 import { stripVTControlCharacters } from 'node:util'
-import { terminalText } from '#core-model/terminal-text'
-import { TerminalTextStream } from '#core-model/terminal-text-stream'
+import { terminalText } from '#core-model/terminal/terminal-text'
+import { TerminalTextStream } from '#core-model/terminal/terminal-text-stream'
 
 const CHUNK = 65_536
 const MEGABYTES = 10

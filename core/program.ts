@@ -1,4 +1,4 @@
-import { cutText } from '#core-model/cut-text'
+import { cutText } from '#core-model/text/cut-text'
 import { toRpcError } from '#rpc/errors'
 import { REQUEST_METHODS, type RequestMethod } from '#rpc/methods'
 import { JsonRpcPeer } from '#rpc/peer'

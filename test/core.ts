@@ -1,5 +1,5 @@
-import { resolveCoreBinary } from '../app/main/core/binary.ts'
-import { spawnStdioTransport } from '../app/main/core/transport.ts'
+import { resolveCoreBinary } from '../app/main/sidecar/binary.ts'
+import { spawnStdioTransport } from '../app/main/sidecar/transport.ts'
 import { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
 import type { StreamState } from '#rpc/stream'

@@ -1,4 +1,4 @@
-import type { ImportDraft } from '#core-model/import-records'
+import type { ImportDraft } from '#core-model/records/import-records'
 import type { ImporterPort } from '#services/context'
 
 type DraftHost = ImportDraft['hosts'][number]

@@ -1,5 +1,5 @@
 import { onTestFinished } from 'vitest'
-import type { Host } from '#core-model/hosts'
+import type { Host } from '#core-model/hosts/hosts'
 import { containerForTest, type TestContainer, type TestOptions } from './container.ts'
 import { type SlowLine, startSlowLine } from './servers.ts'
 import { hostRecords } from './sessions.ts'

@@ -1,7 +1,7 @@
-import type { Identity, SshKey } from '#core-model/credentials'
-import type { Group, Host, Tag } from '#core-model/hosts'
-import type { ResolveContext } from '#core-model/resolve-host'
-import { defaultSettings } from '#core-model/settings'
+import type { Identity, SshKey } from '#core-model/keys/credentials'
+import type { Group, Host, Tag } from '#core-model/hosts/hosts'
+import type { ResolveContext } from '#core-model/hosts/resolve-host'
+import { defaultSettings } from '#core-model/settings/settings'
 
 export interface Library {
   vaultId: string

@@ -1,6 +1,6 @@
-import type { Entity, Vault } from '#core-model/entities'
+import type { Entity, Vault } from '#core-model/records/entities'
 import { newId } from '#core-model/ids'
-import { NO_POLICIES, type PolicyKey, type PolicyValue } from '#core-model/policy-catalogue'
+import { NO_POLICIES, type PolicyKey, type PolicyValue } from '#core-model/policy/policy-catalogue'
 import type { KdfCost } from '#crypto/kdf'
 import { createSodiumProvider } from '#crypto/sodium'
 import { type AppOpenOptions, VelmarchApp } from '#services/app'

@@ -1,9 +1,9 @@
-import type { Certificate, Identity, PersonalCredential, SshKey } from '#core-model/credentials'
-import type { Vault } from '#core-model/entities'
-import type { PortForwardRule } from '#core-model/forwards'
-import type { Group, Host, Tag } from '#core-model/hosts'
+import type { Certificate, Identity, PersonalCredential, SshKey } from '#core-model/keys/credentials'
+import type { Vault } from '#core-model/records/entities'
+import type { PortForwardRule } from '#core-model/records/forwards'
+import type { Group, Host, Tag } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
-import type { Snippet, SnippetPackage } from '#core-model/snippets'
+import type { Snippet, SnippetPackage } from '#core-model/snippets/snippets'
 
 type In = Pick<Vault, 'id'>
 export const base = ({ id }: In) => ({ id: newId(), vaultId: id, createdAt: 1, updatedAt: 1 })

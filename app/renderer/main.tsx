@@ -6,8 +6,8 @@ import { loadFeatures } from './features/features.ts'
 import { App } from './frame/App.tsx'
 import { applyWindowChrome } from './frame/chrome.ts'
 import './i18n/catalogues.ts'
-import { applyUiScale, readUiScale } from './look/scale.ts'
-import { installAppLog } from './start/app-log.ts'
+import { applyUiScale, readUiScale } from './theme/scale.ts'
+import { installAppLog } from './app-log.ts'
 import './theme.css'
 
 installAppLog()
@@ -30,4 +30,4 @@ let isReady = false
 setTimeout(() => void loadFeatures().then(() => (isReady = true)))
 
 if (new URLSearchParams(location.search).get('e2e') === '1')
-  void import('./start/test-probe.ts').then(({ installTestProbe }) => installTestProbe(window, () => isReady))
+  void import('./test-probe.ts').then(({ installTestProbe }) => installTestProbe(window, () => isReady))

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { CA_CLOCK_SKEW_MS, CA_MAX_VALIDITY_SEC, validateCertSign } from '#core-model/certificates'
+import { CA_CLOCK_SKEW_MS, CA_MAX_VALIDITY_SEC, validateCertSign } from '#core-model/keys/certificates'
 import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import { certificateType, readCertificate } from '../ssh/certificate.ts'

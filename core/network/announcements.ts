@@ -1,6 +1,6 @@
 import { isIPv4 } from 'node:net'
 import type { Answer, Question } from 'dns-packet'
-import { cutText } from '#core-model/cut-text'
+import { cutText } from '#core-model/text/cut-text'
 import type { DiscoveryDevice } from '#rpc/types'
 
 const [SSH, SFTP, WORKSTATION, DEVICE_INFO] = ['_ssh', '_sftp-ssh', '_workstation', '_device-info'].map(

@@ -1,4 +1,4 @@
-import { MAC_RE, WAKE_DEFAULT_ADDRESS, WAKE_DEFAULT_PORT } from '#core-model/wake'
+import { MAC_RE, WAKE_DEFAULT_ADDRESS, WAKE_DEFAULT_PORT } from '#core-model/hosts/wake'
 import { RpcError, toRpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { Area } from '../area.ts'

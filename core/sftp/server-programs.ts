@@ -1,4 +1,4 @@
-import { shellWord } from '#core-model/shell-quoting'
+import { shellWord } from '#core-model/text/shell-quoting'
 import { RpcError } from '#rpc/errors'
 import { type Channel, type Client, request } from '../ssh/ssh2.ts'
 

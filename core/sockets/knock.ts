@@ -1,6 +1,6 @@
 import type { Duplex } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
-import { KNOCK_DELAY_DEFAULT_MS } from '#core-model/knock'
+import { KNOCK_DELAY_DEFAULT_MS } from '#core-model/hosts/knock'
 import { RpcError } from '#rpc/errors'
 import type { Endpoint, Knock } from '#rpc/types'
 import { orAbort } from '../abort.ts'

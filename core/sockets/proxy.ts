@@ -1,6 +1,6 @@
 import { isIP, type Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
-import { hasUnsafeChars } from '#core-model/unsafe-text'
+import { hasUnsafeChars } from '#core-model/text/unsafe-text'
 import { RpcError } from '#rpc/errors'
 import type { Endpoint, ProxySpec } from '#rpc/types'
 import { dial } from './dial.ts'

@@ -1,7 +1,7 @@
 import { connect } from 'node:net'
 import { homedir } from 'node:os'
 import { Duplex } from 'node:stream'
-import { agentCandidates } from '#core-model/agents'
+import { agentCandidates } from '#core-model/keys/agents'
 import { RpcError } from '#rpc/errors'
 import type { PrivateKey } from '../keys/private-key.ts'
 import type { Identity } from './ssh2.ts'

@@ -1,6 +1,6 @@
 import type { AnyAuthMethod } from 'ssh2'
 import { messageOf } from '#core-model/errors'
-import { isAccountPasswordPrompt } from '#core-model/password-prompt'
+import { isAccountPasswordPrompt } from '#core-model/connect/password-prompt'
 import { RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import type { AuthMethod, AuthSpec, LogLevel } from '#rpc/types'

@@ -2,7 +2,7 @@ import { request as askHttp } from 'node:http'
 import { request as askHttps, type RequestOptions } from 'node:https'
 import { text } from 'node:stream/consumers'
 import type { z } from 'zod'
-import { isStepCaUrl } from '#core-model/certificates'
+import { isStepCaUrl } from '#core-model/keys/certificates'
 import { RpcError } from '#rpc/errors'
 import { networkError } from '../sockets/dial.ts'
 

@@ -1,6 +1,6 @@
 import { X509Certificate } from 'node:crypto'
 import { z } from 'zod'
-import { isStepCaUrl, normalizeRootFingerprint } from '#core-model/certificates'
+import { isStepCaUrl, normalizeRootFingerprint } from '#core-model/keys/certificates'
 import { RpcError } from '#rpc/errors'
 import { askWeb, expectJson } from './ask-web.ts'
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { boundedText } from './bounded-text.ts'
-import { isValidHostAddress, normalizeHostAddress } from './host-address.ts'
+import { boundedText } from './text/bounded-text.ts'
+import { isValidHostAddress, normalizeHostAddress } from './hosts/host-address.ts'
 import { newId } from './ids.ts'
 
 export const Id = z.uuid()

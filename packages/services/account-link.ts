@@ -1,4 +1,4 @@
-import type { AccountStatus } from '#core-model/account-records'
+import type { AccountStatus } from '#core-model/account/account-records'
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import { createAccountService } from './account.ts'

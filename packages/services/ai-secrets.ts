@@ -1,4 +1,4 @@
-import { AI_SECRET_ENTITY_TYPES, entitySecretValues } from '#core-model/entity-secrets'
+import { AI_SECRET_ENTITY_TYPES, entitySecretValues } from '#core-model/records/entity-secrets'
 import { cloudCredentialSecretNames } from './cloud-secrets.ts'
 import type { EntityService } from './context.ts'
 

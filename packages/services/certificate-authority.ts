@@ -1,5 +1,5 @@
 import type { InvokeInput } from '#contract/ipc/invoke'
-import { isSharedVault } from '#core-model/approvals'
+import { isSharedVault } from '#core-model/records/approvals'
 import { newRecord } from '#core-model/base'
 import {
   CA_CLOCK_SKEW_MS,
@@ -12,14 +12,14 @@ import {
   normalizeRootFingerprint,
   randomCertSerial,
   validateCertSign,
-} from '#core-model/certificates'
-import type { CaIssued, Certificate, SshKey } from '#core-model/credentials'
-import type { Vault } from '#core-model/entities'
+} from '#core-model/keys/certificates'
+import type { CaIssued, Certificate, SshKey } from '#core-model/keys/credentials'
+import type { Vault } from '#core-model/records/entities'
 import { VelmarchError } from '#core-model/errors'
-import type { KnownHost } from '#core-model/hosts'
-import { effective } from '#core-model/policy'
+import type { KnownHost } from '#core-model/hosts/hosts'
+import { effective } from '#core-model/policy/policy'
 import type { Params, Result } from '#rpc/methods'
-import { assertWritable, getVault, validationError } from '#store/service-rules'
+import { assertWritable, getVault, validationError } from './vault-rules.ts'
 import type { EntityService } from './context.ts'
 import { commitKnownHosts } from './known-hosts.ts'
 import { keepsItemsInTeam, policyOfVault } from './vault-policy.ts'

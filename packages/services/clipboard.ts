@@ -1,6 +1,6 @@
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import { type PolicyScope, policyScope } from '#core-model/policy-catalogue'
+import { type PolicyScope, policyScope } from '#core-model/policy/policy-catalogue'
 import type { Store } from '#store/store'
 import { OWN_SCOPE } from './settings.ts'
 

@@ -1,7 +1,7 @@
 import type { EntityType } from '#core-model/base'
-import type { Entity, Vault } from '#core-model/entities'
+import type { Entity, Vault } from '#core-model/records/entities'
 import { createLogger } from '#core-model/logger'
-import { isPersonalKind, visibleVaults } from '#store/service-rules'
+import { isPersonalKind, visibleVaults } from './vault-rules.ts'
 import type { EntityService, ServiceContext } from './context.ts'
 import { hasSecrets } from './credential-secrets.ts'
 

@@ -1,5 +1,5 @@
-import type { Entity } from '#core-model/entities'
-import type { ConfigOverrides } from '#core-model/host-config'
+import type { Entity } from '#core-model/records/entities'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { createLogger } from '#core-model/logger'
 import { isCryptoError } from '#crypto/provider'
 import type { Store } from '#store/store'

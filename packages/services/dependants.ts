@@ -1,5 +1,5 @@
 import type { EntityType } from '#core-model/base'
-import type { Entity } from '#core-model/entities'
+import type { Entity } from '#core-model/records/entities'
 import { overdueTurn } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from './context.ts'

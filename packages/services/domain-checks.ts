@@ -1,14 +1,14 @@
-import type { Entity, Vault } from '#core-model/entities'
+import type { Entity, Vault } from '#core-model/records/entities'
 import {
   validateGroupParent,
   validateHostChain,
   validateTagUnique,
   validateVaultRefs,
   validateWorkspace,
-} from '#core-model/entity-rules'
-import type { Group, Host } from '#core-model/hosts'
+} from '#core-model/records/entity-rules'
+import type { Group, Host } from '#core-model/hosts/hosts'
 import { isId } from '#core-model/ids'
-import { isHeld, isPersonalKind, throwIfInvalid, validationError } from '#store/service-rules'
+import { isHeld, isPersonalKind, throwIfInvalid, validationError } from './vault-rules.ts'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 

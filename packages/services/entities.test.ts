@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { Entity } from '#core-model/entities'
+import type { Entity } from '#core-model/records/entities'
 import { newId } from '#core-model/ids'
-import { entityStamp } from '#core-model/stamps'
+import { entityStamp } from '#core-model/records/stamps'
 import { openProfile } from '../../test/profile.ts'
 import {
   certificateFor,

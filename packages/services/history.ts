@@ -1,4 +1,4 @@
-import { visibleVaults } from '#store/service-rules'
+import { visibleVaults } from './vault-rules.ts'
 import type { RecordOf } from '#store/types'
 import type { EntityService } from './context.ts'
 

@@ -1,9 +1,9 @@
 import type { BulkHostEdit, InverseOp } from '#contract/ipc/views/entities'
 import { Port } from '#core-model/base'
-import { validateGroupParent } from '#core-model/entity-rules'
+import { validateGroupParent } from '#core-model/records/entity-rules'
 import { VelmarchError } from '#core-model/errors'
-import type { Group, Host } from '#core-model/hosts'
-import { assertWritable, getVault, throwIfInvalid, validationError } from '#store/service-rules'
+import type { Group, Host } from '#core-model/hosts/hosts'
+import { assertWritable, getVault, throwIfInvalid, validationError } from './vault-rules.ts'
 import type { EntityService } from './context.ts'
 import { sortForWrite } from './write-order.ts'
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { isValidNewPassphrase } from '#core-model/passphrase'
-import { validationError } from '#store/service-rules'
+import { isValidNewPassphrase } from '#core-model/settings/passphrase'
+import { validationError } from './vault-rules.ts'
 
 const FREE_ATTEMPTS = 5
 const BACKOFF_BASE_MS = 30_000

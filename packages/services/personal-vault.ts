@@ -1,6 +1,6 @@
-import type { Vault } from '#core-model/entities'
+import type { Vault } from '#core-model/records/entities'
 import { VelmarchError } from '#core-model/errors'
-import { visibleVaults } from '#store/service-rules'
+import { visibleVaults } from './vault-rules.ts'
 import type { ServiceContext } from './context.ts'
 
 /** Names the vault that counts as the personal one while there are several local ones and no account. */

@@ -1,5 +1,5 @@
-import type { Vault } from '#core-model/entities'
-import { comparePolicy, type EffectivePolicy } from '#core-model/policy'
+import type { Vault } from '#core-model/records/entities'
+import { comparePolicy, type EffectivePolicy } from '#core-model/policy/policy'
 import {
   type DevicePolicies,
   NO_POLICIES,
@@ -8,7 +8,7 @@ import {
   policyScope,
   policySetting,
   ROWS,
-} from '#core-model/policy-catalogue'
+} from '#core-model/policy/policy-catalogue'
 import { Serial } from '#core-model/serial'
 import type { SettingsService } from './settings.ts'
 

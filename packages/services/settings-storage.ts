@@ -1,6 +1,6 @@
 import { newId } from '#core-model/ids'
-import { ACTION_IDS } from '#core-model/shortcuts'
-import { SETTINGS_META, SyncedSettingsPatch } from '#core-model/synced-settings'
+import { ACTION_IDS } from '#core-model/settings/shortcuts'
+import { SETTINGS_META, SyncedSettingsPatch } from '#core-model/settings/synced-settings'
 import { isRecord } from '#crypto/envelope'
 import type { ServiceContext } from './context.ts'
 import { getPersonalVault } from './personal-vault.ts'

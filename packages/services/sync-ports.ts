@@ -1,4 +1,4 @@
-import type { SnapshotReason } from '#core-model/snapshot-records'
+import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import type { AccountPort } from './account.ts'
 import type { ServiceContext } from './context.ts'
 

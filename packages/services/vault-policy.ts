@@ -1,6 +1,6 @@
-import type { Vault } from '#core-model/entities'
-import { effective, type EffectivePolicy } from '#core-model/policy'
-import { policyScope } from '#core-model/policy-catalogue'
+import type { Vault } from '#core-model/records/entities'
+import { effective, type EffectivePolicy } from '#core-model/policy/policy'
+import { policyScope } from '#core-model/policy/policy-catalogue'
 import type { ServiceContext } from './context.ts'
 
 type Context = Pick<ServiceContext, 'policy'>

@@ -1,5 +1,5 @@
 import type { EntityType } from '#core-model/base'
-import type { Entity } from '#core-model/entities'
+import type { Entity } from '#core-model/records/entities'
 
 /** Every record comes after those it refers to. Types that are not listed come last. */
 export const WRITE_ORDER: readonly EntityType[] = [

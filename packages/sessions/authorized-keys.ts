@@ -1,5 +1,5 @@
 import { VelmarchError } from '#core-model/errors'
-import { isPublicKeyLine } from '#core-model/public-key-line'
+import { isPublicKeyLine } from '#core-model/keys/public-key-line'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
 import { joinPath, unlessMissing } from './remote-files.ts'

@@ -1,4 +1,4 @@
-import { type ConnectLink, parseConnectInput } from '#core-model/connect-input'
+import { type ConnectLink, parseConnectInput } from '#core-model/connect/connect-input'
 import { createLogger } from '#core-model/logger'
 import { Serial } from '#core-model/serial'
 

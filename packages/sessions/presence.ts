@@ -1,7 +1,7 @@
 import type { PresenceState } from '#contract/ipc/views/network'
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
-import type { Settings } from '#core-model/settings'
+import type { Settings } from '#core-model/settings/settings'
 import type { PresenceMessage, RealtimePort } from '#services/sync-ports'
 import { toErrorData } from './connect/errors.ts'
 

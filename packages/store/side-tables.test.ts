@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { utf8 } from '#core-model/bytes'
 import { newId } from '#core-model/ids'
-import type { SessionRecording } from '#core-model/session-recording'
+import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { createSodiumProvider } from '#crypto/sodium'
 import { openNodeSqlite } from './driver.ts'
 import { Store } from './store.ts'

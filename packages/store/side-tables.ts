@@ -1,7 +1,7 @@
 import type { EntityType } from '#core-model/base'
 import { fromUtf8, utf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
-import { SessionRecording } from '#core-model/session-recording'
+import { SessionRecording } from '#core-model/terminal/session-recording'
 import { ROW_TYPES } from '#crypto/labels'
 import type { PinnedMemberKey, PinStore } from '#crypto/member-keys'
 import { readable, type RowSeal } from './row-seal.ts'

@@ -1,6 +1,6 @@
 import { ENTITY_TYPES, type EntityType } from '#core-model/base'
 import { Emitter } from '#core-model/emitter'
-import type { Entity, Vault } from '#core-model/entities'
+import type { Entity, Vault } from '#core-model/records/entities'
 import { createLogger } from '#core-model/logger'
 import { KEY_BYTES } from '#crypto/envelope'
 import { ROW_TYPES } from '#crypto/labels'

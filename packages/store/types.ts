@@ -1,5 +1,5 @@
 import type { EntityType } from '#core-model/base'
-import type { EntityWithMeta } from '#core-model/entities'
+import type { EntityWithMeta } from '#core-model/records/entities'
 
 export type SqlValue = null | number | string | Uint8Array
 export type SqlRow = Record<string, SqlValue>

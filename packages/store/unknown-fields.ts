@@ -1,7 +1,7 @@
-import { ENTITY_SCHEMAS, RowMeta, type Entity } from '#core-model/entities'
-import { ConfigOverrides, RETIRED_CONFIG_KEYS } from '#core-model/host-config'
+import { ENTITY_SCHEMAS, RowMeta, type Entity } from '#core-model/records/entities'
+import { ConfigOverrides, RETIRED_CONFIG_KEYS } from '#core-model/hosts/host-config'
 import { createLogger } from '#core-model/logger'
-import { SYNCED_SETTING_KEYS } from '#core-model/synced-settings'
+import { SYNCED_SETTING_KEYS } from '#core-model/settings/synced-settings'
 import { isRecord } from '#crypto/envelope'
 
 /** What one row carries for newer versions, in characters: a hostile record must not fill the database. */

@@ -1,4 +1,4 @@
-import { Vault } from '#core-model/entities'
+import { Vault } from '#core-model/records/entities'
 import { ROW_TYPES } from '#crypto/labels'
 import { readable, type RowSeal } from './row-seal.ts'
 import type { SqlHandle } from './types.ts'

@@ -4,9 +4,9 @@ import { render } from 'vitest-browser-react'
 import { page } from 'vitest/browser'
 import { SAMPLE_HELP } from '../../app/renderer/gallery/samples.ts'
 import { i18n } from '../../app/renderer/i18n/i18n.ts'
-import { useToastStore } from '../../app/renderer/kit/toast.ts'
-import { ToastProvider } from '../../app/renderer/kit/ToastProvider.tsx'
-import { TooltipProvider } from '../../app/renderer/kit/Tooltip.tsx'
+import { useToastStore } from '../../app/renderer/kit/layers/toast.ts'
+import { ToastProvider } from '../../app/renderer/kit/layers/ToastProvider.tsx'
+import { TooltipProvider } from '../../app/renderer/kit/layers/Tooltip.tsx'
 import '../../app/renderer/theme.css'
 
 i18n.addResourceBundle('en', 'fieldHelp', SAMPLE_HELP)

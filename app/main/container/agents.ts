@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { connect } from 'node:net'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
-import { agentCandidates, type AgentEnvironment, SshAgentSource } from '#core-model/agents'
+import { agentCandidates, type AgentEnvironment, SshAgentSource } from '#core-model/keys/agents'
 import type { VelmarchApp } from '#services/app'
 
 const CONNECT_TIMEOUT_MS = 1500

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
-import { NO_POLICIES } from '#core-model/policy-catalogue'
+import { NO_POLICIES } from '#core-model/policy/policy-catalogue'
 import { fakeAccount } from '../../../test/account.ts'
 import { containerForTest } from '../../../test/container.ts'
 import { FakeRealtime } from '../../../test/realtime.ts'

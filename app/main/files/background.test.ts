@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { BACKGROUND_IMAGE_MAX_BYTES } from '#core-model/background-limits'
+import { BACKGROUND_IMAGE_MAX_BYTES } from '#core-model/appearance/background-limits'
 import { containerForTest } from '../../../test/container.ts'
 import { PNG } from '../../../test/files.ts'
 import { CHEAP_KDF } from '../../../test/profile.ts'

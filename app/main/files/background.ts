@@ -2,12 +2,12 @@ import { createReadStream } from 'node:fs'
 import { rm, stat } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
-import { checkBackgroundImage } from '#core-model/background'
-import { BACKGROUND_IMAGE_MAX_BYTES } from '#core-model/background-limits'
+import { checkBackgroundImage } from '#core-model/appearance/background'
+import { BACKGROUND_IMAGE_MAX_BYTES } from '#core-model/appearance/background-limits'
 import { Serial } from '#core-model/serial'
-import type { Settings } from '#core-model/settings'
-import { BackupDevice } from '#core-model/snapshot-records'
-import { writeWhole } from './write-whole.ts'
+import type { Settings } from '#core-model/settings/settings'
+import { BackupDevice } from '#core-model/records/snapshot-records'
+import { writeWhole } from '../disk/write-whole.ts'
 
 export const IMAGE_FILTER = { name: 'Images', extensions: ['png', 'jpg', 'jpeg', 'webp'] }
 

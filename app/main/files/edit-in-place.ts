@@ -6,15 +6,15 @@ import {
   OS_OPEN_TEXT_EXTENSIONS,
   safeLocalName,
   withAppForExtension,
-} from '#core-model/edit-in-place'
+} from '#core-model/files/edit-in-place'
 import { messageOf, VelmarchError } from '#core-model/errors'
-import { EDIT_MAX_BYTES } from '#core-model/file-limits'
+import { EDIT_MAX_BYTES } from '#core-model/files/file-limits'
 import { createLogger } from '#core-model/logger'
 import { baseNameOf } from '#sessions/remote-files'
 import type { SftpChannelInfo } from '#sessions/session/sftp'
 import { Edit, type EditPorts } from './edit.ts'
 import { launchApp } from './launch.ts'
-import { makePrivateFolder, removeFolder } from './private-folder.ts'
+import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
 import { readRemote } from './remote-file.ts'
 
 const log = createLogger('edit-in-place')

@@ -1,6 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import type { PreviewInfo } from '#contract/ipc/views/files'
-import { type ByteRange, parseByteRange, PREVIEW_SNIFF_BYTES, previewText, previewVerdict } from '#core-model/preview'
+import {
+  type ByteRange,
+  parseByteRange,
+  PREVIEW_SNIFF_BYTES,
+  previewText,
+  previewVerdict,
+} from '#core-model/files/preview'
 import { decodeBase64 } from '#rpc/base64'
 import type { FsTarget } from '#rpc/types'
 import type { SchemeAnswer, SchemeRequest } from '../../desktop/desktop-shell.ts'

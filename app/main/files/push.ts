@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import type { PushView } from '#contract/ipc/views/fleet'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
-import { validationError } from '#store/service-rules'
+import { validationError } from '#services/vault-rules'
 import { failureOf, LOCAL, runTransfer, windDown, withChannel } from './copying.ts'
 import { FleetJob, type FleetPorts, remotePathFor, waitingHosts } from './fleet-job.ts'
 

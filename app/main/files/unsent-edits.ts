@@ -4,8 +4,8 @@ import { createLogger } from '#core-model/logger'
 import { Serial } from '#core-model/serial'
 import type { Question } from '../container/options.ts'
 import { unlessMissing } from '../profile/failure.ts'
-import { removeFolder } from './private-folder.ts'
-import { writeWhole } from './write-whole.ts'
+import { removeFolder } from '../disk/private-folder.ts'
+import { writeWhole } from '../disk/write-whole.ts'
 
 /** Ends the name of a folder until the person has gone to see it. */
 const UNSEEN = '.new'

@@ -11,15 +11,15 @@ import {
   terminalInsertText,
   terminalUploadName,
   terminalUploadTargets,
-} from '#core-model/terminal-upload'
+} from '#core-model/terminal/terminal-upload'
 import type { CoreClient } from '#rpc/client'
 import type { FsEntry, FsTarget } from '#rpc/types'
 import { toErrorData } from '#sessions/connect/errors'
 import { joinPath } from '#sessions/remote-files'
 import type { SessionManager } from '#sessions/session/manager'
-import { validationError } from '#store/service-rules'
+import { validationError } from '#services/vault-rules'
 import { type CorePorts, failureOf, LOCAL, runTransfer, windDown, withChannel } from './copying.ts'
-import { makePrivateFolder, removeFolder } from './private-folder.ts'
+import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
 
 const REFUSALS = {
   empty: 'Nothing to upload.',

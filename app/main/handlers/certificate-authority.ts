@@ -1,5 +1,5 @@
-import type { Translator } from '#core-model/messages'
-import { formatDuration } from '#core-model/notify-text'
+import type { Translator } from '#core-model/i18n/messages'
+import { formatDuration } from '#core-model/notifications/notify-text'
 import type { CertSignSummary } from '#services/certificate-authority'
 import type { AppContainer } from '../container/container.ts'
 import type { Question } from '../container/options.ts'

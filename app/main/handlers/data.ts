@@ -1,10 +1,10 @@
 import { VelmarchError } from '#core-model/errors'
-import { SNIPPETS_FILE_MAX_BYTES } from '#core-model/snippets-file'
+import { SNIPPETS_FILE_MAX_BYTES } from '#core-model/snippets/snippets-file'
 import type { VelmarchApp } from '#services/app'
 import { importSnippetsJson } from '#services/import/snippets'
 import type { AppContainer } from '../container/container.ts'
-import { expandHome, readChosenFile } from '../files/read-chosen.ts'
-import { writeWhole } from '../files/write-whole.ts'
+import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
+import { writeWhole } from '../disk/write-whole.ts'
 import type { Router } from '../ipc/router.ts'
 import { plaintextExportBlock, teamOfVault } from './team-rules.ts'
 

@@ -1,4 +1,4 @@
-import { diagnosticsSettings } from '#core-model/settings'
+import { diagnosticsSettings } from '#core-model/settings/settings'
 import type { AppContainer } from '../container/container.ts'
 import { backendOrReason } from '../container/secure-storage.ts'
 import type { Router } from '../ipc/router.ts'

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { INVOKE_CHANNELS } from '#contract/ipc/channels'
 import { ENTITY_TYPES } from '#core-model/base'
-import type { Entity, Vault } from '#core-model/entities'
-import { SECRET_PLACEHOLDER, entitySecretValues } from '#core-model/entity-secrets'
+import type { Entity, Vault } from '#core-model/records/entities'
+import { SECRET_PLACEHOLDER, entitySecretValues } from '#core-model/records/entity-secrets'
 import { type TestContainer, startContainer } from '../../../test/container.ts'
 import { credentialFor, groupIn, hostIn, identityIn, keyIn } from '../../../test/records.ts'
 

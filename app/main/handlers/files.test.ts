@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync }
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import type { Host } from '#core-model/hosts'
+import type { Host } from '#core-model/hosts/hosts'
 import { addTrustedHost, startContainer, type TestContainer } from '../../../test/container.ts'
 import { keyIn } from '../../../test/records.ts'
 import { eventually, openRequest } from '../../../test/sessions.ts'

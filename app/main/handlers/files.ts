@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 import { INVOKE_CHANNELS, type InvokeChannel } from '#contract/ipc/channels'
 import { VelmarchError } from '#core-model/errors'
-import { SFTP_TEXT_MAX_BYTES } from '#core-model/file-limits'
+import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
 import { SftpTrash } from '#sessions/trash'

@@ -1,7 +1,7 @@
-import type { TagRule } from '#core-model/hosts'
-import { hostsForTagRule } from '#core-model/tags'
+import type { TagRule } from '#core-model/hosts/hosts'
+import { hostsForTagRule } from '#core-model/records/tags'
 import type { VelmarchApp } from '#services/app'
-import { validationError } from '#store/service-rules'
+import { validationError } from '#services/vault-rules'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 

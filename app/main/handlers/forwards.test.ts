@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import type { ForwardKind } from '#core-model/forwards'
+import type { ForwardKind } from '#core-model/records/forwards'
 import { addTrustedHost } from '../../../test/container.ts'
 import { installation } from '../../../test/installation.ts'
 import { hostIn, ruleFor } from '../../../test/records.ts'

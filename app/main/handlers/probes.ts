@@ -1,5 +1,5 @@
 import type { TmuxPlace } from '#contract/ipc/views/tmux'
-import { agentCandidates } from '#core-model/agents'
+import { agentCandidates } from '#core-model/keys/agents'
 import { VelmarchError } from '#core-model/errors'
 import { changeTmux, listTmuxSessions, searchTmux, type TmuxRunner, withTmuxRunner } from '#sessions/tmux/tmux'
 import { agentEnvironment, connectAgentPath, detectAgents } from '../container/agents.ts'

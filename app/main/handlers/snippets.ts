@@ -6,8 +6,8 @@ import {
   type SnippetBuiltins,
   snippetBuiltins,
   withLoginShell,
-} from '#core-model/snippet-template'
-import type { Snippet } from '#core-model/snippets'
+} from '#core-model/snippets/snippet-template'
+import type { Snippet } from '#core-model/snippets/snippets'
 import type { VelmarchApp } from '#services/app'
 import type { AppContainer } from '../container/container.ts'
 import { toIpcError } from '../ipc/errors.ts'

@@ -1,9 +1,9 @@
 import type { EntityInput } from '#contract/ipc/views/entities'
-import type { Vault } from '#core-model/entities'
-import { SECRET_PLACEHOLDER } from '#core-model/entity-secrets'
+import type { Vault } from '#core-model/records/entities'
+import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
 import { VelmarchError } from '#core-model/errors'
-import { type PolicyBlock, teamValue } from '#core-model/policy-block'
-import type { DevicePolicies, PolicyKey, PolicyValue } from '#core-model/policy-catalogue'
+import { type PolicyBlock, teamValue } from '#core-model/policy/policy-block'
+import type { DevicePolicies, PolicyKey, PolicyValue } from '#core-model/policy/policy-catalogue'
 import type { VelmarchApp } from '#services/app'
 
 export type TeamOfVault = (vaultId: string) => string | null

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { PromptRequestMessage } from '#core-model/prompts'
+import type { PromptRequestMessage } from '#core-model/connect/prompts'
 import { PROMPT_TIMEOUT_MS, PromptBroker } from './prompt-broker.ts'
 
 beforeEach(() => void vi.useFakeTimers())

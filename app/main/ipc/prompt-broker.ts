@@ -9,7 +9,7 @@ import {
   type PromptRequestMessage,
   type PromptRespondMessage,
   type PromptResponse,
-} from '#core-model/prompts'
+} from '#core-model/connect/prompts'
 
 export const PROMPT_TIMEOUT_MS = 300_000
 

@@ -1,11 +1,11 @@
 import type { EntityInput, EntityView } from '#contract/ipc/views/entities'
 import type { SettingsPatch, SettingsView } from '#contract/ipc/views/settings'
-import type { Entity } from '#core-model/entities'
-import { SECRET_PLACEHOLDER } from '#core-model/entity-secrets'
-import type { ConfigOverrides } from '#core-model/host-config'
-import type { ResolvedHostConfig } from '#core-model/resolve-host'
-import type { Settings } from '#core-model/settings'
-import type { AiProviderConfig } from '#core-model/settings-records'
+import type { Entity } from '#core-model/records/entities'
+import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
+import type { Settings } from '#core-model/settings/settings'
+import type { AiProviderConfig } from '#core-model/settings/settings-records'
 import type { StoredRecord } from '#store/types'
 
 /** A record as windows see it: a flag or the placeholder stands for each saved secret. */

@@ -1,12 +1,12 @@
 import type { MenuLeaf, MenuNode } from '#contract/ipc/views/menu'
 import { VelmarchError } from '#core-model/errors'
-import { DEFAULT_SHORTCUTS } from '#core-model/shortcuts'
+import { DEFAULT_SHORTCUTS } from '#core-model/settings/shortcuts'
 import type { DesktopShell, MenuEntry, ShellWindow } from '../../desktop/desktop-shell.ts'
 import type { Platform } from '../container/options.ts'
 import type { EventBus } from '../ipc/event-bus.ts'
 import { toggleMaximize } from '../shell/window-chrome.ts'
 import type { Windows } from '../shell/windows.ts'
-import type { MainLanguage } from './language.ts'
+import type { MainLanguage } from '../i18n/language.ts'
 import { findMenuLeaf, menuModel } from './model.ts'
 
 interface MenuHost {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { MenuNode } from '#contract/ipc/views/menu'
-import { ACTION_IDS, DEFAULT_SHORTCUTS } from '#core-model/shortcuts'
-import { MainLanguage } from './language.ts'
+import { ACTION_IDS, DEFAULT_SHORTCUTS } from '#core-model/settings/shortcuts'
+import { MainLanguage } from '../i18n/language.ts'
 import { findMenuLeaf, menuLeaves, menuModel } from './model.ts'
 
 const modelOf = (platform: keyof typeof DEFAULT_SHORTCUTS, tr = new MainLanguage(() => []).menu()) =>

@@ -1,6 +1,6 @@
 import type { MenuAppCommand, MenuLeaf, MenuNode, MenuRole } from '#contract/ipc/views/menu'
-import type { Translator } from '#core-model/messages'
-import type { ActionId, ShortcutMap } from '#core-model/shortcuts'
+import type { Translator } from '#core-model/i18n/messages'
+import type { ActionId, ShortcutMap } from '#core-model/settings/shortcuts'
 
 export const NEW_WINDOW_ACCELERATOR = 'CmdOrCtrl+Shift+N'
 

@@ -1,11 +1,11 @@
 import { type TerminalMenuEntry, TerminalMenuMark } from '#contract/ipc/views/menu'
-import type { AiAvailability } from '#core-model/ai-endpoint'
+import type { AiAvailability } from '#core-model/ai/ai-endpoint'
 import {
   TERMINAL_MENU_AI,
   TERMINAL_MENU_MARK_ATTR,
   TERMINAL_MENU_MARK_MAX_AGE_MS,
   TERMINAL_MENU_PASTE_ID,
-} from '#core-model/terminal-menu'
+} from '#core-model/terminal/terminal-menu'
 import type { MenuEntry, ShellWindow } from '../../desktop/desktop-shell.ts'
 
 type AiState = AiAvailability['state']

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import type { LockState } from '#core-model/lock-state'
+import type { LockState } from '#core-model/settings/lock-state'
 import { temporaryFolder } from '../../../test/folder.ts'
 import { CHEAP_KDF, crypto, openApp } from '../../../test/profile.ts'
 import { hostIn } from '../../../test/records.ts'

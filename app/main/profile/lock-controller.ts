@@ -1,11 +1,11 @@
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
-import type { LockState } from '#core-model/lock-state'
+import type { LockState } from '#core-model/settings/lock-state'
 import { Serial } from '#core-model/serial'
 import type { KdfCost } from '#crypto/kdf'
 import type { CryptoProvider } from '#crypto/provider'
 import type { VelmarchApp } from '#services/app'
 import { afterWrongGuess, assertPassphrase, attemptsAt, isBackingOff, NO_ATTEMPTS } from '#services/lock-rules'
-import { validationError } from '#store/service-rules'
+import { validationError } from '#services/vault-rules'
 import { PassphraseSealer } from './passphrase-sealer.ts'
 import { FileSecretStore, openSafeStorageSecrets, type SafeStorage, type SecretMode } from './secrets-file.ts'
 

@@ -1,6 +1,6 @@
 import { lstat, mkdir, rename, rm, rmdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { syncDir, temporaryPathOf, writeWhole } from '../files/write-whole.ts'
+import { syncDir, temporaryPathOf, writeWhole } from '../disk/write-whole.ts'
 import { codeOf, unlessMissing } from './failure.ts'
 import { fileStamp, type ProfilePaths } from './paths.ts'
 

@@ -5,7 +5,7 @@ import { Serial } from '#core-model/serial'
 import { isRecord } from '#crypto/envelope'
 import type { SecretStore } from '#store/store'
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
-import { writeWhole } from '../files/write-whole.ts'
+import { writeWhole } from '../disk/write-whole.ts'
 import { unlessMissing } from './failure.ts'
 import { isPassphraseFile } from './passphrase-sealer.ts'
 

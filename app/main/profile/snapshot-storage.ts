@@ -1,9 +1,9 @@
 import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SnapshotStorage } from '#services/snapshots/folder'
-import { validationError } from '#store/service-rules'
+import { validationError } from '#services/vault-rules'
 import type { SqlHandle } from '#store/types'
-import { replaceWhole, writeWhole } from '../files/write-whole.ts'
+import { replaceWhole, writeWhole } from '../disk/write-whole.ts'
 import { unlessMissing } from './failure.ts'
 import { fileStamp } from './paths.ts'
 

@@ -7,7 +7,7 @@ import { createLogger, setLogSink } from '#core-model/logger'
 import { bridgeScript } from '../../bridge/bridge.ts'
 import { createShell } from '../../desktop/chromium-shell.ts'
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
-import { resolveCoreBinary } from '../core/binary.ts'
+import { resolveCoreBinary } from '../sidecar/binary.ts'
 import { AppLogFile } from '../log/log-file.ts'
 import { LoopWatch } from '../log/loop-watch.ts'
 import type { Launch } from './launch.ts'
@@ -68,7 +68,7 @@ export async function start(launch: Launch): Promise<void> {
     const [chrome, { MainProcess }, { Sidecar }] = await Promise.all([
       WindowChrome.decide(desktop, launch),
       import('./main-process.ts'),
-      import('../core/sidecar.ts'),
+      import('../sidecar/sidecar.ts'),
     ])
     const sidecar = new Sidecar({ binPath: corePath })
     const loop = new LoopWatch()

@@ -10,8 +10,8 @@ import type {
 } from '#contract/ipc/views/window'
 import { Serial } from '#core-model/serial'
 import type { DesktopShell, Rect, ShellWindow, Size } from '../../desktop/desktop-shell.ts'
-import { readRecord } from '../files/read-record.ts'
-import { writeWhole } from '../files/write-whole.ts'
+import { readRecord } from '../disk/read-record.ts'
+import { writeWhole } from '../disk/write-whole.ts'
 import {
   TITLEBAR_HEIGHT_PX,
   decideChrome,

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { Serial } from '#core-model/serial'
-import { readRecord } from '../files/read-record.ts'
-import { writeWhole } from '../files/write-whole.ts'
+import { readRecord } from '../disk/read-record.ts'
+import { writeWhole } from '../disk/write-whole.ts'
 
 /** When the newest feed that this installation has accepted was issued. It only grows. */
 export interface UpdateFeedState {

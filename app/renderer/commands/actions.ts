@@ -1,4 +1,4 @@
-import type { ActionId } from '#core-model/shortcuts'
+import type { ActionId } from '#core-model/settings/shortcuts'
 import { isBarred } from '../state/lock.ts'
 
 /** Returns false when it has not handled the action: a key then goes on to the page. */

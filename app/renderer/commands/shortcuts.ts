@@ -1,4 +1,9 @@
-import { type ActionId, type ShortcutSettings, effectiveShortcuts, shortcutOverrides } from '#core-model/shortcuts'
+import {
+  type ActionId,
+  type ShortcutSettings,
+  effectiveShortcuts,
+  shortcutOverrides,
+} from '#core-model/settings/shortcuts'
 import { platform } from '../bridge.ts'
 import { useSettings } from '../state/settings.ts'
 import {

@@ -1,7 +1,7 @@
 import { type ReactNode, createElement } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
-import { EmptyState } from '../kit/EmptyState.tsx'
+import { EmptyState } from '../kit/display/EmptyState.tsx'
 import { WarningIcon } from '../kit/icons.tsx'
 import { useUiStore } from '../state/ui.ts'
 import { activeTab, useTabsStore } from '../workspace/tabs-store.ts'

@@ -1,7 +1,7 @@
 import { type MouseEvent, createElement } from 'react'
 import { useTranslation } from 'react-i18next'
 import { cn } from '../kit/cn.ts'
-import { IconButton } from '../kit/IconButton.tsx'
+import { IconButton } from '../kit/controls/IconButton.tsx'
 import { CloseIcon } from '../kit/icons.tsx'
 import { useUiStore } from '../state/ui.ts'
 import { requestCloseTab } from '../workspace/close-requests.ts'

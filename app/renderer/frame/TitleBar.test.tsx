@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { MenuNode } from '#contract/ipc/views/menu'
-import { defaultSettings } from '#core-model/settings'
+import { defaultSettings } from '#core-model/settings/settings'
 import { destination, dispatchKey, forThisTest, openWindow } from '../../../test/window/frame.tsx'
 import { registerNav } from './registry.ts'
 

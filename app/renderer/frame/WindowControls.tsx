@@ -4,7 +4,7 @@ import type { WindowControlAction, WindowResizeDrag } from '#contract/ipc/views/
 import { invoke } from '../bridge.ts'
 import { cn } from '../kit/cn.ts'
 import { type Icon, WindowCloseIcon, WindowMaximizeIcon, WindowMinimizeIcon, WindowRestoreIcon } from '../kit/icons.tsx'
-import { ignoreFailure } from '../state/follow.ts'
+import { ignoreFailure } from '../state/subscriptions.ts'
 import { type ControlsSide, useWindowState, windowControl } from './chrome.ts'
 
 type Edge = WindowResizeDrag['edge']

@@ -1,12 +1,12 @@
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import type { ChromeStyle, TitleBarLook, WindowControlAction, WindowState } from '#contract/ipc/views/window'
-import type { Scheme } from '#core-model/app-themes'
+import type { Scheme } from '#core-model/appearance/app-themes'
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { invoke, on } from '../bridge.ts'
-import { UI_SCALE_ROOT_PX, type UiScale } from '../look/scale.ts'
-import { ignoreFailure, mirror } from '../state/follow.ts'
+import { UI_SCALE_ROOT_PX, type UiScale } from '../theme/scale.ts'
+import { ignoreFailure, mirror } from '../state/subscriptions.ts'
 
 export type ControlsSide = 'left' | 'right'
 

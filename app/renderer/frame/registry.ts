@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
-import type { PromptKind, PromptResponse } from '#core-model/prompts'
+import type { PromptKind, PromptResponse } from '#core-model/connect/prompts'
 import type { TextKey } from '../i18n/keys.ts'
 import type { Prompt } from '../state/prompts.ts'
 import type { Pane } from '../workspace/panes.ts'

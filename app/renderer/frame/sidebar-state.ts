@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
-import { onMediaChange } from '../look/media.ts'
-import { UI_SCALE_ROOT_PX, type UiScale, currentUiScale, subscribeUiScale } from '../look/scale.ts'
+import { onMediaChange } from '../theme/media.ts'
+import { UI_SCALE_ROOT_PX, type UiScale, currentUiScale, subscribeUiScale } from '../theme/scale.ts'
 import { useUiStore, writeSidebarPreference } from '../state/ui.ts'
 
 const SIDEBAR_AUTO_COLLAPSE_REM = 62.5

@@ -1,8 +1,8 @@
-import { OS_IDS } from '#core-model/os-catalogue'
-import { BrandMark } from '../kit/BrandMark.tsx'
-import { HostGlyph } from '../kit/HostGlyph.tsx'
+import { OS_IDS } from '#core-model/hosts/os-catalogue'
+import { BrandMark } from '../kit/display/BrandMark.tsx'
+import { HostGlyph } from '../kit/display/HostGlyph.tsx'
 import * as icons from '../kit/icons.tsx'
-import { OsIcon } from '../kit/OsIcon.tsx'
+import { OsIcon } from '../kit/display/OsIcon.tsx'
 import { Specimen, Specimens } from './Specimen.tsx'
 
 const { DeviceIcon, icon: _factory, Line: _frame, ...ICONS } = icons

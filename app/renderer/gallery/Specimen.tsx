@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { FormSection } from '../kit/FormSection.tsx'
+import { FormSection } from '../kit/forms/FormSection.tsx'
 
 export function Specimens({ children }: { children: ReactNode }) {
   return (

@@ -1,6 +1,6 @@
-import { OS_IDS } from '#core-model/os-catalogue'
-import type { MenuEntry } from '../kit/menu-entries.ts'
-import { toast } from '../kit/toast.ts'
+import { OS_IDS } from '#core-model/hosts/os-catalogue'
+import type { MenuEntry } from '../kit/layers/menu-entries.ts'
+import { toast } from '../kit/layers/toast.ts'
 
 export const SAMPLE_HELP = {
   sample: {

@@ -1,6 +1,6 @@
-import { connectTextBundle } from '#core-model/connect-text'
-import { macroTextBundle } from '#core-model/macro-text'
-import { notifyTextBundle } from '#core-model/notify-text'
+import { connectTextBundle } from '#core-model/connect/connect-text'
+import { macroTextBundle } from '#core-model/snippets/macro-text'
+import { notifyTextBundle } from '#core-model/notifications/notify-text'
 import { addCatalogues, i18n } from './i18n.ts'
 
 // menu.json is the main process's.

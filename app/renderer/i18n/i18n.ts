@@ -1,8 +1,8 @@
 import { createInstance } from 'i18next'
 import { initReactI18next } from 'react-i18next'
-import { LANGUAGES, LANGUAGE_CHOICES, type Language, type LanguageChoice } from '#core-model/languages'
-import { formatLocale, resolveLanguage } from '#core-model/messages'
-import type { TextTree } from '#core-model/text-tree'
+import { LANGUAGES, LANGUAGE_CHOICES, type Language, type LanguageChoice } from '#core-model/i18n/languages'
+import { formatLocale, resolveLanguage } from '#core-model/i18n/messages'
+import type { TextTree } from '#core-model/i18n/text-tree'
 import { readStored, writeStored } from '../state/storage.ts'
 
 const CHOICE_KEY = 'velmarch.ui.language'

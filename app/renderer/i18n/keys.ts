@@ -1,7 +1,7 @@
 import type { ParseKeys } from 'i18next'
-import type { CONNECT_TEXT } from '#core-model/connect-text'
-import type { MACRO_TEXT } from '#core-model/macro-text'
-import type { NOTIFY_TEXT } from '#core-model/notify-text'
+import type { CONNECT_TEXT } from '#core-model/connect/connect-text'
+import type { MACRO_TEXT } from '#core-model/snippets/macro-text'
+import type { NOTIFY_TEXT } from '#core-model/notifications/notify-text'
 
 /** The English catalogues as types: a key that they lack does not compile, so no screen can show a bare one. */
 interface Catalogues {

@@ -2,7 +2,7 @@ import { messageOf } from '#core-model/errors'
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { currentSettings } from '../state/settings.ts'
-import { toast } from './toast.ts'
+import { toast } from './layers/toast.ts'
 
 /** Whether the clipboard took the text. A failure has been shown; a success only with a title for it. */
 export async function copyText(text: string, copiedTitle?: string): Promise<boolean> {

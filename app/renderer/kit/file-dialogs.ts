@@ -1,6 +1,6 @@
 import type { InvokePayload } from '#contract/ipc/invoke'
 import { invoke } from '../bridge.ts'
-import { reportError } from './toast.ts'
+import { reportError } from './layers/toast.ts'
 
 /** The first path chosen; none after a cancel, or after a failure, which has been shown. */
 export function pickPath(options: InvokePayload<'dialog.openFile'> = {}): Promise<string | undefined> {

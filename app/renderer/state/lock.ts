@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent } from 'react'
 import { create } from 'zustand'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
-import type { LockState } from '#core-model/lock-state'
+import type { LockState } from '#core-model/settings/lock-state'
 import { invoke, on } from '../bridge.ts'
-import { mirror, stopAll } from './follow.ts'
+import { mirror, stopAll } from './subscriptions.ts'
 
 /** `status` is the main process's last word, null before its first. Until then the page's address tells. */
 export const useLockState = create<{ locked: boolean; status: LockState | null }>(() => ({

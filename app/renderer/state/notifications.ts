@@ -1,7 +1,7 @@
 import { create } from 'zustand'
-import type { NotificationRecord, NotifyTrigger } from '#core-model/notifications'
+import type { NotificationRecord, NotifyTrigger } from '#core-model/notifications/notifications'
 import { invoke, on } from '../bridge.ts'
-import { ignoreFailure } from './follow.ts'
+import { ignoreFailure } from './subscriptions.ts'
 import { useLockState } from './lock.ts'
 
 interface Snapshot {

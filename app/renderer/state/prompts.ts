@@ -1,5 +1,10 @@
 import { create } from 'zustand'
-import type { PromptKind, PromptRequestMessage, PromptRespondMessage, PromptResponse } from '#core-model/prompts'
+import type {
+  PromptKind,
+  PromptRequestMessage,
+  PromptRespondMessage,
+  PromptResponse,
+} from '#core-model/connect/prompts'
 import { send } from '../bridge.ts'
 
 export type Prompt<Kind extends PromptKind = PromptKind> = Extract<PromptRequestMessage, { kind: Kind }>

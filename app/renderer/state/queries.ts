@@ -2,7 +2,7 @@ import { QueryClient, queryOptions, useQuery } from '@tanstack/react-query'
 import type { EntityView } from '#contract/ipc/views/entities'
 import type { EntityType } from '#core-model/base'
 import { invoke, on } from '../bridge.ts'
-import { stopAll } from './follow.ts'
+import { stopAll } from './subscriptions.ts'
 import { onUnbarred } from './lock.ts'
 
 export const ACCOUNT_STATUS_KEY = ['account', 'status'] as const

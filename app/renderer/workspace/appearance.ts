@@ -1,7 +1,7 @@
 import { create } from 'zustand'
-import { normalizeFontSize, normalizeLineHeight } from '#core-model/fonts'
-import type { Settings } from '#core-model/settings'
-import { without } from '../state/records.ts'
+import { normalizeFontSize, normalizeLineHeight } from '#core-model/appearance/fonts'
+import type { Settings } from '#core-model/settings/settings'
+import { without } from '../state/without.ts'
 
 /** How one terminal differs from its host and the settings. It lasts as long as the pane, and is never saved. */
 export type SessionAppearance = Partial<

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
-import type { ConnectProgress } from '#core-model/connect-progress'
-import type { Settings } from '#core-model/settings'
-import { without } from '../state/records.ts'
+import type { ConnectProgress } from '#core-model/connect/connect-progress'
+import type { Settings } from '#core-model/settings/settings'
+import { without } from '../state/without.ts'
 import { currentSettings, followSettings } from '../state/settings.ts'
 
 export interface ConnectScreenConfig {

@@ -1,4 +1,4 @@
-import { MAX_PANES_PER_TAB } from '#core-model/workspace-limits'
+import { MAX_PANES_PER_TAB } from '#core-model/records/workspace-limits'
 
 /**
  * How a tab arranges its panes. A split has at least two children, none of them a split of its own direction, and one

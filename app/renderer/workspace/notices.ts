@@ -1,6 +1,6 @@
 import { isVelmarchError, messageOf } from '#core-model/errors'
 import { i18n } from '../i18n/i18n.ts'
-import { toast } from '../kit/toast.ts'
+import { toast } from '../kit/layers/toast.ts'
 
 export function notifyError(error: unknown, title: string = i18n.t('terminal:errors.generic')): void {
   toast({ title, description: messageOf(error), variant: 'error' })

@@ -1,5 +1,5 @@
 import { newId } from '#core-model/ids'
-import type { SessionOpenRequest } from '#core-model/session-request'
+import type { SessionOpenRequest } from '#core-model/connect/session-request'
 import { i18n } from '../i18n/i18n.ts'
 
 /** What a terminal's session is opened with. */

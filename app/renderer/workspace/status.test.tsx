@@ -1,5 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { ConnectProgress } from '#core-model/connect-progress'
+import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import { forThisTest, resetStores } from '../../../test/window/frame.tsx'
 import {
   SUMMARY_MS,

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { EventPayload } from '#contract/ipc/messages'
-import { without } from '../state/records.ts'
+import { without } from '../state/without.ts'
 
 type SessionStateEvent = EventPayload<'session.state'>
 

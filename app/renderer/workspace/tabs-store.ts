@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { VelmarchError } from '#core-model/errors'
-import type { TabColor } from '#core-model/host-config'
+import type { TabColor } from '#core-model/hosts/host-config'
 import { newId } from '#core-model/ids'
 import { useUiStore } from '../state/ui.ts'
 import { type Layout, MAX_PANES, type SplitSide, countLeaves, leaf, leafIds, splitPane } from './layout.ts'

@@ -1,4 +1,4 @@
-import type { TabColor } from '#core-model/host-config'
+import type { TabColor } from '#core-model/hosts/host-config'
 import { newId } from '#core-model/ids'
 import { forgetPaneAppearance, inheritSessionTheme } from './appearance.ts'
 import { leafIds, mapPaneIds, removePane } from './layout.ts'

@@ -1,5 +1,5 @@
-import { THEME_COLOURS } from '#core-model/colours'
-import type { TerminalTheme } from '#core-model/settings-records'
+import { THEME_COLOURS } from '#core-model/appearance/colours'
+import type { TerminalTheme } from '#core-model/settings/settings-records'
 
 /** Where a theme's colours or a font come from. */
 export interface License {

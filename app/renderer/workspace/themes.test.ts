@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { THEME_COLOURS, relativeLuminance } from '#core-model/colours'
+import { THEME_COLOURS, relativeLuminance } from '#core-model/appearance/colours'
 import { THEME_DEFINITIONS } from './theme-definitions.ts'
 import { getTheme, resolveTheme } from './themes.ts'
 

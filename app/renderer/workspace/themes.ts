@@ -1,6 +1,6 @@
-import type { Scheme } from '#core-model/app-themes'
+import type { Scheme } from '#core-model/appearance/app-themes'
 import { VelmarchError } from '#core-model/errors'
-import type { CustomTerminalTheme, TerminalTheme } from '#core-model/settings-records'
+import type { CustomTerminalTheme, TerminalTheme } from '#core-model/settings/settings-records'
 import { THEME_DEFINITIONS, type ThemeDefinition } from './theme-definitions.ts'
 
 /** Follows the application's scheme; no theme has this id. */

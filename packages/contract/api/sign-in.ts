@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { boundedText } from '#core-model/bounded-text'
-import { SSO_ORGANIZATION_RE } from '#core-model/names'
+import { boundedText } from '#core-model/text/bounded-text'
+import { SSO_ORGANIZATION_RE } from '#core-model/files/names'
 import { EpochMs } from './values.ts'
 
 /** How a team is named by those who sign in through its identity provider. */

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
-import { boundedText } from '#core-model/bounded-text'
+import { boundedText } from '#core-model/text/bounded-text'
 import { EpochMs } from './values.ts'
 
 const Count = z.int().min(0)

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
-import { boundedText } from '#core-model/bounded-text'
+import { boundedText } from '#core-model/text/bounded-text'
 import { SamlOrganization } from './sign-in.ts'
 import { DisplayName, Email, EpochMs } from './values.ts'
 

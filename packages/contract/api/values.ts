@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { boundedText } from '#core-model/bounded-text'
+import { boundedText } from '#core-model/text/bounded-text'
 
 export const EpochMs = z.int().min(0)
 export const B64U = z.string().regex(/^[A-Za-z0-9_-]*$/, 'must be base64url without padding')

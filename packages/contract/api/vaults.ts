@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
-import { VaultAccess } from '#core-model/team-views'
+import { VaultAccess } from '#core-model/account/team-views'
 import { B64U, Email, EpochMs } from './values.ts'
 
 export const VaultMemberView = z.object({

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { boundedText } from '#core-model/bounded-text'
-import { validateServerUrl } from '#core-model/server-url'
+import { boundedText } from '#core-model/text/bounded-text'
+import { validateServerUrl } from '#core-model/account/server-url'
 import { type RequestMethod, requestMethods } from '#rpc/methods'
 import type { InvokeChannel } from './channels.ts'
 

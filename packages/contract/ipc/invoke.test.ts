@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { z } from 'zod'
 import { newId } from '#core-model/ids'
-import { defaultSettings } from '#core-model/settings'
+import { defaultSettings } from '#core-model/settings/settings'
 import type { InvokeChannel } from './channels.ts'
 import { invokeContract } from './invoke.ts'
 import { eventContract, sendContract } from './messages.ts'

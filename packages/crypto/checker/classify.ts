@@ -4,8 +4,8 @@ import {
   type PolicyMode,
   type PolicyRow,
   type PolicyValue,
-} from '#core-model/policy-catalogue'
-import { orderPolicy } from '#core-model/policy-values'
+} from '#core-model/policy/policy-catalogue'
+import { orderPolicy } from '#core-model/policy/policy-values'
 import type { PolicyItem, TeamStatementV3 } from '../statements/statement-v3.ts'
 import { eq, indexBy } from './compare.ts'
 

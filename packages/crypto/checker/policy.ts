@@ -1,5 +1,5 @@
-import type { PolicyRow } from '#core-model/policy-catalogue'
-import { isValidPolicy } from '#core-model/policy-values'
+import type { PolicyRow } from '#core-model/policy/policy-catalogue'
+import { isValidPolicy } from '#core-model/policy/policy-values'
 import { compareSemver, isSemver } from '#core-model/semver'
 import type { PolicyItem } from '../statements/statement-v3.ts'
 import { perm, type Change } from './change.ts'

@@ -1,4 +1,4 @@
-import { boundedText } from '#core-model/bounded-text'
+import { boundedText } from '#core-model/text/bounded-text'
 import { canonicalJson } from '#core-model/canonical-json'
 import { hash } from 'node:crypto'
 import { z } from 'zod'

@@ -1,6 +1,6 @@
 import { utf8 } from '#core-model/bytes'
 import { canonicalJson } from '#core-model/canonical-json'
-import type { PolicyValue } from '#core-model/policy-catalogue'
+import type { PolicyValue } from '#core-model/policy/policy-catalogue'
 import { z } from 'zod'
 import { SIGNED_DOMAINS } from '../labels.ts'
 import { CryptoError, type CryptoProvider } from '../provider.ts'

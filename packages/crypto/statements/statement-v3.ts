@@ -1,5 +1,5 @@
-import type { AppliedPolicyMode, PolicyMode, PolicyValue } from '#core-model/policy-catalogue'
-import { UNSAFE_CHARS } from '#core-model/unsafe-text'
+import type { AppliedPolicyMode, PolicyMode, PolicyValue } from '#core-model/policy/policy-catalogue'
+import { UNSAFE_CHARS } from '#core-model/text/unsafe-text'
 import {
   both,
   either,

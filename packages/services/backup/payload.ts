@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { ENTITY_TYPES } from '#core-model/base'
 import { canonicalJson } from '#core-model/canonical-json'
-import { type Entity, Vault } from '#core-model/entities'
+import { type Entity, Vault } from '#core-model/records/entities'
 import { type JsonParts, jsonWithList } from '#crypto/long-json'
-import { stripRowMeta, visibleVaults } from '#store/service-rules'
+import { stripRowMeta, visibleVaults } from '../vault-rules.ts'
 import { mapInSlices } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { Entity } from '#core-model/entities'
+import type { Entity } from '#core-model/records/entities'
 import { type Profile, openProfile } from '../../../test/profile.ts'
 import {
   certificateFor,

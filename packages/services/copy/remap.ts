@@ -1,6 +1,6 @@
-import type { Entity } from '#core-model/entities'
-import type { ConfigOverrides } from '#core-model/host-config'
-import type { LayoutNode } from '#core-model/workspace'
+import type { Entity } from '#core-model/records/entities'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import type { LayoutNode } from '#core-model/records/workspace'
 
 type NewIds = ReadonlyMap<string, string>
 

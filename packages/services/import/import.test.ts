@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { ImportChoices, ImportDraft } from '#core-model/import-records'
+import type { ImportChoices, ImportDraft } from '#core-model/records/import-records'
 import { draftHost, draftInput, jsonImporter } from '../../../test/drafts.ts'
 import { openProfile, type Profile } from '../../../test/profile.ts'
 import { groupIn, hostIn, keyIn } from '../../../test/records.ts'

@@ -1,10 +1,16 @@
-import { isSharedVault } from '#core-model/approvals'
-import type { Vault } from '#core-model/entities'
+import { isSharedVault } from '#core-model/records/approvals'
+import type { Vault } from '#core-model/records/entities'
 import { messageOf, VelmarchError } from '#core-model/errors'
-import type { Host } from '#core-model/hosts'
+import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
-import type { ImportChoices, ImportDraft, ImportKind, ImportPreview, ImportReport } from '#core-model/import-records'
-import { assertWritable, getVault, validationError } from '#store/service-rules'
+import type {
+  ImportChoices,
+  ImportDraft,
+  ImportKind,
+  ImportPreview,
+  ImportReport,
+} from '#core-model/records/import-records'
+import { assertWritable, getVault, validationError } from '../vault-rules.ts'
 import type { EntityService, ImporterPort } from '../context.ts'
 import { commitDraft, type KeyFile, type KeyMaterial } from './commit.ts'
 

@@ -1,6 +1,6 @@
 import { newRecord } from '#core-model/base'
-import type { Snippet } from '#core-model/snippets'
-import { readSnippetsFile } from '#core-model/snippets-file'
+import type { Snippet } from '#core-model/snippets/snippets'
+import { readSnippetsFile } from '#core-model/snippets/snippets-file'
 import type { EntityService } from '../context.ts'
 
 /** Adds what the vault lacks and changes nothing that it has, so the same file twice makes nothing twice. */

@@ -1,5 +1,5 @@
-import type { Entity } from '#core-model/entities'
-import { visibleVaults } from '#store/service-rules'
+import type { Entity } from '#core-model/records/entities'
+import { visibleVaults } from '../vault-rules.ts'
 import { overdueTurn } from '#store/time-slice'
 import type { BackupPayload } from '../backup/payload.ts'
 import { isRestorable, place, type Placement } from '../backup/placement.ts'

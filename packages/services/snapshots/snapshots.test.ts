@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { newRecord } from '#core-model/base'
-import type { SnapshotReason } from '#core-model/snapshot-records'
+import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import { openProfile, type Profile } from '../../../test/profile.ts'
 import { groupIn, hostIn, tagIn } from '../../../test/records.ts'
 import { readVaults } from '../backup/payload.ts'

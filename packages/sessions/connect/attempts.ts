@@ -1,4 +1,4 @@
-import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/prompts'
+import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
 import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import { ConnectSpec } from '#rpc/types'

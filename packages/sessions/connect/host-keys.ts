@@ -1,12 +1,17 @@
-import { isSharedVault } from '#core-model/approvals'
-import type { Vault } from '#core-model/entities'
-import type { KnownHost } from '#core-model/hosts'
+import { isSharedVault } from '#core-model/records/approvals'
+import type { Vault } from '#core-model/records/entities'
+import type { KnownHost } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
-import { hostPatternMatches, type KnownHostMatch, knownHostPatternFor, matchKnownHost } from '#core-model/known-hosts'
-import { personalVault } from '#core-model/personal-vault'
-import { effective } from '#core-model/policy'
-import { policyScope } from '#core-model/policy-catalogue'
-import type { PromptPayload } from '#core-model/prompts'
+import {
+  hostPatternMatches,
+  type KnownHostMatch,
+  knownHostPatternFor,
+  matchKnownHost,
+} from '#core-model/hosts/known-hosts'
+import { personalVault } from '#core-model/records/personal-vault'
+import { effective } from '#core-model/policy/policy'
+import { policyScope } from '#core-model/policy/policy-catalogue'
+import type { PromptPayload } from '#core-model/connect/prompts'
 import type { Params } from '#rpc/methods'
 import type { SessionDeps } from './ports.ts'
 import { canEditVault, scopeOf, vaultOrPersonal } from './vaults.ts'

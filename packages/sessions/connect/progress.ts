@@ -1,9 +1,9 @@
-import type { ConnectError, ConnectProgress, ConnectWait } from '#core-model/connect-progress'
-import { type ConnectEvent, reduceConnect } from '#core-model/connect-reducer'
+import type { ConnectError, ConnectProgress, ConnectWait } from '#core-model/connect/connect-progress'
+import { type ConnectEvent, reduceConnect } from '#core-model/connect/connect-reducer'
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
-import { isPasswordPrompt } from '#core-model/password-prompt'
-import type { PromptKind, PromptPayload } from '#core-model/prompts'
+import { isPasswordPrompt } from '#core-model/connect/password-prompt'
+import type { PromptKind, PromptPayload } from '#core-model/connect/prompts'
 import type { RpcErrorData } from '#rpc/types'
 import { causeOf } from './errors.ts'
 

@@ -1,10 +1,10 @@
-import { quickConnectLabel } from '#core-model/connect-input'
+import { quickConnectLabel } from '#core-model/connect/connect-input'
 import { VelmarchError } from '#core-model/errors'
-import type { Host } from '#core-model/hosts'
-import { personalVault } from '#core-model/personal-vault'
-import { type ConnectContext, hostResolver } from '#core-model/resolve-host'
-import type { SessionTarget } from '#core-model/session-request'
-import type { Settings } from '#core-model/settings'
+import type { Host } from '#core-model/hosts/hosts'
+import { personalVault } from '#core-model/records/personal-vault'
+import { type ConnectContext, hostResolver } from '#core-model/hosts/resolve-host'
+import type { SessionTarget } from '#core-model/connect/session-request'
+import type { Settings } from '#core-model/settings/settings'
 import type { SessionDeps } from './ports.ts'
 
 /** A saved host or a quick address. */

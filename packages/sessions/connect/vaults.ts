@@ -1,6 +1,6 @@
-import type { Vault } from '#core-model/entities'
-import { personalVault } from '#core-model/personal-vault'
-import { type PolicyScope, policyScope } from '#core-model/policy-catalogue'
+import type { Vault } from '#core-model/records/entities'
+import { personalVault } from '#core-model/records/personal-vault'
+import { type PolicyScope, policyScope } from '#core-model/policy/policy-catalogue'
 
 export function findVault(vaults: readonly Vault[], vaultId: string | null): Vault | undefined {
   return vaults.find(({ id }) => id === vaultId)

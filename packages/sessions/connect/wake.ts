@@ -1,5 +1,5 @@
 import { VelmarchError } from '#core-model/errors'
-import type { ResolvedHostConfig } from '#core-model/resolve-host'
+import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import type { CoreClient } from '#rpc/client'
 import type { Endpoint } from '#rpc/types'
 import { sleep } from './cancel.ts'

@@ -1,4 +1,4 @@
-import { cutText } from '#core-model/cut-text'
+import { cutText } from '#core-model/text/cut-text'
 import { keysIn } from '../session/keys.ts'
 import type { SessionHooks } from '../session/records.ts'
 

@@ -1,4 +1,4 @@
-import { builtinsIn, renderSnippet, type SnippetBuiltins, withLoginShell } from '#core-model/snippet-template'
+import { builtinsIn, renderSnippet, type SnippetBuiltins, withLoginShell } from '#core-model/snippets/snippet-template'
 import type { SessionManager } from '../session/manager.ts'
 import { keysOf, type Typist } from './typing.ts'
 

@@ -1,4 +1,4 @@
-import { withoutUnsafeChars } from '#core-model/unsafe-text'
+import { withoutUnsafeChars } from '#core-model/text/unsafe-text'
 import { throwIfCancelled, unlessCancelled } from '../connect/cancel.ts'
 import type { SessionManager } from '../session/manager.ts'
 import { OSC_133_A } from '../session/prompt-watch.ts'

@@ -5,12 +5,12 @@ import {
   type ForwardTarget,
   type FwdApproval,
   isLoopbackAddress,
-} from '#core-model/approvals'
+} from '#core-model/records/approvals'
 import { VelmarchError } from '#core-model/errors'
-import type { PortForwardRule } from '#core-model/forwards'
-import { hostPatternMatches } from '#core-model/known-hosts'
-import { personalVault } from '#core-model/personal-vault'
-import { effective } from '#core-model/policy'
+import type { PortForwardRule } from '#core-model/records/forwards'
+import { hostPatternMatches } from '#core-model/hosts/known-hosts'
+import { personalVault } from '#core-model/records/personal-vault'
+import { effective } from '#core-model/policy/policy'
 import { readRecord, type SessionDeps } from '../connect/ports.ts'
 import { DEFAULT_SSH_PORT } from '../connect/spec.ts'
 import { findVault, scopeOf } from '../connect/vaults.ts'

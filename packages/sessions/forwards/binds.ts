@@ -1,5 +1,5 @@
-import { effectiveBindAddress } from '#core-model/approvals'
-import type { PortForwardRule } from '#core-model/forwards'
+import { effectiveBindAddress } from '#core-model/records/approvals'
+import type { PortForwardRule } from '#core-model/records/forwards'
 import type { ForwardRule } from '#rpc/types'
 
 /** Every interface. A blank address is none of them: it stands for this computer alone. */

@@ -1,5 +1,5 @@
 import type { FwdStatus } from '#contract/ipc/views/forwards'
-import type { FwdApproval } from '#core-model/approvals'
+import type { FwdApproval } from '#core-model/records/approvals'
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import { Serial } from '#core-model/serial'

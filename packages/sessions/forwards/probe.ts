@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import type { FwdStatus, FwdTestResult } from '#contract/ipc/views/forwards'
-import type { PortForwardRule } from '#core-model/forwards'
+import type { PortForwardRule } from '#core-model/records/forwards'
 import type { CoreClient } from '#rpc/client'
 import { loopbackFor } from './binds.ts'
 

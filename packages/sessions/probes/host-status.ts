@@ -1,6 +1,6 @@
 import type { HostStatus, HostStatusCard } from '#contract/ipc/views/host-status'
-import { cutText } from '#core-model/cut-text'
-import { withoutUnsafeChars } from '#core-model/unsafe-text'
+import { cutText } from '#core-model/text/cut-text'
+import { withoutUnsafeChars } from '#core-model/text/unsafe-text'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import { busyPercent, type CpuCounters, linuxCounters, sum } from './cpu.ts'
 import { bannerHint } from './os-probes.ts'

@@ -1,5 +1,5 @@
-import { canonicalOsId, normalizeArch } from '#core-model/os-catalogue'
-import type { LoginShell } from '#core-model/snippet-template'
+import { canonicalOsId, normalizeArch } from '#core-model/hosts/os-catalogue'
+import type { LoginShell } from '#core-model/snippets/snippet-template'
 import { POSIX_SECTIONS } from './os-probes.ts'
 import { splitSections, wordsOf } from './sections.ts'
 

@@ -1,6 +1,6 @@
-import type { Host } from '#core-model/hosts'
+import type { Host } from '#core-model/hosts/hosts'
 import { createLogger } from '#core-model/logger'
-import type { LoginShell } from '#core-model/snippet-template'
+import type { LoginShell } from '#core-model/snippets/snippet-template'
 import { toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'

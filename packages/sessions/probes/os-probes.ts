@@ -1,4 +1,4 @@
-import type { OsId } from '#core-model/os-catalogue'
+import type { OsId } from '#core-model/hosts/os-catalogue'
 
 /** "none": the banner is all there is. A switch would take a probe for a line of its own language. */
 export type ProbeKind = 'none' | 'windows' | 'posix'

@@ -1,5 +1,5 @@
 import type { Reachability } from '#contract/ipc/views/host-status'
-import { normalizeHostAddress } from '#core-model/host-address'
+import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import type { CoreClient } from '#rpc/client'
 import type { LinkedConnect } from '../connect/ports.ts'
 import { DEFAULT_SSH_PORT } from '../connect/spec.ts'

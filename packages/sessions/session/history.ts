@@ -1,6 +1,6 @@
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
-import type { SessionOpenRequest } from '#core-model/session-request'
+import type { SessionOpenRequest } from '#core-model/connect/session-request'
 import { toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'

@@ -1,5 +1,5 @@
 import type { SessionState } from '#contract/ipc/views/sessions'
-import type { SessionProtocol } from '#core-model/session-request'
+import type { SessionProtocol } from '#core-model/connect/session-request'
 import type { RpcErrorData } from '#rpc/types'
 import type { SessionStatus } from './status.ts'
 

@@ -1,7 +1,7 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
-import type { PromptResponse } from '#core-model/prompts'
+import type { PromptResponse } from '#core-model/connect/prompts'
 import { identityIn, keyIn } from '../../../test/records.ts'
 import { eventually, startSessions } from '../../../test/sessions.ts'
 import { makeFolder, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/sshd.ts'

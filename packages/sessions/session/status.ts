@@ -1,6 +1,6 @@
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
-import { isSecretPromptLine, lastLine } from '#core-model/secret-prompt'
+import { isSecretPromptLine, lastLine } from '#core-model/terminal/secret-prompt'
 import { keysIn } from './keys.ts'
 
 /** Of the output, only so many characters are looked at. */

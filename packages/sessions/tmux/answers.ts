@@ -1,6 +1,6 @@
 import type { TmuxListing, TmuxPane } from '#contract/ipc/views/tmux'
-import { cutText } from '#core-model/cut-text'
-import { withoutUnsafeChars } from '#core-model/unsafe-text'
+import { cutText } from '#core-model/text/cut-text'
+import { withoutUnsafeChars } from '#core-model/text/unsafe-text'
 import { TMUX_ID_RE } from './scripts.ts'
 
 const PREVIEW_LINE_MAX = 200

@@ -1,6 +1,6 @@
 import type { TmuxChange } from '#contract/ipc/views/tmux'
-import { shellWord } from '#core-model/shell-quoting'
-import { isTmuxSessionName, tmuxLiteral, type TmuxNameKind, tmuxNameProblem } from '#core-model/tmux'
+import { shellWord } from '#core-model/text/shell-quoting'
+import { isTmuxSessionName, tmuxLiteral, type TmuxNameKind, tmuxNameProblem } from '#core-model/hosts/tmux'
 
 export const TMUX_ID_RE = /^[$@%]\d{1,9}$/
 const ID_SIGNS: Record<TmuxNameKind, string> = { session: '$', window: '@', pane: '%' }

@@ -1,11 +1,11 @@
 import type { MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { ConnectLink } from '#core-model/connect-input'
-import { Button } from '../../kit/Button.tsx'
-import { CodeBlock } from '../../kit/CodeBlock.tsx'
-import { Dialog } from '../../kit/Dialog.tsx'
-import { Notice } from '../../kit/Notice.tsx'
-import { linkPort, linkTargetLabel } from '../../rules/ssh-text.ts'
+import type { ConnectLink } from '#core-model/connect/connect-input'
+import { Button } from '../../kit/controls/Button.tsx'
+import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
+import { Dialog } from '../../kit/layers/Dialog.tsx'
+import { Notice } from '../../kit/display/Notice.tsx'
+import { linkPort, linkTargetLabel } from '../../format/ssh-text.ts'
 
 interface LinkDialogProps {
   link: ConnectLink

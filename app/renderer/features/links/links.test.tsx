@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { type ConnectLink, parseConnectInput } from '#core-model/connect-input'
+import { type ConnectLink, parseConnectInput } from '#core-model/connect/connect-input'
 import { VelmarchError } from '#core-model/errors'
 import { forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { registerPane, registerTabRenderer } from '../../frame/registry.ts'

@@ -3,8 +3,8 @@ import { createPortal } from 'react-dom'
 import { LockedTitleBar } from '../../frame/TitleBar.tsx'
 import { LOCK_ROOT_ATTR, useInertBehind } from '../../frame/inert.ts'
 import { cn } from '../../kit/cn.ts'
-import { noteFocus } from '../../kit/focus.ts'
-import { PopoverHome } from '../../kit/Popover.tsx'
+import { noteFocus } from '../../kit/layers/focus.ts'
+import { PopoverHome } from '../../kit/layers/Popover.tsx'
 
 interface CoverProps {
   /** Its accessible name. */

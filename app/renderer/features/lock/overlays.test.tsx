@@ -5,7 +5,7 @@ import { VelmarchError } from '#core-model/errors'
 import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { registerOverlay } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
-import { Dialog } from '../../kit/Dialog.tsx'
+import { Dialog } from '../../kit/layers/Dialog.tsx'
 import '../profile/index.ts'
 import './index.ts'
 

@@ -1,4 +1,4 @@
-import type { ActionId } from '#core-model/shortcuts'
+import type { ActionId } from '#core-model/settings/shortcuts'
 import { hasAction, runAction } from '../../commands/actions.ts'
 import { openNewWindow } from '../../frame/chrome.ts'
 import { navigateTo, openSettingsSection } from '../../frame/navigation.ts'

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import type { PromptProps } from '../../frame/registry.ts'
-import { Button } from '../../kit/Button.tsx'
+import { Button } from '../../kit/controls/Button.tsx'
 import { entitiesQuery, queryClient } from '../../state/queries.ts'
 import { PromptDialog } from './PromptDialog.tsx'
 

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PromptProps } from '../../frame/registry.ts'
-import { Button } from '../../kit/Button.tsx'
-import { CodeBlock } from '../../kit/CodeBlock.tsx'
-import { Notice } from '../../kit/Notice.tsx'
+import { Button } from '../../kit/controls/Button.tsx'
+import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
+import { Notice } from '../../kit/display/Notice.tsx'
 import { PromptDialog } from './PromptDialog.tsx'
 import { hostText } from './wording.ts'
 

@@ -1,4 +1,4 @@
-import { DialogFrame, type DialogFrameProps } from '../../kit/DialogFrame.tsx'
+import { DialogFrame, type DialogFrameProps } from '../../kit/layers/DialogFrame.tsx'
 
 /** The main process waits for an answer, so only a button ends it. */
 export function PromptDialog(props: Omit<DialogFrameProps, 'dismissible' | 'onDismiss'>) {

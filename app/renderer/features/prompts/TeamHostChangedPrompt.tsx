@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import type { PromptProps } from '../../frame/registry.ts'
 import { uiLocale } from '../../i18n/i18n.ts'
-import { Button } from '../../kit/Button.tsx'
+import { Button } from '../../kit/controls/Button.tsx'
 import { captionClass } from '../../kit/styles.ts'
 import { PromptDialog } from './PromptDialog.tsx'
 

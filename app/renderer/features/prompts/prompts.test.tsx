@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { newId } from '#core-model/ids'
-import type { PromptPayload } from '#core-model/prompts'
+import type { PromptPayload } from '#core-model/connect/prompts'
 import { openWindow } from '../../../../test/window/frame.tsx'
 import type { Prompt } from '../../state/prompts.ts'
 import './index.ts'

@@ -1,7 +1,7 @@
-import { isPasswordPrompt } from '#core-model/password-prompt'
-import type { PromptPayload } from '#core-model/prompts'
+import { isPasswordPrompt } from '#core-model/connect/password-prompt'
+import type { PromptPayload } from '#core-model/connect/prompts'
 import { i18n } from '../../i18n/i18n.ts'
-import { labelNamesUser } from '../../rules/ssh-text.ts'
+import { labelNamesUser } from '../../format/ssh-text.ts'
 
 export const hopName = (label: string, jump?: boolean): string => (jump ? i18n.t('prompts:jumpHost', { label }) : label)
 

@@ -1,7 +1,7 @@
 import { type DragEvent, createElement, useState } from 'react'
 import { getPane, useRegistered } from '../../frame/registry.ts'
 import { cn } from '../../kit/cn.ts'
-import { EmptyState } from '../../kit/EmptyState.tsx'
+import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import type { Pane } from '../../workspace/panes.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'

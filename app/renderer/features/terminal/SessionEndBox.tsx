@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { uiLocale } from '../../i18n/i18n.ts'
-import { Button } from '../../kit/Button.tsx'
+import { Button } from '../../kit/controls/Button.tsx'
 import { copyText } from '../../kit/clipboard.ts'
 import { cn } from '../../kit/cn.ts'
 import { WarningIcon } from '../../kit/icons.tsx'

@@ -1,5 +1,5 @@
 import type { TerminalMenuMark } from '#contract/ipc/views/menu'
-import { TERMINAL_MENU_MARK_ATTR, TERMINAL_MENU_PASTE_ID } from '#core-model/terminal-menu'
+import { TERMINAL_MENU_MARK_ATTR, TERMINAL_MENU_PASTE_ID } from '#core-model/terminal/terminal-menu'
 import { on } from '../../bridge.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { isBarred } from '../../state/lock.ts'

@@ -1,4 +1,4 @@
-import { type ConnectTextKey, REASONS } from '#core-model/connect-text'
+import { type ConnectTextKey, REASONS } from '#core-model/connect/connect-text'
 import type { PaneStatus } from '../../workspace/status.ts'
 
 type Reason = 'restored' | 'reconnecting' | 'closed' | 'ended' | 'auth' | 'lost' | 'failed'

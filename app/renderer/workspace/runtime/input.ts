@@ -1,6 +1,6 @@
 import { invoke, send } from '../../bridge.ts'
 import { copyText } from '../../kit/clipboard.ts'
-import { ignoreFailure } from '../../state/follow.ts'
+import { ignoreFailure } from '../../state/subscriptions.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { openDialog } from '../dialogs.ts'
 import { markAnswered, paneStatus } from '../status.ts'

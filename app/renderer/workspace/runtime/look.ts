@@ -1,9 +1,9 @@
 import { create } from 'zustand'
-import { backgroundDim } from '#core-model/background'
+import { backgroundDim } from '#core-model/appearance/background'
 import { messageOf } from '#core-model/errors'
-import type { TerminalOptions } from '#core-model/settings-records'
+import type { TerminalOptions } from '#core-model/settings/settings-records'
 import { invoke } from '../../bridge.ts'
-import { appScheme } from '../../look/theme.ts'
+import { appScheme } from '../../theme/theme.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { getSessionAppearance, setHostTheme } from '../appearance.ts'
 import { hostIdOf } from '../panes.ts'
@@ -56,7 +56,7 @@ export async function loadHostOverrides(runtime: TerminalRuntime): Promise<void>
     // A running session keeps the charset that it was opened with.
     if (pane.kind === 'terminal' && pane.sessionId === null)
       runtime.charsetDecoder =
-        charset === 'UTF-8' ? undefined : (await import('#core-model/charsets')).createDecoder(charset)
+        charset === 'UTF-8' ? undefined : (await import('#core-model/terminal/charsets')).createDecoder(charset)
     if (!runtimes.has(runtime.paneId)) return
     runtime.host = hostLook(resolved)
     setHostTheme(runtime.paneId, runtime.host.themeId ?? null)

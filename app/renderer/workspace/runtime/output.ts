@@ -1,4 +1,4 @@
-import { isSafeCwd } from '#core-model/workspace-limits'
+import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { send } from '../../bridge.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { askToCopy, openDialog } from '../dialogs.ts'

@@ -1,4 +1,4 @@
-import { overlayOpen } from '../../lists/keys.ts'
+import { overlayOpen } from '../../kit/layers/key-target.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'

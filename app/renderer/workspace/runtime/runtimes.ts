@@ -1,4 +1,4 @@
-import type { TextStreamDecoder } from '#core-model/charsets'
+import type { TextStreamDecoder } from '#core-model/terminal/charsets'
 import { createLogger } from '#core-model/logger'
 import { sessionIdOf } from '../panes.ts'
 import { tabs } from '../tabs.ts'

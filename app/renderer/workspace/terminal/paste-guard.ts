@@ -1,5 +1,5 @@
 import { utf8 } from '#core-model/bytes'
-import { PASTE_WARN_BYTES, PASTE_WARN_LINES } from '#core-model/paste-limits'
+import { PASTE_WARN_BYTES, PASTE_WARN_LINES } from '#core-model/terminal/paste-limits'
 
 export const LINE_BREAK = /\r\n|[\r\n]/
 

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { AccountStatus } from '#core-model/account-records'
+import { AccountStatus } from '#core-model/account/account-records'
 import { Id } from '#core-model/base'
 import { DeviceView, UserView } from '../../api/account.ts'
 import { GetSessionResponse } from '../../api/session.ts'

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { LastSession } from '#core-model/settings-records'
+import { LastSession } from '#core-model/settings/settings-records'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
 import { SettingsPatch, SettingsView } from '../views/settings.ts'
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
-import { CloudSyncConfig } from '#core-model/hosts'
+import { CloudSyncConfig } from '#core-model/hosts/hosts'
 import { type InvokeTable, Nothing } from '../conventions.ts'
 
 const OneGroup = z.object({ groupId: Id })

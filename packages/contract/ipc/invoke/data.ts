@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
-import { boundedText } from '#core-model/bounded-text'
-import { CommandHistory, ConnectionHistory } from '#core-model/history'
-import { ImportChoices, ImportKind, ImportReport } from '#core-model/import-records'
-import { LogEvent, SessionLog } from '#core-model/session-log'
+import { boundedText } from '#core-model/text/bounded-text'
+import { CommandHistory, ConnectionHistory } from '#core-model/records/history'
+import { ImportChoices, ImportKind, ImportReport } from '#core-model/records/import-records'
+import { LogEvent, SessionLog } from '#core-model/terminal/session-log'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
 import {
   ImportPreviewView,

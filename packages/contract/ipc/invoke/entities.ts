@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { EntityType, Id } from '#core-model/base'
-import { Vault } from '#core-model/entities'
-import { ResolvedHostConfig } from '#core-model/resolve-host'
+import { Vault } from '#core-model/records/entities'
+import { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import { type InvokeTable, Nothing } from '../conventions.ts'
 import { BulkHostEdit, EntityInput, EntityView, InverseOp, MoveCopyInput } from '../views/entities.ts'
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
-import { boundedText } from '#core-model/bounded-text'
+import { boundedText } from '#core-model/text/bounded-text'
 import { FsTarget } from '#rpc/types'
 import { type InvokeTable, Nothing, ProgressId, SessionId, SftpId, UInt, mirror } from '../conventions.ts'
 import { PreviewInfo, TrashEntryView, TrashItemView } from '../views/files.ts'

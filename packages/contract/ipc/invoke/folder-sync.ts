@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { FolderSyncStatus } from '#core-model/sync-records'
+import { FolderSyncStatus } from '#core-model/account/sync-records'
 import { type InvokeTable, Nothing } from '../conventions.ts'
 
 export const folderSyncInvokes = {

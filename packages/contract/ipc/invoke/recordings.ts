@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { SessionRecording } from '#core-model/session-recording'
+import { SessionRecording } from '#core-model/terminal/session-recording'
 import { type InvokeTable, Nothing, SessionId, UInt } from '../conventions.ts'
 import { RecordingStateView } from '../views/recordings.ts'
 

@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
-import { boundedText } from '#core-model/bounded-text'
-import { ConnectProgress } from '#core-model/connect-progress'
-import { SessionOpenRequest } from '#core-model/session-request'
-import { PaneSpec } from '#core-model/workspace'
+import { boundedText } from '#core-model/text/bounded-text'
+import { ConnectProgress } from '#core-model/connect/connect-progress'
+import { SessionOpenRequest } from '#core-model/connect/session-request'
+import { PaneSpec } from '#core-model/records/workspace'
 import { Bytes, type InvokeTable, Nothing, ProgressId, SessionId, mirror, terminalSize } from '../conventions.ts'
 import { CompletionResultView, ConnLogEntry } from '../views/sessions.ts'
 

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { AccountStatus } from '#core-model/account-records'
+import { AccountStatus } from '#core-model/account/account-records'
 import { SsoConfigResponse } from '../../api/sign-in.ts'
 import { EpochMs } from '../../api/values.ts'
 import { type InvokeTable, Nothing, Password, ServerUrl, secondFactor } from '../conventions.ts'

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { LockState } from '#core-model/lock-state'
-import { SyncReport, SyncState } from '#core-model/sync-records'
+import { LockState } from '#core-model/settings/lock-state'
+import { SyncReport, SyncState } from '#core-model/account/sync-records'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
 import { AiPreviewView, AiTestView } from '../views/ai.ts'
 

@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
-import { Vault } from '#core-model/entities'
-import { DevicePolicies, PolicyItemInput, PolicyLockView } from '#core-model/policy-catalogue'
-import { ReportId, TeamReport } from '#core-model/team-reports'
+import { Vault } from '#core-model/records/entities'
+import { DevicePolicies, PolicyItemInput, PolicyLockView } from '#core-model/policy/policy-catalogue'
+import { ReportId, TeamReport } from '#core-model/account/team-reports'
 import {
   ProposalOpInput,
   RestoreAccessCandidate,
@@ -14,7 +14,7 @@ import {
   TeamTrustView,
   TeamUpgradePreflightView,
   VaultAccess,
-} from '#core-model/team-views'
+} from '#core-model/account/team-views'
 import { TeamChainStatus } from '../../api/team-chain.ts'
 import {
   AuditEventView,

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { SECRET_KINDS } from '#core-model/secret-patterns'
+import { SECRET_KINDS } from '#core-model/ai/secret-patterns'
 import { UInt } from '../conventions.ts'
 
 /** A text as it would be sent, and where secrets were taken out of it. */

@@ -1,8 +1,8 @@
 import { z } from 'zod'
-import { RowMeta } from '#core-model/entities'
-import { DraftRef, ImportDraft, ImportPreview } from '#core-model/import-records'
-import { SessionLog } from '#core-model/session-log'
-import { SnapshotReason } from '#core-model/snapshot-records'
+import { RowMeta } from '#core-model/records/entities'
+import { DraftRef, ImportDraft, ImportPreview } from '#core-model/records/import-records'
+import { SessionLog } from '#core-model/terminal/session-log'
+import { SnapshotReason } from '#core-model/records/snapshot-records'
 import { UInt } from '../conventions.ts'
 
 const { source, stats, warnings } = ImportDraft.shape

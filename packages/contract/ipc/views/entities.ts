@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { type EntityType, Id, Port } from '#core-model/base'
-import { ENTITY_SCHEMAS, RowMeta } from '#core-model/entities'
+import { ENTITY_SCHEMAS, RowMeta } from '#core-model/records/entities'
 
 const { key, identity, personal_credential: credential, ...others } = ENTITY_SCHEMAS
 const withoutOwnSecrets = Object.values(others)

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { boundedText } from '#core-model/bounded-text'
+import { boundedText } from '#core-model/text/bounded-text'
 import { FsEntryType } from '#rpc/types'
 import { UInt } from '../conventions.ts'
 

@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import type { FwdApproval as Approval } from '#core-model/approvals'
+import type { FwdApproval as Approval } from '#core-model/records/approvals'
 import { Id, Port } from '#core-model/base'
-import { ForwardKind } from '#core-model/forwards'
+import { ForwardKind } from '#core-model/records/forwards'
 import { RpcErrorData } from '#rpc/types'
 import { UInt } from '../conventions.ts'
 

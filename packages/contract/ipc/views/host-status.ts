@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { boundedText } from '#core-model/bounded-text'
+import { boundedText } from '#core-model/text/bounded-text'
 import { UInt } from '../conventions.ts'
 
 const Amount = z.number().min(0)

@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import { boundedText } from '#core-model/bounded-text'
-import { ACTION_IDS } from '#core-model/shortcuts'
-import { TERMINAL_MENU_ITEM_ID_MAX } from '#core-model/terminal-menu'
+import { boundedText } from '#core-model/text/bounded-text'
+import { ACTION_IDS } from '#core-model/settings/shortcuts'
+import { TERMINAL_MENU_ITEM_ID_MAX } from '#core-model/terminal/terminal-menu'
 
 export const ActionId = z.enum(ACTION_IDS)
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { boundedText } from '#core-model/bounded-text'
-import { NOTIFICATION_HISTORY_MAX, NOTIFY_TRIGGERS, NotificationRecord } from '#core-model/notifications'
+import { boundedText } from '#core-model/text/bounded-text'
+import { NOTIFICATION_HISTORY_MAX, NOTIFY_TRIGGERS, NotificationRecord } from '#core-model/notifications/notifications'
 import { UInt } from '../conventions.ts'
 
 export const NotificationId = boundedText(64).min(1)

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { boundedText } from '#core-model/bounded-text'
+import { boundedText } from '#core-model/text/bounded-text'
 import { UInt } from '../conventions.ts'
 
 export const ProfileId = z.string().regex(/^[a-z0-9][a-z0-9-]{0,63}$/)

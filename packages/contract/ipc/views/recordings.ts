@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { RecordingReason } from '#core-model/session-recording'
+import { RecordingReason } from '#core-model/terminal/session-recording'
 import { SessionId } from '../conventions.ts'
 
 /** The recording of a session that is open. */

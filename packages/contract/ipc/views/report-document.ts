@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { boundedText } from '#core-model/bounded-text'
+import { boundedText } from '#core-model/text/bounded-text'
 
 const texts = (max: number, length: number) => z.array(boundedText(length)).max(max)
 

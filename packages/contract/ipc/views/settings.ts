@@ -1,7 +1,7 @@
 import type { z } from 'zod'
-import { settingsSchema } from '#core-model/settings'
-import { AppLockConfig } from '#core-model/settings-records'
-import { patchOf } from '#core-model/synced-settings'
+import { settingsSchema } from '#core-model/settings/settings'
+import { AppLockConfig } from '#core-model/settings/settings-records'
+import { patchOf } from '#core-model/settings/synced-settings'
 
 /** The settings that a window changes. An absent one stays as it is, a name that is no setting is refused. */
 const patch = patchOf(settingsSchema.shape).strict()

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { boundedText } from '#core-model/bounded-text'
+import { boundedText } from '#core-model/text/bounded-text'
 import { SessionId } from '../conventions.ts'
 
 export const ShareId = boundedText(128).min(1)

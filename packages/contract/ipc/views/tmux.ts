@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
-import { type TmuxNameKind, tmuxNameProblem } from '#core-model/tmux'
+import { type TmuxNameKind, tmuxNameProblem } from '#core-model/hosts/tmux'
 import { SessionId } from '../conventions.ts'
 
 /** The tmux of a terminal's host, or of a saved host. */

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
-import { ConfirmDialog } from '../../../kit/ConfirmDialog.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import type { DialogOf, WorkspaceDialog } from '../../../workspace/dialogs.ts'
 
 /** Each dialog acts on its record itself, and takes itself off the queue however it ends. */

@@ -1,0 +1,85 @@
+import type { QueryClient } from '@tanstack/react-query'
+import { ACTION_IDS, type ActionId } from '#core-model/settings/shortcuts'
+import { on } from '../bridge.ts'
+import { eventToAccelerator, normalizeAccelerator, toShortcutPlatform } from '../commands/accelerators.ts'
+import { registerAction, runAction } from '../commands/actions.ts'
+import { createShortcutDispatcher, keepsItsKeys, takeKey } from '../commands/shortcuts.ts'
+import { NEW_WINDOW_ACCELERATOR, openNewWindow, subscribeWindowState } from './chrome.ts'
+import { cycleTab, navActionId, navigateTo, openSettingsSection, workspaceVisible } from './navigation.ts'
+import { getNav, getNavItems, subscribeRegistry } from './registry.ts'
+import { toggleSidebar } from './sidebar-state.ts'
+import { applyLanguageChoice } from '../i18n/i18n.ts'
+import { toggleFocusedHelp } from '../kit/help/help-scope.ts'
+import { followUiScale } from '../theme/scale.ts'
+import { applyAppTheme, followAppPalette } from '../theme/theme.ts'
+import { stopAll } from '../state/subscriptions.ts'
+import { followLock, isBarred, onUnbarred } from '../state/lock.ts'
+import { usePromptsStore } from '../state/prompts.ts'
+import { subscribeEntityInvalidation } from '../state/queries.ts'
+import { currentSettings, followSettings, loadSettings, subscribeSettings, useSettings } from '../state/settings.ts'
+import { requestCloseTab } from '../workspace/close-requests.ts'
+import { tabs } from '../workspace/tabs.ts'
+
+/** Joins the window to the main process and to the keyboard, for as long as its root is mounted. */
+export function wireWindow(platform: string, client: QueryClient): () => void {
+  if (!useSettings.getState().loaded) void loadSettings()
+  return stopAll(
+    followLock(),
+    subscribeSettings(),
+    onUnbarred(() => void loadSettings()),
+    followAppPalette(),
+    followSettings(['appTheme'], ({ appTheme }) => applyAppTheme(appTheme)),
+    followSettings(['language'], ({ language }) => applyLanguageChoice(language)),
+    followUiScale(),
+    subscribeEntityInvalidation(client),
+    subscribeWindowState(),
+    on('prompt.request', usePromptsStore.getState().push),
+    on('prompt.withdrawn', ({ promptId }) => usePromptsStore.getState().drop(promptId)),
+    on('app.show', ({ target }) => getNav('settings') && openSettingsSection(target)),
+    on('app.command', ({ actionId }) => runMenuCommand(actionId)),
+    registerAction('sidebar.toggle', toggleSidebar),
+    registerAction('help.field', toggleFocusedHelp),
+    registerAction('tab.close', () => workspaceVisible() && requestCloseTab(tabs.activeTabId()!)),
+    registerAction('tab.next', () => cycleTab(1)),
+    registerAction('tab.prev', () => cycleTab(-1)),
+    followDestinations(),
+    listenToKeys(platform),
+  )
+}
+
+function runMenuCommand(id: ActionId): void {
+  // Only the hosts screen can edit a host, and only while it is shown.
+  if (!runAction(id) && id === 'hosts.edit') runAction('nav.hosts')
+}
+
+/** A destination has its action while it is registered, so that no key, menu or palette leads to a missing screen. */
+function followDestinations(): () => void {
+  const registerAll = () =>
+    stopAll(
+      ...getNavItems().flatMap(({ id }) =>
+        ACTION_IDS.filter((action) => action === navActionId(id)).map((action) =>
+          registerAction(action, () => navigateTo(id)),
+        ),
+      ),
+    )
+  let unregister = registerAll()
+  const stop = subscribeRegistry(() => {
+    unregister()
+    unregister = registerAll()
+  })
+  return stopAll(stop, () => unregister())
+}
+
+function listenToKeys(platform: string): () => void {
+  const dispatch = createShortcutDispatcher({ platform: toShortcutPlatform(platform), getSettings: currentSettings })
+  const newWindowKey = normalizeAccelerator(NEW_WINDOW_ACCELERATOR, platform)
+  function onKeyDown(event: KeyboardEvent): void {
+    dispatch(event)
+    if (event.defaultPrevented || isBarred() || keepsItsKeys(event.target)) return
+    if (eventToAccelerator(event) !== newWindowKey) return
+    takeKey(event)
+    if (!event.repeat) openNewWindow()
+  }
+  addEventListener('keydown', onKeyDown, true)
+  return () => removeEventListener('keydown', onKeyDown, true)
+}

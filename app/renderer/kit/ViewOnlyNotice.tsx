@@ -1,7 +1,0 @@
-import { useTranslation } from 'react-i18next'
-import { Notice } from './Notice.tsx'
-
-export function ViewOnlyNotice() {
-  const { t } = useTranslation()
-  return <Notice>{t('vault.viewOnly')}</Notice>
-}

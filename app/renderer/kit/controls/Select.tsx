@@ -1,0 +1,53 @@
+import { Select as Primitive } from 'radix-ui'
+import { cn } from '../cn.ts'
+import { useFieldControl } from './field-context.ts'
+import { CheckIcon, ChevronIcon } from '../icons.tsx'
+import type { Option, PickerProps, ShownOption } from './options.ts'
+import { FLOATING_OFFSETS, entryClass, floatingClass, pickerClass, pickerListClass } from '../styles.ts'
+
+export interface SelectProps<Value extends string> extends PickerProps<Value> {
+  options: readonly ShownOption<Value>[]
+}
+
+/** For a handful of options; where there may be many, take `Combobox`. */
+export function Select<Value extends string>(props: SelectProps<Value>) {
+  const { value, onValueChange, options, placeholder, invalid, disabled, className, ...trigger } = props
+  const control = useFieldControl({ invalid })
+  const chosen = options.find((option) => option.value === value)
+
+  function choose(key: string) {
+    const option = options.find((candidate) => keyOf(candidate) === key)
+    if (option) onValueChange(option.value)
+  }
+
+  return (
+    <Primitive.Root value={chosen ? keyOf(chosen) : ''} onValueChange={choose} disabled={disabled}>
+      <Primitive.Trigger {...trigger} {...control} className={cn(pickerClass, className)}>
+        <span className={cn('flex-1 truncate', !chosen && 'text-subtle')}>
+          <Primitive.Value placeholder={placeholder}>{chosen?.label}</Primitive.Value>
+        </span>
+        <ChevronIcon direction="down" className="size-3.5 text-muted" />
+      </Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content position="popper" {...FLOATING_OFFSETS} className={cn(floatingClass, pickerListClass)}>
+          <Primitive.Viewport className="p-1">
+            {options.map((option) => (
+              <Primitive.Item
+                key={option.value}
+                value={keyOf(option)}
+                disabled={option.disabled}
+                className={cn(entryClass, 'justify-between data-disabled:opacity-50')}
+              >
+                <Primitive.ItemText>{option.label}</Primitive.ItemText>
+                <CheckIcon className={cn('size-3.5 text-primary', option !== chosen && 'invisible')} />
+              </Primitive.Item>
+            ))}
+          </Primitive.Viewport>
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
+  )
+}
+
+/** To the primitive an empty value means that nothing is chosen, but "None" may well have one. */
+const keyOf = ({ value }: Option): string => `=${value}`

@@ -1,0 +1,23 @@
+import type { ComponentProps } from 'react'
+import { cn } from '../cn.ts'
+import { type FieldControlProps, useFieldControl } from './field-context.ts'
+import { fieldFrameClass, invalidClass } from '../styles.ts'
+
+export interface TextareaProps extends ComponentProps<'textarea'>, FieldControlProps {
+  /** Without a frame of its own, for an editor inside another. */
+  bare?: boolean
+}
+
+export function Textarea({ invalid, required, bare = false, className, ...props }: TextareaProps) {
+  const control = useFieldControl({ ...props, invalid, required })
+  const frame = bare ? 'resize-none outline-none preset:w-full' : `${fieldFrameClass} ${invalidClass} px-2.5 py-1.5`
+  return (
+    <textarea
+      rows={5}
+      spellCheck={false}
+      {...props}
+      {...control}
+      className={cn('block preset:min-h-[5lh]', frame, className)}
+    />
+  )
+}

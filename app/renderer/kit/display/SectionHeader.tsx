@@ -1,0 +1,20 @@
+import type { ReactNode } from 'react'
+import { captionClass } from '../styles.ts'
+
+export interface SectionHeaderProps {
+  title: ReactNode
+  description?: ReactNode
+  action?: ReactNode
+}
+
+export function SectionHeader({ title, description, action }: SectionHeaderProps) {
+  return (
+    <div className="flex items-end gap-3">
+      <div className="flex min-w-0 flex-1 flex-col gap-0.5">
+        <h2 className={captionClass}>{title}</h2>
+        {description && <p className="text-sm text-muted">{description}</p>}
+      </div>
+      {action}
+    </div>
+  )
+}

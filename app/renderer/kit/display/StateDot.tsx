@@ -1,0 +1,32 @@
+import { cn } from '../cn.ts'
+
+export type StateTone = keyof typeof DOT
+
+export interface StateDotProps {
+  tone: StateTone
+  label: string
+  /** The dot alone; the label is its hover title and is still read out. */
+  compact?: boolean
+  className?: string
+}
+
+const DOT = { on: 'bg-success', busy: 'animate-pulse bg-warning', off: 'bg-subtle', error: 'bg-danger' }
+const TEXT = {
+  on: 'font-semibold text-success',
+  busy: 'font-semibold text-warning',
+  off: 'text-subtle',
+  error: 'font-semibold text-danger',
+}
+
+export function StateDot({ tone, label, compact = false, className }: StateDotProps) {
+  return (
+    <span
+      data-tone={tone}
+      title={compact ? label : undefined}
+      className={cn('relative inline-flex min-w-0 items-center gap-1.5', className)}
+    >
+      <span aria-hidden className={cn('size-2 shrink-0 rounded-full', DOT[tone])} />
+      <span className={compact ? 'sr-only' : `truncate text-xs ${TEXT[tone]}`}>{label}</span>
+    </span>
+  )
+}

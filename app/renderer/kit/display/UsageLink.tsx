@@ -1,0 +1,15 @@
+import type { ReactNode } from 'react'
+import { Button } from '../controls/Button.tsx'
+import { ChevronIcon } from '../icons.tsx'
+
+/** An item of a `ul` that leads to something which uses the shown record. */
+export function UsageLink({ children, onClick }: { children: ReactNode; onClick: () => void }) {
+  return (
+    <li className="flex flex-col">
+      <Button variant="text" size="inline" align="between" className="text-primary" onClick={onClick}>
+        <span className="truncate">{children}</span>
+        <ChevronIcon className="size-3.5" />
+      </Button>
+    </li>
+  )
+}

@@ -1,0 +1,35 @@
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../controls/Button.tsx'
+import { type DialogProps, type RequestClose, useRequestClose } from '../layers/Dialog.tsx'
+import { SidePanel } from '../layers/SidePanel.tsx'
+import { ViewOnlyNotice } from './ViewOnlyNotice.tsx'
+
+export interface EditorPanelProps extends Pick<DialogProps, 'open' | 'onOpenChange' | 'title' | 'dirty'> {
+  viewOnly?: boolean
+  /** A `FullForm` or a `Wizard`. `cancel` closes the panel, after a question if it is dirty. */
+  children: (cancel: RequestClose) => ReactNode
+}
+
+export function EditorPanel({ viewOnly = false, children, ...panel }: EditorPanelProps) {
+  const { t } = useTranslation()
+  return (
+    <SidePanel
+      {...panel}
+      footer={viewOnly && <Button onClick={() => panel.onOpenChange(false)}>{t('actions.close')}</Button>}
+    >
+      {viewOnly && <ViewOnlyNotice />}
+      <fieldset
+        disabled={viewOnly}
+        role={viewOnly ? undefined : 'none'}
+        className="flex min-h-0 min-w-0 flex-1 flex-col"
+      >
+        <Content draw={children} />
+      </fieldset>
+    </SidePanel>
+  )
+}
+
+function Content({ draw }: { draw: EditorPanelProps['children'] }) {
+  return draw(useRequestClose())
+}

@@ -1,0 +1,51 @@
+import type { ReactNode, Ref } from 'react'
+import { ErrorText } from '../display/ErrorText.tsx'
+import { FieldContext } from '../controls/field-context.ts'
+import { helpScope } from '../help/help-scope.ts'
+import { HelpText } from '../display/HelpText.tsx'
+import { InfoTip } from '../help/InfoTip.tsx'
+import { InheritedHint, type InheritedHintProps } from './InheritedHint.tsx'
+
+export interface FieldProps extends InheritedHintProps {
+  label: ReactNode
+  /** The id of the control inside. */
+  htmlFor: string
+  children: ReactNode
+  help?: string
+  hint?: ReactNode
+  error?: ReactNode
+  required?: boolean
+  /** This and the next come from `useFormValidation`. */
+  onBlur?: () => void
+  registerField?: Ref<HTMLDivElement>
+}
+
+export function Field(props: FieldProps) {
+  const { label, htmlFor, children, help, hint, error, required = false, inherited, onClearOverride } = props
+  const { onBlur, registerField } = props
+  const noteId = `${htmlFor}-${error ? 'error' : 'hint'}`
+  return (
+    <div ref={registerField} onBlur={onBlur} {...(help && helpScope)} className="flex min-w-0 flex-col gap-1.5">
+      <div className="flex items-center gap-1 text-sm font-medium">
+        <label htmlFor={htmlFor}>{label}</label>
+        {required && (
+          <span aria-hidden className="text-muted">
+            *
+          </span>
+        )}
+        {help && <InfoTip help={help} />}
+      </div>
+      <FieldContext value={{ describedBy: error || hint ? noteId : undefined, invalid: Boolean(error), required }}>
+        {children}
+      </FieldContext>
+      {(inherited || onClearOverride) && <InheritedHint inherited={inherited} onClearOverride={onClearOverride} />}
+      {error ? (
+        <ErrorText small id={noteId}>
+          {error}
+        </ErrorText>
+      ) : (
+        hint && <HelpText id={noteId}>{hint}</HelpText>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,49 @@
+import { type ReactNode, useId } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button, type ButtonVariant } from '../controls/Button.tsx'
+import { Dialog, type DialogProps, useRequestClose } from '../layers/Dialog.tsx'
+import { ErrorText } from '../display/ErrorText.tsx'
+import { Form } from './Form.tsx'
+
+export interface FormDialogProps extends Omit<DialogProps, 'footer'> {
+  submitLabel: string
+  submitVariant?: ButtonVariant
+  /** The caller checks, saves and closes. */
+  onSubmit: () => unknown
+  busy?: boolean
+  submitDisabled?: boolean
+  error?: string | null
+  footerStart?: ReactNode
+  cancelLabel?: string
+}
+
+export function FormDialog(props: FormDialogProps) {
+  const { submitLabel, submitVariant = 'primary', onSubmit, busy, submitDisabled, ...rest } = props
+  const { error, footerStart, cancelLabel, children, ...dialog } = rest
+  const formId = useId()
+  const isHeld = busy || submitDisabled
+  const footer = (
+    <>
+      {footerStart && <div className="mr-auto flex items-center gap-2">{footerStart}</div>}
+      <CancelButton label={cancelLabel} />
+      {/* Naming the form makes it that form's default button, which Enter in a field presses. */}
+      <Button type="submit" form={formId} variant={submitVariant} disabled={isHeld}>
+        {submitLabel}
+      </Button>
+    </>
+  )
+  return (
+    <Dialog {...dialog} footer={footer}>
+      <Form id={formId} className="flex flex-col gap-4" onSubmit={isHeld ? undefined : onSubmit}>
+        {children}
+        {error && <ErrorText>{error}</ErrorText>}
+      </Form>
+    </Dialog>
+  )
+}
+
+function CancelButton({ label }: { label: string | undefined }) {
+  const { t } = useTranslation()
+  const requestClose = useRequestClose()
+  return <Button onClick={requestClose}>{label ?? t('actions.cancel')}</Button>
+}

@@ -1,0 +1,19 @@
+import type { ReactNode } from 'react'
+import { rowClass } from '../styles.ts'
+
+export interface InfoRowProps {
+  label: ReactNode
+  value: ReactNode
+  /** The value goes under the label, whole and with its line breaks. */
+  stacked?: boolean
+}
+
+export function InfoRow({ label, value, stacked = false }: InfoRowProps) {
+  const layout = stacked ? 'w-full font-mono text-sm/5 wrap-anywhere whitespace-pre-wrap' : 'flex-1 truncate text-right'
+  return (
+    <div className={rowClass}>
+      <span className="text-muted">{label}</span>
+      <span className={`min-w-0 select-text ${layout}`}>{value}</span>
+    </div>
+  )
+}

@@ -1,0 +1,29 @@
+import type { ReactNode } from 'react'
+import { cn } from '../cn.ts'
+import { InfoTip } from '../help/InfoTip.tsx'
+
+export interface RowTextProps {
+  label: ReactNode
+  description?: ReactNode
+  help?: string
+  /** For the row's control to be labelled and described by. */
+  labelId?: string
+  descriptionId?: string
+  className?: string
+}
+
+export function RowText({ label, description, help, labelId, descriptionId, className }: RowTextProps) {
+  return (
+    <span className={cn('flex min-w-40 flex-1 flex-col gap-0.5', className)}>
+      <span className="flex items-center gap-1.5">
+        <span id={labelId}>{label}</span>
+        {help && <InfoTip help={help} />}
+      </span>
+      {description && (
+        <span id={descriptionId} className="text-sm text-muted">
+          {description}
+        </span>
+      )}
+    </span>
+  )
+}

@@ -1,0 +1,118 @@
+import { type ReactNode, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../controls/Button.tsx'
+import { EditorForm } from './EditorForm.tsx'
+import { firstControl } from '../layers/focus.ts'
+import { type FormErrors, type FormValidation, useFormValidation } from './form-validation.ts'
+import { InfoRow } from './InfoRow.tsx'
+import { InfoTip } from '../help/InfoTip.tsx'
+import { ProgressBar } from '../display/ProgressBar.tsx'
+import { SettingsGroup } from './SettingsGroup.tsx'
+
+export interface WizardStep {
+  id: string
+  title: string
+  help?: string
+  hint?: string
+  /** The fields that must be right before the next step, in the order of the form. */
+  fields: readonly string[]
+  render: (form: FormValidation) => ReactNode
+}
+
+export interface ReviewRow {
+  key: string
+  label: string
+  value: string
+  stacked?: boolean
+}
+
+export interface WizardProps {
+  steps: readonly WizardStep[]
+  /** Of the fields of all steps. */
+  errors: FormErrors
+  review: readonly ReviewRow[]
+  reviewExtra?: ReactNode
+  finishLabel: string
+  onFinish: () => unknown
+  onSkipToForm: () => void
+  onCancel: () => void
+  error?: string | null
+  busy?: boolean
+}
+
+/** The given steps, and a review after them. */
+export function Wizard(props: WizardProps) {
+  const { steps, errors, review, reviewExtra, finishLabel, onFinish, onSkipToForm, onCancel, error, busy } = props
+  const { t } = useTranslation('forms')
+  const form = useFormValidation()
+  const fields = useRef<HTMLDivElement>(null)
+  const primary = useRef<HTMLButtonElement>(null)
+  const [index, setIndex] = useState(0)
+  const position = Math.min(index, steps.length)
+  const step = steps[position]
+  const progress = { current: position + 1, total: steps.length + 1 }
+
+  function show(next: number) {
+    form.resetAttempt()
+    flushSync(() => setIndex(next))
+    // The field that had the keyboard is gone: typing goes on in the new step, and Enter ends the review.
+    if (!fields.current?.contains(document.activeElement)) (firstControl(fields.current) ?? primary.current)?.focus()
+  }
+
+  function submit() {
+    if (step) return form.submit(errors, step.fields) && show(position + 1)
+    if (busy) return
+    const faulty = steps.find((candidate) => candidate.fields.some((name) => errors[name]))
+    if (!faulty) return onFinish()
+    // Drawn at once, so that its faulty field is there to take the focus.
+    flushSync(() => setIndex(steps.indexOf(faulty)))
+    form.submit(errors, faulty.fields)
+  }
+
+  const hint = step ? step.hint : t('wizard.reviewHint', { action: finishLabel })
+  const actions = (
+    <>
+      <Button variant="link" size="inline" className="mr-auto" onClick={() => onSkipToForm()}>
+        {t('wizard.skipToForm')}
+      </Button>
+      <Button onClick={() => (position === 0 ? onCancel() : show(position - 1))}>
+        {t(position === 0 ? 'wizard.cancel' : 'wizard.back')}
+      </Button>
+      <Button ref={primary} type="submit" variant="primary" disabled={!step && busy}>
+        {step ? t('wizard.next') : finishLabel}
+      </Button>
+    </>
+  )
+  return (
+    <EditorForm onSubmit={submit} error={error} actions={actions}>
+      <div className="flex flex-col gap-1.5">
+        <p aria-live="polite" className="text-sm text-muted">
+          {t('wizard.step', { current: progress.current, total: progress.total })}
+        </p>
+        <ProgressBar label={t('wizard.progress')} value={(progress.current / progress.total) * 100} steps={progress} />
+      </div>
+      <div className="-mb-2 flex flex-col gap-0.5">
+        <div className="flex items-center gap-1.5">
+          <h3 className="font-semibold">{step?.title ?? t('wizard.review')}</h3>
+          {step?.help && <InfoTip key={step.id} help={step.help} label={step.title} />}
+        </div>
+        {hint && <p className="text-sm text-muted">{hint}</p>}
+      </div>
+      {step ? (
+        <div key={step.id} ref={fields} className="flex flex-col gap-4 rounded-lg border p-4">
+          {step.render(form)}
+        </div>
+      ) : (
+        <>
+          <SettingsGroup>
+            {review.map(({ key, label, value, stacked }) => (
+              <InfoRow key={key} label={label} value={value || t('wizard.empty')} stacked={stacked && value !== ''} />
+            ))}
+          </SettingsGroup>
+          {reviewExtra}
+        </>
+      )}
+    </EditorForm>
+  )
+}

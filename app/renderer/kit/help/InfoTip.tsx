@@ -1,0 +1,105 @@
+import { use, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { type FieldHelp, useFieldHelp } from './field-help.ts'
+import { HelpHintContext } from './HelpHint.tsx'
+import { InfoIcon } from '../icons.tsx'
+import { InfoTipBody } from './InfoTipBody.tsx'
+import { Popover } from '../layers/Popover.tsx'
+
+export interface InfoTipProps {
+  help: string
+  /** Names the field where the entry's own label does not. */
+  label?: string
+}
+
+type TipState = 'closed' | 'hover' | 'pinned'
+
+const HOVER_OPEN_MS = 350
+/** Time to cross the gap between the button and the tip. */
+const HOVER_CLOSE_MS = 150
+
+/** The ⓘ beside a field. It is no tab stop and never takes the focus: the keyboard reaches it through `helpScope`. */
+export function InfoTip({ help, label }: InfoTipProps) {
+  const entry = useFieldHelp(help)
+  return entry && <Tip help={help} entry={{ ...entry, label: label ?? entry.label }} />
+}
+
+function Tip({ help, entry }: { help: string; entry: FieldHelp }) {
+  const { t } = useTranslation()
+  const [state, setState] = useState<TipState>('closed')
+  const [side, setSide] = useState<'top' | 'bottom'>('bottom')
+  const button = useRef<HTMLButtonElement>(null)
+  const timer = useRef<number>(undefined)
+  const register = use(HelpHintContext)
+  useLayoutEffect(() => register?.(true), [register])
+  useEffect(() => () => clearTimeout(timer.current), [])
+
+  function become(next: TipState) {
+    clearTimeout(timer.current)
+    const box = button.current?.getBoundingClientRect()
+    if (state === 'closed' && box) setSide(box.top > innerHeight - box.bottom ? 'top' : 'bottom')
+    setState(next)
+  }
+  function becomeLater(next: TipState, delay: number) {
+    clearTimeout(timer.current)
+    timer.current = window.setTimeout(() => become(next), delay)
+  }
+  function leave() {
+    if (state === 'hover') becomeLater('closed', HOVER_CLOSE_MS)
+    else clearTimeout(timer.current)
+  }
+
+  const name = t('help.about', { label: entry.label })
+  const spoken = [
+    entry.summary,
+    ...entry.facts.map(([term, text]) => `${term}: ${text}`),
+    ...(entry.caution ? [`${t('help.caution')}: ${entry.caution}`] : []),
+  ]
+  return (
+    <span className="relative inline-flex shrink-0">
+      <Popover
+        open={state !== 'closed'}
+        onOpenChange={() => become('closed')}
+        side={side}
+        className="flex max-h-(--radix-popper-available-height) max-w-80 flex-col text-sm/4.5"
+        contentProps={{
+          'aria-label': name,
+          onOpenAutoFocus: keepFocus,
+          onCloseAutoFocus: keepFocus,
+          onMouseDown: keepFocus,
+          onPointerEnter: () => clearTimeout(timer.current),
+          onPointerLeave: leave,
+        }}
+        trigger={
+          <button
+            ref={button}
+            type="button"
+            tabIndex={-1}
+            data-help={help}
+            className="-m-1 cursor-help rounded-full p-1 text-subtle hover:text-text aria-expanded:text-primary"
+            onMouseDown={keepFocus}
+            onClick={(event) => {
+              // The popover would toggle as well, and close a tip that hovering had opened.
+              event.preventDefault()
+              become(state === 'pinned' ? 'closed' : 'pinned')
+            }}
+            onPointerEnter={({ pointerType }) => {
+              if (state === 'closed' && pointerType === 'mouse') becomeLater('hover', HOVER_OPEN_MS)
+            }}
+            onPointerLeave={leave}
+          >
+            <InfoIcon className="p-px" />
+            <span className="sr-only">{name}</span>
+          </button>
+        }
+      >
+        <InfoTipBody entry={entry} />
+      </Popover>
+      <span role="status" className="sr-only">
+        {state === 'pinned' && spoken.join(' ')}
+      </span>
+    </span>
+  )
+}
+
+const keepFocus = (event: Pick<Event, 'preventDefault'>): void => event.preventDefault()

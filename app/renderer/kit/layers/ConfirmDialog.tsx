@@ -1,0 +1,41 @@
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../controls/Button.tsx'
+import { DialogFrame } from './DialogFrame.tsx'
+
+export interface ConfirmDialogProps {
+  /** The caller turns it off, after either answer. */
+  open: boolean
+  title: ReactNode
+  description?: ReactNode
+  children?: ReactNode
+  confirmLabel?: string
+  cancelLabel?: string
+  destructive?: boolean
+  confirmDisabled?: boolean
+  onConfirm: () => void
+  /** Every other way out. */
+  onCancel: () => void
+}
+
+export function ConfirmDialog(props: ConfirmDialogProps) {
+  const { open, confirmLabel, cancelLabel, destructive, confirmDisabled, onConfirm, onCancel, ...texts } = props
+  const { t } = useTranslation()
+  if (!open) return null
+  return (
+    <DialogFrame
+      {...texts}
+      onDismiss={onCancel}
+      footer={
+        <>
+          <Button autoFocus onClick={() => onCancel()}>
+            {cancelLabel ?? t('actions.cancel')}
+          </Button>
+          <Button variant={destructive ? 'danger' : 'primary'} disabled={confirmDisabled} onClick={() => onConfirm()}>
+            {confirmLabel ?? t('actions.confirm')}
+          </Button>
+        </>
+      }
+    />
+  )
+}

@@ -1,0 +1,105 @@
+import { Dialog } from 'radix-ui'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { cn } from '../cn.ts'
+import { isEscapeTaken } from './escape.ts'
+import { noteFocus } from './focus.ts'
+import { HelpHintScope } from '../help/HelpHint.tsx'
+import { holdToastRightInset } from './toast.ts'
+
+export interface DialogFrameProps {
+  title: ReactNode
+  description?: ReactNode
+  children?: ReactNode
+  footer?: ReactNode
+  /** Whether Escape and a press outside close it. */
+  dismissible?: boolean
+  placement?: 'center' | 'side'
+  size?: keyof typeof DIALOG_WIDTH
+  className?: string
+  /** Prevent its default to keep the focus from going back to where it was. */
+  onCloseAutoFocus?: (event: Event) => void
+  onDismiss: () => void
+}
+
+const DIALOG_WIDTH = { md: 'w-dialog-md', lg: 'w-dialog-lg', xl: 'w-dialog-xl', full: 'h-full w-dialog-full' }
+
+/** A press on one of these is not meant for the dialog, although it lands outside. */
+const NOT_OUTSIDE = '[role=dialog], [data-window-chrome], [data-toast]'
+
+/** A dialog as it is drawn, modal for as long as it is mounted. Screens use `Dialog`. */
+export function DialogFrame({
+  title,
+  description,
+  children,
+  footer,
+  dismissible = true,
+  placement = 'center',
+  size = 'md',
+  className,
+  onCloseAutoFocus,
+  onDismiss,
+}: DialogFrameProps) {
+  // Read while rendering: by the time of the first effect a field of the dialog may have taken the focus.
+  const [openers] = useState(noteFocus)
+  const content = useRef<HTMLDivElement>(null)
+  const isSide = placement === 'side'
+  useEffect(() => (isSide ? holdToastRightInset('calc(var(--spacing-panel) + 1rem)') : undefined), [isSide])
+
+  // Behind the lock the dialog is inert, and what is typed or pressed there must not close it.
+  const staysOpen = () => !dismissible || Boolean(content.current?.closest('[inert]'))
+
+  function returnFocus(event: Event) {
+    onCloseAutoFocus?.(event)
+    // Whatever took the focus as the dialog closed, a new terminal for one, keeps it.
+    if (event.defaultPrevented || document.activeElement !== document.body) return
+    openers.find(({ isConnected }) => isConnected)?.focus()
+  }
+
+  return (
+    <Dialog.Root open onOpenChange={() => onDismiss()}>
+      <Dialog.Portal>
+        <Dialog.Overlay
+          className={cn(
+            'fixed inset-x-0 top-titlebar bottom-0 z-dialog flex bg-overlay',
+            isSide ? 'justify-end' : 'items-center justify-center p-4',
+          )}
+        >
+          <Dialog.Content
+            ref={content}
+            {...(description ? {} : { 'aria-describedby': undefined })}
+            className={cn(
+              'flex max-h-full max-w-full min-w-0 flex-col gap-4 bg-surface p-5 shadow-dialog outline-none',
+              isSide ? 'w-panel border-l' : `rounded-xl border ${DIALOG_WIDTH[size]}`,
+              className,
+            )}
+            onEscapeKeyDown={(event) => {
+              if (staysOpen() || isEscapeTaken(event)) event.preventDefault()
+            }}
+            onInteractOutside={(event) => {
+              if (staysOpen() || (event.target as Element).closest(NOT_OUTSIDE)) event.preventDefault()
+            }}
+            onCloseAutoFocus={returnFocus}
+          >
+            <div className="flex flex-col gap-1.5 wrap-anywhere">
+              <Dialog.Title className="text-lg font-semibold">{title}</Dialog.Title>
+              {description && <Dialog.Description className="text-muted">{description}</Dialog.Description>}
+            </div>
+            <HelpHintScope>
+              {(hint) => (
+                <>
+                  {children && (
+                    <div className="relative -mx-5 -my-1 flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-5 py-1">
+                      {children}
+                    </div>
+                  )}
+                  {footer && <div className="flex flex-wrap items-center justify-end gap-2 pt-1">{footer}</div>}
+                  {hint && <div className="-my-1.5 self-end">{hint}</div>}
+                </>
+              )}
+            </HelpHintScope>
+          </Dialog.Content>
+        </Dialog.Overlay>
+      </Dialog.Portal>
+    </Dialog.Root>
+  )
+}

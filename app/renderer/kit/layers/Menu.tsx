@@ -1,0 +1,63 @@
+import { DropdownMenu } from 'radix-ui'
+import { type FocusEvent, type ReactElement, useRef } from 'react'
+import type { ActionEntry, MenuEntry } from './menu-entries.ts'
+import { MenuEntries, menuClass } from './MenuEntries.tsx'
+import { FLOATING_OFFSETS } from '../styles.ts'
+
+export interface MenuProps {
+  trigger: ReactElement
+  items: readonly MenuEntry[]
+  align?: 'start' | 'center' | 'end'
+  open?: boolean
+  onOpenChange?: (open: boolean) => void
+  /** Where the focus goes when the menu closes, if not to the trigger. */
+  returnFocus?: () => HTMLElement | null | undefined
+}
+
+export function Menu({ trigger, items, align = 'start', open, onOpenChange, returnFocus }: MenuProps) {
+  const triggerElement = useRef<HTMLButtonElement>(null)
+  // An entry that takes the focus elsewhere waits until the menu has let go of it.
+  const waiting = useRef<ActionEntry>(undefined)
+
+  function choose(entry: ActionEntry) {
+    if (entry.movesFocus || entry.opensDialog) waiting.current = entry
+    else entry.onSelect()
+  }
+
+  function closed(event: Event) {
+    const entry = waiting.current
+    waiting.current = undefined
+    const wanted = returnFocus?.()
+    if (wanted?.isConnected) wanted.focus()
+    else if (entry?.opensDialog) triggerElement.current?.focus()
+    else if (!entry) return
+    event.preventDefault()
+    entry?.onSelect()
+  }
+
+  return (
+    <DropdownMenu.Root open={open} onOpenChange={onOpenChange}>
+      <DropdownMenu.Trigger ref={triggerElement} asChild>
+        {trigger}
+      </DropdownMenu.Trigger>
+      <DropdownMenu.Portal>
+        <DropdownMenu.Content
+          {...FLOATING_OFFSETS}
+          loop
+          align={align}
+          className={menuClass}
+          onCloseAutoFocus={closed}
+          onFocus={enterByKeyboard}
+        >
+          <MenuEntries parts={DropdownMenu} items={items} onChoose={choose} />
+        </DropdownMenu.Content>
+      </DropdownMenu.Portal>
+    </DropdownMenu.Root>
+  )
+}
+
+/** The primitive does this too, but only for a menu that was mounted when the key was pressed. */
+function enterByKeyboard({ target, currentTarget: menu, relatedTarget }: FocusEvent<HTMLElement>): void {
+  if (target !== menu || relatedTarget?.closest('[role=menu]') || !menu.matches(':focus-visible')) return
+  menu.querySelector<HTMLElement>('[role^=menuitem]:not([data-disabled])')?.focus()
+}

@@ -1,0 +1,66 @@
+import type { DropdownMenu } from 'radix-ui'
+import { cn } from '../cn.ts'
+import { CheckIcon, ChevronIcon } from '../icons.tsx'
+import { type ActionEntry, type MenuEntry, isCheck, isSeparator, isSubmenu } from './menu-entries.ts'
+import { FLOATING_OFFSETS, entryClass, floatingClass } from '../styles.ts'
+
+interface MenuEntriesProps {
+  /** The primitives of the drop-down menu or those of the context menu. */
+  parts: Pick<
+    typeof DropdownMenu,
+    'Item' | 'CheckboxItem' | 'ItemIndicator' | 'Separator' | 'Sub' | 'SubTrigger' | 'SubContent' | 'Portal'
+  >
+  items: readonly MenuEntry[]
+  onChoose: (entry: ActionEntry) => void
+}
+
+export const menuClass = `${floatingClass} max-h-(--radix-popper-available-height) max-w-80 min-w-40 overflow-y-auto p-1`
+
+export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) {
+  return items.map((entry) => {
+    if (isSeparator(entry)) return <Menu.Separator key={entry.id} className="-mx-1 my-1 border-t" />
+    const item = {
+      disabled: entry.disabled,
+      textValue: entry.label,
+      className: cn(
+        entryClass,
+        'data-disabled:opacity-50 data-[state=open]:bg-primary/15',
+        entry.danger && 'text-danger',
+      ),
+    }
+    const label = <span className="block min-w-0 flex-1 truncate">{entry.label}</span>
+    if (isCheck(entry))
+      return (
+        <Menu.CheckboxItem key={entry.id} {...item} checked={entry.checked} onSelect={() => entry.onSelect()}>
+          {label}
+          <Menu.ItemIndicator>
+            <CheckIcon className="size-3.5 text-primary" />
+          </Menu.ItemIndicator>
+        </Menu.CheckboxItem>
+      )
+    if (isSubmenu(entry))
+      return (
+        <Menu.Sub key={entry.id}>
+          <Menu.SubTrigger {...item}>
+            {label}
+            <ChevronIcon className="size-3.5 text-muted" />
+          </Menu.SubTrigger>
+          <Menu.Portal>
+            {/* Raised by the menu's padding and border, so that its first entry lines up with the one that opened it. */}
+            <Menu.SubContent {...FLOATING_OFFSETS} alignOffset={-5} className={menuClass}>
+              <MenuEntries parts={Menu} items={entry.submenu} onChoose={onChoose} />
+            </Menu.SubContent>
+          </Menu.Portal>
+        </Menu.Sub>
+      )
+    return (
+      <Menu.Item key={entry.id} {...item} onSelect={() => onChoose(entry)}>
+        <span className="min-w-0 flex-1">
+          {label}
+          {entry.description && <span className="block pb-0.5 text-sm text-muted">{entry.description}</span>}
+        </span>
+        {entry.shortcut && <span className="shrink-0 pl-3 text-sm text-muted">{entry.shortcut}</span>}
+      </Menu.Item>
+    )
+  })
+}

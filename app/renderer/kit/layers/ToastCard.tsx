@@ -1,0 +1,83 @@
+import { type PointerEvent, useEffect, useState } from 'react'
+import { Button } from '../controls/Button.tsx'
+import { cn } from '../cn.ts'
+import { type Toast, type ToastVariant, useToastStore } from './toast.ts'
+
+const SHOWN_MS = 5000
+const SHOWN_WITH_ACTION_MS = 10_000
+const SWIPE_AWAY_PX = 50
+
+const BORDER: Record<ToastVariant, string> = {
+  info: 'border-control',
+  success: 'border-success',
+  warning: 'border-warning',
+  error: 'border-danger',
+}
+
+/** Not the primitive library's toast: that takes Escape from an open dialog and F8 from a terminal. */
+export function ToastCard({ toast: { id, title, description, variant, count, action } }: { toast: Toast }) {
+  const remove = useToastStore((store) => store.remove)
+  const [isPointedAt, setPointedAt] = useState(false)
+  const [hasFocus, setFocus] = useState(false)
+  const [swipe, setSwipe] = useState<{ from: number; by: number }>()
+
+  useEffect(() => {
+    if (isPointedAt || hasFocus) return
+    const timer = setTimeout(() => remove(id), action ? SHOWN_WITH_ACTION_MS : SHOWN_MS)
+    return () => clearTimeout(timer)
+  }, [id, action, remove, isPointedAt, hasFocus])
+
+  function startSwipe(event: PointerEvent) {
+    if (event.button !== 0 || (event.target as Element).closest('button')) return
+    event.currentTarget.setPointerCapture(event.pointerId)
+    setSwipe({ from: event.clientX, by: 0 })
+  }
+
+  return (
+    <div
+      role={variant === 'error' ? 'alert' : 'status'}
+      data-toast={variant}
+      className={cn(
+        'pointer-events-auto flex touch-none items-center gap-2 rounded-lg border bg-raised px-3 py-2.5 shadow-floating',
+        'transition-opacity starting:opacity-0',
+        BORDER[variant],
+      )}
+      style={swipe && { translate: swipe.by }}
+      onPointerLeave={() => setPointedAt(false)}
+      onFocus={() => setFocus(true)}
+      onBlur={() => setFocus(false)}
+      onPointerDown={startSwipe}
+      onPointerMove={({ clientX }) => {
+        // Only a pointer that moves holds the toast, not one that happens to rest where it came up.
+        setPointedAt(true)
+        if (swipe) setSwipe({ ...swipe, by: Math.max(0, clientX - swipe.from) })
+      }}
+      onLostPointerCapture={() => (swipe && swipe.by > SWIPE_AWAY_PX ? remove(id) : setSwipe(undefined))}
+    >
+      <div className="min-w-0 flex-1 wrap-anywhere">
+        <p className="font-semibold">
+          {title}
+          {count > 1 && (
+            <span className="ml-1.5 rounded-full bg-pressed px-1.5 py-px text-xs text-muted tabular-nums">
+              ×{count}
+            </span>
+          )}
+        </p>
+        {description && <p className="mt-0.5 text-sm text-muted">{description}</p>}
+      </div>
+      {action && (
+        <Button
+          variant="text"
+          size="sm"
+          className="-my-1 -mr-1.5 text-primary"
+          onClick={() => {
+            remove(id)
+            action.onSelect()
+          }}
+        >
+          {action.label}
+        </Button>
+      )}
+    </div>
+  )
+}

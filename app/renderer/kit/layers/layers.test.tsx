@@ -1,0 +1,325 @@
+import { useState } from 'react'
+import { createPortal } from 'react-dom'
+import { describe, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { Owner, button, draw, ownedValue } from '../../../../test/window/kit.tsx'
+import { useInertBehind } from '../../frame/inert.ts'
+import { MENU } from '../../gallery/samples.ts'
+import { Button } from '../controls/Button.tsx'
+import { ConfirmDialog } from './ConfirmDialog.tsx'
+import { ContextMenu } from './ContextMenu.tsx'
+import { Dialog, type DialogProps, useRequestClose } from './Dialog.tsx'
+import { Field } from '../forms/Field.tsx'
+import { Form } from '../forms/Form.tsx'
+import { FormDialog } from '../forms/FormDialog.tsx'
+import { toggleFocusedHelp } from '../help/help-scope.ts'
+import { Input } from '../controls/Input.tsx'
+import { type MenuEntry, orderMenuEntries } from './menu-entries.ts'
+import { Menu } from './Menu.tsx'
+import { SearchField } from '../controls/SearchField.tsx'
+import { toast } from './toast.ts'
+import { Tooltip } from './Tooltip.tsx'
+
+const dialog = (name = 'Edit') => page.getByRole('dialog', { name, exact: true })
+const clickOverlay = () =>
+  page.elementLocator(document.documentElement).click({ position: { x: 5, y: 300 }, force: true })
+
+function Sample({ children, ...props }: Partial<DialogProps>) {
+  return (
+    <Owner initial={false}>
+      {(open, setOpen) => (
+        <>
+          <button data-window-chrome>Minimise</button>
+          <Button onClick={() => setOpen(true)}>Open</Button>
+          <Dialog title="Edit" open={open} onOpenChange={setOpen} {...props}>
+            <Field label="Port" htmlFor="port" help="sample.port">
+              <Input id="port" autoFocus />
+            </Field>
+            {children}
+          </Dialog>
+        </>
+      )}
+    </Owner>
+  )
+}
+
+async function open(props: Partial<DialogProps> = {}) {
+  await draw(<Sample {...props} />)
+  await button('Open').click()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+}
+
+describe('a dialog', () => {
+  test.each([
+    ['Escape', () => userEvent.keyboard('{Escape}')],
+    ['a click outside', clickOverlay],
+  ])('closes on %s and gives the focus back', async (_, dismiss) => {
+    await open()
+    toast({ title: 'A toast takes no key' })
+    await dismiss()
+    await expect.element(button('Open')).toHaveFocus()
+    await expect.element(dialog()).not.toBeInTheDocument()
+  })
+
+  test('that must be answered stays, and keeps the keyboard', async () => {
+    await open({ dismissible: false, footer: <Button>Accept</Button> })
+    await userEvent.keyboard('{Escape}{Tab}{Tab}{Tab}')
+    await expect.element(button('Accept')).toHaveFocus()
+    await clickOverlay()
+    expect(ownedValue()).toBe('true')
+  })
+
+  test('stays for window buttons, toasts, help tips, and an Escape that clears a search', async () => {
+    const onSelect = vi.fn()
+    await open({ children: <Search /> })
+    await page.getByText('Minimise').click()
+    toast({ title: 'Deleted', action: { label: 'Undo', onSelect } })
+    await button('Undo').click()
+    await button('About Port').click()
+    await dialog('About Port').click()
+    await button('About Port').click()
+    await page.getByRole('searchbox').click()
+    await userEvent.keyboard('{Escape}')
+    await expect.element(page.getByRole('searchbox')).toHaveValue('')
+    expect([ownedValue(), onSelect.mock.calls.length]).toEqual(['true', 1])
+    await userEvent.keyboard('{Escape}')
+    await expect.poll(ownedValue).toBe('false')
+  })
+
+  test('with unsaved input asks first, and follows up only after Discard', async () => {
+    const followUp = vi.fn()
+    await open({ dirty: true, footer: <Cancel then={followUp} /> })
+    await userEvent.keyboard('22{Escape}')
+    await expect.element(button('Keep editing')).toHaveFocus()
+    await userEvent.keyboard('{Escape}')
+    await expect.element(page.getByRole('textbox')).toHaveFocus()
+    await button('Cancel').click()
+    await button('Keep editing').click()
+    await expect.element(page.getByRole('textbox')).toHaveValue('22')
+    expect(followUp).not.toHaveBeenCalled()
+
+    await button('Cancel').click()
+    await button('Discard').click()
+    await expect.element(button('Open')).toHaveFocus()
+    expect(followUp).toHaveBeenCalledOnce()
+  })
+
+  test('lies under the lock, as toasts do, and nothing done there closes it', async () => {
+    await draw(<Sample />)
+    await button('Open').click()
+    toast({ title: 'web-prod-01', action: { label: 'Undo', onSelect() {} } })
+    const lock = await draw(<Lock />)
+    await page.getByLabelText('PIN').click()
+    await userEvent.keyboard('12{Escape}34')
+    await expect.element(page.getByLabelText('PIN')).toHaveValue('1234')
+    const layer = (selector: string) => Number(getComputedStyle(document.querySelector(selector)!).zIndex)
+    for (const below of [':has(> [data-toast])', ':has(> [role=dialog])'])
+      expect(layer(below)).toBeLessThan(layer('[data-lock-root]'))
+    await lock.unmount()
+    await expect.element(dialog()).toBeVisible()
+  })
+
+  test.each([
+    [{ size: 'full' }, { left: 16, top: 56, right: 884, bottom: 584 }],
+    [{ placement: 'side' }, { left: 388, top: 40, right: 900, bottom: 600 }],
+    [{ children: <p style={{ minHeight: 2000 }} /> }, { left: 194, top: 56, right: 706, bottom: 584 }],
+  ] as const)('keeps below the title bar and inside the window (%#)', async (props, box) => {
+    await open(props)
+    expect(dialog().element().getBoundingClientRect().toJSON()).toMatchObject(box)
+  })
+
+  test('that asks for a confirmation starts on Cancel, and Escape cancels', async () => {
+    const [onConfirm, onCancel] = [vi.fn(), vi.fn()]
+    await draw(<ConfirmDialog open title="Edit" description="For good" onConfirm={onConfirm} onCancel={onCancel} />)
+    await expect.element(dialog()).toHaveAccessibleDescription('For good')
+    await expect.element(button('Cancel')).toHaveFocus()
+    await userEvent.keyboard('{Escape}')
+    expect([onConfirm.mock.calls, onCancel.mock.calls.length]).toEqual([[], 1])
+  })
+
+  test('with a form is sent by Enter unless it is busy, and sends no form around it', async () => {
+    const [onSubmit, onOuterSubmit] = [vi.fn(), vi.fn()]
+    const form = (busy: boolean) => (
+      <Form onSubmit={onOuterSubmit}>
+        <FormDialog open onOpenChange={() => {}} title="Edit" submitLabel="Save" busy={busy} onSubmit={onSubmit}>
+          <Input />
+          <Input />
+        </FormDialog>
+      </Form>
+    )
+    const { rerender } = await draw(form(true))
+    await userEvent.keyboard('{Enter}')
+    await rerender(form(false))
+    await userEvent.keyboard('{Enter}')
+    expect([onSubmit.mock.calls.length, onOuterSubmit.mock.calls.length]).toEqual([1, 0])
+  })
+})
+
+describe('field help', () => {
+  const tip = dialog('About Port')
+
+  test('is pinned and read out by F1, leaves the focus alone, and Escape closes only the tip', async () => {
+    await open()
+    await expect.element(dialog()).toMatchTextContent('F1orCtrl/explains the focused field')
+    await expect.element(page.getByRole('textbox')).toHaveAttribute('aria-keyshortcuts', 'F1')
+    await userEvent.keyboard('{Shift>}{F1}{/Shift}{F1}')
+    await expect.element(tip).toBeVisible()
+    await expect.element(dialog().getByRole('status')).toMatchTextContent(/listens\. Default: 22 Example: 2222$/)
+    await userEvent.keyboard('7{Escape}8')
+    await expect.element(tip).not.toBeInTheDocument()
+    await expect.element(page.getByRole('textbox')).toHaveValue('78')
+    expect(toggleFocusedHelp()).toBe(true)
+    await expect.element(tip).toBeVisible()
+  })
+
+  test('opens under a resting mouse and goes with it, unless a click has pinned it', async () => {
+    await open()
+    await button('About Port').hover()
+    await expect.element(tip).toBeVisible()
+    await page.getByText('Minimise').hover()
+    await expect.element(tip).not.toBeInTheDocument()
+
+    await button('About Port').hover()
+    await expect.element(tip).toBeVisible()
+    await button('About Port').click()
+    await page.getByText('Minimise').hover()
+    await expect.element(dialog().getByRole('status')).toMatchTextContent('listens')
+    await expect.element(page.getByRole('textbox')).toHaveFocus()
+  })
+
+  test('says when more of it lies below', async () => {
+    await draw(
+      <Field label="Agent" htmlFor="agent" help="sample.agent">
+        <Input id="agent" />
+      </Field>,
+    )
+    await page.viewport(900, 130)
+    await userEvent.keyboard('{Tab}{F1}')
+    await expect.element(page.getByText('More below', { exact: false })).toBeVisible()
+    page.getByRole('dialog').element().firstElementChild!.scrollTop = 1000
+    await expect.element(page.getByText('More below', { exact: false })).not.toBeInTheDocument()
+  })
+})
+
+describe('a menu', () => {
+  test('is walked by keys, past what is disabled and into a submenu', async () => {
+    await draw(<Menu trigger={<Button>Actions</Button>} items={MENU} />)
+    await userEvent.keyboard('{Tab}')
+    for (const [key, role, name] of [
+      ['Enter', 'menuitem', /^Connect/],
+      ['ArrowDown', 'menuitem', /^Open files/],
+      ['ArrowDown', 'menuitemcheckbox', /^Starred/],
+      ['m', 'menuitem', /^Move to/],
+      ['ArrowRight', 'menuitem', /^Personal/],
+      ['Enter', 'button', /^Actions/],
+    ] as const) {
+      await userEvent.keyboard(`{${key}}`)
+      await expect.element(page.getByRole(role, { name })).toHaveFocus()
+    }
+    await expect.element(page.getByRole('status')).toMatchTextContent('Personal')
+  })
+
+  test('lets an entry take the focus away, and gets it back from a dialog', async () => {
+    const focusField = () => page.getByRole('textbox').element().focus()
+    await draw(
+      <Owner initial={false}>
+        {(isOpen, setOpen) => (
+          <>
+            <Menu
+              trigger={<Button>Actions</Button>}
+              returnFocus={() => document.createElement('input')}
+              items={[
+                { id: 'rename', label: 'Rename', movesFocus: true, onSelect: focusField },
+                { id: 'edit', label: 'Edit', opensDialog: true, onSelect: () => setOpen(true) },
+              ]}
+            />
+            <Input />
+            <Dialog title="Edit" open={isOpen} onOpenChange={setOpen} />
+          </>
+        )}
+      </Owner>,
+    )
+    await button('Actions').click()
+    await page.getByRole('menuitem', { name: 'Rename' }).click()
+    await expect.element(page.getByRole('textbox')).toHaveFocus()
+    await button('Actions').click()
+    await page.getByRole('menuitem', { name: 'Edit' }).click()
+    await expect.element(dialog()).toHaveFocus()
+    await userEvent.keyboard('{Escape}')
+    await expect.element(button('Actions')).toHaveFocus()
+  })
+
+  test('of a right click hands the focus on through a dialog and back', async () => {
+    await draw(
+      <Owner initial={false}>
+        {(isOpen, setOpen) => (
+          <>
+            <ContextMenu items={[{ id: 'edit', label: 'Edit', opensDialog: true, onSelect: () => setOpen(true) }]}>
+              <Button>Row</Button>
+            </ContextMenu>
+            <Dialog title="Edit" open={isOpen} onOpenChange={setOpen} footer={<Button>Save</Button>} />
+          </>
+        )}
+      </Owner>,
+    )
+    await button('Row').click({ button: 'right' })
+    await page.getByRole('menuitem').click()
+    await expect.element(button('Save')).toHaveFocus()
+    await userEvent.keyboard('{Escape}')
+    await expect.element(button('Row')).toHaveFocus()
+    expect(document.body.style.pointerEvents).toBe('')
+  })
+
+  test.each([
+    ['edit delete! - copy', 'edit - copy - delete!'],
+    ['- edit - - copy -', 'edit - copy'],
+    ['delete! - purge!', 'delete! purge!'],
+    ['delete! edit -', 'edit - delete!'],
+    ['-', ''],
+  ])('of "%s" is ordered "%s"', (given, ordered) => {
+    const entries = given.split(' ').map((label, at): MenuEntry => {
+      return label === '-'
+        ? { id: `${at}`, type: 'separator' }
+        : { id: label, label, danger: label.endsWith('!'), onSelect() {} }
+    })
+    expect(
+      orderMenuEntries(entries)
+        .map((entry) => ('label' in entry ? entry.label : '-'))
+        .join(' '),
+    ).toBe(ordered)
+  })
+})
+
+test('a tooltip shows on focus, and one that was disabled meanwhile does not come up later', async () => {
+  const sample = (disabled: boolean) => (
+    <Tooltip content="Hosts" disabled={disabled}>
+      <Button>Go</Button>
+    </Tooltip>
+  )
+  const { rerender } = await draw(sample(false))
+  await userEvent.keyboard('{Tab}')
+  await expect.element(button('Go')).toHaveAccessibleDescription('Hosts')
+  await rerender(sample(true))
+  await rerender(sample(false))
+  await expect.element(page.getByRole('tooltip')).not.toBeInTheDocument()
+})
+
+function Search() {
+  const [query, setQuery] = useState('abc')
+  return <SearchField value={query} onChange={setQuery} />
+}
+
+function Cancel({ then }: { then: () => void }) {
+  const requestClose = useRequestClose()
+  return <Button onClick={() => requestClose(then)}>Cancel</Button>
+}
+
+function Lock() {
+  useInertBehind(true)
+  return createPortal(
+    <div data-lock-root className="fixed inset-0 bg-background">
+      <Input aria-label="PIN" />
+    </div>,
+    document.body,
+  )
+}

@@ -1,0 +1,81 @@
+import { flushSync } from 'react-dom'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { VelmarchError } from '#core-model/errors'
+import { installFakeBridge } from '../../../../test/window/bridge.ts'
+import { button, draw } from '../../../../test/window/kit.tsx'
+import { copySecret } from '../clipboard.ts'
+import { CodeBlock } from '../display/CodeBlock.tsx'
+import { pickPath, pickSavePath } from '../file-dialogs.ts'
+import { attempt, holdToastRightInset, toast, useToastStore } from './toast.ts'
+
+const shown = () => useToastStore.getState().toasts.map(({ title, variant, count }) => `${variant} ${title} ${count}`)
+const undo = { label: 'Undo', onSelect() {} }
+
+test('a repeated toast is counted and starts its time over; one with an action stands alone and stays longer', async () => {
+  await draw(null)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const first = flushSync(() => {
+    toast({ title: 'Saved', action: undo })
+    toast({ title: 'Saved', variant: 'error' })
+    return toast({ title: 'Saved' })
+  })
+  vi.advanceTimersByTime(4000)
+  expect(flushSync(() => toast({ title: 'Saved' }))).toBe(first)
+  vi.advanceTimersByTime(4999)
+  expect(shown()).toEqual(['info Saved 1', 'info Saved 2'])
+  vi.advanceTimersByTime(1)
+  expect(shown()).toEqual(['info Saved 1'])
+  vi.advanceTimersByTime(1000)
+  expect(shown()).toEqual([])
+})
+
+test('a toast is swiped away to the right', async () => {
+  await draw(null)
+  toast({ title: 'Saved', action: undo })
+  const card = page.getByRole('status')
+  await userEvent.dragAndDrop(card, card, { sourcePosition: { x: 20, y: 10 }, targetPosition: { x: 200, y: 10 } })
+  expect(shown()).toEqual([])
+})
+
+test('toasts keep clear of side panels until the last is gone, and never leave the window', async () => {
+  await draw(null)
+  const left = () => document.querySelector('[aria-live]')!.getBoundingClientRect().left
+  const [first, second, huge] = ['21rem', '21rem', '100rem'].map(holdToastRightInset)
+  await expect.poll(left).toBe(16)
+  for (const release of [huge, first, first]) release!()
+  await expect.poll(left).toBe(900 - 336 - 320)
+  second!()
+  await expect.poll(left).toBe(900 - 16 - 320)
+})
+
+test('what fails is shown, and reaches the caller as a plain no', async () => {
+  await draw(null)
+  const refuse = () => Promise.reject(new VelmarchError('LOCKED', 'Locked'))
+  const { answers } = installFakeBridge({ 'dialog.openFile': refuse, 'clipboard.writeSecret': refuse })
+  expect([await attempt(refuse), await pickPath(), await copySecret('s', 'Copied')]).toEqual([false, undefined, false])
+  expect(shown()).toEqual(['error Locked 2', 'error Could not copy to the clipboard 1'])
+
+  answers['dialog.openFile'] = () => ({ canceled: false, paths: ['/a', '/b'] })
+  answers['dialog.saveFile'] = () => ({ canceled: true, path: null })
+  answers['clipboard.writeSecret'] = () => undefined
+  expect([await pickPath(), await pickSavePath(), await copySecret('s', 'Copied')]).toEqual(['/a', undefined, true])
+  await expect.element(page.getByRole('status')).toMatchTextContent(/^CopiedThe clipboard clears in \d+ s\.$/)
+})
+
+test('a code block says OK only of the text that was copied', async () => {
+  const write = vi
+    .spyOn(navigator.clipboard, 'writeText')
+    .mockRejectedValueOnce(new Error('Denied'))
+    .mockResolvedValue()
+  onTestFinished(() => write.mockRestore())
+  const { rerender } = await draw(<CodeBlock>first key</CodeBlock>)
+  await button('Copy').click()
+  await expect.element(page.getByRole('alert')).toMatchTextContent('Denied')
+  await button('Copy').click()
+  await expect.element(button('OK')).toBeVisible()
+  expect(write).toHaveBeenLastCalledWith('first key')
+  await rerender(<CodeBlock>second key</CodeBlock>)
+  await expect.element(button('Copy')).toBeVisible()
+})

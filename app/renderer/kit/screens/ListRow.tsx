@@ -1,0 +1,96 @@
+import type { ComponentProps, ReactNode } from 'react'
+import { cn } from '../cn.ts'
+import type { MenuEntry } from '../layers/menu-entries.ts'
+import { RowMenu } from './RowMenu.tsx'
+import { StateDot, type StateTone } from '../display/StateDot.tsx'
+
+export interface ListRowProps {
+  title: ReactNode
+  subtitle?: ReactNode
+  monoSubtitle?: boolean
+  meta?: ReactNode
+  state?: { tone: StateTone; label: string }
+  leading?: ReactNode
+  badge?: ReactNode
+  trailing?: ReactNode
+  menu?: readonly MenuEntry[]
+  menuLabel?: string
+  moreFocusable?: boolean
+  /** Makes the texts a button. A list that handles clicks and keys itself gives `rowProps` instead. */
+  onSelect?: () => void
+  rowProps?: ComponentProps<'div'>
+  selected?: boolean
+  /** The list's keyboard cursor stands on it. */
+  current?: boolean
+  density?: 'card' | 'dense'
+  /** Goes under the first line. */
+  children?: ReactNode
+}
+
+export function ListRow(props: ListRowProps) {
+  const { trailing, menu = [], onSelect, rowProps, selected = false, current, density = 'card', children } = props
+  const isDense = density === 'dense'
+  const className = cn(
+    'relative flex flex-col justify-center gap-2 border',
+    isDense ? 'min-h-row rounded-md py-1 pl-2 preset:border-line/40' : 'rounded-lg py-2 pl-3',
+    menu.length > 0 ? 'pr-10' : 'pr-3',
+    selected ? 'border-primary/60 bg-primary-surface' : 'bg-surface',
+    !selected && (onSelect || rowProps) && 'hover:bg-surface-alt/60',
+    rowProps && 'cursor-pointer',
+    current && 'outline-2 -outline-offset-1 outline-primary',
+  )
+  const textsClass = cn('flex min-w-0 flex-1 items-center rounded-sm text-left', isDense ? 'gap-2.5' : 'gap-3')
+  const content = (
+    <>
+      <div className="flex items-center gap-3">
+        {onSelect ? (
+          <button type="button" aria-current={selected || undefined} className={textsClass} onClick={onSelect}>
+            <Texts {...props} />
+          </button>
+        ) : (
+          <div className={textsClass}>
+            <Texts {...props} />
+          </div>
+        )}
+        {trailing}
+      </div>
+      {children}
+    </>
+  )
+  if (menu.length === 0)
+    return (
+      <div {...rowProps} data-selected={selected || undefined} className={className}>
+        {content}
+      </div>
+    )
+  return (
+    <RowMenu
+      items={menu}
+      label={props.menuLabel}
+      moreFocusable={props.moreFocusable}
+      moreClassName={cn('absolute right-1.5', trailing || isDense ? 'top-1/2 -translate-y-1/2' : 'top-3')}
+      rowProps={rowProps}
+      selected={selected}
+      className={className}
+    >
+      {content}
+    </RowMenu>
+  )
+}
+
+function Texts({ leading, title, badge, subtitle, monoSubtitle, meta, state }: ListRowProps) {
+  return (
+    <>
+      {leading}
+      <span className="flex min-w-0 flex-1 flex-col">
+        <span className="flex items-center gap-2">
+          <span className="truncate font-semibold">{title}</span>
+          {badge}
+        </span>
+        {subtitle && <span className={cn('truncate text-sm text-muted', monoSubtitle && 'font-mono')}>{subtitle}</span>}
+        {meta && <span className="mt-0.5 truncate text-xs text-muted">{meta}</span>}
+        {state && <StateDot {...state} className="mt-0.5" />}
+      </span>
+    </>
+  )
+}

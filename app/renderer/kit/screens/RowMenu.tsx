@@ -1,0 +1,86 @@
+import { type ComponentProps, type MouseEvent, type ReactNode, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { cn } from '../cn.ts'
+import { noteFocus } from '../layers/focus.ts'
+import { IconButton } from '../controls/IconButton.tsx'
+import { MoreIcon } from '../icons.tsx'
+import { type MenuEntry, orderMenuEntries } from '../layers/menu-entries.ts'
+import { Menu } from '../layers/Menu.tsx'
+
+export interface RowMenuProps {
+  items: readonly MenuEntry[]
+  /** Of the "more" button. */
+  label?: string
+  /** Places the "more" button. */
+  moreClassName?: string
+  /** False in a list whose own keys open the menu. */
+  moreFocusable?: boolean
+  rowProps?: ComponentProps<'div'>
+  selected?: boolean
+  className?: string
+  children: ReactNode
+}
+
+interface Opening {
+  /** What the menu hangs from: the button's box, or the pointer. */
+  anchor: DOMRect
+  align: 'start' | 'end'
+  returnTo: HTMLElement | undefined
+}
+
+/**
+ * A row whose actions open from its "more" button and from a right click. The menu exists only while it is open:
+ * closed ones made a list take three times as long to draw.
+ */
+export function RowMenu(props: RowMenuProps) {
+  const { items, moreClassName, moreFocusable = true, rowProps, selected, className, children } = props
+  const { t } = useTranslation()
+  const [opening, setOpening] = useState<Opening>()
+  const label = props.label ?? t('actions.more')
+
+  function openAtPointer(event: MouseEvent<HTMLDivElement>) {
+    rowProps?.onContextMenu?.(event)
+    event.preventDefault()
+    setOpening({ anchor: new DOMRect(event.clientX, event.clientY), align: 'start', returnTo: noteFocus()[0] })
+  }
+
+  function openAtButton(event: MouseEvent) {
+    event.stopPropagation()
+    setOpening({ anchor: event.currentTarget.getBoundingClientRect(), align: 'end', returnTo: noteFocus()[0] })
+  }
+
+  return (
+    <>
+      <div {...rowProps} data-selected={selected || undefined} className={className} onContextMenu={openAtPointer}>
+        {children}
+        <IconButton
+          size="sm"
+          label={label}
+          aria-haspopup="menu"
+          aria-expanded={opening?.align === 'end'}
+          tabIndex={moreFocusable ? 0 : -1}
+          className={cn('text-muted aria-expanded:bg-pressed', moreClassName)}
+          onClick={openAtButton}
+          onDoubleClick={(event) => event.stopPropagation()}
+        >
+          <MoreIcon />
+        </IconButton>
+      </div>
+      {opening &&
+        createPortal(
+          <Menu
+            open
+            onOpenChange={() => setOpening(undefined)}
+            items={orderMenuEntries(items)}
+            align={opening.align}
+            returnFocus={() => opening.returnTo}
+            trigger={<span aria-label={label} className="fixed" style={boxOf(opening.anchor)} />}
+          />,
+          document.body,
+        )}
+    </>
+  )
+}
+
+const boxOf = ({ left, top, width, height }: DOMRect) => ({ left, top, width, height })

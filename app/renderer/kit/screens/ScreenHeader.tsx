@@ -1,0 +1,39 @@
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { cn } from '../cn.ts'
+import { IconButton } from '../controls/IconButton.tsx'
+import { ChevronIcon } from '../icons.tsx'
+
+export interface ScreenHeaderProps {
+  title: ReactNode
+  subtitle?: ReactNode
+  onBack?: () => void
+  backLabel?: string
+  actions?: ReactNode
+  toolbar?: ReactNode
+  /** Lines up with content below that is `mx-auto max-w-content` inside a scroller with a stable gutter. */
+  contained?: boolean
+}
+
+export function ScreenHeader({ title, subtitle, onBack, backLabel, actions, toolbar, contained }: ScreenHeaderProps) {
+  const { t } = useTranslation()
+  return (
+    <header className={cn('shrink-0 border-b px-4 py-2.5', contained && 'overflow-hidden [scrollbar-gutter:stable]')}>
+      <div className={cn('flex flex-col gap-2.5', contained && 'mx-auto max-w-content')}>
+        <div className="flex min-h-control items-center gap-2">
+          {onBack && (
+            <IconButton label={backLabel ?? t('actions.back')} className="-ml-2" onClick={onBack}>
+              <ChevronIcon direction="left" />
+            </IconButton>
+          )}
+          <div className="min-w-0 flex-1">
+            <h1 className="truncate text-lg font-semibold">{title}</h1>
+            {subtitle && <p className="truncate text-sm text-muted">{subtitle}</p>}
+          </div>
+          {actions}
+        </div>
+        {toolbar && <div className="flex flex-wrap items-center gap-2">{toolbar}</div>}
+      </div>
+    </header>
+  )
+}

@@ -1,0 +1,76 @@
+import { useEffect, useEffectEvent } from 'react'
+import { registerActionOverride } from '../../commands/actions.ts'
+import { isEditable, overlayOpen } from '../layers/key-target.ts'
+import type { useListNav } from './selection.ts'
+import { stopAll } from '../../state/subscriptions.ts'
+import { isBarred } from '../../state/lock.ts'
+
+export interface ListScreenKeys {
+  nav: Pick<
+    ReturnType<typeof useListNav>,
+    'selectedIds' | 'cursor' | 'move' | 'clear' | 'toggleCursor' | 'selectEverything'
+  >
+  /** The list element carries the attribute "data-" and this name. */
+  listAttr: string
+  rowDomId: (id: string) => string
+  openDetail: () => void
+  deleteSelected: () => void
+  focusSearch: () => void
+  /** False when there is nothing to edit. */
+  editCurrent: () => boolean
+}
+
+/** The keyboard of a list screen, for as long as it is mounted. Find goes to its search, rename to its editor. */
+export function useListScreenKeys(options: ListScreenKeys): void {
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.defaultPrevented || isBarred() || isEditable(event.target) || overlayOpen()) return
+    if (handleKey(event, options)) event.preventDefault()
+  })
+  const find = useEffectEvent(() => !overlayOpen() && options.focusSearch())
+  const rename = useEffectEvent(() => !overlayOpen() && options.editCurrent())
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKey(event)
+    document.addEventListener('keydown', listener)
+    return stopAll(
+      () => document.removeEventListener('keydown', listener),
+      registerActionOverride('terminal.find', () => find()),
+      registerActionOverride('tab.rename', () => rename()),
+    )
+  }, [])
+}
+
+/** Whether the key was used up. */
+function handleKey(event: KeyboardEvent, options: ListScreenKeys): boolean {
+  const { key, shiftKey, altKey } = event
+  const { nav } = options
+  const hasCommand = event.ctrlKey || event.metaKey
+  const isPlain = !hasCommand && !altKey
+  const focus = document.activeElement ?? document.body
+
+  if (key === '/' && isPlain) options.focusSearch()
+  else if (focus !== document.body && !focus.closest(`[data-${options.listAttr}]`)) return false
+  else if ((key === 'ArrowDown' || key === 'ArrowUp') && !altKey) nav.move(key === 'ArrowDown' ? 1 : -1, shiftKey)
+  else if (key === 'Home' || key === 'End') nav.move(key === 'Home' ? 'first' : 'last', shiftKey)
+  else if (key === 'Enter' && nav.selectedIds.length === 1 && !focus.ariaHasPopup) options.openDetail()
+  else if (key === 'Delete' && nav.selectedIds.length > 0) options.deleteSelected()
+  else if (key === ' ' && isPlain && nav.cursor !== null && !focus.closest('button')) nav.toggleCursor()
+  else if (key.toLowerCase() === 'a' && hasCommand) nav.selectEverything()
+  else if (key === 'ContextMenu' || (key === 'F10' && shiftKey && isPlain)) return openRowMenu(options)
+  else {
+    // Escape stays free for the screen around the list.
+    if (key === 'Escape' && (nav.selectedIds.length > 0 || nav.cursor !== null)) nav.clear()
+    return false
+  }
+  return true
+}
+
+function openRowMenu({ nav, rowDomId }: ListScreenKeys): boolean {
+  const id = nav.cursor ?? (nav.selectedIds.length === 1 ? nav.selectedIds[0] : undefined)
+  const row = id === undefined ? null : document.getElementById(rowDomId(id))
+  if (!row) return false
+  const { left, top, height } = row.getBoundingClientRect()
+  row.dispatchEvent(
+    new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: left + 24, clientY: top + height / 2 }),
+  )
+  return true
+}

@@ -1,0 +1,173 @@
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
+import { button, draw } from '../../../../test/window/kit.tsx'
+import { runAction } from '../../commands/actions.ts'
+import { ListPage } from '../../gallery/ListPage.tsx'
+import { SampleEditor } from '../../gallery/SampleEditor.tsx'
+import { applyLockState } from '../../state/lock.ts'
+import { Field } from '../forms/Field.tsx'
+import { Input } from '../controls/Input.tsx'
+import { Wizard } from '../forms/Wizard.tsx'
+
+const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+const alerts = () =>
+  page
+    .getByRole('alert')
+    .elements()
+    .map(({ textContent }) => textContent)
+
+describe('an editor', () => {
+  test('shows an error once an edited field is left, and all of them once saving is tried', async () => {
+    await draw(<SampleEditor viewOnly={false} onClose={() => {}} />)
+    await userEvent.keyboard('web{Tab}{Tab}0')
+    expect(alerts()).toEqual([])
+    await userEvent.keyboard('{Tab}')
+    await expect.poll(alerts).toEqual(['Port must be a whole number from 1 to 65535.'])
+    await button('Save').click()
+    await expect.element(field('Address')).toHaveFocus()
+    expect(alerts()).toHaveLength(2)
+    await userEvent.keyboard('web1{Enter}')
+    await expect.element(field('Port')).toHaveFocus()
+  })
+
+  test('is walked as a wizard by Enter alone', async () => {
+    const onClose = vi.fn()
+    await draw(<SampleEditor viewOnly={false} onClose={onClose} />)
+    await button('Use the wizard').click()
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(alerts).toEqual(['Enter a name.'])
+    await userEvent.keyboard('web{Enter}')
+    await expect.element(page.getByText('Step 2 of 3')).toBeVisible()
+    expect(alerts()).toEqual([])
+    await userEvent.keyboard('web1{Enter}')
+    await expect.element(page.getByRole('dialog')).toMatchTextContent('LabelwebAddressweb1PortNot set')
+    await userEvent.keyboard('{Enter}')
+    expect(onClose).toHaveBeenCalledOnce()
+  })
+
+  test('goes back from the review to a step that has since gone wrong', async () => {
+    const onFinish = vi.fn()
+    const wizard = (error?: string) => (
+      <Wizard
+        steps={[
+          {
+            id: 'name',
+            title: 'Name',
+            fields: ['name'],
+            render: (form) => (
+              <Field label="Name" htmlFor="name" {...form.field('name', error)}>
+                <Input id="name" />
+              </Field>
+            ),
+          },
+        ]}
+        errors={{ name: error }}
+        review={[]}
+        finishLabel="Save"
+        onFinish={onFinish}
+        onSkipToForm={() => {}}
+        onCancel={() => {}}
+      />
+    )
+    const { rerender } = await draw(wizard())
+    await button('Next').click()
+    await rerender(wizard('Taken'))
+    await button('Save').click()
+    await expect.element(field('Name')).toHaveFocus()
+    expect([alerts(), onFinish.mock.calls]).toEqual([['Taken'], []])
+  })
+
+  test('of a vault that may only be viewed offers nothing but Close', async () => {
+    await draw(<SampleEditor viewOnly onClose={() => {}} />)
+    await expect.element(page.getByRole('note')).toMatchTextContent('read-only')
+    await expect.element(field('Label')).toBeDisabled()
+    expect([...document.querySelectorAll('[role=dialog] :enabled')].map(({ textContent }) => textContent)).toEqual([
+      'Close',
+    ])
+  })
+})
+
+describe('a list screen of 20,000 rows', () => {
+  const selected = () =>
+    page
+      .getByRole('option', { selected: true })
+      .elements()
+      .map(({ id }) => id.replace('host-', ''))
+  const drawList = (width = 880) =>
+    draw(
+      <div style={{ width, height: 500 }}>
+        <ListPage />
+      </div>,
+    )
+
+  test.each([
+    ['{ArrowDown}{ArrowDown}', ['1']],
+    ['{ArrowDown}{Shift>}{ArrowDown}{ArrowDown}{/Shift}', ['0', '1', '2']],
+    ['{End}{ArrowDown}{ArrowUp}', ['19998']],
+    ['{End}{Home}{Alt>}{ArrowDown}{/Alt}', ['0']],
+    ['{Home}{Shift>}{ArrowDown}{/Shift} ', ['0']],
+    ['{Home}{Escape}{ArrowDown}', ['0']],
+    ['{Home}/-0{ArrowDown}{Control>}a{/Control}', ['0']],
+    ['{Home}{Tab}{ArrowDown}', ['0']],
+  ])('takes %s', async (keys, rows) => {
+    await drawList()
+    await userEvent.keyboard(keys)
+    await expect.poll(selected).toEqual(rows)
+    await expect.element(page.getByRole('option', { selected: true }).last()).toBeInViewport({ ratio: 0.99 })
+    expect(page.getByRole('option').length).toBeLessThan(30)
+  })
+
+  test('has rows wherever its scroll bar is dragged to', async () => {
+    await drawList()
+    const list = page.getByRole('listbox').element()
+    list.scrollTop = list.scrollHeight / 2
+    await expect
+      .poll(() => Number(page.getByRole('option').first().query()?.id.replace('host-', '')))
+      .toBeGreaterThan(9000)
+  })
+
+  test('opens the row menu by key; its keys, and those under the lock, move nothing', async () => {
+    await drawList()
+    await userEvent.keyboard('{Home}{Shift>}{F10}{/Shift}')
+    await expect.element(page.getByRole('menuitem').last()).toMatchTextContent('Delete')
+    await expect.element(page.getByRole('menuitem').first()).toHaveFocus()
+    await userEvent.keyboard('{ArrowDown}{Escape}')
+    onTestFinished(() => applyLockState(UNLOCKED))
+    applyLockState(LOCKED)
+    await userEvent.keyboard('{ArrowDown}')
+    await expect.poll(selected).toEqual(['0'])
+    applyLockState(UNLOCKED)
+    expect([runAction('terminal.find'), runAction('tab.rename')]).toEqual([true, false])
+    await expect.element(page.getByRole('searchbox')).toHaveFocus()
+  })
+
+  test('opens a row menu by its button without choosing the row, and by a right click with it', async () => {
+    await drawList()
+    await button('More actions').nth(2).click()
+    await page.getByRole('menuitem', { name: /^Connect/ }).click()
+    await expect.element(page.getByRole('status')).toMatchTextContent('Connect')
+    expect(selected()).toEqual([])
+    await expect.element(button('More actions').nth(2)).toHaveFocus()
+
+    await page.getByRole('option').nth(1).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: /^Open files/ }).click()
+    await expect.element(page.getByRole('status').last()).toMatchTextContent('Open files')
+    await expect.element(page.getByRole('listbox')).toHaveFocus()
+    expect(selected()).toEqual(['1'])
+
+    button('More actions').first().element().focus()
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByRole('menu', { name: 'More actions' })).toBeVisible()
+  })
+
+  test.each([
+    [767, false],
+    [768, true],
+  ])('%i pixels wide shows list and detail side by side: %s', async (width, isWide) => {
+    await drawList(width + 2)
+    await userEvent.keyboard('{Home}{Enter}')
+    await expect.element(page.getByRole('region', { name: 'web-prod-01' })).toBeVisible()
+    expect([page.getByRole('listbox').length, button('Back to the list').length]).toEqual(isWide ? [1, 0] : [0, 1])
+  })
+})

@@ -1,0 +1,48 @@
+import type { Vault } from '#core-model/records/entities'
+import { type PolicyBlock, teamValue } from '#core-model/policy/policy-block'
+import type { DevicePolicies, PolicyKey, PolicyValue } from '#core-model/policy/policy-catalogue'
+
+type VaultId = string | null | undefined
+
+/** Each question answers with a block, or with nothing when no team objects. */
+export function policyQuestions(
+  policies: DevicePolicies,
+  vaults: readonly Pick<Vault, 'id' | 'teamId' | 'permission'>[],
+  teams: readonly { id: string; name: string | null }[],
+) {
+  const teamOf = (vaultId: VaultId) => vaults.find(({ id }) => id === vaultId)?.teamId
+
+  /** The vault's team sets the key to the forbidding value or, where none is named, at all. */
+  function blockOf(vaultId: VaultId, key: PolicyKey, forbidding?: PolicyValue): PolicyBlock | undefined {
+    const teamId = teamOf(vaultId)
+    if (!teamId) return undefined
+    if (policies.unavailable?.includes(teamId))
+      return { teamId, teamName: teams.find(({ id }) => id === teamId)?.name ?? null, key, unavailable: true }
+    const found = teamValue(policies, teamId, key)
+    return forbidding === undefined || found?.value === forbidding ? found?.block : undefined
+  }
+
+  const keyStaysInTeam = (vaultId: VaultId) => blockOf(vaultId, 'items.copyOut', 'sameTeamOnly')
+  const copyOut = (sourceVaultIds: readonly string[], targetVaultId: VaultId) =>
+    firstBlock(sourceVaultIds, (id) => (teamOf(id) === teamOf(targetVaultId) ? undefined : keyStaysInTeam(id)))
+
+  return {
+    keyStaysInTeam,
+    copyOut,
+    /** There are other vaults to write to, and none of them may take the items. */
+    copyOutNowhere: (sourceVaultIds: readonly string[]) => {
+      const blocks = vaults
+        .filter(({ id, permission }) => permission !== 'view' && !sourceVaultIds.includes(id))
+        .map(({ id }) => copyOut(sourceVaultIds, id))
+      return blocks.includes(undefined) ? undefined : blocks[0]
+    },
+    plaintextExport: (vaultIds: readonly string[]) =>
+      firstBlock(vaultIds, (id) => blockOf(id, 'export.plaintext', 'blocked')),
+    keysOnly: (vaultId: VaultId) => blockOf(vaultId, 'hosts.keysOnly', true),
+    override: (vaultId: VaultId, key: PolicyKey) => blockOf(vaultId, key),
+  }
+}
+
+function firstBlock(vaultIds: readonly string[], ask: (vaultId: string) => PolicyBlock | undefined) {
+  return new Set(vaultIds).values().map(ask).find(Boolean)
+}

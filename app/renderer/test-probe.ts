@@ -1,0 +1,46 @@
+import { defaultNavId, getNavItems, getOverlays } from './frame/registry.ts'
+import { usePromptsStore } from './state/prompts.ts'
+import { useUiStore } from './state/ui.ts'
+import { sessionIdOf } from './workspace/panes.ts'
+import { paneStatus, statusDot, useWorkspaceStatus } from './workspace/status.ts'
+import { tabs } from './workspace/tabs.ts'
+
+let readHighlight: (paneId: string) => unknown = () => null
+
+export function setHighlightProbe(reader: typeof readHighlight): void {
+  readHighlight = reader
+}
+
+/** What automation may read of a window. Only development builds open one with it. */
+export function installTestProbe(target: Window, isReady: () => boolean): void {
+  const probe = {
+    ready: isReady,
+    navItems: () => getNavItems().map(({ id }) => id),
+    overlays: () => getOverlays().map(({ id }) => id),
+    activeNav: () => useUiStore.getState().activeNav ?? defaultNavId(),
+    view: () => useUiStore.getState().view,
+    tabs: tabs.listTabs,
+    activeTabId: tabs.activeTabId,
+    pendingPrompts: () => usePromptsStore.getState().queue.map(({ promptId, kind }) => ({ promptId, kind })),
+    highlight: (paneId: string) => readHighlight(paneId),
+    panes: () => tabs.listTabs().flatMap(({ paneIds }) => paneIds.map(describePane)),
+  }
+  Object.defineProperty(target, '__velmarchTest', { value: Object.freeze(probe) })
+  target.document.documentElement.classList.add('velmarch-e2e')
+}
+
+function describePane(paneId: string) {
+  const pane = tabs.getPane(paneId)!
+  const status = paneStatus(paneId)
+  return {
+    paneId,
+    kind: pane.kind,
+    title: pane.title,
+    sessionId: sessionIdOf(pane),
+    state: status.state,
+    dot: statusDot(status),
+    unread: status.unread,
+    awaitingInput: status.awaitingInput,
+    pendingConnect: paneId in useWorkspaceStatus.getState().pendingConnect,
+  }
+}

@@ -1,0 +1,89 @@
+import type { PortForwardRule } from '#core-model/records/forwards'
+import { bracketAddress } from '#core-model/hosts/host-address'
+import { isLoopbackHost } from '#core-model/account/server-url'
+import { errorIf, isBlank, isPortText, onlyErrors, validateHostAddress, validateName } from './fields.ts'
+
+export type RuleFields = Pick<
+  PortForwardRule,
+  'label' | 'kind' | 'hostId' | 'bindAddress' | 'bindPort' | 'destHost' | 'destPort' | 'autoStart'
+>
+
+/** A forwarding rule as its form holds it: the ports are still texts. */
+export type RuleDraft = Required<Omit<RuleFields, 'bindPort' | 'destPort'>> & { bindPort: string; destPort: string }
+
+const LOOPBACK = '127.0.0.1'
+
+export function emptyRuleDraft(hostId = ''): RuleDraft {
+  return {
+    label: '',
+    kind: 'local',
+    hostId,
+    bindAddress: LOOPBACK,
+    bindPort: '',
+    destHost: '',
+    destPort: '',
+    autoStart: 'none',
+  }
+}
+
+export function ruleDraftFromRule(rule: RuleFields): RuleDraft {
+  const { label, kind, hostId, bindAddress, bindPort, destHost = '', destPort = '', autoStart } = rule
+  return {
+    label,
+    kind,
+    hostId,
+    bindAddress,
+    bindPort: String(bindPort),
+    destHost,
+    destPort: String(destPort),
+    autoStart,
+  }
+}
+
+export function ruleFieldsFromDraft(draft: RuleDraft): RuleFields {
+  return {
+    label: draft.label.trim(),
+    kind: draft.kind,
+    hostId: draft.hostId,
+    bindAddress: draft.bindAddress.trim() || LOOPBACK,
+    bindPort: Number(draft.bindPort),
+    ...(draft.kind !== 'dynamic' && { destHost: draft.destHost.trim(), destPort: Number(draft.destPort) }),
+    autoStart: draft.autoStart,
+  }
+}
+
+export function validateRuleDraft({ kind, hostId, bindPort, destHost, destPort }: RuleDraft) {
+  return onlyErrors({
+    hostId: errorIf(hostId === '', 'forwarding:errors.hostRequired'),
+    bindPort: errorIf(!isPortText(bindPort), 'forwarding:errors.portRange'),
+    destHost: errorIf(kind !== 'dynamic' && isBlank(destHost), 'forwarding:errors.destRequired'),
+    destPort: errorIf(kind !== 'dynamic' && !isPortText(destPort), 'forwarding:errors.portRange'),
+  })
+}
+
+export function validateRuleForm(draft: RuleDraft) {
+  const { label, kind, bindAddress, destHost } = draft
+  return onlyErrors({
+    label: validateName(label, 'forms:errors.ruleNameRequired'),
+    bindAddress: isBlank(bindAddress) ? undefined : validateHostAddress(bindAddress),
+    destHost: kind === 'dynamic' ? undefined : validateHostAddress(destHost.trim()),
+    ...validateRuleDraft(draft),
+  })
+}
+
+/** Whether others on the network can reach a port bound there. An empty address is saved as the loopback. */
+export function bindExposesNetwork(address: string): boolean {
+  return !isBlank(address) && !isLoopbackHost(address.trim())
+}
+
+/** Where a browser on this device finds a local forward, once its port is known. */
+export function forwardBrowserUrl(
+  rule: Pick<RuleFields, 'kind' | 'bindAddress'>,
+  port: number | null | undefined,
+  scheme: 'http' | 'https',
+): string | undefined {
+  if (rule.kind !== 'local' || !port) return undefined
+  const address = rule.bindAddress.trim()
+  const host = ['', '0.0.0.0', '::', '*', 'localhost'].includes(address) ? LOOPBACK : bracketAddress(address)
+  return `${scheme}://${host}:${port}/`
+}

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { APP_THEMES, type Palette } from './app-themes.ts'
+import { appPalette, effectiveTabColor, hostTabColor } from './appearance.ts'
+import { contrastRatio, ensureContrast, relativeLuminance } from './colours.ts'
+import type { ConfigOverrides } from '../hosts/host-config.ts'
+
+const READS: readonly [ratio: number, colours: (keyof Palette)[], on: (keyof Palette)[]][] = [
+  [4.5, ['text', 'mutedText', 'subtleText', 'danger', 'success', 'warning'], ['background', 'surface']],
+  [4.5, ['text', 'mutedText'], ['surfaceAlt', 'primarySurface']],
+  [4.5, ['primary'], ['background', 'surface', 'surfaceAlt', 'primarySurface']],
+  [4.5, ['onPrimary'], ['primary']],
+  [4.5, ['danger'], ['dangerSurface']],
+  [4.5, ['warning'], ['warningSurface']],
+  [3, ['border'], ['background', 'surface']],
+]
+
+test.each(
+  Object.entries(APP_THEMES).flatMap(([id, { light, dark }]) => [
+    [`${id} light`, light] as const,
+    [`${id} dark`, dark] as const,
+  ]),
+)('everything in %s can be read', (_, palette) => {
+  const unreadable = READS.flatMap(([ratio, colours, surfaces]) =>
+    colours.flatMap((colour) =>
+      surfaces.filter((on) => contrastRatio(palette[colour], palette[on]) < ratio).map((on) => `${colour} on ${on}`),
+    ),
+  )
+  expect(unreadable).toEqual([])
+})
+
+test('contrast', () => {
+  expect(contrastRatio('#ffffff', ' 000 ')).toBe(21)
+  expect(() => relativeLuminance('red')).toThrow('Not a hex colour: red')
+  expect(() => relativeLuminance('#11223344')).toThrow('Not a hex colour')
+  expect(ensureContrast('#777777', '#ffffff', 4.5)).toBe('#767676')
+  expect(ensureContrast('#123', '#000', 4.5)).toBe('#6b7680')
+  expect(ensureContrast('#ABC', '#000', 4.5)).toBe('#ABC')
+})
+
+test.each([
+  ['dark', '#E5A000', { primary: '#e5a000', primarySurface: '#46391c', onPrimary: '#0a1226' }],
+  ['dark', '#2f6fed', { primary: '#4780ef', primarySurface: '#0f1a35', onPrimary: '#0a1226' }],
+  // No tint reads, so selected things stand on the background.
+  ['light', '#2f6fed', { primary: '#2d6be5', primarySurface: '#f5f7fc', onPrimary: '#ffffff' }],
+] as const)('in the %s scheme the accent %s becomes readable', (scheme, accent, changed) => {
+  expect(appPalette('velmarch', scheme, accent)).toEqual({ ...APP_THEMES.velmarch[scheme], ...changed })
+})
+
+test('without a usable accent or theme the stored palette itself is given', () => {
+  expect(appPalette('toString', 'dark', '2f6fed')).toBe(APP_THEMES.velmarch.dark)
+  expect(appPalette('forest', 'light', null)).toBe(APP_THEMES.forest.light)
+})
+
+test('a tab takes its own colour, its host’s, or that of the nearest group that sets one', () => {
+  const level = (parentGroupId: string | null, tabColor?: ConfigOverrides['tabColor']) => ({
+    parentGroupId,
+    config: tabColor ? { tabColor } : {},
+  })
+  const groups = new Map([
+    ['green', level(null, 'green')],
+    ['inner', level('green')],
+    ['a', level('b')],
+    ['b', level('a')],
+  ])
+  expect(hostTabColor(level('inner'), groups)).toBe('green')
+  expect(hostTabColor(level('green', 'none'), groups)).toBeNull()
+  expect(hostTabColor(level('a'), groups)).toBeNull()
+  expect(hostTabColor(level('missing'), groups)).toBeNull()
+  expect(effectiveTabColor('none', 'red')).toBeNull()
+  expect(effectiveTabColor(undefined, 'red')).toBe('red')
+})

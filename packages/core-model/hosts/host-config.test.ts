@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { ConfigOverrides } from './host-config.ts'
+import { newId } from '../ids.ts'
+
+const ids = (count: number): string[] => Array.from({ length: count }, newId)
+
+test('what the rules still allow is kept as it is', () => {
+  const accepted: ConfigOverrides[] = [
+    {},
+    { hostChain: ids(8), env: { _A1: 'x'.repeat(4096) }, notify: ['x'.repeat(32)] },
+    { moshPortRange: '60000:61000', tmuxSession: 'x'.repeat(64), knockSequence: null, keepaliveIntervalSec: 0 },
+    { proxy: { type: 'socks4', host: 'proxy.example', port: 1080, username: 'me' } },
+    ...['00:11:22:33:44:55', '00-11-22-33-44-ff', '0011.2233.44FF', '0011223344ff'].map((wakeMac) => ({ wakeMac })),
+  ]
+  for (const config of accepted) expect(ConfigOverrides.parse(config)).toEqual(config)
+})
+
+test.each([
+  [{ hostChain: ids(9) }],
+  [{ env: { '1ABC': '' } }],
+  [{ env: { '': '' } }],
+  [{ env: { A: 'x'.repeat(4097) } }],
+  [{ moshPortRange: '60000-61000' }],
+  [{ moshPortRange: ':60000' }],
+  [{ fontSize: 12.5 }],
+  [{ keepaliveCountMax: 0 }],
+  [{ notify: Array(17).fill('bell') }],
+  [{ tmuxSession: 'a.b' }],
+  [{ wakeMac: '00:11-22:33-44:55' }],
+  [{ wakeMac: '00:11:22:33:44' }],
+  [{ proxy: { type: 'socks5', host: 'proxy.example' } }],
+  [{ sshPort: null }],
+])('%j is refused', (config) => expect(ConfigOverrides.safeParse(config).success).toBe(false))
+
+test('a knock sequence is refused by name, and retired keys go', () => {
+  expect(ConfigOverrides.safeParse({ knockSequence: '22:sctp' }).error?.issues).toMatchObject([
+    { path: ['knockSequence'], message: 'Not a knock sequence' },
+  ])
+  expect(ConfigOverrides.parse({ telnetPassword: 'x', sshPort: 22 })).toEqual({ sshPort: 22 })
+})

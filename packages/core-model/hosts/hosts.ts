@@ -1,0 +1,85 @@
+import { z } from 'zod'
+import { Base, HostAddress, Id, Port, Ts } from '../base.ts'
+import { boundedText } from '../text/bounded-text.ts'
+import { ConfigOverrides } from './host-config.ts'
+
+export const AWS_REGION_RE = /^[a-z]{2}(-[a-z]+)+-\d{1,2}$/
+const PROVIDER_REGION_RE = /^[a-z0-9]+(-[a-z0-9]+)*$/
+
+/** Keeps a group filled with the instances of a cloud provider. */
+export const CloudSyncConfig = z
+  .object({
+    provider: z.enum(['aws-ec2', 'aws-lightsail', 'digitalocean', 'azure']),
+    enabled: z.boolean(),
+    regions: z.array(boundedText(64)).optional(),
+    filter: z.string().optional(),
+    refreshMinutes: z.int().min(1).max(1440).optional(),
+    lastRefreshAt: Ts.optional(),
+  })
+  .superRefine(({ provider, regions = [] }, context) => {
+    const pattern = provider.startsWith('aws-') ? AWS_REGION_RE : PROVIDER_REGION_RE
+    regions.forEach((region, index) => {
+      if (!pattern.test(region))
+        context.addIssue({ code: 'custom', message: 'Invalid region name', path: ['regions', index] })
+    })
+  })
+export type CloudSyncConfig = z.infer<typeof CloudSyncConfig>
+
+export const Group = Base.extend({
+  type: z.literal('group'),
+  name: boundedText(256).min(1),
+  parentGroupId: Id.nullable(),
+  config: ConfigOverrides,
+  cloudSync: CloudSyncConfig.optional(),
+})
+export type Group = z.infer<typeof Group>
+
+export const Host = Base.extend({
+  type: z.literal('host'),
+  label: boundedText(256).min(1),
+  address: HostAddress,
+  parentGroupId: Id.nullable(),
+  tagIds: z.array(Id).max(64),
+  notes: boundedText(10_000),
+  config: ConfigOverrides,
+  osId: z.string().optional(),
+  osVersion: boundedText(64).optional(),
+  /** For a system that the catalogue does not list: the one it is like, and its own name. */
+  osLike: boundedText(64).optional(),
+  osName: boundedText(64).optional(),
+  osArch: boundedText(32).optional(),
+  /** Chosen by the person; wins over the detected system. */
+  osOverride: boundedText(64).optional(),
+  cloudRef: z.object({ provider: z.literal('aws'), instanceId: z.string(), region: z.string() }).optional(),
+})
+export type Host = z.infer<typeof Host>
+
+export const KnownHostMarker = z.enum(['none', 'cert-authority', 'revoked'])
+export type KnownHostMarker = z.infer<typeof KnownHostMarker>
+
+export const KnownHost = Base.extend({
+  type: z.literal('known_host'),
+  /** As in an OpenSSH known_hosts file: names, [name]:port, addresses, a hashed name, or a list of these. */
+  hostPattern: z.string(),
+  port: Port,
+  keyType: z.string(),
+  publicKey: z.string(),
+  fingerprintSha256: z.string(),
+  marker: KnownHostMarker,
+  comment: z.string().optional(),
+})
+export type KnownHost = z.infer<typeof KnownHost>
+
+export const Tag = Base.extend({
+  type: z.literal('tag'),
+  name: boundedText(64, z.string().trim()).min(1),
+  color: z
+    .string()
+    .regex(/^#[0-9a-fA-F]{6}$/)
+    .optional(),
+})
+export type Tag = z.infer<typeof Tag>
+
+/** The hosts that carry any, or all, of these tags when the rule is used. */
+export const TagRule = z.object({ tagIds: z.array(Id).min(1).max(64), match: z.enum(['any', 'all']) })
+export type TagRule = z.infer<typeof TagRule>

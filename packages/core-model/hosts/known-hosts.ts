@@ -1,0 +1,78 @@
+import { hmac } from '@noble/hashes/hmac.js'
+import { sha1 } from '@noble/hashes/legacy.js'
+import { fromB64, toB64, utf8 } from '../bytes.ts'
+import { globMatches } from '../text/glob.ts'
+import type { KnownHost } from './hosts.ts'
+
+export type KnownHostMatch =
+  | { status: 'match'; entry: KnownHost; caMatch?: true }
+  | { status: 'mismatch' | 'revoked'; entry: KnownHost }
+  | { status: 'unknown' }
+
+/** What a presented host key is worth. `caPublicKey` is the trusted authority that signed its certificate. */
+export function matchKnownHost(
+  entries: readonly KnownHost[],
+  host: string,
+  port: number,
+  keyType: string,
+  keyBlob: string,
+  { caPublicKey }: { caPublicKey?: string } = {},
+): KnownHostMatch {
+  const isPresented = ({ publicKey }: KnownHost) => sameKey(publicKey, keyBlob)
+  const isAuthority = ({ publicKey }: KnownHost) => caPublicKey !== undefined && sameKey(publicKey, caPublicKey)
+
+  // A revoked key is worth nothing anywhere, whatever hosts its entry names.
+  const revoked = entries.find((entry) => entry.marker === 'revoked' && (isPresented(entry) || isAuthority(entry)))
+  if (revoked) return { status: 'revoked', entry: revoked }
+
+  const candidates = entries.filter((entry) => hostPatternMatches(entry.hostPattern, host, port))
+  const plain = candidates.filter((entry) => entry.marker === 'none')
+  const known = plain.find(isPresented)
+  if (known) return { status: 'match', entry: known }
+  const authority = candidates.find((entry) => entry.marker === 'cert-authority' && isAuthority(entry))
+  if (authority) return { status: 'match', entry: authority, caMatch: true }
+  const changed = plain.find((entry) => entry.keyType === keyType)
+  return changed ? { status: 'mismatch', entry: changed } : { status: 'unknown' }
+}
+
+/** Whether the host field of a known_hosts entry covers a host: hashed, or a list of globs where "!" excludes. */
+export function hostPatternMatches(hostPattern: string, host: string, port: number): boolean {
+  const name = knownHostPatternFor(host.toLowerCase(), port)
+  if (hostPattern.startsWith('|')) return isHashOf(hostPattern, name)
+  let isCovered = false
+  for (const piece of hostPattern.toLowerCase().split(',')) {
+    const glob = piece.trim()
+    if (glob.startsWith('!')) {
+      if (globMatches(glob.slice(1), name)) return false
+    } else {
+      isCovered ||= glob !== '' && globMatches(glob, name)
+    }
+  }
+  return isCovered
+}
+
+/** The host field of an entry for exactly this host and port. */
+export function knownHostPatternFor(host: string, port: number): string {
+  return port === 22 ? host : `[${host}]:${port}`
+}
+
+/** Reads "|1|salt|hash", as ssh-keygen writes names that shall not be readable. */
+function isHashOf(hostPattern: string, name: string): boolean {
+  const [, version, salt = '', hash, ...more] = hostPattern.split('|')
+  if (version !== '1' || more.length > 0) return false
+  try {
+    return hash === toB64(hmac(sha1, fromB64(salt), utf8(name)))
+  } catch {
+    // A salt that is no base64 belongs to no name.
+    return false
+  }
+}
+
+/** Files and servers differ in blanks and padding; a revoked key must not pass for that. */
+function sameKey(a: string, b: string): boolean {
+  return a === b || bareBase64(a) === bareBase64(b)
+}
+
+function bareBase64(text: string): string {
+  return text.replace(/[\s=]+/g, '')
+}

@@ -1,0 +1,116 @@
+import { z } from 'zod'
+import { Base, Id, Ts } from '../base.ts'
+import { boundedText } from '../text/bounded-text.ts'
+
+const Label = boundedText(256).min(1)
+const Serial = z.string().regex(/^\d+$/)
+const CertType = z.enum(['user', 'host'])
+
+export const Identity = Base.extend({
+  type: z.literal('identity'),
+  label: Label,
+  username: boundedText(256),
+  password: boundedText(4096).nullable(),
+  keyId: Id.nullable(),
+})
+export type Identity = z.infer<typeof Identity>
+
+export const KeyType = z.enum([
+  'ed25519',
+  'ecdsa-p256',
+  'ecdsa-p384',
+  'ecdsa-p521',
+  'rsa',
+  'sk-ed25519',
+  'sk-ecdsa-p256',
+  'hardware',
+])
+export type KeyType = z.infer<typeof KeyType>
+
+export const SshKey = Base.extend({
+  type: z.literal('key'),
+  label: Label,
+  keyType: KeyType,
+  bits: z.int(),
+  /** Empty for a key held by hardware. */
+  privateKey: boundedText(65_536),
+  publicKey: z.string(),
+  fingerprintSha256: z.string(),
+  comment: z.string(),
+  encrypted: z.boolean(),
+  /** Null asks for it at every use. */
+  passphrase: z.string().nullable(),
+  source: z.enum(['generated', 'imported']),
+  hardware: z
+    .object({
+      provider: z.string(),
+      handle: z.string(),
+      sk: z.object({ application: z.string(), flags: z.int(), keyHandle: z.string() }).optional(),
+    })
+    .optional(),
+  /** Makes this key a certificate authority that signs on this device. */
+  ca: z
+    .object({
+      maxValiditySec: z
+        .int()
+        .min(60)
+        .max(366 * 86_400),
+      lastSerial: Serial,
+      lastIssuedAt: z.number().optional(),
+      lastIssuedSerial: Serial.optional(),
+    })
+    .optional(),
+  /** Where this key gets short-lived certificates from. */
+  stepCa: z
+    .object({
+      url: boundedText(2048).min(1),
+      rootFingerprint: z.string().regex(/^[0-9a-f]{64}$/),
+      provisioner: boundedText(256).min(1),
+      provisionerType: z.enum(['JWK', 'OIDC']),
+      principals: z.array(boundedText(255).min(1)).min(1).max(256),
+    })
+    .optional(),
+})
+export type SshKey = z.infer<typeof SshKey>
+
+export const Certificate = Base.extend({
+  type: z.literal('certificate'),
+  keyId: Id,
+  certificate: z.string(),
+  certType: CertType,
+  principals: z.array(z.string()),
+  validAfter: Ts,
+  /** 0 for a certificate without end. */
+  validBefore: Ts,
+  keyIdField: z.string(),
+  serial: z.string(),
+  caFingerprintSha256: z.string(),
+})
+export type Certificate = z.infer<typeof Certificate>
+
+/** The person's own login for a host of a shared vault; lives in the personal vault. */
+export const PersonalCredential = Base.extend({
+  type: z.literal('personal_credential'),
+  targetHostId: Id,
+  username: z.string().nullish(),
+  password: z.string().nullish(),
+  keyId: Id.nullish(),
+  identityId: Id.nullish(),
+})
+export type PersonalCredential = z.infer<typeof PersonalCredential>
+
+/** One certificate signed by an authority that lies in a shared vault. */
+export const CaIssued = Base.extend({
+  type: z.literal('ca_issued'),
+  caKeyId: Id,
+  serial: Serial,
+  certType: CertType,
+  principals: z.array(z.string()).max(256),
+  validAfter: z.number(),
+  validBefore: z.number(),
+  subjectFingerprintSha256: z.string(),
+  keyIdField: z.string(),
+  signedAt: z.number(),
+  device: z.string(),
+})
+export type CaIssued = z.infer<typeof CaIssued>

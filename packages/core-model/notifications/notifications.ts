@@ -1,0 +1,139 @@
+import { z } from 'zod'
+import { boundedText } from '../text/bounded-text.ts'
+import {
+  NOTIFICATION_BODY_MAX,
+  NOTIFICATION_KINDS,
+  NOTIFICATION_SEVERITIES,
+  NOTIFICATION_TITLE_MAX,
+  type NotificationKind,
+} from './notification-kinds.ts'
+
+/** What a click on a notification or on one of its buttons does. */
+export const NOTIFICATION_ACTIONS = [
+  'open-session',
+  'reconnect',
+  'show-transfers',
+  'retry-transfer',
+  'open-forwarding',
+  'open-sync',
+  'open-devices',
+  'open-teams',
+  'open-updates',
+  'dismiss',
+] as const
+export type NotificationAction = (typeof NOTIFICATION_ACTIONS)[number]
+
+/** What the terminal of one session may report; each enables the terminal kind of the same name. */
+export const NOTIFY_TRIGGERS = ['command', 'silence', 'quiet', 'bell', 'input', 'match', 'agent', 'remote'] as const
+export type NotifyTrigger = (typeof NOTIFY_TRIGGERS)[number]
+
+/** The triggers that suit a session in which a coding agent works. */
+export const AGENT_PRESET_TRIGGERS = ['agent', 'bell', 'remote'] as const satisfies readonly NotifyTrigger[]
+
+/** Output after this long without any is a "silence" that ended. */
+export const SILENCE_NOTIFY_SEC = 30
+
+export const NOTIFICATION_RULES_MAX = 32
+export const NOTIFICATION_RULE_NAME_MAX = 60
+
+export const NotificationRule = z.object({
+  id: boundedText(64),
+  name: boundedText(NOTIFICATION_RULE_NAME_MAX),
+  regex: boundedText(400),
+  caseSensitive: z.boolean().optional(),
+})
+export type NotificationRule = z.infer<typeof NotificationRule>
+
+const MINUTES_A_DAY = 1440
+const MinuteOfDay = z
+  .int()
+  .min(0)
+  .max(MINUTES_A_DAY - 1)
+
+export const QuietHours = z.object({ enabled: z.boolean(), from: MinuteOfDay, to: MinuteOfDay })
+export type QuietHours = z.infer<typeof QuietHours>
+
+export interface NotificationPrefs {
+  enabled: boolean
+  /** What the user switched on or off; kinds that only another build knows may be among them. */
+  kinds: Readonly<Record<string, boolean>>
+  whenInFront: boolean
+  sound: boolean
+  hideDetails: boolean
+  quietHours: QuietHours
+  longCommandSec: number
+  quietMin: number
+  rules: readonly NotificationRule[]
+}
+
+const SourceId = boundedText(64).optional()
+
+/** What a notification is about. */
+export const NotificationSource = z.object({
+  hostId: SourceId,
+  sessionId: SourceId,
+  tabId: SourceId,
+  transferId: SourceId,
+  ruleId: SourceId,
+  teamId: SourceId,
+})
+export type NotificationSource = z.infer<typeof NotificationSource>
+
+export const NOTIFICATION_HISTORY_MAX = 200
+export const NOTIFICATION_HISTORY_DAYS = 30
+/** Texts may be this much longer than their writers cut them. */
+const TEXT_SLACK = 8
+
+export const NotificationRecord = z.object({
+  id: boundedText(64),
+  /** Any text, so that the records of a newer build are still listed. */
+  kind: boundedText(64),
+  severity: z.enum(NOTIFICATION_SEVERITIES),
+  title: boundedText(NOTIFICATION_TITLE_MAX + TEXT_SLACK),
+  body: boundedText(NOTIFICATION_BODY_MAX + TEXT_SLACK),
+  time: z.number(),
+  source: NotificationSource,
+  actions: z.array(boundedText(32)).max(6),
+  read: z.boolean(),
+  /** Stays in the system's list until it is answered. */
+  sticky: z.boolean().optional(),
+  /** How many events this one record stands for. */
+  count: z.int().positive().optional(),
+})
+export type NotificationRecord = z.infer<typeof NotificationRecord>
+
+export function kindEnabled(prefs: Pick<NotificationPrefs, 'enabled' | 'kinds'>, kind: NotificationKind): boolean {
+  const facts = NOTIFICATION_KINDS[kind]
+  if (facts.switch === 'always') return true
+  if (!prefs.enabled) return false
+  return facts.switch === 'session' || (prefs.kinds[kind] ?? facts.enabled)
+}
+
+export function normalizeTriggers(list: readonly string[] | null | undefined): NotifyTrigger[] {
+  return NOTIFY_TRIGGERS.filter((trigger) => list?.includes(trigger))
+}
+
+export function isNotificationAction(value: unknown): value is NotificationAction {
+  return NOTIFICATION_ACTIONS.some((action) => action === value)
+}
+
+/** What a click on the notification itself does. */
+export function defaultNotificationAction({ actions }: Pick<NotificationRecord, 'actions'>): NotificationAction | null {
+  return actions.filter(isNotificationAction).find((action) => action !== 'dismiss') ?? null
+}
+
+export function inQuietHours({ enabled, from, to }: QuietHours, minute: number): boolean {
+  if (!enabled || from === to) return false
+  return from < to ? from <= minute && minute < to : minute >= from || minute < to
+}
+
+export function minuteOfDay(date: Date): number {
+  return date.getHours() * 60 + date.getMinutes()
+}
+
+/** HH:MM; minutes outside the day wrap into it. */
+export function formatMinuteOfDay(minute: number): string {
+  const inDay = ((Math.round(minute) % MINUTES_A_DAY) + MINUTES_A_DAY) % MINUTES_A_DAY
+  const twoDigits = (value: number): string => String(value).padStart(2, '0')
+  return `${twoDigits(Math.floor(inDay / 60))}:${twoDigits(inDay % 60)}`
+}

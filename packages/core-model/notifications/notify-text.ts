@@ -1,0 +1,319 @@
+import { cutText } from '../text/cut-text.ts'
+import { bundleTranslator, type Translator } from '../i18n/messages.ts'
+import {
+  NOTIFICATION_BODY_MAX,
+  NOTIFICATION_GROUPS,
+  notificationGroupOf,
+  type NotificationGroup,
+  type NotificationKind,
+} from './notification-kinds.ts'
+import { redactSecretsInText } from '../redaction.ts'
+
+/** The English texts of notifications and of two questions that the main process asks. */
+export const NOTIFY_TEXT = {
+  'fallback.host': 'a session',
+  'fallback.rule': 'a rule',
+  'fallback.ruleStart': 'A rule',
+  'fallback.team': 'a team',
+  'fallback.teamStart': 'A team',
+  'fallback.device': 'A device',
+  'fallback.passkey': 'A passkey',
+  'duration.hm': '{{h}} h {{m}} min',
+  'duration.h': '{{h}} h',
+  'duration.ms': '{{m}} min {{s}} s',
+  'duration.m': '{{m}} min',
+  'duration.s': '{{s}} s',
+  'session.disconnected.title': 'Disconnected from {{host}}',
+  'session.disconnected.retrying': 'Velmarch is trying to reconnect.',
+  'session.disconnected.lost': 'The connection was lost.',
+  'session.reconnected.title': 'Reconnected to {{host}}',
+  'session.reconnectFailed.title': 'Could not reconnect to {{host}}',
+  'session.reconnectFailed.body': 'Velmarch stopped trying.',
+  'session.security.changedTitle': 'Host key changed for {{host}}',
+  'session.security.changedBody':
+    'The connection is waiting for your decision. The server may have been reinstalled, or someone may be intercepting the connection.',
+  'session.security.refusedTitle': 'Connection to {{host}} refused',
+  'session.security.revoked': 'Its host key has been revoked.',
+  'session.security.untrusted': 'Its host key is not trusted.',
+  'transfer.finished.title': 'Transfer finished',
+  'transfer.finished.titleMany_one': '{{count}} transfer finished',
+  'transfer.finished.titleMany_other': '{{count}} transfers finished',
+  'transfer.failed.title': 'Transfer failed',
+  'transfer.failed.titleMany_one': '{{count}} transfer failed',
+  'transfer.failed.titleMany_other': '{{count}} transfers failed',
+  'transfer.needsAnswer.title': 'A transfer is waiting for your answer',
+  'transfer.needsAnswer.exists': '{{name}} already exists.',
+  'transfer.needsAnswer.existsAny': 'A file already exists.',
+  'forward.stopped.title': 'Port forwarding stopped: {{name}}',
+  'forward.stopped.needsInput': 'It needs a passphrase or a password. Start it from Port forwarding.',
+  'forward.autoStarted.title': 'Port forwarding started: {{name}}',
+  'terminal.command.failedTitle': 'Command failed on {{host}}',
+  'terminal.command.finishedTitle': 'Command finished on {{host}}',
+  'terminal.command.ran': 'Ran for {{duration}}',
+  'terminal.command.exitCode': 'exit code {{code}}',
+  'terminal.silence.title': 'New output on {{host}}',
+  'terminal.silence.body': 'After {{duration}} of silence.',
+  'terminal.quiet.title': 'No output from {{host}}',
+  'terminal.quiet.body': 'Nothing for {{duration}}. It may be done, or stuck.',
+  'terminal.bell.title': 'Bell on {{host}}',
+  'terminal.input.title': '{{host}} is waiting for input',
+  'terminal.input.body': 'A password or passphrase is being asked for.',
+  'terminal.input.password.title': '{{host}} is waiting for your password',
+  'terminal.input.password.body': 'The connection goes on once you have entered it.',
+  'terminal.input.passphrase.title': '{{host}} is waiting for your key passphrase',
+  'terminal.input.passphrase.body': 'The connection goes on once you have entered it.',
+  'terminal.input.code.title': '{{host}} is waiting for a code',
+  'terminal.input.code.body': 'The server asked for it. The connection goes on once you have entered it.',
+  'terminal.input.username.title': '{{host}} is waiting for your username',
+  'terminal.input.username.body': 'The connection starts once you have entered it.',
+  'terminal.input.hostkey.title': '{{host}} is waiting for you to check its identity',
+  'terminal.input.hostkey.body': 'This device has not seen the host before. Nothing is sent until you decide.',
+  'terminal.match.title': '{{name}} matched on {{host}}',
+  'terminal.agent.title': 'A coding agent on {{host}} needs input',
+  'terminal.remote.title': 'Notification from {{host}}',
+  'sync.failed.title': 'Sync needs attention',
+  'sync.failed.detail': 'Velmarch could not sync: {{detail}}',
+  'sync.failed.body': 'Velmarch could not sync.',
+  'sync.failed.PASSWORD_CHANGED': 'Your password was changed on another device. Log in again to keep syncing.',
+  'sync.failed.DEVICE_REVOKED': 'This device was removed from your account. Log in again to keep syncing.',
+  'sync.failed.ACCOUNT_DELETED': 'This account was deleted.',
+  'sync.failed.SSO_REQUIRED':
+    'Your team now requires its single sign-on. Log out, then sign in with SSO to keep syncing.',
+  'account.newDevice.title': 'A new device logged in to your account',
+  'account.newDevice.body': '{{name}}. If this was not you, revoke it in Devices and change your password.',
+  'account.passkeyAdded.title': 'A passkey was added to your account',
+  'account.passkeyAdded.body':
+    '{{name}}. It signs in without the two-factor code. If this was not you, remove it in Account › Security › Passkeys on the desktop app and change your password.',
+  'team.joined.title': 'You were added to {{name}}',
+  'team.accessChanged.title': 'Your access in {{name}} changed',
+  'team.accessChanged.offered': 'You were offered ownership of the team. Accept it in Teams.',
+  'team.accessChanged.owner': 'You are now its owner.',
+  'team.accessChanged.member': 'You are now a member.',
+  'team.removed.deletedTitle': '{{name}} was deleted',
+  'team.removed.deletedBody': 'Its owner deleted the team. Its vaults are no longer on this device.',
+  'team.removed.title': 'You were removed from {{name}}',
+  'team.removed.body': 'Its vaults are no longer on this device.',
+  'share.request.title': 'Your shared session on {{host}} needs an answer',
+  'share.request.body': 'Open the session to answer.',
+  'app.update.title': 'Velmarch {{version}} is available',
+  'app.update.titleAny': 'A new version of Velmarch is available',
+  'app.update.body': 'Open Settings › Updates to see what is new.',
+  'app.unfinishedTransfers.title_one': '{{count}} unfinished transfer',
+  'app.unfinishedTransfers.title_other': '{{count}} unfinished transfers',
+  'app.unfinishedTransfers.body': 'Resume or discard them in Transfers.',
+  'app.lockedWithTransfers.title': 'Velmarch is locked',
+  'app.lockedWithTransfers.body_one': '{{count}} transfer is still running.',
+  'app.lockedWithTransfers.body_other': '{{count}} transfers are still running.',
+  'app.test.title': 'Test notification',
+  'app.test.body': 'This is how Velmarch notifies you.',
+  'public.connection': 'A session needs attention',
+  'public.transfer': 'File transfer update',
+  'public.forward': 'Port forwarding update',
+  'public.terminal': 'Terminal activity',
+  'public.account': 'Account update',
+  'public.app': 'Velmarch',
+  'channel.connection.name': 'Connections',
+  'channel.connection.description': 'A session was disconnected, reconnected or refused.',
+  'channel.transfer.name': 'Transfers',
+  'channel.transfer.description': 'A file transfer finished, failed or needs an answer.',
+  'channel.forward.name': 'Port forwarding',
+  'channel.forward.description': 'A port forwarding rule stopped or started.',
+  'channel.terminal.name': 'Terminal activity',
+  'channel.terminal.description': 'What you asked a session to notify you about.',
+  'channel.account.name': 'Account & teams',
+  'channel.account.description': 'Sync, devices, teams and shared sessions.',
+  'channel.app.name': 'App',
+  'channel.app.description': 'Updates and reminders from Velmarch itself.',
+  'confirm.caSign.title': 'Sign a certificate',
+  'confirm.caSign.message': 'Sign a certificate with the certificate authority “{{ca}}”?',
+  'confirm.caSign.detail':
+    '{{type}} for the key: {{subject}}\nPrincipals: {{principals}}\nValid for: {{validity}}\nForced command: {{forceCommand}}\nAllowed from: {{sourceAddress}}\nAllows: {{extensions}}\n\nWhoever holds this key can then log in as these principals on every server that trusts this CA, until the certificate expires.',
+  'confirm.caSign.typeUser': 'User certificate',
+  'confirm.caSign.typeHost': 'Host certificate',
+  'confirm.caSign.none': 'none',
+  'confirm.caSign.anywhere': 'anywhere',
+  'confirm.caSign.confirm': 'Sign',
+  'confirm.cancel': 'Cancel',
+  'confirm.stepCa.title': 'Get a certificate',
+  'confirm.stepCa.message': 'Get a certificate for “{{key}}” from {{ca}}?',
+  'confirm.stepCa.detailOidc':
+    'This key is in “{{vault}}”, which others can change, and its Step CA settings are new on this device or were changed.\nCA: {{ca}}\nYour browser will open: {{idp}}\n\nContinue only if you expect this CA and this page: what you enter there goes to them.',
+  'confirm.stepCa.detailJwk':
+    'This key is in “{{vault}}”, which others can change, and its Step CA settings are new on this device or were changed.\nCA: {{ca}}\n\nContinue only if you expect this CA.',
+  'confirm.stepCa.confirm': 'Continue',
+  'confirm.stepCa.changedBy': 'Changed by {{who}}',
+  'confirm.stepCa.anotherMember': 'another member',
+  'confirm.stepCa.before': 'Approved before: {{ca}}',
+  'confirm.stepCa.claim':
+    '(Who changed it is what the key says, and any member can write that: judge by the CA above and what was approved before.)',
+} as const
+
+export function notifyTextBundle(): Record<string, string> {
+  return { ...NOTIFY_TEXT }
+}
+
+export const ENGLISH_NOTIFY = bundleTranslator('en', null, NOTIFY_TEXT)
+
+/** The codes with which sync stops that have a text of their own. */
+export const SYNC_REASONS = ['PASSWORD_CHANGED', 'DEVICE_REVOKED', 'ACCOUNT_DELETED', 'SSO_REQUIRED'] as const
+
+export interface NotificationText {
+  title: string
+  body: string
+}
+
+export interface NotificationTextParams {
+  host?: string | null
+  /** Of a file, rule, forward, device, passkey or team, or the version of an update. */
+  name?: string | null
+  /** How many events the notification stands for. */
+  count?: number | null
+  detail?: string | null
+  /** A key whose text takes the place of `detail`. */
+  detailKey?: string | null
+  retrying?: boolean | null
+  reason?: string | null
+  durationMs?: number | null
+  exitCode?: number | null
+  waiting?: 'password' | 'passphrase' | 'code' | 'username' | 'hostkey' | null
+  code?: string | null
+}
+
+export function notificationText(
+  kind: NotificationKind,
+  params: NotificationTextParams = {},
+  tr: Translator = ENGLISH_NOTIFY,
+): NotificationText {
+  const { name, reason, exitCode, waiting } = params
+  const count = params.count ?? 1
+  const host = isBlank(params.host) ? tr('fallback.host') : params.host
+  const detail = params.detailKey ? tr(params.detailKey) : params.detail
+  const duration = typeof params.durationMs === 'number' ? formatDuration(params.durationMs, tr) : null
+  const own: Translator = (part, vars) => tr(`${kind}.${part}`, vars)
+  const text = (title: string, body?: string | null): NotificationText => ({ title, body: body ?? '' })
+
+  switch (kind) {
+    case 'session.disconnected':
+      return text(own('title', { host }), params.retrying ? own('retrying') : (detail ?? own('lost')))
+    case 'session.reconnectFailed':
+    case 'share.request':
+      return text(own('title', { host }), detail ?? own('body'))
+    case 'session.security':
+      if (reason === 'hostkey-changed') return text(own('changedTitle', { host }), own('changedBody'))
+      return text(own('refusedTitle', { host }), own(reason === 'hostkey-revoked' ? 'revoked' : 'untrusted'))
+    case 'transfer.finished':
+      return count > 1 ? text(own('titleMany', { count })) : text(own('title'), name)
+    case 'transfer.failed':
+      return count > 1 ? text(own('titleMany', { count }), detail) : text(own('title'), joined([name, detail], ': '))
+    case 'transfer.needsAnswer':
+      return text(own('title'), name ? own('exists', { name }) : own('existsAny'))
+    case 'forward.stopped':
+      return text(own('title', { name: name ?? tr('fallback.rule') }), detail)
+    case 'forward.autoStarted':
+      return text(own('title', { name: name ?? tr('fallback.rule') }))
+    case 'terminal.command': {
+      const ran = duration && own('ran', { duration })
+      return exitCode
+        ? text(own('failedTitle', { host }), joined([ran, own('exitCode', { code: exitCode })], ', '))
+        : text(own('finishedTitle', { host }), ran)
+    }
+    case 'terminal.silence':
+    case 'terminal.quiet':
+      return text(own('title', { host }), duration && own('body', { duration }))
+    case 'terminal.input': {
+      const variant = waiting ? `${waiting}.` : ''
+      return text(capitalize(own(`${variant}title`, { host })), own(`${variant}body`))
+    }
+    case 'terminal.match':
+      return text(own('title', { host, name: isBlank(name) ? tr('fallback.ruleStart') : name }), detail)
+    case 'session.reconnected':
+    case 'terminal.bell':
+      return text(own('title', { host }))
+    case 'terminal.agent':
+    case 'terminal.remote':
+      return text(own('title', { host }), detail)
+    case 'sync.failed': {
+      const known = SYNC_REASONS.find((code) => code === params.code)
+      return text(own('title'), known ? own(known) : detail ? own('detail', { detail }) : own('body'))
+    }
+    case 'account.newDevice':
+      return text(own('title'), own('body', { name: name ?? tr('fallback.device') }))
+    case 'account.passkeyAdded':
+      return text(own('title'), own('body', { name: name ?? tr('fallback.passkey') }))
+    case 'team.joined':
+      return text(own('title', { name: name ?? tr('fallback.team') }))
+    case 'team.accessChanged':
+      return text(own('title', { name: name ?? tr('fallback.team') }), detail)
+    case 'team.removed':
+      return detail === 'deleted'
+        ? text(own('deletedTitle', { name: name ?? tr('fallback.teamStart') }), own('deletedBody'))
+        : text(own('title', { name: name ?? tr('fallback.team') }), own('body'))
+    case 'app.update':
+      return text(isBlank(name) ? own('titleAny') : own('title', { version: name }), own('body'))
+    case 'app.unfinishedTransfers':
+    case 'app.lockedWithTransfers':
+      return text(own('title', { count }), own('body', { count }))
+    case 'app.test':
+      return text(own('title'), own('body'))
+  }
+}
+
+/** Names only the kind of thing that happened, for a locked screen. */
+export function publicNotificationText(kind: string, tr: Translator = ENGLISH_NOTIFY): NotificationText {
+  return { title: tr(`public.${notificationGroupOf(kind)}`), body: '' }
+}
+
+export function formatDuration(ms: number, tr: Translator = ENGLISH_NOTIFY): string {
+  const total = Math.max(0, Math.round(ms / 1000))
+  const h = Math.floor(total / 3600)
+  const m = Math.floor((total % 3600) / 60)
+  const s = total % 60
+  if (h > 0) return m > 0 ? tr('duration.hm', { h, m }) : tr('duration.h', { h })
+  if (m > 0) return s > 0 ? tr('duration.ms', { m, s }) : tr('duration.m', { m })
+  return tr('duration.s', { s })
+}
+
+const OUTSIDE_TEXT_MAX = 4000
+const ANSI_RE = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^]*?(?:\x07|\x1b\\|$)|[@-Z\\-_]?)/g
+/** Control characters, and those that show nothing or turn the reading direction round. */
+const UNSAFE_CHARS_RE = /[\u0000-\u001f\u007f-\u009f\u061c\u200b-\u200f\u2028-\u202f\u2060-\u206f\ufeff\ufff9-\ufffb]/g
+
+/** One line of a remote program's or another person's text, without secrets. */
+export function sanitizeNotificationText(text: string, max = NOTIFICATION_BODY_MAX): string {
+  const plain = cutText(text, OUTSIDE_TEXT_MAX).replace(ANSI_RE, ' ').replace(UNSAFE_CHARS_RE, ' ')
+  const line = redactSecretsInText(plain.replace(/\s+/g, ' ').trim())
+  return line.length <= max ? line : `${cutText(line, max - 1).trimEnd()}…`
+}
+
+export const CHANNEL_IDS = {
+  connection: 'velmarch-connections',
+  transfer: 'velmarch-transfers',
+  forward: 'velmarch-forwarding',
+  terminal: 'velmarch-terminal',
+  account: 'velmarch-account',
+  app: 'velmarch-app',
+} as const satisfies Record<NotificationGroup, string>
+
+/** For systems on which the user silences notifications by channel. */
+export function notificationChannels(
+  tr: Translator = ENGLISH_NOTIFY,
+): ReadonlyMap<NotificationGroup, { id: string; name: string; description: string }> {
+  const channel = (group: NotificationGroup) => ({
+    id: CHANNEL_IDS[group],
+    name: tr(`channel.${group}.name`),
+    description: tr(`channel.${group}.description`),
+  })
+  return new Map(NOTIFICATION_GROUPS.map((group) => [group, channel(group)]))
+}
+
+export function capitalize(text: string): string {
+  return text.charAt(0).toUpperCase() + text.slice(1)
+}
+
+function isBlank(value: string | null | undefined): value is '' | null | undefined {
+  return !value?.trim()
+}
+
+function joined(parts: readonly (string | null | undefined)[], separator: string): string {
+  return parts.filter(Boolean).join(separator)
+}

@@ -1,0 +1,85 @@
+import { canonicalJson } from '../canonical-json.ts'
+import type { Vault } from './entities.ts'
+import type { PortForwardRule } from './forwards.ts'
+import { contentOf, textHash } from './stamps.ts'
+
+/** Where a device keeps the approval keys that its user gave, by rule id. */
+export const FORWARD_APPROVALS_META = 'forwards.approvals'
+
+/** Where a device keeps that its user was warned: a host's telnet connection can be read on its way. */
+export function telnetWarnedMetaKey(hostId: string): string {
+  return `telnet.warned.${hostId}`
+}
+
+export interface ForwardTarget {
+  label: string
+  address: string
+  port: number | null
+  /** The SHA-256 fingerprints trusted for the host, each once, sorted. */
+  hostKeys: string[]
+}
+
+/** What a person is asked to approve before a forward starts. */
+export interface FwdApproval extends Pick<
+  PortForwardRule,
+  'label' | 'kind' | 'hostId' | 'bindAddress' | 'bindPort' | 'destHost' | 'destPort'
+> {
+  ruleId: string
+  key: string
+  /** It listens beyond this machine. */
+  exposed: boolean
+  shared: boolean
+  vaultName?: string
+  target?: ForwardTarget
+}
+
+/** Null when a rule may start unasked: it listens on this machine alone, and nobody else can change it. */
+export function forwardApprovalNeeded(
+  rule: PortForwardRule,
+  vault?: Vault,
+  target?: ForwardTarget,
+): FwdApproval | null {
+  const bindAddress = effectiveBindAddress(rule)
+  const exposed = !isLoopbackAddress(bindAddress)
+  const shared = !vault || isSharedVault(vault)
+  if (!exposed && !shared) return null
+  const { id, label, kind, hostId, bindPort, destHost, destPort } = rule
+  return {
+    ruleId: id,
+    key: forwardApprovalKey(rule, target),
+    label,
+    kind,
+    hostId,
+    bindAddress,
+    bindPort,
+    ...(kind !== 'dynamic' && { destHost, destPort }),
+    exposed,
+    shared,
+    vaultName: vault?.name,
+    target,
+  }
+}
+
+/** Ties an approval to what was approved: any change to the rule, or to where its host leads, gives another key. */
+export function forwardApprovalKey(rule: PortForwardRule, target?: ForwardTarget): string {
+  const content = contentOf(rule)
+  const { address, port, hostKeys } = target ?? {}
+  const approved = target ? { rule: content, target: { address, port, hostKeys } } : content
+  return `${rule.id}:${rule.updatedAt}:${textHash(canonicalJson(approved))}`
+}
+
+export function effectiveBindAddress({ bindAddress }: { bindAddress?: string }): string {
+  return bindAddress?.trim() || '127.0.0.1'
+}
+
+export function isLoopbackAddress(address: string): boolean {
+  const bare = address
+    .trim()
+    .toLowerCase()
+    .replace(/^\[(.*)\]$/, '$1')
+  return /^(?:localhost|::1|0:0:0:0:0:0:0:1|127(?:\.\d{1,3}){3})$/.test(bare)
+}
+
+export function isSharedVault(vault?: Vault): boolean {
+  return vault !== undefined && (vault.kind === 'team' || vault.permission !== 'owner')
+}

@@ -1,0 +1,118 @@
+import { z } from 'zod'
+import { EntityType, Id } from '../base.ts'
+import { ForwardKind } from './forwards.ts'
+import { ConfigOverrides } from '../hosts/host-config.ts'
+import { KnownHostMarker } from '../hosts/hosts.ts'
+
+export const ImportKind = z.enum(['ssh_config', 'known_hosts', 'csv', 'putty_reg', 'mobaxterm', 'securecrt', 'json'])
+export type ImportKind = z.infer<typeof ImportKind>
+
+/** Names one item inside one draft; the items of a draft refer to each other only by these. */
+export const DraftRef = z.string().min(1)
+export type DraftRef = z.infer<typeof DraftRef>
+
+export const ImportWarning = z.object({
+  file: z.string().optional(),
+  line: z.int().optional(),
+  /** Or the column. */
+  directive: z.string().optional(),
+  message: z.string(),
+})
+export type ImportWarning = z.infer<typeof ImportWarning>
+
+const Count = z.int().min(0)
+
+/** What an importer read. Nothing is stored yet, so the bounds of the stored records do not apply. */
+export const ImportDraft = z.object({
+  source: ImportKind,
+  groups: z.array(
+    z.object({ draftId: DraftRef, parentDraftId: DraftRef.nullable(), name: z.string(), config: ConfigOverrides }),
+  ),
+  hosts: z.array(
+    z.object({
+      draftId: DraftRef,
+      parentDraftId: DraftRef.nullable(),
+      label: z.string(),
+      address: z.string(),
+      notes: z.string(),
+      config: ConfigOverrides,
+      tagNames: z.array(z.string()),
+      /** Jump hosts, the first hop first. */
+      chainDraftIds: z.array(DraftRef),
+      keyDraftId: DraftRef.optional(),
+      identityDraftId: DraftRef.optional(),
+      /** Label, address and SSH port, by which a saved host is recognised. */
+      dedupeKey: z.string(),
+    }),
+  ),
+  identities: z.array(
+    z.object({
+      draftId: DraftRef,
+      label: z.string(),
+      username: z.string(),
+      password: z.string().nullable(),
+      keyDraftId: DraftRef.optional(),
+    }),
+  ),
+  keysToParse: z.array(z.object({ draftId: DraftRef, path: z.string(), content: z.string() })),
+  rules: z.array(
+    z.object({
+      hostDraftId: DraftRef,
+      label: z.string(),
+      kind: ForwardKind,
+      bindAddress: z.string(),
+      bindPort: z.int(),
+      destHost: z.string().optional(),
+      destPort: z.int().optional(),
+    }),
+  ),
+  knownHosts: z.array(
+    z.object({
+      hostPattern: z.string(),
+      port: z.int(),
+      keyType: z.string(),
+      publicKey: z.string(),
+      marker: KnownHostMarker,
+      comment: z.string().optional(),
+    }),
+  ),
+  warnings: z.array(ImportWarning),
+  stats: z.object({ hosts: Count, groups: Count, rules: Count, skipped: Count }),
+})
+export type ImportDraft = z.infer<typeof ImportDraft>
+
+export const ImportPreview = z.object({
+  previewId: z.string(),
+  draft: ImportDraft,
+  conflicts: z.array(z.object({ draftId: DraftRef, existingId: Id, dedupeKey: z.string() })),
+  /** Files that the source names outside the usual folders. They are read only once the person allows it. */
+  outsideFiles: z.array(z.string()).optional(),
+})
+export type ImportPreview = z.infer<typeof ImportPreview>
+
+export const ConflictChoice = z.enum(['skip', 'replace', 'duplicate'])
+export type ConflictChoice = z.infer<typeof ConflictChoice>
+
+export const ImportChoices = z.object({
+  /** A conflict left out is skipped. */
+  perConflict: z.record(DraftRef, ConflictChoice),
+  targetVaultId: Id,
+  targetGroupId: Id.nullable().optional(),
+  /** Key files left out are imported only into a vault that nobody else reads. */
+  keys: z.record(DraftRef, z.boolean()).optional(),
+})
+export type ImportChoices = z.infer<typeof ImportChoices>
+
+export const ImportReport = z.object({
+  created: z.partialRecord(EntityType, Count),
+  updated: Count,
+  skipped: Count,
+  warnings: z.array(ImportWarning),
+  /** Saved hosts that were kept and got the jump hosts they lacked. */
+  chainsRepaired: Count.optional(),
+  /** Saved hosts that were kept and got anything they lacked. */
+  hostsRepaired: z.int().min(1).optional(),
+  usernamesFilled: Count.optional(),
+  portsFilled: Count.optional(),
+})
+export type ImportReport = z.infer<typeof ImportReport>

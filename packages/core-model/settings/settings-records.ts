@@ -1,0 +1,128 @@
+import { z } from 'zod'
+import { boundedText } from '../text/bounded-text.ts'
+import type { BackspaceMode } from '../hosts/host-config.ts'
+import { WorkspaceTab } from '../records/workspace.ts'
+
+export const CursorStyle = z.enum(['block', 'underline', 'bar'])
+export type CursorStyle = z.infer<typeof CursorStyle>
+
+/** As the person typed it: whoever paints skips a pattern or colour that it cannot use. */
+export const KeywordHighlightRule = z.object({ regex: z.string(), color: z.string() })
+export type KeywordHighlightRule = z.infer<typeof KeywordHighlightRule>
+
+/** The built-in rule sets run in this order, and text that one has painted is left alone by the next. */
+export const SMART_HIGHLIGHT_SETS = [
+  'listing',
+  'diff',
+  'http',
+  'links',
+  'addresses',
+  'ids',
+  'dates',
+  'levels',
+  'data',
+  'paths',
+  'numbers',
+  'strings',
+  'options',
+] as const
+
+export const SmartHighlightConfig = z.object({ enabled: z.boolean(), off: z.array(boundedText(32)).max(64) })
+export type SmartHighlightConfig = z.infer<typeof SmartHighlightConfig>
+
+export const AiProviderConfig = z.object({
+  /** "server" is the route of the account server and needs no key. */
+  kind: z.enum(['openai', 'anthropic', 'server']),
+  baseUrl: z.string(),
+  model: z.string(),
+  apiKey: z.string().optional(),
+})
+export type AiProviderConfig = z.infer<typeof AiProviderConfig>
+
+/** A lock is set only when all three are there. */
+export const AppLockConfig = z.object({
+  enabled: z.boolean(),
+  pinHash: z.string().optional(),
+  salt: z.string().optional(),
+})
+export type AppLockConfig = z.infer<typeof AppLockConfig>
+
+/** The restored bounds, also while the window is maximised. */
+export const WindowBounds = z.object({
+  x: z.number(),
+  y: z.number(),
+  width: z.number().positive(),
+  height: z.number().positive(),
+  maximized: z.boolean().optional(),
+})
+export type WindowBounds = z.infer<typeof WindowBounds>
+
+export const ThemeColor = boundedText(64).min(1)
+
+/** A theme as it is built in or imported. Colours left out are worked out by whoever draws. */
+export const TerminalTheme = z.object({
+  id: z.string().optional(),
+  name: z.string().optional(),
+  ...themeColors(z.string()),
+})
+export type TerminalTheme = z.infer<typeof TerminalTheme>
+
+export const CustomTerminalTheme = z.object({
+  id: z.string().regex(/^custom-[A-Za-z0-9_-]{1,64}$/),
+  name: boundedText(64, z.string().trim()).min(1),
+  ...themeColors(ThemeColor),
+})
+export type CustomTerminalTheme = z.infer<typeof CustomTerminalTheme>
+
+export const LastSession = z.object({ tabs: z.array(WorkspaceTab), activeTabIndex: z.int().min(0) })
+export type LastSession = z.infer<typeof LastSession>
+
+/** What a terminal widget is given, worked out from the settings, the host and the session's own looks. */
+export interface TerminalOptions {
+  theme: TerminalTheme
+  fontFamily: string
+  /** Also between two steps, while fingers pinch. */
+  fontSize: number
+  lineHeight: number
+  scrollback: number
+  cursorStyle: CursorStyle
+  cursorBlink: boolean
+  backspace: BackspaceMode
+  ligatures: boolean
+  wordSeparator?: string
+  macOptionIsMeta?: boolean
+  boldText?: boolean
+  boldIsBright?: boolean
+  localEcho?: 'off' | 'auto' | 'always'
+  minimumContrastRatio?: number
+  highlight?: { smart: boolean; off: string[]; rules: KeywordHighlightRule[] }
+  /** Below 1 a picture shows through. */
+  backgroundAlpha?: number
+}
+
+function themeColors(color: z.ZodString) {
+  return {
+    foreground: color,
+    background: color,
+    cursor: color.optional(),
+    cursorAccent: color.optional(),
+    selectionBackground: color.optional(),
+    selectionForeground: color.optional(),
+    black: color.optional(),
+    red: color.optional(),
+    green: color.optional(),
+    yellow: color.optional(),
+    blue: color.optional(),
+    magenta: color.optional(),
+    cyan: color.optional(),
+    white: color.optional(),
+    brightBlack: color.optional(),
+    brightRed: color.optional(),
+    brightGreen: color.optional(),
+    brightYellow: color.optional(),
+    brightBlue: color.optional(),
+    brightMagenta: color.optional(),
+    brightCyan: color.optional(),
+    brightWhite: color.optional(),
+  }
+}

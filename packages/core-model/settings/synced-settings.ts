@@ -1,0 +1,112 @@
+import { z } from 'zod'
+import { Base, Id } from '../base.ts'
+import { boundedText } from '../text/bounded-text.ts'
+import { normalizeFontSize } from '../appearance/fonts.ts'
+import { settingsSchema } from './settings.ts'
+import { tolerantShortcuts } from './shortcuts.ts'
+
+const synced = settingsSchema.pick({
+  appTheme: true,
+  appThemeName: true,
+  appAccent: true,
+  terminalThemeId: true,
+  customThemes: true,
+  fontFamily: true,
+  fontSize: true,
+  lineHeight: true,
+  ligatures: true,
+  boldText: true,
+  boldIsBright: true,
+  keepTextReadable: true,
+  cursorStyle: true,
+  cursorBlink: true,
+  scrollback: true,
+  bell: true,
+  copyOnSelect: true,
+  rightClick: true,
+  pasteWarning: true,
+  keywordHighlight: true,
+  smartHighlight: true,
+  autocomplete: true,
+  autocompleteHostLookup: true,
+  autocompleteTab: true,
+  aiEnabled: true,
+  'ai.previewBeforeSend': true,
+  defaultTermType: true,
+  optionAsMeta: true,
+  wordSeparators: true,
+  'ssh.keepaliveIntervalSec': true,
+  'ssh.keepaliveCountMax': true,
+  'ssh.connectTimeoutSec': true,
+  'ssh.autoReconnect': true,
+  'ssh.legacyAlgorithms': true,
+  'ssh.pqc': true,
+  'ssh.agentForwarding': true,
+  'ssh.hostKeyPolicy': true,
+  'sftp.showHidden': true,
+  'sftp.conflictDefault': true,
+  'sftp.trash': true,
+  'terminal.connectScreen': true,
+  'terminal.connectPace': true,
+  'team.sharePresence': true,
+  shortcuts: true,
+})
+
+/** The settings that travel to the person's other devices; every other one stays on this device. */
+export const SYNCED_SETTING_KEYS = synced.keyof().options
+
+export const SETTINGS_META: ReadonlyMap<string, { synced: boolean }> = new Map(
+  settingsSchema.keyof().options.map((key) => [key, { synced: key in synced.shape }]),
+)
+
+type Wrapped = z.ZodDefault | z.ZodOptional
+type Patch<Shape extends Record<string, Wrapped>> = {
+  [Key in keyof Shape]: z.ZodOptional<ReturnType<Shape[Key]['unwrap']>>
+}
+
+/** Any subset of these settings: an absent one stays absent instead of taking its default. */
+export function patchOf<Shape extends Record<string, Wrapped>>(shape: Shape) {
+  const entries = Object.entries(shape).map(([key, schema]) => [key, z.optional(schema.unwrap())])
+  return z.object(Object.fromEntries(entries) as Patch<Shape>)
+}
+
+export const SyncedSettingsPatch = patchOf(synced.shape).extend({
+  // Another device may hold sizes between two steps.
+  fontSize: z
+    .preprocess(
+      (size) => (Number.isFinite(size) ? normalizeFontSize(size, 'desktop') : size),
+      settingsSchema.shape.fontSize.unwrap(),
+    )
+    .optional(),
+  // The keys of actions that only a newer version knows stay in the stored record.
+  shortcuts: z.preprocess(tolerantShortcuts(false), z.record(z.string(), z.string())).optional(),
+})
+export type SyncedSettingsPatch = z.infer<typeof SyncedSettingsPatch>
+
+/** The newest statement of each team that a device of this account has seen. */
+export const TeamChainHeads = z.record(
+  Id,
+  z.object({ epoch: z.int().min(1), hash: z.string().regex(/^[0-9a-f]{64}$/) }),
+)
+export type TeamChainHeads = z.infer<typeof TeamChainHeads>
+
+/** By device: the revision of its statement checker, and when it was noted. */
+export const OwnerDeviceRevs = z.record(
+  boundedText(64).min(1),
+  z.object({ verifierRev: z.int().min(0), appVersion: boundedText(64).optional(), at: z.number() }),
+)
+export type OwnerDeviceRevs = z.infer<typeof OwnerDeviceRevs>
+
+/** When each proposal that a device of this account has resolved was made. */
+export const ResolvedProposals = z.record(z.string().regex(/^[A-Za-z0-9_-]{22}$/), z.number())
+export type ResolvedProposals = z.infer<typeof ResolvedProposals>
+
+export const SyncedSettings = Base.extend({
+  type: z.literal('synced_settings'),
+  /** Empty in a record that carries team heads. */
+  values: SyncedSettingsPatch,
+  teamHeads: TeamChainHeads.optional(),
+  ownerDevices: OwnerDeviceRevs.optional(),
+  resolvedProposals: ResolvedProposals.optional(),
+})
+export type SyncedSettings = z.infer<typeof SyncedSettings>

@@ -1,0 +1,93 @@
+import { spawnSync } from 'node:child_process'
+import { expect, test } from 'vitest'
+import { hostIn } from '../../../test/records.ts'
+import type { Host } from '../hosts/hosts.ts'
+import { builtinsIn, parseVariables, renderSnippet, snippetBuiltins } from './snippet-template.ts'
+
+test.each([
+  ['{{ name }} {{name}}', { name: 'a' }, 'a a'],
+  ['{{name: x }}|{{empty:}}|{{a:}}}', {}, ' x ||}'],
+  ['{{a}} {{a:1}} {{a:2}}', {}, '1 1 1'],
+  ['{{a:1}}.', { a: '' }, '.'],
+  ['{{1x}} {{}} {{ na me }} \\{{name}} {{a:x\ny}}', {}, '{{1x}} {{}} {{ na me }} {{name}} {{a:x\ny}}'],
+  ['{{{x}}', { x: '$&' }, '{$&'],
+  ['{{$USER:the root}} {{ $OTHER :x}}', {}, "'the root' {{$OTHER:x}}"],
+])('%j with %j', (script, values, rendered) => {
+  expect(renderSnippet(script, values)).toBe(rendered)
+})
+
+test('a script asks for each of its own variables once, and for no built-in', () => {
+  const script = '{{b}} {{$PORT}} {{a:1}} {{b:2}} {{$OTHER}} {{$HOST}} {{$PORT}}'
+  expect(parseVariables(script)).toEqual([
+    { name: 'b', default: '2' },
+    { name: 'a', default: '1' },
+  ])
+  expect(builtinsIn(script)).toEqual(['PORT', 'HOST'])
+})
+
+test.each([
+  ['{{a}} {{$USER}} {{$HOST}} {{$USER}}', {}, 'This snippet needs a host for {{$USER}}, {{$HOST}}'],
+  ['{{toString}} {{b}}', {}, 'Missing snippet variables: toString, b'],
+  ['{{a}}', { a: 'x\nid' }, 'A snippet variable value cannot contain a line break: a'],
+])('%j with %j is refused', (script, values, message) => {
+  expect(() => renderSnippet(script, values)).toThrow(message)
+})
+
+test('a label is quoted only for a shell that was seen, on a system that has one', () => {
+  const render = (fields: Partial<Host>, login: 'posix' | null) =>
+    renderSnippet(
+      '{{$NAME}}:{{$PORT}}',
+      {},
+      snippetBuiltins(hostIn({ id: 'v' }, { label: 'web 1', ...fields }), '', null, login),
+    )
+  expect(render({}, 'posix')).toBe("'web 1':22")
+  expect(render({ label: 'web-1' }, null)).toBe('web-1:22')
+  expect(() => render({}, null)).toThrow('has not seen a POSIX shell')
+  expect(() => render({ osId: 'windows' }, 'posix')).toThrow('has not seen a POSIX shell')
+  expect(() => render({ osId: 'junos' }, 'posix')).toThrow('has not seen a POSIX shell')
+  expect(() => render({ label: 'web\u202e1' }, 'posix')).toThrow('a control character')
+})
+
+test.each([
+  'echo `echo {{$NAME}}`',
+  'echo $(( {{$NAME}} ))',
+  'echo $[ {{$NAME}} ]',
+  'echo ${x:-{{$NAME}} }',
+  'cat <<E\n{{$NAME}}\nE',
+  'echo # {{$NAME}}',
+  'echo {{v:\\}}{{$NAME}}',
+  'echo "$(case x in x) echo {{$NAME}};; esac)"',
+  "echo hi \\\n# it's\necho {{$NAME}}",
+  "echo `true # it's\n`'`'; echo {{$NAME}}",
+  "echo $'it\\'s {{$NAME}}'",
+  "echo 'a\\' {{$NAME}}",
+  'echo "$$({{$NAME}})"',
+  'echo "$\\\n(echo {{$NAME}})"',
+  "echo `echo '`'` {{$NAME}} '",
+])('no label is put into %j', (script) => {
+  const render = (NAME: string) => renderSnippet(script, {}, { NAME, shell: 'posix' }, { interactive: true })
+  expect(() => render('x;id')).toThrow('cannot be put in safely')
+  expect(render('web-1')).toContain('web-1')
+})
+
+const LABELS = ['x;id', "it's", '$(id) `id` $HOME', 'a\\', "\\'; id #", '"; id; "', '!! * ~ {a,b}', '=ls', '-n', '']
+const SCRIPTS = ['{{$NAME}}', '"{{$NAME}}"', "'{{$NAME}}'", '"$(printf %s {{$NAME}})"', "{{quote:'}}{{$NAME}}'"]
+
+test.each(['bash', 'dash', 'zsh', 'fish'])('%s prints every label as it stands', (program) => {
+  const shell = program === 'fish' ? 'fish' : 'posix'
+  const lines = LABELS.flatMap((NAME) =>
+    SCRIPTS.map((word) => renderSnippet(`printf '<%s>' ${word}; echo`, {}, { NAME, shell })),
+  )
+  const { stdout } = spawnSync(program, ['-c', lines.join('\n')], { encoding: 'utf8' })
+  expect(stdout).toBe(LABELS.map((label) => `<${label}>\n`.repeat(SCRIPTS.length)).join(''))
+})
+
+test('a plain value uses up the backslash before it, so the quote after it counts', () => {
+  const builtins = { NAME: 'x;id', PORT: '22', shell: 'posix' } as const
+  expect(renderSnippet("{{v:\\}}{{$PORT}}'{{$NAME}}'", {}, builtins)).toBe("\\22'''x;id'''")
+})
+
+test('references that never end are read once', () => {
+  const script = '{{a:'.repeat(50_000)
+  expect(renderSnippet(`${script}\n{{b:1}}`, {})).toBe(`${script}\n1`)
+})

@@ -1,0 +1,187 @@
+import { VelmarchError } from '../errors.ts'
+import type { Host } from '../hosts/hosts.ts'
+import { resolveOs } from '../hosts/os-catalogue.ts'
+import { ShellQuoteState, isBare, shellWord } from '../text/shell-quoting.ts'
+import { hasUnsafeChars } from '../text/unsafe-text.ts'
+
+/** Filled in from the host a script goes to, and never asked for. A script writes them with a "$" in front. */
+export const SNIPPET_BUILTINS = ['HOST', 'USER', 'PORT', 'NAME'] as const
+export type SnippetBuiltin = (typeof SNIPPET_BUILTINS)[number]
+
+const NON_POSIX_OS = ['routeros', 'cisco', 'cisco-ios', 'cisco-nxos', 'junos', 'arista-eos', 'fortios', 'network']
+/** A reference up to its closing braces, or up to its default. */
+const VAR_RE = /\{\{\s*(\$?[A-Za-z_][A-Za-z0-9_.-]*)\s*(?::|(?=\}\}))/y
+const DEFAULT_END = /\}\}|[\n\r\u2028\u2029]/g
+
+export interface SnippetVariable {
+  name: string
+  default?: string
+}
+export type SnippetToken = { kind: 'text'; text: string } | ({ kind: 'var' } & SnippetVariable)
+
+/** Null until a live connection has shown it. */
+export type LoginShell = 'posix' | 'fish' | null
+
+/** Empty for a terminal without a host. */
+export interface SnippetBuiltins extends Partial<Record<SnippetBuiltin, string>> {
+  /** Windows or a network device, whatever its shell calls itself. */
+  osOther?: boolean
+  shell?: 'posix' | 'fish' | 'other'
+}
+
+export function tokenize(script: string): SnippetToken[] {
+  const tokens: SnippetToken[] = []
+  let text = ''
+  let end = -1
+  for (let at = 0; at < script.length;) {
+    VAR_RE.lastIndex = at
+    const [head = '', name] = VAR_RE.exec(script) ?? []
+    const from = at + head.length
+    // Searched once for all references that begin before it: a line may hold thousands that never close.
+    if (name && end < from) {
+      DEFAULT_END.lastIndex = from
+      end = DEFAULT_END.exec(script)?.index ?? script.length
+    }
+    if (name && script.startsWith('}}', end)) {
+      if (text) tokens.push({ kind: 'text', text })
+      tokens.push({ kind: 'var', name, ...(head.endsWith(':') && { default: script.slice(from, end) }) })
+      text = ''
+      at = end + 2
+    } else if (script.startsWith('\\{{', at)) {
+      text += '{{'
+      at += 3
+    } else text += script[at++]
+  }
+  return text ? [...tokens, { kind: 'text', text }] : tokens
+}
+
+/** What a script asks the person for. Each name has the first default written for it anywhere. */
+export function parseVariables(script: string): SnippetVariable[] {
+  const variables = new Map<string, SnippetVariable>()
+  for (const { kind: _kind, ...variable } of referencesIn(script))
+    if (!variable.name.startsWith('$') && variables.get(variable.name)?.default === undefined)
+      variables.set(variable.name, variable)
+  return [...variables.values()]
+}
+
+export function builtinsIn(script: string): SnippetBuiltin[] {
+  return [...new Set(referencesIn(script).flatMap(({ name }) => builtinOf(name) ?? []))]
+}
+
+export function isBuiltin(name: string): boolean {
+  return builtinOf(name) !== undefined
+}
+
+export function snippetNeedsRender(script: string): boolean {
+  return parseVariables(script).length > 0 || builtinsIn(script).length > 0
+}
+
+export function validateSnippetValue(value: string): string | undefined {
+  return /[\r\n]/.test(value) ? 'forms:errors.snippetValueNewline' : undefined
+}
+
+export function snippetBuiltins(
+  host: Host,
+  username: string | null | undefined,
+  port: number | null | undefined,
+  login: LoginShell = null,
+): SnippetBuiltins {
+  const os = resolveOs(host)
+  const osOther = os !== null && (os.family === 'windows' || NON_POSIX_OS.includes(os.id))
+  const values = { HOST: host.address, NAME: host.label, PORT: String(port ?? 22), ...(username && { USER: username }) }
+  return withLoginShell({ ...values, osOther }, login)
+}
+
+export function withLoginShell(builtins: SnippetBuiltins, login: LoginShell): SnippetBuiltins {
+  return { ...builtins, shell: login && !builtins.osOther ? login : 'other' }
+}
+
+/**
+ * The person's own values go in as typed. What comes from a host, and so perhaps from someone else, reaches the shell
+ * as one word of data or not at all. A text that is typed into a terminal is `interactive`: fish may be running there,
+ * whatever the login shell.
+ */
+export function renderSnippet(
+  script: string,
+  values: Readonly<Record<string, string>>,
+  builtins: SnippetBuiltins = {},
+  { interactive = false } = {},
+): string {
+  requireBuiltins(script, builtins)
+  const userValues = userValuesOf(script, values)
+  const quoting = new ShellQuoteState(interactive || builtins.shell === 'fish')
+
+  const render = (token: SnippetToken): string => {
+    if (token.kind === 'var') {
+      const builtin = builtinOf(token.name)
+      if (builtin) return insertBuiltin(builtin, token.default, builtins, quoting)
+    }
+    const text = token.kind === 'text' ? token.text : (userValues.get(token.name) ?? written(token))
+    quoting.feed(text)
+    return text
+  }
+  return tokenize(script).map(render).join('')
+}
+
+function requireBuiltins(script: string, builtins: SnippetBuiltins): void {
+  const missing = referencesIn(script).filter((reference) => {
+    const builtin = builtinOf(reference.name)
+    return builtin && (builtins[builtin] ?? reference.default) === undefined
+  })
+  const names = [...new Set(missing.map(({ name }) => name))]
+  if (names.length === 0) return
+  const list = names.map((name) => written({ name })).join(', ')
+  throw new VelmarchError('SNIPPET_VAR_MISSING', `This snippet needs a host for ${list}`, { names })
+}
+
+function userValuesOf(script: string, values: Readonly<Record<string, string>>): Map<string, string> {
+  const given = new Map(Object.entries(values))
+  const found = new Map<string, string>()
+  const names: string[] = []
+  for (const variable of parseVariables(script)) {
+    const value = given.get(variable.name) ?? variable.default
+    if (value === undefined) names.push(variable.name)
+    else found.set(variable.name, value)
+  }
+  if (names.length > 0)
+    throw new VelmarchError('SNIPPET_VAR_MISSING', `Missing snippet variables: ${names.join(', ')}`, { names })
+
+  const broken = [...found].flatMap(([name, value]) => (validateSnippetValue(value) ? name : []))
+  if (broken.length > 0)
+    throw new VelmarchError('VALIDATION', `A snippet variable value cannot contain a line break: ${broken.join(', ')}`)
+  return found
+}
+
+function insertBuiltin(
+  builtin: SnippetBuiltin,
+  fallback: string | undefined,
+  builtins: SnippetBuiltins,
+  quoting: ShellQuoteState,
+): string {
+  const name = `$${builtin}`
+  const refusal = (why: string) =>
+    new VelmarchError('VALIDATION', `${written({ name })} of this host has ${why}`, { names: [name] })
+  const value = builtins[builtin] ?? fallback ?? ''
+  const isQuotable = builtins[builtin] === undefined || builtins.shell === 'posix' || builtins.shell === 'fish'
+
+  if (hasUnsafeChars(value))
+    throw refusal('a control character in it, which a terminal would act on: rename it to use it in a snippet')
+  if (!isBare(value) && !isQuotable)
+    throw refusal(
+      'characters its shell could read as syntax, and Velmarch has not seen a POSIX shell or fish log in on this host (it checks over a live connection: connect to it first; or it is Windows, a network device or another shell): only letters, digits and _ @ % + = : , . / - go in there',
+    )
+  const text = isBare(value) ? value : quoting.place(shellWord(value))
+  if (text === null)
+    throw refusal(
+      "characters that cannot be put in safely where the script has it (inside backquotes, ${…}, arithmetic, a comment or a here-document, right after a backslash, or on a fish host after a backslash inside '…'): move it, or use a plain name",
+    )
+  quoting.inserted()
+  return text
+}
+
+const referencesIn = (script: string) => tokenize(script).filter((token) => token.kind === 'var')
+
+const builtinOf = (name: string) => SNIPPET_BUILTINS.find((builtin) => name === `$${builtin}`)
+
+const written = ({ name, default: fallback }: SnippetVariable): string =>
+  fallback === undefined ? `{{${name}}}` : `{{${name}:${fallback}}}`

@@ -1,0 +1,72 @@
+import { z } from 'zod'
+import { utf8 } from '../bytes.ts'
+import { CoreModelErrorCode, VelmarchError } from '../errors.ts'
+import { Snippet, SnippetKind, SnippetPackage } from './snippets.ts'
+
+export const SNIPPETS_FORMAT = 'velmarch-snippets'
+export const SNIPPETS_FORMAT_VERSION = 1
+export const SNIPPETS_FILE_MAX_BYTES = 8_388_608
+export const SNIPPETS_FILE_MAX_ITEMS = 5000
+
+const PackageName = SnippetPackage.shape.name
+
+export const ExchangeSnippet = z.object({
+  name: Snippet.shape.name,
+  description: Snippet.shape.description.default(''),
+  script: Snippet.shape.script,
+  /** Absent means a command. */
+  kind: SnippetKind.optional(),
+  package: PackageName.nullish(),
+})
+export type ExchangeSnippet = z.infer<typeof ExchangeSnippet>
+
+export const SnippetsFile = z.object({
+  format: z.literal(SNIPPETS_FORMAT),
+  version: z.literal(SNIPPETS_FORMAT_VERSION),
+  packages: z
+    .array(z.object({ name: PackageName }))
+    .max(SNIPPETS_FILE_MAX_ITEMS)
+    .default([]),
+  snippets: z.array(ExchangeSnippet).max(SNIPPETS_FILE_MAX_ITEMS),
+})
+export type SnippetsFile = z.infer<typeof SnippetsFile>
+
+/** The text of a file with these packages and snippets. What could not be read back is refused. */
+export function writeSnippetsFile(packages: readonly { name: string }[], snippets: readonly ExchangeSnippet[]): string {
+  const { compare } = new Intl.Collator()
+  const names = [...new Set(packages.map(({ name }) => name))].toSorted(compare)
+  if (Math.max(names.length, snippets.length) > SNIPPETS_FILE_MAX_ITEMS)
+    throw invalid(`A snippets file holds at most ${SNIPPETS_FILE_MAX_ITEMS} snippets and packages`)
+  const file: SnippetsFile = {
+    format: SNIPPETS_FORMAT,
+    version: SNIPPETS_FORMAT_VERSION,
+    packages: names.map((name) => ({ name })),
+    snippets: snippets.toSorted((a, b) => compare(a.name, b.name)),
+  }
+  const text = `${JSON.stringify(file, null, 2)}\n`
+  if (utf8(text).length > SNIPPETS_FILE_MAX_BYTES) throw invalid('The snippets are too large for one file')
+  return text
+}
+
+export function readSnippetsFile(text: string): SnippetsFile {
+  if (text.length > SNIPPETS_FILE_MAX_BYTES) throw invalid('The file is too large for a snippets file')
+  const file = parseJson(text)
+  if (typeof file !== 'object' || file === null || !('format' in file) || file.format !== SNIPPETS_FORMAT)
+    throw invalid('The file is not a Velmarch snippets file')
+  const { data, error } = SnippetsFile.safeParse(file)
+  if (data) return data
+  const issues = error.issues.slice(0, 5)
+  throw invalid(`The snippets file is not valid: ${issues[0]?.message ?? 'unknown problem'}`, { issues })
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw invalid('The file is not JSON')
+  }
+}
+
+function invalid(message: string, details?: unknown): VelmarchError {
+  return new VelmarchError(CoreModelErrorCode.VALIDATION, message, details)
+}

@@ -1,0 +1,30 @@
+import iconv from 'iconv-lite'
+import { utf8 } from '../bytes.ts'
+import { VelmarchError } from '../errors.ts'
+
+/** Belongs to one stream of bytes: it keeps what a chunk leaves of a character until the next one completes it. */
+export interface TextStreamDecoder {
+  write(bytes: Uint8Array): string
+  end(): string
+}
+
+export function createDecoder(charset: string): TextStreamDecoder {
+  assertSupported(charset)
+  if (charset === 'UTF-8') {
+    const decoder = new TextDecoder()
+    return { write: (bytes) => decoder.decode(bytes, { stream: true }), end: () => decoder.decode() }
+  }
+  // The browser's own decoder would do for most, but not for all, and reads ISO-8859-1 as another charset.
+  const decoder = iconv.getDecoder(charset)
+  return { write: (bytes) => decoder.write(bytes), end: () => decoder.end() ?? '' }
+}
+
+export function encode(charset: string, text: string): Uint8Array {
+  assertSupported(charset)
+  return charset === 'UTF-8' ? utf8(text) : iconv.encode(text, charset)
+}
+
+export function assertSupported(charset: string): void {
+  const isKnown: boolean = charset === 'UTF-8' || iconv.encodingExists(charset)
+  if (!isKnown) throw new VelmarchError('UNSUPPORTED_CHARSET', `Unsupported charset: ${charset}`, { charset })
+}

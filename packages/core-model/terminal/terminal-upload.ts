@@ -1,0 +1,50 @@
+import type { SessionProtocol } from '../connect/session-request.ts'
+import { shellWord } from '../text/shell-quoting.ts'
+
+/** From this many files on, or this many bytes in all, a window asks before it uploads. */
+export const TERMINAL_UPLOAD_CONFIRM_FILES = 10
+export const TERMINAL_UPLOAD_CONFIRM_BYTES = 104_857_600
+/** The largest clipboard item that is pasted as a file. */
+export const TERMINAL_PASTE_MAX_BYTES = 67_108_864
+
+export type TerminalUploadPlan =
+  | { kind: 'refuse'; reason: 'empty' | 'telnet' | 'serial' }
+  | { kind: 'local' }
+  | { kind: 'upload'; confirm?: { reason: 'many' | 'large'; files: number; bytes: number } }
+
+/** What becomes of files that are dropped on a terminal. */
+export function planTerminalUpload(
+  protocol: SessionProtocol,
+  files: readonly { name?: string; size?: number }[],
+): TerminalUploadPlan {
+  if (files.length === 0) return { kind: 'refuse', reason: 'empty' }
+  if (protocol === 'telnet' || protocol === 'serial') return { kind: 'refuse', reason: protocol }
+  if (protocol === 'local') return { kind: 'local' }
+  const bytes = files.reduce((sum, { size = 0 }) => sum + size, 0)
+  const isMany = files.length >= TERMINAL_UPLOAD_CONFIRM_FILES
+  if (!isMany && bytes < TERMINAL_UPLOAD_CONFIRM_BYTES) return { kind: 'upload' }
+  return { kind: 'upload', confirm: { reason: isMany ? 'many' : 'large', files: files.length, bytes } }
+}
+
+/** The name of the file that a clipboard item becomes. */
+export function terminalUploadName(name: string): string {
+  const last = name.split(/[/\\]/).at(-1)!
+  const plain = last.replace(/\p{Cc}/gu, '_').trim()
+  return /^\.{0,2}$/.test(plain) ? 'file' : plain
+}
+
+/** Each file keeps its name: the second of a name goes into the folder "2", and so on. */
+export function terminalUploadTargets(dir: string, names: readonly string[]): { dir: string; path: string }[] {
+  const counts = new Map<string, number>()
+  return names.map((name) => {
+    const count = (counts.get(name) ?? 0) + 1
+    counts.set(name, count)
+    const folder = count === 1 ? dir : `${dir}/${count}`
+    return { dir: folder, path: `${folder}/${name}` }
+  })
+}
+
+/** Without a line end: the person goes on with the command. */
+export function terminalInsertText(paths: readonly string[]): string {
+  return paths.map((path) => `${shellWord(path)} `).join('')
+}

@@ -1,0 +1,56 @@
+import type { Entity, Vault } from '#core-model/records/entities'
+import type { RuleResult } from '#core-model/records/entity-rules'
+import { CoreModelErrorCode, VelmarchError } from '#core-model/errors'
+import type { Store } from '#store/store'
+import type { StoredRecord } from '#store/types'
+
+/** What every service has at hand; the store of a transaction does as well. */
+type Context = { store: Pick<Store, 'listVaults'> }
+
+/** Such a vault stays on the device, but is neither shown nor used. */
+export function isHeld(vault: Vault): boolean {
+  return vault.held !== undefined
+}
+
+export async function visibleVaults({ store }: Context): Promise<Vault[]> {
+  return (await store.listVaults()).filter((vault) => !isHeld(vault))
+}
+
+export async function heldVaultIds({ store }: Context): Promise<Set<string>> {
+  return new Set((await store.listVaults()).filter(isHeld).map(({ id }) => id))
+}
+
+export async function withoutHeld<Item extends StoredRecord>(context: Context, records: Item[]): Promise<Item[]> {
+  const held = await heldVaultIds(context)
+  return held.size > 0 ? records.filter(({ vaultId }) => !held.has(vaultId)) : records
+}
+
+export async function getVault(context: Context, vaultId: string): Promise<Vault> {
+  const vault = (await visibleVaults(context)).find(({ id }) => id === vaultId)
+  if (!vault) throw new VelmarchError('VAULT_NOT_FOUND', `No vault ${vaultId}`)
+  return vault
+}
+
+export function isPersonalKind({ kind }: Vault): boolean {
+  return kind !== 'team'
+}
+
+export function assertWritable({ id, name, permission }: Vault): void {
+  if (permission === 'view')
+    throw new VelmarchError('PERMISSION_DENIED', `Vault "${name}" is view-only`, { vaultId: id })
+}
+
+export function throwIfInvalid(result: RuleResult): void {
+  if (result.ok) return
+  const { errors } = result
+  throw new VelmarchError(errors[0]?.code ?? CoreModelErrorCode.VALIDATION, errors[0]?.message ?? 'Invalid', { errors })
+}
+
+export function validationError(message: string, details?: unknown): VelmarchError {
+  return new VelmarchError(CoreModelErrorCode.VALIDATION, message, details)
+}
+
+export function stripRowMeta(record: StoredRecord): Entity {
+  const { revision: _revision, dirty: _dirty, localOnly: _localOnly, ...entity } = record
+  return entity
+}
