@@ -48,7 +48,7 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['**/*.test.ts'],
-          exclude: ['**/node_modules', 'test/*.test.ts'],
+          exclude: ['**/node_modules', 'test/journeys/*.test.ts'],
           isolate: false,
           testTimeout: 60_000,
           hookTimeout: 60_000,
@@ -59,8 +59,8 @@ export default defineConfig({
       {
         test: {
           name: 'application',
-          include: ['test/*.test.ts'],
-          globalSetup: 'test/build-page.ts',
+          include: ['test/journeys/*.test.ts'],
+          globalSetup: 'test/application/build-page.ts',
           sequence: { groupOrder: 2 },
           testTimeout: 120_000,
           hookTimeout: 120_000,

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { RpcError } from '#rpc/errors'
 import { REQUEST_METHODS } from '#rpc/methods'
-import { readStream, startCore } from '../test/core.ts'
-import { isAlive } from '../test/processes.ts'
+import { readStream, startCore } from '../test/core/core.ts'
+import { isAlive } from '../test/system/processes.ts'
 
 test('whatever the core started ends with it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-program-'))

@@ -6,7 +6,7 @@ import { ignoreGone } from './gone.ts'
 import type { Answer } from './page-files.ts'
 import type { Schemes } from './schemes.ts'
 import { Turns } from './turns.ts'
-import { within } from './within.ts'
+import { withTimeout } from './timeout.ts'
 
 export interface HostOptions {
   name: string
@@ -86,7 +86,7 @@ export class BrowserHost {
       const shown = Promise.withResolvers<void>()
       this.#expected = { window, shown }
       browser.open(window.address)
-      await within(WINDOW_TIMEOUT_MS, 'The browser', shown.promise).finally(() => (this.#expected = null))
+      await withTimeout(WINDOW_TIMEOUT_MS, 'The browser', shown.promise).finally(() => (this.#expected = null))
     })
   }
 

@@ -9,7 +9,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { DevTools } from './devtools.ts'
 import { ignoreGone } from './gone.ts'
 import { findProgram } from './system/programs.ts'
-import { within } from './within.ts'
+import { withTimeout } from './timeout.ts'
 
 export interface Browser {
   devTools: DevTools
@@ -109,7 +109,7 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
       },
       end: async () => {
         devTools.root.send('Browser.close').catch(ignoreGone)
-        await within(END_TIMEOUT_MS, 'The browser', allEnded).catch(() => child.kill('SIGKILL'))
+        await withTimeout(END_TIMEOUT_MS, 'The browser', allEnded).catch(() => child.kill('SIGKILL'))
       },
     }
   }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { startBrowser } from './browser.ts'
 import type { DevTools } from './devtools.ts'
 import { ignoreGone } from './gone.ts'
-import { within } from './within.ts'
+import { withTimeout } from './timeout.ts'
 
 const A4_INCHES = { paperWidth: 8.27, paperHeight: 11.69 }
 const PRINT_TIMEOUT_MS = 120_000
@@ -14,7 +14,7 @@ export async function printPdf(html: string, { landscape }: { landscape: boolean
   const profile = await mkdtemp(join(tmpdir(), 'print-'))
   try {
     const browser = await startBrowser(profile, '--headless=new')
-    return await within(PRINT_TIMEOUT_MS, 'The browser', print(browser.devTools, html, landscape)).finally(() =>
+    return await withTimeout(PRINT_TIMEOUT_MS, 'The browser', print(browser.devTools, html, landscape)).finally(() =>
       browser.end(),
     )
   } finally {

@@ -4,8 +4,8 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { FsTarget } from '#rpc/types'
-import { filesOf, startCore } from '../../test/core.ts'
-import { makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/sshd.ts'
+import { filesOf, startCore } from '../../test/core/core.ts'
+import { makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/servers/sshd.ts'
 import { pathBytes, pathText } from './names.ts'
 
 let core: CoreClient

@@ -6,9 +6,9 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vit
 import type { CoreClient } from '#rpc/client'
 import type { Params } from '#rpc/methods'
 import type { ForwardRule } from '#rpc/types'
-import { connectTo, startCore } from '../../test/core.ts'
-import { freePort } from '../../test/servers.ts'
-import { type SshServer, startSshServer } from '../../test/sshd.ts'
+import { connectTo, startCore } from '../../test/core/core.ts'
+import { freePort } from '../../test/servers/servers.ts'
+import { type SshServer, startSshServer } from '../../test/servers/sshd.ts'
 import { dialThrough } from '../sockets/proxy.ts'
 import { take } from '../sockets/take.ts'
 

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { Params } from '#rpc/methods'
-import { hopTo, startCore } from '../../test/core.ts'
-import { makeKey, type SshServer, startSshServer } from '../../test/sshd.ts'
+import { hopTo, startCore } from '../../test/core/core.ts'
+import { makeKey, type SshServer, startSshServer } from '../../test/servers/sshd.ts'
 
 const HOUR_MS = 3_600_000
 const now = Date.now()

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
-import { startCore } from '../../test/core.ts'
+import { startCore } from '../../test/core/core.ts'
 
 const PASSPHRASE = 'correct horse ☂'
 const PUBLIC_KEY = 'ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIIjJZPxWosWtqMKY4/4B9Gv3TvcNdq8f1s6tBTl0w+uP hi there'

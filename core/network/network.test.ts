@@ -5,7 +5,7 @@ import { type AddressInfo, createServer } from 'node:net'
 import type { Answer } from 'dns-packet'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
-import { startCore } from '../../test/core.ts'
+import { startCore } from '../../test/core/core.ts'
 import { Announcements } from './announcements.ts'
 
 let core: CoreClient
@@ -70,7 +70,7 @@ test('announcements make one device a host, within its bounds', () => {
 
 // In a network of its own, so that no packet leaves this computer.
 test.runIf(spawnSync('unshare', ['-n', 'true']).status === 0)('a search asks for what a device leaves out', () => {
-  const script = `ip link set lo up multicast on && exec "${process.execPath}" "${import.meta.dirname}/../../test/lonely-search.ts"`
+  const script = `ip link set lo up multicast on && exec "${process.execPath}" "${import.meta.dirname}/../../test/core/lonely-search.ts"`
   const { stdout, stderr } = spawnSync('unshare', ['-n', 'sh', '-c', script], { encoding: 'utf8', timeout: 25_000 })
   expect(stderr).toBe('')
   const device = { name: 'Pi', host: 'pi.local', addresses: ['10.0.0.7'], port: 22, model: 'RPi5' }

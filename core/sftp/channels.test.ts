@@ -1,8 +1,14 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
-import { connectTo, filesOf, startCore } from '../../test/core.ts'
-import { makeFolder, type SshServer, type SshServerOptions, startSshServer, TEST_PASSWORD } from '../../test/sshd.ts'
+import { connectTo, filesOf, startCore } from '../../test/core/core.ts'
+import {
+  makeFolder,
+  type SshServer,
+  type SshServerOptions,
+  startSshServer,
+  TEST_PASSWORD,
+} from '../../test/servers/sshd.ts'
 
 const PROGRAM = '/usr/lib/openssh/sftp-server'
 

@@ -1,8 +1,8 @@
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
-import { connectTo, hopTo, readStream, startCore } from '../../test/core.ts'
-import { type SshServer, startSshServer, TEST_PASSWORD } from '../../test/sshd.ts'
+import { connectTo, hopTo, readStream, startCore } from '../../test/core/core.ts'
+import { type SshServer, startSshServer, TEST_PASSWORD } from '../../test/servers/sshd.ts'
 
 let core: CoreClient
 let server: SshServer

@@ -5,9 +5,15 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
 import type { AuthSpec, ConnectSpec } from '#rpc/types'
-import { hopTo, startCore } from '../../test/core.ts'
-import { temporaryFolder } from '../../test/folder.ts'
-import { makeKey, type SshServer, type SshServerOptions, startSshServer, TEST_PASSWORD } from '../../test/sshd.ts'
+import { hopTo, startCore } from '../../test/core/core.ts'
+import { temporaryFolder } from '../../test/system/folder.ts'
+import {
+  makeKey,
+  type SshServer,
+  type SshServerOptions,
+  startSshServer,
+  TEST_PASSWORD,
+} from '../../test/servers/sshd.ts'
 import { readCertificate } from './certificate.ts'
 
 let core: CoreClient

@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { ConnectSpec, Endpoint, ProxySpec } from '#rpc/types'
-import { hopTo, startCore } from '../../test/core.ts'
-import { freePort, startServer } from '../../test/servers.ts'
-import { type SshServer, startSshServer } from '../../test/sshd.ts'
+import { hopTo, startCore } from '../../test/core/core.ts'
+import { freePort, startServer } from '../../test/servers/servers.ts'
+import { type SshServer, startSshServer } from '../../test/servers/sshd.ts'
 import { expandProxyCommand } from '../sockets/proxy-command.ts'
 
 let core: CoreClient

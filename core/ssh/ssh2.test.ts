@@ -4,8 +4,8 @@ import type { Server, ServerChannel, ServerConfig } from 'ssh2'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { StreamState } from '#rpc/stream'
-import { connectTo, hopTo, startCore } from '../../test/core.ts'
-import { type SshServer, startSshServer } from '../../test/sshd.ts'
+import { connectTo, hopTo, startCore } from '../../test/core/core.ts'
+import { type SshServer, startSshServer } from '../../test/servers/sshd.ts'
 import { algorithmsOf } from './algorithms.ts'
 
 const require = createRequire(import.meta.url)

@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { jwtVerify } from 'jose'
 import { afterAll, expect, test } from 'vitest'
-import { startCore } from '../../test/core.ts'
-import { makeKey } from '../../test/sshd.ts'
-import { PASSWORD, startStepCa } from '../../test/step-ca.ts'
+import { startCore } from '../../test/core/core.ts'
+import { makeKey } from '../../test/servers/sshd.ts'
+import { PASSWORD, startStepCa } from '../../test/servers/step-ca.ts'
 
 const core = await startCore()
 const { address, identityUrl, provisioner, asked, at, certify, serve, authorityAnswers, stop } = await startStepCa()

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
-import { readStream, startCore } from '../../test/core.ts'
+import { readStream, startCore } from '../../test/core/core.ts'
 
 let core: CoreClient
 beforeAll(async () => void (core = await startCore()))

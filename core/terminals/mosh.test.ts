@@ -2,10 +2,10 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
-import { hopTo, readStream, startCore } from '../../test/core.ts'
-import { temporaryFolder } from '../../test/folder.ts'
-import { isAlive } from '../../test/processes.ts'
-import { type SshServer, startSshServer } from '../../test/sshd.ts'
+import { hopTo, readStream, startCore } from '../../test/core/core.ts'
+import { temporaryFolder } from '../../test/system/folder.ts'
+import { isAlive } from '../../test/system/processes.ts'
+import { type SshServer, startSshServer } from '../../test/servers/sshd.ts'
 
 let core: CoreClient
 let server: SshServer

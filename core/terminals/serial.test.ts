@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
-import { readStream, startCore } from '../../test/core.ts'
-import { eventually } from '../../test/sessions.ts'
+import { readStream, startCore } from '../../test/core/core.ts'
+import { eventually } from '../../test/core/sessions.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'velmarch-serial-'))
 const [near, far] = [join(folder, 'near'), join(folder, 'far')]

@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
-import { readStream, startCore } from '../../test/core.ts'
-import { freePort, type ServerProgram, startServer } from '../../test/servers.ts'
+import { readStream, startCore } from '../../test/core/core.ts'
+import { freePort, type ServerProgram, startServer } from '../../test/servers/servers.ts'
 import { TelnetProtocol } from './telnet-protocol.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'velmarch-telnet-'))

@@ -5,9 +5,9 @@ import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test
 import type { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
 import type { FsTarget } from '#rpc/types'
-import { connectTo, filesOf, readStream, startCore, startTransfer } from '../../test/core.ts'
-import { startSlowLine } from '../../test/servers.ts'
-import { makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/sshd.ts'
+import { connectTo, filesOf, readStream, startCore, startTransfer } from '../../test/core/core.ts'
+import { startSlowLine } from '../../test/servers/servers.ts'
+import { makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/servers/sshd.ts'
 import { Pace } from './pace.ts'
 
 const LOCAL = { kind: 'local' } as const

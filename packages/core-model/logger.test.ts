@@ -22,10 +22,10 @@ test('a record reaches the current sink as the caller gave it, and a failing sin
     records.push(record)
     throw new Error('disk full')
   })
-  const log = createLogger('main')
-  log.debug('never made')
-  log.info('pin=1234')
-  log.error('failed', { password: { a: 1 }, note: 'pin=1234' })
+  const logger = createLogger('main')
+  logger.debug('never made')
+  logger.info('pin=1234')
+  logger.error('failed', { password: { a: 1 }, note: 'pin=1234' })
   expect(records).toEqual([
     { ts: expect.any(Number), level: 'info', name: 'main', msg: 'pin=1234' },
     {

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { wire } from '../../test/wire.ts'
+import { wire } from '../../test/core/wire.ts'
 import { CoreClient } from './client.ts'
 import { RpcError } from './errors.ts'
 import { JsonRpcPeer } from './peer.ts'

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import type { AccountStatus } from '#core-model/account/account-records'
 import { ENTITY_TYPES } from '#core-model/base'
 import { NO_POLICIES } from '#core-model/policy/policy-catalogue'
-import { fakeAccount } from '../../test/account.ts'
-import { openProfile } from '../../test/profile.ts'
-import { base, hostIn } from '../../test/records.ts'
+import { fakeAccount } from '../../test/profile/account.ts'
+import { openProfile } from '../../test/profile/profile.ts'
+import { base, hostIn } from '../../test/profile/records.ts'
 import type { AccountPort } from './account.ts'
 
 /** A profile whose sync only notes what it is told. */

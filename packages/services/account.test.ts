@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { KDF_FLOOR } from '#crypto/kdf'
-import { fakeAccount } from '../../test/account.ts'
-import { openProfile } from '../../test/profile.ts'
+import { fakeAccount } from '../../test/profile/account.ts'
+import { openProfile } from '../../test/profile/profile.ts'
 import { createAccountService } from './account.ts'
 import { getPersonalVault, listVaults, PRIMARY_LOCAL_META } from './personal-vault.ts'
 

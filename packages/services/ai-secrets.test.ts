@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openProfile } from '../../test/profile.ts'
-import { groupIn, hostIn, keyIn } from '../../test/records.ts'
+import { openProfile } from '../../test/profile/profile.ts'
+import { groupIn, hostIn, keyIn } from '../../test/profile/records.ts'
 import { aiVaultSecrets } from './ai-secrets.ts'
 
 test('secrets that are kept apart from their records are known too', async () => {

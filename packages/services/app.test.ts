@@ -2,10 +2,10 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openNodeSqlite } from '#store/driver'
 import { RowSeal } from '#store/row-seal'
-import { temporaryFolder } from '../../test/folder.ts'
-import { KILLS, killWhileWriting } from '../../test/kill.ts'
-import { crypto, openApp, PROFILE_KEY } from '../../test/profile.ts'
-import { hostIn } from '../../test/records.ts'
+import { temporaryFolder } from '../../test/system/folder.ts'
+import { KILLS, killWhileWriting } from '../../test/system/kill.ts'
+import { crypto, openApp, PROFILE_KEY } from '../../test/profile/profile.ts'
+import { hostIn } from '../../test/profile/records.ts'
 
 test('an empty folder gives one local vault, and keeps it', async () => {
   const path = join(temporaryFolder(), 'velmarch.db')
@@ -46,8 +46,8 @@ test('retired settings go at the next opening; a damaged password costs only its
 
 const BATCH = 50
 const WRITER = `
-  import { openApp } from '../../test/profile.ts'
-  import { hostIn } from '../../test/records.ts'
+  import { openApp } from '../../test/profile/profile.ts'
+  import { hostIn } from '../../test/profile/records.ts'
 
   const app = await openApp(process.argv[1])
   const vault = await app.vaults.personal()

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { newId } from '#core-model/ids'
-import { openProfile } from '../../test/profile.ts'
-import { keyIn } from '../../test/records.ts'
+import { openProfile } from '../../test/profile/profile.ts'
+import { keyIn } from '../../test/profile/records.ts'
 import type { PlatformClipboard } from './clipboard.ts'
 
 afterEach(() => vi.useRealTimers())

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openProfile } from '../../test/profile.ts'
-import { groupIn, hostIn, identityIn, keyIn } from '../../test/records.ts'
+import { openProfile } from '../../test/profile/profile.ts'
+import { groupIn, hostIn, identityIn, keyIn } from '../../test/profile/records.ts'
 import { CredentialSecrets } from './credential-secrets.ts'
 
 const proxy = { type: 'socks5', host: 'proxy.example.com', port: 1080 } as const

@@ -1,6 +1,6 @@
 import type { EntityType } from '#core-model/base'
 import type { Entity } from '#core-model/records/entities'
-import { overdueTurn } from '#store/time-slice'
+import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from './context.ts'
 
@@ -62,7 +62,7 @@ export async function outlivingRecords(entities: EntityService, deleted: Records
   const outliving = []
   for (const type of new Set([...deletedTypes].flatMap((deletedType) => OUTLIVING_TYPES[deletedType] ?? [])))
     for (const record of await entities.list(type)) {
-      await overdueTurn()
+      await yieldIfOverdue()
       if (!deleted.has(record.id) && isConcerned(record)) outliving.push(withoutDeleted(record, deleted))
     }
   return outliving

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Entity } from '#core-model/records/entities'
 import { newId } from '#core-model/ids'
 import { entityStamp } from '#core-model/records/stamps'
-import { openProfile } from '../../test/profile.ts'
+import { openProfile } from '../../test/profile/profile.ts'
 import {
   certificateFor,
   credentialFor,
@@ -14,7 +14,7 @@ import {
   ruleFor,
   snippetIn,
   tagIn,
-} from '../../test/records.ts'
+} from '../../test/profile/records.ts'
 
 test('a saved record keeps its birth, and its last change always moves on', async () => {
   const { entities, personal, state } = await openProfile()

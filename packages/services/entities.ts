@@ -8,7 +8,7 @@ import { entityStamp, OWN_WRITES_META, STAMPED_TYPES } from '#core-model/records
 import { isRecord } from '#crypto/envelope'
 import { assertWritable, getVault, heldVaultIds, validationError, withoutHeld } from './vault-rules.ts'
 import type { Store } from '#store/store'
-import { overdueTurn } from '#store/time-slice'
+import { yieldIfOverdue } from '#store/time-slice'
 import type { RecordOf, StoredRecord } from '#store/types'
 import { cloudCredentialSecretNames } from './cloud-secrets.ts'
 import type { EntityService, SaveOptions, ServiceContext } from './context.ts'
@@ -96,13 +96,13 @@ class Entities implements EntityService {
     const dependantsOf = dependantsIn(this)
     const doomed = new Map<string, StoredRecord>()
     for (const id of ids) {
-      await overdueTurn()
+      await yieldIfOverdue()
       const record = await this.get(id)
       if (record) doomed.set(id, record)
     }
     // Grows while it is walked.
     for (const record of doomed.values()) {
-      await overdueTurn()
+      await yieldIfOverdue()
       assertWritable(await getVault(context, record.vaultId))
       const outlived = !cascade && (record.type === 'group' || record.type === 'snippet_package')
       if (!outlived) for (const dependant of await dependantsOf(record)) doomed.set(dependant.id, dependant)
@@ -111,7 +111,7 @@ class Entities implements EntityService {
     for (const record of await outlivingRecords(this, doomed)) await this.save(record)
     await store.deleteItems([...doomed.keys()].map((id) => ({ id })))
     for (const { id, type } of doomed.values()) {
-      await overdueTurn()
+      await yieldIfOverdue()
       await this.#secrets.replace(id, {})
       if (type === 'group') for (const name of cloudCredentialSecretNames(id)) await store.secrets.delete(name)
       if (type === 'session_log') await store.logChunks.deleteLog(id)

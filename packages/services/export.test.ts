@@ -1,8 +1,17 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { utf8 } from '#core-model/bytes'
-import { jsonImporter } from '../../test/drafts.ts'
-import { CHEAP_KDF, openProfile, type Profile } from '../../test/profile.ts'
-import { certificateFor, groupIn, hostIn, keyIn, packageIn, ruleFor, snippetIn, tagIn } from '../../test/records.ts'
+import { jsonImporter } from '../../test/profile/drafts.ts'
+import { CHEAP_KDF, openProfile, type Profile } from '../../test/profile/profile.ts'
+import {
+  certificateFor,
+  groupIn,
+  hostIn,
+  keyIn,
+  packageIn,
+  ruleFor,
+  snippetIn,
+  tagIn,
+} from '../../test/profile/records.ts'
 import { readVaults } from './backup/payload.ts'
 import { importSnippetsJson } from './import/snippets.ts'
 

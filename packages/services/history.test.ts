@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
-import { openProfile } from '../../test/profile.ts'
-import { base } from '../../test/records.ts'
+import { openProfile } from '../../test/profile/profile.ts'
+import { base } from '../../test/profile/records.ts'
 
 test("clearing a host's history leaves that of others, and what the person may only view", async () => {
   const { app, store, personal, addVault } = await openProfile()

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type Profile, openProfile } from '../../test/profile.ts'
-import { groupIn, hostIn, identityIn, tagIn } from '../../test/records.ts'
+import { type Profile, openProfile } from '../../test/profile/profile.ts'
+import { groupIn, hostIn, identityIn, tagIn } from '../../test/profile/records.ts'
 import { bulkEditHosts, moveToGroup, undo } from './host-edits.ts'
 
 let profile: Profile

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openProfile } from '../../test/profile.ts'
+import { openProfile } from '../../test/profile/profile.ts'
 import {
   certificateFor,
   credentialFor,
@@ -9,7 +9,7 @@ import {
   keyIn,
   snippetIn,
   tagIn,
-} from '../../test/records.ts'
+} from '../../test/profile/records.ts'
 import { HostService, loadResolveSnapshot } from './hosts.ts'
 
 test('a jump host within the group that it serves is reached through those before it', async () => {

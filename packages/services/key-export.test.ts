@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { openProfile } from '../../test/profile.ts'
-import { keyIn } from '../../test/records.ts'
+import { openProfile } from '../../test/profile/profile.ts'
+import { keyIn } from '../../test/profile/records.ts'
 
 const BLOCKED = { 'export.plaintext': 'blocked' }
 const KEPT = { 'items.copyOut': 'sameTeamOnly' }

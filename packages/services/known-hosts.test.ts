@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openProfile } from '../../test/profile.ts'
+import { openProfile } from '../../test/profile/profile.ts'
 import { commitKnownHosts, type KnownHostDraft } from './known-hosts.ts'
 
 const publicKey = 'AAAAC3NzaC1lZDI1NTE5AAAAIGzVreon3wV3nZfmqP1qBIFeZbV03tc3gWbHerOqqMFK'

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { temporaryFolder } from '../../test/folder.ts'
-import { openApp, openProfile } from '../../test/profile.ts'
+import { temporaryFolder } from '../../test/system/folder.ts'
+import { openApp, openProfile } from '../../test/profile/profile.ts'
 
 afterEach(() => vi.useRealTimers())
 

@@ -9,7 +9,7 @@ import {
   policySetting,
   ROWS,
 } from '#core-model/policy/policy-catalogue'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import type { SettingsService } from './settings.ts'
 
 /** The team policies as this device last read them. */
@@ -18,7 +18,7 @@ export class PolicyService {
   readonly #source: () => Promise<DevicePolicies>
   readonly #listVaults: () => Promise<Vault[]>
   /** So that a slow answer never replaces a later one. */
-  readonly #readings = new Serial()
+  readonly #readings = new TaskQueue()
   #policies = NO_POLICIES
 
   constructor(settings: SettingsService, source: () => Promise<DevicePolicies>, listVaults: () => Promise<Vault[]>) {

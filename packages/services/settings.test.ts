@@ -6,9 +6,9 @@ import { LOCAL_SHORTCUT_IDS } from '#core-model/settings/shortcuts'
 import type { SyncedSettings } from '#core-model/settings/synced-settings'
 import { openNodeSqlite } from '#store/driver'
 import { RowSeal } from '#store/row-seal'
-import { temporaryFolder } from '../../test/folder.ts'
-import { crypto, openApp, openProfile, PROFILE_KEY } from '../../test/profile.ts'
-import { base } from '../../test/records.ts'
+import { temporaryFolder } from '../../test/system/folder.ts'
+import { crypto, openApp, openProfile, PROFILE_KEY } from '../../test/profile/profile.ts'
+import { base } from '../../test/profile/records.ts'
 
 const LOCAL_ACTION = LOCAL_SHORTCUT_IDS[0]!
 const recordOf = (vault: { id: string }, values: object, more = {}): SyncedSettings => ({

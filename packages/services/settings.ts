@@ -4,7 +4,7 @@ import { defaultFontSize, type DeviceKind, normalizeFontSize, normalizeLineHeigh
 import { createLogger } from '#core-model/logger'
 import { comparePolicy, effectiveFor, type EffectivePolicy, floorSettings, same } from '#core-model/policy/policy'
 import { type DevicePolicies, NO_POLICIES, type PolicyScope, policySetting } from '#core-model/policy/policy-catalogue'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import { readSettings, type SettingKey, type Settings, settingsSchema } from '#core-model/settings/settings'
 import { splitShortcutOverrides } from '#core-model/settings/shortcuts'
 import { SETTINGS_META } from '#core-model/settings/synced-settings'
@@ -29,7 +29,7 @@ export class SettingsService {
 
   readonly #context: Context
   readonly #deviceKind: DeviceKind
-  readonly #queue = new Serial()
+  readonly #queue = new TaskQueue()
   readonly #changes = new Emitter<[Settings]>(logger.warn, 'settings listener failed')
   #policies = () => NO_POLICIES
   #own: Settings

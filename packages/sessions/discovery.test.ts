@@ -2,7 +2,7 @@ import { setImmediate as laterTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { CoreClient } from '#rpc/client'
 import type { DiscoveryDevice } from '#rpc/types'
-import { wire } from '../../test/wire.ts'
+import { wire } from '../../test/core/wire.ts'
 import { DeviceDiscovery } from './discovery.ts'
 
 /** The test plays the core: a real one would ask the network that this computer is in. */

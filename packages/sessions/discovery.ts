@@ -8,7 +8,7 @@ import { toErrorData } from './connect/errors.ts'
 const DISCOVERY_SCAN_MS = 10_000
 const IDLE: DiscoveryState = { state: 'idle', devices: [], error: null }
 
-const log = createLogger('session-services:discovery')
+const logger = createLogger('session-services:discovery')
 
 interface Scan {
   subscriptions: (() => void)[]
@@ -19,7 +19,7 @@ interface Scan {
 /** Searches the local network, on request, for devices that announce themselves. */
 export class DeviceDiscovery {
   readonly #core: () => Promise<CoreClient>
-  readonly #changes = new Emitter<[DiscoveryState]>(log.warn, 'discovery listener threw')
+  readonly #changes = new Emitter<[DiscoveryState]>(logger.warn, 'discovery listener threw')
   #state = IDLE
   #scan: Scan | undefined
 
@@ -36,7 +36,7 @@ export class DeviceDiscovery {
       const core = await this.#core()
       if (this.#scan === scan) await this.#search(scan, core, timeoutMs)
     } catch (error) {
-      log.warn('starting device discovery failed', { error: toErrorData(error) })
+      logger.warn('starting device discovery failed', { error: toErrorData(error) })
       if (this.#scan === scan) this.#fail(toErrorData(error))
     }
   }

@@ -1,6 +1,6 @@
 import { type ConnectLink, parseConnectInput } from '#core-model/connect/connect-input'
 import { createLogger } from '#core-model/logger'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 
 /** What the system is told to hand over. Links of the other schemes are read when they come all the same. */
 export const LINK_SCHEMES: readonly string[] = ['ssh']
@@ -46,7 +46,7 @@ export class LinkHandler {
   /** Unread: whether they may be read at all is a setting of the profile. */
   #held: string[] = []
   /** A slow registration must not end after the removal that followed it. */
-  readonly #changes = new Serial()
+  readonly #changes = new TaskQueue()
 
   constructor(ports: LinkPorts) {
     this.#ports = ports

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { FakeRealtime } from '../../test/realtime.ts'
+import { FakeRealtime } from '../../test/profile/realtime.ts'
 import { TeamPresence } from './presence.ts'
 
 function start(hostIds: string[]) {

@@ -9,7 +9,7 @@ const PRESENCE_HEARTBEAT_MS = 20_000
 /** A message of the realtime channel holds no more. */
 const PRESENCE_MAX_ENTITIES = 32
 
-const log = createLogger('session-services:presence')
+const logger = createLogger('session-services:presence')
 
 export interface PresencePorts {
   /** None under the lock and without an account: nothing is said then, and nothing heard. */
@@ -35,7 +35,7 @@ interface Link {
 /** Tells the account server which hosts of teams this device is on, and knows which teammates are on them. */
 export class TeamPresence {
   readonly #ports: PresencePorts
-  readonly #changes = new Emitter<[PresenceState]>(log.warn, 'presence listener threw')
+  readonly #changes = new Emitter<[PresenceState]>(logger.warn, 'presence listener threw')
   readonly #names = new Map<string, string>()
   #link: Link | undefined
   #self: string | undefined
@@ -57,7 +57,7 @@ export class TeamPresence {
         this.#isQueued = false
         return this.#synchronise()
       })
-      .catch((error: unknown) => log.warn('presence refresh failed', { error: toErrorData(error) }))
+      .catch((error: unknown) => logger.warn('presence refresh failed', { error: toErrorData(error) }))
     return this.#runs
   }
 
@@ -162,7 +162,7 @@ export class TeamPresence {
       for (const { userId, name, email } of await this.#ports.members()) this.#names.set(userId, name || email)
       this.#rebuild()
     } catch (error) {
-      log.warn('reading the team members failed', { error: toErrorData(error) })
+      logger.warn('reading the team members failed', { error: toErrorData(error) })
     }
   }
 }

@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { VelmarchError } from '#core-model/errors'
 import { startCheckpoints } from './checkpoints.ts'
-import { overdueTurn } from './time-slice.ts'
+import { yieldIfOverdue } from './time-slice.ts'
 import type { SqlDriver, SqlHandle, SqlRow, SqlValue } from './types.ts'
 
 /** The top level, or one transaction. */
@@ -57,7 +57,7 @@ export function makeNodeSqliteDriver(database: DatabaseSync): SqlDriver {
     function queue<T>(work: () => T | Promise<T>): Promise<T> {
       const refusal = refusalFor(scope)
       if (refusal) return Promise.reject(refusal)
-      const result = last.then(() => overdueTurn()?.then(work) ?? work())
+      const result = last.then(() => yieldIfOverdue()?.then(work) ?? work())
       last = result.then(
         () => {},
         () => {},
@@ -103,9 +103,9 @@ export function makeNodeSqliteDriver(database: DatabaseSync): SqlDriver {
       const result = await innermost.run(scope, () => body(tx))
       await tx.finished()
       // A commit of thousands of rows is a slice by itself, and so is what follows it in memory.
-      await overdueTurn()
+      await yieldIfOverdue()
       translated(() => database.exec(commit))
-      await overdueTurn()
+      await yieldIfOverdue()
       return result
     } catch (error) {
       await tx.finished()

@@ -18,7 +18,7 @@ import {
   recordingTable,
   secretTable,
 } from './side-tables.ts'
-import { overdueTurn } from './time-slice.ts'
+import { yieldIfOverdue } from './time-slice.ts'
 import type {
   ChangeEvent,
   DeleteOptions,
@@ -146,7 +146,7 @@ export class Store {
 
   async getItem(id: string): Promise<StoredRecord | undefined> {
     // A loop over thousands of records in memory runs no statement, and would never let the event loop turn.
-    await overdueTurn()
+    await yieldIfOverdue()
     const known = this.#records.get(id)
     if (known) return known
     this.#keep(await this.#sql.all<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE id = ? AND deleted = 0`, [id]))
@@ -158,7 +158,7 @@ export class Store {
   async listItems({ type = ENTITY_TYPES, vaultId }: Partial<ItemFilter<EntityType>> = {}): Promise<StoredRecord[]> {
     const types = typeof type === 'string' ? [type] : type
     for (const wanted of types) await this.#load(wanted)
-    await overdueTurn()
+    await yieldIfOverdue()
     // Not `flatMap`, which takes a millisecond for 20,000.
     const records = ([] as StoredRecord[]).concat(...types.map((wanted) => this.#records.list(wanted)))
     return vaultId === undefined ? records : records.filter((record) => record.vaultId === vaultId)

@@ -6,7 +6,7 @@ let sliceStart = 0
 let turn: Promise<void> | undefined
 
 /** The event loop's next turn, once statements and readings have followed each other for a whole slice. */
-export function overdueTurn(): Promise<void> | undefined {
+export function yieldIfOverdue(): Promise<void> | undefined {
   const next = startSlice()
   // What goes on after the turn is the beginning of the next slice.
   return performance.now() - sliceStart > SLICE_MS ? next.then(() => void startSlice()) : undefined
@@ -15,7 +15,7 @@ export function overdueTurn(): Promise<void> | undefined {
 export async function mapInSlices<Item, Result>(items: Iterable<Item>, map: (item: Item) => Result): Promise<Result[]> {
   const results = []
   for (const item of items) {
-    await overdueTurn()
+    await yieldIfOverdue()
     results.push(map(item))
   }
   return results

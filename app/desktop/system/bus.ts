@@ -1,5 +1,5 @@
 import type { Message, MessageBus, MessageLike } from 'dbus-next'
-import { within } from '../within.ts'
+import { withTimeout } from '../timeout.ts'
 
 /** Long enough for a service that the bus has to start first. */
 const CALL_TIMEOUT_MS = 10_000
@@ -39,7 +39,7 @@ export class Bus {
       const { Message } = await import('dbus-next')
       return (await bus.call(new Message(call)))?.body as Answer
     }
-    return within(timeoutMs, call.destination ?? 'The bus', answer())
+    return withTimeout(timeoutMs, call.destination ?? 'The bus', answer())
   }
 
   /** Settles when the bus has taken the wish, or has turned out to be missing. */
@@ -88,7 +88,7 @@ export class Bus {
     const bus = sessionBus({ busAddress: `unix:socket=${kind === 'abstract' ? '\0' : ''}${decodeURIComponent(name)}` })
     this.#disconnect = () => bus.disconnect()
     const connecting = new Promise<void>((resolve, reject) => bus.on('connect', resolve).on('error', reject))
-    await within(CALL_TIMEOUT_MS, 'The bus', connecting)
+    await withTimeout(CALL_TIMEOUT_MS, 'The bus', connecting)
     return bus
   }
 }

@@ -1,5 +1,5 @@
 import type { Ability, Clipboard, Display, Off } from '../desktop-shell.ts'
-import { within } from '../within.ts'
+import { withTimeout } from '../timeout.ts'
 import { sessionBus, systemBus } from './bus.ts'
 import { DIALOG_PROGRAM } from './dialogs.ts'
 import { Keyring } from './keyring.ts'
@@ -61,7 +61,7 @@ export class System {
     this.#xServer().catch(() => {})
     const listening = Promise.all([this.notify.start(), watchPower(this.#systemBus, this.#sessionBus, tell)])
     // A silent bus holds up no window. Should it answer later, it is heard from then on.
-    await within(START_PATIENCE_MS, 'The bus', listening).catch(() => {})
+    await withTimeout(START_PATIENCE_MS, 'The bus', listening).catch(() => {})
   }
 
   /** Null where windows cannot be reached from outside. */

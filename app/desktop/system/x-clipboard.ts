@@ -1,7 +1,7 @@
 import type { XEvent, XProperty } from 'x11'
 import type { Clipboard } from '../desktop-shell.ts'
 import { Turns } from '../turns.ts'
-import { within } from '../within.ts'
+import { withTimeout } from '../timeout.ts'
 import type { XServer } from './x-server.ts'
 
 /** The names under which programs ask for text. */
@@ -127,6 +127,6 @@ export class XClipboard implements Clipboard {
     const answer = Promise.withResolvers<XEvent>()
     const off = this.#server.onEvent((event) => isAnswer(event) && answer.resolve(event))
     const exchange = Promise.all([answer.promise, request()])
-    return within(OWNER_TIMEOUT_MS, 'The program that holds the clipboard', exchange).finally(off)
+    return withTimeout(OWNER_TIMEOUT_MS, 'The program that holds the clipboard', exchange).finally(off)
   }
 }

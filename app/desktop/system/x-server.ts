@@ -1,7 +1,7 @@
 import type { Reply, XClient, XEvent, Xinerama, XProperty } from 'x11'
 import type { Display, Off, Rect } from '../desktop-shell.ts'
 import { Listeners } from '../listeners.ts'
-import { within } from '../within.ts'
+import { withTimeout } from '../timeout.ts'
 
 const REPLY_TIMEOUT_MS = 15_000
 const PROPERTY_CHANGES = 0x40_00_00
@@ -25,7 +25,7 @@ export class XServer {
       // Later errors are those of requests without a reply, on windows that have just gone.
       client.on('error', reject)
     })
-    return within(REPLY_TIMEOUT_MS, 'The display', connecting)
+    return withTimeout(REPLY_TIMEOUT_MS, 'The display', connecting)
   }
 
   private constructor(client: XClient, root: number) {
@@ -53,7 +53,7 @@ export class XServer {
         return true
       }),
     )
-    return within(REPLY_TIMEOUT_MS, 'The display', asking)
+    return withTimeout(REPLY_TIMEOUT_MS, 'The display', asking)
   }
 
   atom(name: string): Promise<number> {

@@ -2,9 +2,9 @@ import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ENTITY_TYPES } from '#core-model/base'
-import { LOCAL_SHELL, containerForTest } from '../../../test/container.ts'
-import { temporaryFolder } from '../../../test/folder.ts'
-import { hostIn } from '../../../test/records.ts'
+import { LOCAL_SHELL, containerForTest } from '../../../test/main/container.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { hostIn } from '../../../test/profile/records.ts'
 
 const PIN = '4711'
 

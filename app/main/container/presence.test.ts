@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { NO_POLICIES } from '#core-model/policy/policy-catalogue'
-import { fakeAccount } from '../../../test/account.ts'
-import { containerForTest } from '../../../test/container.ts'
-import { FakeRealtime } from '../../../test/realtime.ts'
-import { eventually, hostRecords, openRequest } from '../../../test/sessions.ts'
-import { startSshServer } from '../../../test/sshd.ts'
+import { fakeAccount } from '../../../test/profile/account.ts'
+import { containerForTest } from '../../../test/main/container.ts'
+import { FakeRealtime } from '../../../test/profile/realtime.ts'
+import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
+import { startSshServer } from '../../../test/servers/sshd.ts'
 
 test('presence follows the sessions on hosts of a team, and the lock', async ({ onTestFinished }) => {
   const server = await startSshServer()

@@ -22,7 +22,7 @@ export const CORE_CRASHED: RpcErrorData = {
   message: 'velmarch-core stopped unexpectedly',
 }
 
-const log = createLogger('container')
+const logger = createLogger('container')
 
 interface SessionWiring {
   manager: SessionManager
@@ -96,12 +96,12 @@ export class SessionLayer {
       if (rules.some(({ autoStart }) => autoStart === 'on-app-start'))
         await (await this.manager()).forwards.startAppRules()
     } catch (error) {
-      log.warn('auto-start forwards failed', { error })
+      logger.warn('auto-start forwards failed', { error })
     }
   }
 
   /** Aborts when the page that is there now goes. Whoever opens something for it takes this before the first wait. */
-  presenceOf(pageId: number): AbortSignal {
+  pageSignal(pageId: number): AbortSignal {
     const page = this.#pages.get(pageId) ?? new AbortController()
     this.#pages.set(pageId, page)
     return page.signal
@@ -119,7 +119,7 @@ export class SessionLayer {
       this.closeSftp(sftpId).catch((error: unknown) => {
         // It has gone with its connection.
         if (errorKind(error) === 'NOT_FOUND') return
-        log.warn('closing an SFTP channel owned by a gone window failed', { sftpId, error })
+        logger.warn('closing an SFTP channel owned by a gone window failed', { sftpId, error })
       }),
     )
     await Promise.all([...channels, ...this.bridge.sessionsOwnedBy(pageId).map((id) => manager.close(id))])
@@ -209,7 +209,7 @@ export class SessionLayer {
       if (state !== 'stopped')
         this.#events.emit('fwd.state', { ruleId, state: 'error', activeConnections: 0, error: CORE_CRASHED })
     for (const done of manager.transfers.failAll(CORE_CRASHED)) this.#events.emit('xfer.done', done)
-    manager.dispose().catch((error: unknown) => log.warn('disposing the session manager failed', { error }))
+    manager.dispose().catch((error: unknown) => logger.warn('disposing the session manager failed', { error }))
   }
 
   #showPrompt(message: PromptRequestMessage): void {

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../../test/folder.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 import { temporaryPathOf, writeWhole } from './write-whole.ts'
 
 test('the last of several writes at once stays, for this user alone', async () => {

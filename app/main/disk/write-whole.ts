@@ -1,10 +1,10 @@
 import { hash } from 'node:crypto'
 import { type FileHandle, mkdir, open, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 
 /** The writes under way, by file: two of them at once would share the temporary name. */
-const writing = new Map<string, { queue: Serial; count: number }>()
+const writing = new Map<string, { queue: TaskQueue; count: number }>()
 
 /**
  * Writes a file so that, whatever fails and whenever the power goes, it holds all of its old content or all of the new.
@@ -25,7 +25,7 @@ export async function replaceWhole(
   mode = 0o600,
 ): Promise<void> {
   const file = resolve(path)
-  const writes = writing.get(file) ?? { queue: new Serial(), count: 0 }
+  const writes = writing.get(file) ?? { queue: new TaskQueue(), count: 0 }
   writing.set(file, writes)
   writes.count++
   try {

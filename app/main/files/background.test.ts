@@ -2,9 +2,9 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { BACKGROUND_IMAGE_MAX_BYTES } from '#core-model/appearance/background-limits'
-import { containerForTest } from '../../../test/container.ts'
-import { PNG } from '../../../test/files.ts'
-import { CHEAP_KDF } from '../../../test/profile.ts'
+import { containerForTest } from '../../../test/main/container.ts'
+import { PNG } from '../../../test/main/files.ts'
+import { CHEAP_KDF } from '../../../test/profile/profile.ts'
 
 const SHOWN = { dataUrl: `data:image/png;base64,${PNG.toString('base64')}`, width: 1, height: 1 }
 

@@ -4,7 +4,7 @@ import { buffer } from 'node:stream/consumers'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { checkBackgroundImage } from '#core-model/appearance/background'
 import { BACKGROUND_IMAGE_MAX_BYTES } from '#core-model/appearance/background-limits'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import type { Settings } from '#core-model/settings/settings'
 import { BackupDevice } from '#core-model/records/snapshot-records'
 import { writeWhole } from '../disk/write-whole.ts'
@@ -17,7 +17,7 @@ type Look = Pick<Settings, 'terminal.backgroundOpacity' | 'terminal.backgroundBl
 /** The picture behind the terminals: one file, checked before it is kept and again whenever it is read. */
 export class TerminalBackground {
   readonly #path: string
-  readonly #changes = new Serial()
+  readonly #changes = new TaskQueue()
 
   constructor(path: string) {
     this.#path = path

@@ -12,7 +12,7 @@ export const LOCAL = { kind: 'local' } as const
 /** Enough for a host that answers; one that does not must not hold up a quit. */
 const GRACE_MS = 2000
 
-const log = createLogger('files')
+const logger = createLogger('files')
 
 /** Both start the core if need be. */
 export interface CorePorts {
@@ -28,7 +28,7 @@ export async function withChannel<Value>(
   work: (target: { kind: 'sftp'; sftpId: string }, home: string) => Promise<Value>,
 ): Promise<Value> {
   const close = ({ sftpId }: SftpOpenOut) =>
-    sessions.closeSftp(sftpId).catch((error: unknown) => log.warn('closing a channel failed', { sftpId, error }))
+    sessions.closeSftp(sftpId).catch((error: unknown) => logger.warn('closing a channel failed', { sftpId, error }))
   const channel = await unlessCancelled(opening, signal).catch((error: unknown) => {
     opening.then(close, () => {})
     throw error

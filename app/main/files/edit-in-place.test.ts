@@ -5,11 +5,11 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { EDIT_MAX_BYTES } from '#core-model/files/file-limits'
 import type { PromptResponse } from '#core-model/connect/prompts'
-import type { TestOptions } from '../../../test/container.ts'
-import { containerWithHosts } from '../../../test/files.ts'
-import { temporaryFolder } from '../../../test/folder.ts'
-import { eventually } from '../../../test/sessions.ts'
-import { makeFolder, type SshServer, startSshServer } from '../../../test/sshd.ts'
+import type { TestOptions } from '../../../test/main/container.ts'
+import { containerWithHosts } from '../../../test/main/files.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { eventually } from '../../../test/core/sessions.ts'
+import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 
 /** Saves each thing that it is handed by putting another file in the place of its own, and ends with its folder. */
 const EDITOR = `#!/bin/sh

@@ -17,7 +17,7 @@ import { launchApp } from './launch.ts'
 import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
 import { readRemote } from './remote-file.ts'
 
-const log = createLogger('edit-in-place')
+const logger = createLogger('edit-in-place')
 
 interface EditInPlacePorts extends EditPorts {
   /** The programs that the person has chosen, by extension. */
@@ -100,7 +100,9 @@ export class EditInPlace {
 
   async #end(edits: Edit[]): Promise<void> {
     if (edits.length === 0) return
-    const ends = edits.map((edit) => edit.end().catch((error: unknown) => log.warn('ending an edit failed', { error })))
+    const ends = edits.map((edit) =>
+      edit.end().catch((error: unknown) => logger.warn('ending an edit failed', { error })),
+    )
     const ending = Promise.all(ends).then(() => this.#ports.unsent.announce())
     this.#endings.add(ending)
     await ending

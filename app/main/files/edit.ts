@@ -7,7 +7,7 @@ import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { zipFolderName } from '#core-model/files/names'
 import type { PromptResponse } from '#core-model/connect/prompts'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import type { FsEntry } from '#rpc/types'
 import { unlessCancelled } from '#sessions/connect/cancel'
 import type { Prompts } from '#sessions/connect/ports'
@@ -22,7 +22,7 @@ import type { PersonPorts, UnsentEdits } from './unsent-edits.ts'
 /** An editor may write a file in several steps, which are one save. */
 const DEBOUNCE_MS = 300
 
-const log = createLogger('edit-in-place')
+const logger = createLogger('edit-in-place')
 
 export interface EditPorts extends Pick<CorePorts, 'core'>, PersonPorts {
   /** The channels that are open now, the newest last. */
@@ -51,7 +51,7 @@ export class Edit {
   readonly #unsentFolder: string
   readonly #onEnd: () => void
   readonly #unwatch: () => void
-  readonly #saves = new Serial()
+  readonly #saves = new TaskQueue()
   readonly #life = new AbortController()
   /** Of the content that the host is known to have. */
   #sentHash: string
@@ -111,7 +111,7 @@ export class Edit {
     if (signal.aborted) return
     // A full disk here is no reason to hold the save back from the host.
     await this.#keep(await readFile(this.#tempPath)).catch((error: unknown) => {
-      log.warn('keeping an unsent change failed', { error })
+      logger.warn('keeping an unsent change failed', { error })
     })
     const action = this.#autoUpload ? 'replace' : await unlessCancelled(this.#ask(), signal)
     if (action === 'skip') return
@@ -144,7 +144,7 @@ export class Edit {
 
   async #onFailure(error: unknown): Promise<void> {
     const { signal } = this.#life
-    log.warn('edit-in-place upload failed', { path: this.#remotePath, error: messageOf(error) })
+    logger.warn('edit-in-place upload failed', { path: this.#remotePath, error: messageOf(error) })
     if (signal.aborted || this.#isTellingOfFailure) return
     this.#isTellingOfFailure = true
     const triesAgain = await this.#ports

@@ -3,9 +3,9 @@ import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { containerWithHosts, PNG } from '../../../test/files.ts'
-import { killCore } from '../../../test/processes.ts'
-import { makeFolder, type SshServer, startSshServer } from '../../../test/sshd.ts'
+import { containerWithHosts, PNG } from '../../../test/main/files.ts'
+import { killCore } from '../../../test/system/processes.ts'
+import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 import { PREVIEW_SCHEME } from './preview.ts'
 
 const PICTURE = Buffer.concat([PNG, randomBytes(700_000)])

@@ -1,7 +1,7 @@
 import { readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createLogger } from '#core-model/logger'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import type { Question } from '../container/options.ts'
 import { unlessMissing } from '../profile/failure.ts'
 import { removeFolder } from '../disk/private-folder.ts'
@@ -10,7 +10,7 @@ import { writeWhole } from '../disk/write-whole.ts'
 /** Ends the name of a folder until the person has gone to see it. */
 const UNSEEN = '.new'
 
-const log = createLogger('edit-in-place')
+const logger = createLogger('edit-in-place')
 
 export interface PersonPorts {
   confirm(question: Question): Promise<boolean>
@@ -27,7 +27,7 @@ export class UnsentEdits {
   /** Neither is announced: the folders of edits that still run, and those that the person has put off. */
   readonly #inUse = new Set<string>()
   readonly #putOff = new Set<string>()
-  readonly #questions = new Serial()
+  readonly #questions = new TaskQueue()
 
   constructor(root: string, ports: PersonPorts) {
     this.#root = root
@@ -51,7 +51,7 @@ export class UnsentEdits {
   announce(): void {
     this.#questions
       .run(() => this.#announce())
-      .catch((error: unknown) => log.warn('telling of unsent changes failed', { error }))
+      .catch((error: unknown) => logger.warn('telling of unsent changes failed', { error }))
   }
 
   /** Also of what was put off: a question that goes with its page ends like one that was answered "Later". */

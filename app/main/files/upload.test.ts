@@ -4,11 +4,11 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import { newId } from '#core-model/ids'
 import type { SessionTarget } from '#core-model/connect/session-request'
-import type { TestOptions } from '../../../test/container.ts'
-import { containerWithHosts } from '../../../test/files.ts'
-import { temporaryFolder } from '../../../test/folder.ts'
-import { eventually, openRequest } from '../../../test/sessions.ts'
-import { makeFolder, type SshServer, startSshServer } from '../../../test/sshd.ts'
+import type { TestOptions } from '../../../test/main/container.ts'
+import { containerWithHosts } from '../../../test/main/files.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { eventually, openRequest } from '../../../test/core/sessions.ts'
+import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 
 const SH = { local: { shell: '/bin/sh' } }
 const pasted = (name: string, text: string) => ({ name, data: new TextEncoder().encode(text) })

@@ -27,7 +27,7 @@ const REFUSALS = {
   serial: 'A serial session has no file transfer: files cannot be sent through it.',
 }
 
-const log = createLogger('terminal-upload')
+const logger = createLogger('terminal-upload')
 
 type Input = InvokeInput<'terminal.upload'>['files'][number]
 
@@ -120,7 +120,7 @@ export class TerminalUpload {
       })
     } catch (error) {
       if (stop.signal.aborted) return tell('cancelled')
-      log.warn('upload into a terminal failed', { error })
+      logger.warn('upload into a terminal failed', { error })
       tell('failed', { error: toErrorData(error) })
     }
   }

@@ -4,7 +4,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../../test/folder.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 import { ZipWriter } from './zip.ts'
 
 async function archive(entries: [name: string, source: string, mtime: Date][]): Promise<string> {

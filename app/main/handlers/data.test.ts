@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { startContainer } from '../../../test/container.ts'
-import { CHEAP_KDF } from '../../../test/profile.ts'
-import { hostIn, snippetIn } from '../../../test/records.ts'
+import { startContainer } from '../../../test/main/container.ts'
+import { CHEAP_KDF } from '../../../test/profile/profile.ts'
+import { hostIn, snippetIn } from '../../../test/profile/records.ts'
 
 async function start() {
   const main = await startContainer({ kdf: { backup: CHEAP_KDF } })

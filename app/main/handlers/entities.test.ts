@@ -3,8 +3,8 @@ import { INVOKE_CHANNELS } from '#contract/ipc/channels'
 import { ENTITY_TYPES } from '#core-model/base'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { SECRET_PLACEHOLDER, entitySecretValues } from '#core-model/records/entity-secrets'
-import { type TestContainer, startContainer } from '../../../test/container.ts'
-import { credentialFor, groupIn, hostIn, identityIn, keyIn } from '../../../test/records.ts'
+import { type TestContainer, startContainer } from '../../../test/main/container.ts'
+import { credentialFor, groupIn, hostIn, identityIn, keyIn } from '../../../test/profile/records.ts'
 
 const PROVIDER = { kind: 'openai', baseUrl: 'https://example.com', model: 'any' } as const
 const config = (name: string) =>

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Host } from '#core-model/hosts/hosts'
-import { addTrustedHost, startContainer, type TestContainer } from '../../../test/container.ts'
-import { keyIn } from '../../../test/records.ts'
-import { eventually, openRequest } from '../../../test/sessions.ts'
-import { makeKey, runOn, type SshServer, startSshServer } from '../../../test/sshd.ts'
+import { addTrustedHost, startContainer, type TestContainer } from '../../../test/main/container.ts'
+import { keyIn } from '../../../test/profile/records.ts'
+import { eventually, openRequest } from '../../../test/core/sessions.ts'
+import { makeKey, runOn, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 
 const MIB = 1024 * 1024
 

@@ -20,11 +20,11 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
   const { editInPlace, filePreview } = container.files
 
   router.handle('sftp.open', async (input, { senderId }) => {
-    const presence = sessionLayer.presenceOf(senderId)
+    const pageSignal = sessionLayer.pageSignal(senderId)
     const sessions = await container.sessions()
-    presence.throwIfAborted()
+    pageSignal.throwIfAborted()
     if ('hostId' in input && input.progressId) sessionLayer.progressOwners.set(input.progressId, senderId)
-    const options = { ...input, signal: presence }
+    const options = { ...input, signal: pageSignal }
     const channel = await ('hostId' in input
       ? sessions.openSftpForHost(input.hostId, options)
       : sessions.openSftp(input.sessionId, options))
@@ -45,9 +45,9 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
   router.handle('sftp.editInPlace', ({ sftpId, path, openWith }) => editInPlace.open(sftpId, path, openWith))
 
   router.handle('preview.open', async ({ target, path }, { senderId }) => {
-    const presence = sessionLayer.presenceOf(senderId)
+    const pageSignal = sessionLayer.pageSignal(senderId)
     const preview = await filePreview.open(target, path, senderId)
-    if (presence.aborted) filePreview.close(preview.previewId)
+    if (pageSignal.aborted) filePreview.close(preview.previewId)
     return preview
   })
   router.handle('preview.close', ({ previewId }) => filePreview.close(previewId))

@@ -4,11 +4,11 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, 
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
-import { containerWithHosts } from '../../../test/files.ts'
-import { temporaryFolder } from '../../../test/folder.ts'
-import { tagIn } from '../../../test/records.ts'
-import { eventually } from '../../../test/sessions.ts'
-import { makeFolder, type SshServer, startSshServer } from '../../../test/sshd.ts'
+import { containerWithHosts } from '../../../test/main/files.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { tagIn } from '../../../test/profile/records.ts'
+import { eventually } from '../../../test/core/sessions.ts'
+import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 
 const BIG = randomBytes(24_000_000)
 

@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { ForwardKind } from '#core-model/records/forwards'
-import { addTrustedHost } from '../../../test/container.ts'
-import { installation } from '../../../test/installation.ts'
-import { hostIn, ruleFor } from '../../../test/records.ts'
-import { freePort } from '../../../test/servers.ts'
-import { eventually } from '../../../test/sessions.ts'
-import { startSshServer } from '../../../test/sshd.ts'
-import { startEcho } from '../../../test/echo.ts'
+import { addTrustedHost } from '../../../test/main/container.ts'
+import { installation } from '../../../test/main/installation.ts'
+import { hostIn, ruleFor } from '../../../test/profile/records.ts'
+import { freePort } from '../../../test/servers/servers.ts'
+import { eventually } from '../../../test/core/sessions.ts'
+import { startSshServer } from '../../../test/servers/sshd.ts'
+import { startEcho } from '../../../test/servers/echo.ts'
 
 test('whoever only looks at forwards does not start the session services', async () => {
   const { invoke, container } = await installation().start()

@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { newId } from '#core-model/ids'
 import type { Question } from '../container/options.ts'
-import { containerForTest, startContainer, type TestContainer } from '../../../test/container.ts'
-import { makeKey } from '../../../test/sshd.ts'
-import { PASSWORD, startStepCa } from '../../../test/step-ca.ts'
+import { containerForTest, startContainer, type TestContainer } from '../../../test/main/container.ts'
+import { makeKey } from '../../../test/servers/sshd.ts'
+import { PASSWORD, startStepCa } from '../../../test/servers/step-ca.ts'
 
 let main: TestContainer
 beforeAll(async () => void (main = await startContainer()))

@@ -1,8 +1,8 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { installation } from '../../../test/installation.ts'
-import { hostIn } from '../../../test/records.ts'
+import { installation } from '../../../test/main/installation.ts'
+import { hostIn } from '../../../test/profile/records.ts'
 
 test('a first start gives a local vault; with a PIN the next one is locked until it is given', async () => {
   const { start } = installation()

@@ -10,12 +10,12 @@ import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { normalizeArch } from '#core-model/hosts/os-catalogue'
 import type { SessionOpenRequest } from '#core-model/connect/session-request'
-import { containerForTest } from '../../../test/container.ts'
-import { watchLog } from '../../../test/log.ts'
-import { snippetIn } from '../../../test/records.ts'
-import { freePort } from '../../../test/servers.ts'
-import { eventually, hostRecords, openRequest } from '../../../test/sessions.ts'
-import { homeOf, makeKey, type SshServerOptions, startSshServer } from '../../../test/sshd.ts'
+import { containerForTest } from '../../../test/main/container.ts'
+import { watchLog } from '../../../test/system/log.ts'
+import { snippetIn } from '../../../test/profile/records.ts'
+import { freePort } from '../../../test/servers/servers.ts'
+import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
+import { homeOf, makeKey, type SshServerOptions, startSshServer } from '../../../test/servers/sshd.ts'
 
 const RELEASE = readFileSync('/etc/os-release', 'utf8')
 const THIS_SYSTEM = {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { INVOKE_CHANNELS, SEND_CHANNELS } from '#contract/ipc/channels'
-import { containerForTest } from '../../../test/container.ts'
+import { containerForTest } from '../../../test/main/container.ts'
 
 test('every channel has a handler', async () => {
   const { router } = await containerForTest()

@@ -10,9 +10,9 @@ import type { Router } from '../ipc/router.ts'
 
 export function registerSessionHandlers(router: Router, container: AppContainer): void {
   router.handle('session.open', async (request, { senderId }) => {
-    const presence = container.sessionLayer.presenceOf(senderId)
+    const pageSignal = container.sessionLayer.pageSignal(senderId)
     const sessions = await container.sessions()
-    presence.throwIfAborted()
+    pageSignal.throwIfAborted()
     const sessionId = sessions.start(request)
     // In the same turn: output and questions of this session belong to the window that asked.
     container.bridge.setOwner(sessionId, senderId)

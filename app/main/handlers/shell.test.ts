@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type TestContainer, startContainer } from '../../../test/container.ts'
+import { type TestContainer, startContainer } from '../../../test/main/container.ts'
 
 let main: TestContainer
 beforeEach(async () => void (main = await startContainer()))

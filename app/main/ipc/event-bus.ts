@@ -24,7 +24,7 @@ const RESENT_BY: { readonly [E in EventChannel]?: keyof EventPayload<E> | null }
 
 /** Carries what the main process tells windows unasked. Every operation answers how many windows it reached. */
 export class EventBus {
-  readonly #log = createLogger('ipc-events')
+  readonly #logger = createLogger('ipc-events')
   readonly #windows: () => EventTarget[]
   readonly #isLocked: () => boolean
   readonly #missed = new Map<string, { targets: EventTarget[]; event: EventChannel; payload: unknown }>()
@@ -81,13 +81,13 @@ export class EventBus {
       // The busiest event by far: its shape is checked by hand.
       const { sessionId, data } = (payload ?? {}) as EventPayload<'session.data'>
       if (typeof sessionId === 'string' && sessionId !== '' && data instanceof Uint8Array) return true
-      this.#log.error('dropping invalid event payload', { event })
+      this.#logger.error('dropping invalid event payload', { event })
       return false
     }
     const result = eventContract[event].safeParse(payload)
     if (!result.success) {
       const issues = result.error.issues.map(({ path, message }) => ({ path: path.map(String), message }))
-      this.#log.error('dropping invalid event payload', { event, issues })
+      this.#logger.error('dropping invalid event payload', { event, issues })
     }
     return result.success
   }

@@ -22,7 +22,7 @@ interface Pending {
 
 /** Lets code of the main process ask a person a question in a window, and wait for the answer. */
 export class PromptBroker {
-  readonly #log = createLogger('prompt-broker')
+  readonly #logger = createLogger('prompt-broker')
   readonly #emit: (message: PromptRequestMessage) => void
   readonly #onWithdrawn: (promptId: string) => void
   readonly #timeoutMs: number
@@ -64,7 +64,7 @@ export class PromptBroker {
     const pending = this.#pending.get(promptId)
     if (!pending) return false
     if (pending.message.kind !== kind) {
-      this.#log.warn('prompt answered with the wrong kind', { expected: pending.message.kind, got: kind })
+      this.#logger.warn('prompt answered with the wrong kind', { expected: pending.message.kind, got: kind })
       return false
     }
     const answer = (PromptResponseSchemas[kind] as z.ZodType).safeParse(response)

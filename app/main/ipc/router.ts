@@ -40,7 +40,7 @@ type Handler = (input: unknown, context: HandlerContext) => unknown
 
 /** The main process's one entry for everything a window asks. */
 export class Router {
-  readonly #log = createLogger('ipc')
+  readonly #logger = createLogger('ipc')
   readonly #invokes = new Map<string, Handler>()
   readonly #sends = new Map<string, Handler>()
   #gate: Gate | undefined
@@ -85,7 +85,7 @@ export class Router {
 
       const result = await parseInSlices(schemas.out, await handler(input.data, context))
       if (!result.success) {
-        this.#log.error('handler returned an invalid result', { channel, issues: issuesOf(result.error) })
+        this.#logger.error('handler returned an invalid result', { channel, issues: issuesOf(result.error) })
         throw new VelmarchError('INTERNAL', `Invalid result from ${channel}`)
       }
       return result.data === undefined ? { ok: true } : { ok: true, value: result.data }
@@ -96,7 +96,7 @@ export class Router {
 
   async dispatchSend(channel: unknown, payload: unknown, context: HandlerContext): Promise<boolean> {
     if (!isSendChannel(channel)) {
-      this.#log.warn('rejected send on unknown channel', { channel: String(channel) })
+      this.#logger.warn('rejected send on unknown channel', { channel: String(channel) })
       return false
     }
     const handler = this.#sends.get(channel)
@@ -104,14 +104,14 @@ export class Router {
 
     const input = sendContract[channel].safeParse(payload)
     if (!input.success) {
-      this.#log.warn('rejected invalid send payload', { channel, issues: input.error.issues.length })
+      this.#logger.warn('rejected invalid send payload', { channel, issues: input.error.issues.length })
       return false
     }
     try {
       await handler(input.data, context)
       return true
     } catch (error) {
-      this.#log.error('send handler failed', { channel, error: toIpcError(error) })
+      this.#logger.error('send handler failed', { channel, error: toIpcError(error) })
       return false
     }
   }

@@ -1,7 +1,7 @@
 import { readFileSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../../test/folder.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 import { AppLogFile } from './log-file.ts'
 
 const LINE_BYTES = '1970-01-01T00:00:00.000Z INFO [t] 0\n'.length

@@ -1,6 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
-import { watchLog } from '../../../test/log.ts'
+import { watchLog } from '../../../test/system/log.ts'
 import { LOOP_DELAY_MS, LoopWatch } from './loop-watch.ts'
 
 test('work that holds the loop up is named, also when it has waited first', async () => {

@@ -9,7 +9,7 @@ const QUIET_MS = 10_000
 
 /** Logs when the event loop was held up, and the named work that was under way then. */
 export class LoopWatch {
-  readonly #log = createLogger('main')
+  readonly #logger = createLogger('main')
   /** How many of each kind of work are under way; 0 for what has ended since the last beat. */
   readonly #work = new Map<string, number>()
   #last = { causes: '', at: -Infinity }
@@ -40,7 +40,7 @@ export class LoopWatch {
       const causes = [...this.#work.keys()].join(', ') || 'no request: a timer, or a message of the core'
       const at = performance.now()
       if (causes !== this.#last.causes || at - this.#last.at > QUIET_MS) {
-        this.#log.warn('the event loop was held up', { ms: Math.round(busyMs), causes })
+        this.#logger.warn('the event loop was held up', { ms: Math.round(busyMs), causes })
         this.#last = { causes, at }
       }
     }

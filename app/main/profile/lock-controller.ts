@@ -1,6 +1,6 @@
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import type { LockState } from '#core-model/settings/lock-state'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import type { KdfCost } from '#crypto/kdf'
 import type { CryptoProvider } from '#crypto/provider'
 import type { VelmarchApp } from '#services/app'
@@ -28,7 +28,7 @@ export interface LockControllerOptions {
 /** The lock of a profile from its start: first the secrets file's passphrase, if it has one, then the app lock. */
 export class LockController {
   readonly #options: LockControllerOptions
-  readonly #requests = new Serial()
+  readonly #requests = new TaskQueue()
   #existing: Uint8Array | null
   #open: { app: VelmarchApp; secrets: FileSecretStore } | undefined
   #isWaiting = false

@@ -2,7 +2,7 @@ import { readdirSync, writeFileSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../../test/folder.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 import { moveProfileAside } from './move-aside.ts'
 import { profilePaths } from './paths.ts'
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { ProfileId, ProfileName, ProfileView } from '#contract/ipc/views/profiles'
 import { VelmarchError } from '#core-model/errors'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import { validationError } from '#services/vault-rules'
 import { writeWhole } from '../disk/write-whole.ts'
 import { codeOf, unlessMissing } from './failure.ts'
@@ -21,7 +21,7 @@ export class ProfileManager {
   readonly #userData: string
   readonly #file: string
   readonly #clock: () => number
-  readonly #changes = new Serial()
+  readonly #changes = new TaskQueue()
   #list: Promise<ProfileList> | undefined
   #isFileUnreadable = false
 

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { fromB64U, toB64U } from '#core-model/bytes'
 import { messageOf, VelmarchError } from '#core-model/errors'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import { isRecord } from '#crypto/envelope'
 import type { SecretStore } from '#store/store'
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
@@ -39,7 +39,7 @@ export async function openSafeStorageSecrets(path: string, existing: Uint8Array 
 export class FileSecretStore implements SecretStore {
   readonly #path: string
   readonly #secrets: Map<string, Uint8Array>
-  readonly #writes = new Serial()
+  readonly #writes = new TaskQueue()
   #seal: Seal
 
   /** `text` is what the file holds under its seal. */

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openNodeSqlite } from '#store/driver'
 import { runMigrations } from '#store/schema'
-import { temporaryFolder } from '../../../test/folder.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 import { copyDatabaseAside, FileSnapshotStorage } from './snapshot-storage.ts'
 
 test('the storage keeps files in its folder, and reaches none outside it', async () => {

@@ -1,8 +1,8 @@
 import { runInNewContext } from 'node:vm'
 import { expect, test } from 'vitest'
-import { containerForTest } from '../../../test/container.ts'
-import { temporaryFolder } from '../../../test/folder.ts'
-import { hostIn } from '../../../test/records.ts'
+import { containerForTest } from '../../../test/main/container.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { hostIn } from '../../../test/profile/records.ts'
 import { checkUpgradeSnapshot } from './upgrade.ts'
 import { checkRenderer } from './window.ts'
 

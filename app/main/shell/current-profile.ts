@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import { setImmediate as laterTurn } from 'node:timers/promises'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import type { ShellWindow } from '../../desktop/desktop-shell.ts'
 import type { AppContainer } from '../container/container.ts'
 import type { ProfilePaths } from '../profile/paths.ts'
@@ -23,7 +23,7 @@ interface ProfileHost {
 export class CurrentProfile {
   readonly #host: ProfileHost
   /** A quit, or a link, waits for the profile that is opening. */
-  readonly #steps = new Serial()
+  readonly #steps = new TaskQueue()
   #container: AppContainer | undefined
   #isSwitching = false
   #isClosed = false

@@ -8,7 +8,7 @@ import type {
   WindowResizeDrag,
   WindowState,
 } from '#contract/ipc/views/window'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import type { DesktopShell, Rect, ShellWindow, Size } from '../../desktop/desktop-shell.ts'
 import { readRecord } from '../disk/read-record.ts'
 import { writeWhole } from '../disk/write-whole.ts'
@@ -34,7 +34,7 @@ interface Framed {
   min: Size
   look: TitleBarLook
   /** Reading the bounds takes a moment, in which the drag goes on. */
-  drags: Serial
+  drags: TaskQueue
   dragStart?: Rect | undefined
 }
 
@@ -76,7 +76,7 @@ export class WindowChrome {
   }
 
   attach(window: ShellWindow, min: Size): void {
-    const framed = { window, min, look: this.decision.look, drags: new Serial() }
+    const framed = { window, min, look: this.decision.look, drags: new TaskQueue() }
     this.#framed.set(window.pageId, framed)
     window.on('closed', () => this.#framed.delete(window.pageId))
     window.on('state', () => this.#paint(framed))

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { CORE_BINARY } from '../../../test/core.ts'
+import { CORE_BINARY } from '../../../test/core/core.ts'
 import { resolveCoreBinary } from './binary.ts'
 import { Sidecar } from './sidecar.ts'
 import { spawnStdioTransport } from './transport.ts'

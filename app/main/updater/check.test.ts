@@ -2,7 +2,7 @@ import { generateKeyPairSync, sign } from 'node:crypto'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { UPDATE_FEED_DOMAIN } from '#crypto/labels'
-import { temporaryFolder } from '../../../test/folder.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 import { type UpdateCheckOptions, checkForUpdate, compareVersions } from './check.ts'
 import { fileUpdateFeedState } from './feed-state.ts'
 

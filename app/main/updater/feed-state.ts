@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import { readRecord } from '../disk/read-record.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 
@@ -12,7 +12,7 @@ export interface UpdateFeedState {
 const Stored = z.object({ lastIssuedAt: z.number() })
 
 export function fileUpdateFeedState(path: string): UpdateFeedState {
-  const writes = new Serial()
+  const writes = new TaskQueue()
   const lastIssuedAt = async () => (await readRecord(path, Stored))?.lastIssuedAt
   return {
     lastIssuedAt,

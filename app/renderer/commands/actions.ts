@@ -1,5 +1,5 @@
 import type { ActionId } from '#core-model/settings/shortcuts'
-import { isBarred } from '../state/lock.ts'
+import { isAppBlocked } from '../state/lock.ts'
 
 /** Returns false when it has not handled the action: a key then goes on to the page. */
 export type ActionHandler = () => unknown
@@ -18,7 +18,7 @@ export const hasAction = (id: ActionId): boolean => Boolean(handlers.get(id)?.le
 
 /** Asks the newest override, then the newest handler. Keys, menus and the palette all pass here, so the lock stops them here. */
 export function runAction(id: ActionId): boolean {
-  if (isBarred()) return false
+  if (isAppBlocked()) return false
   return [overrides, handlers].some((registrations) => {
     const newest = registrations.get(id)?.at(-1)
     return newest !== undefined && newest() !== false

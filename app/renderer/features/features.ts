@@ -4,17 +4,15 @@ import './sessions/index.ts'
 
 type Loaders = Record<string, () => Promise<unknown>>
 
-const log = createLogger('routes')
+const logger = createLogger('routes')
 
-/** Loading a feature's module is what registers it with the frame. */
-const featureLoaders: Loaders = {
-  terminal: () => import('./terminal/index.ts'),
-  links: () => import('./links/index.ts'),
-  prompts: () => import('./prompts/index.ts'),
-  palette: () => import('./palette/index.ts'),
-  lock: () => import('./lock/index.ts'),
-  profile: () => import('./profile/index.ts'),
-}
+/** By folder name. Loading a feature's `index.ts` is what registers it with the frame, so a new one needs no line here. */
+const featureLoaders: Loaders = Object.fromEntries(
+  Object.entries(import.meta.glob(['./*/index.ts', '!./sessions/index.ts'])).map(([path, load]) => [
+    path.split('/')[1],
+    load,
+  ]),
+)
 
 let loading: Promise<string[]> | undefined
 
@@ -26,7 +24,7 @@ async function loadSideBySide(loaders: Loaders): Promise<string[]> {
     load().then(
       () => [],
       (error: unknown) => {
-        log.error('feature failed to load', { feature, error: String(error) })
+        logger.error('feature failed to load', { feature, error: String(error) })
         return [feature]
       },
     ),

@@ -127,7 +127,7 @@ test('a hint that does not fit moves into the tooltip', async () => {
 })
 
 test.each(['lock', 'profile'])(
-  'barred by the %s, no key acts and nothing of the work can be seen or reached',
+  'blocked by the %s, no key acts and nothing of the work can be seen or reached',
   async (by) => {
     const main = await openWindow({ 'window.new': () => ({ windowId: 2 }) })
     forThisTest(registerNav(destination('hosts', 1)))

@@ -9,7 +9,7 @@ import { TooltipProvider } from '../kit/layers/Tooltip.tsx'
 import { useUiScale } from '../theme/scale.ts'
 import { useAppScheme } from '../theme/theme.ts'
 import { wireWindow } from './wiring.ts'
-import { useIsBarred } from '../state/lock.ts'
+import { useIsAppBlocked } from '../state/lock.ts'
 import { queryClient as windowClient } from '../state/queries.ts'
 import { useSettings } from '../state/settings.ts'
 import { Boundary } from './Boundary.tsx'
@@ -55,9 +55,9 @@ export function App({
 /** Under the lock it keeps its state and its size, and can be neither seen nor reached, whatever the overlay does. */
 function Body() {
   const items = useRegistered(getNavItems)
-  const isBarred = useIsBarred()
+  const isAppBlocked = useIsAppBlocked()
   return (
-    <div inert={isBarred} className={cn('flex min-h-0 flex-1', isBarred && 'invisible')}>
+    <div inert={isAppBlocked} className={cn('flex min-h-0 flex-1', isAppBlocked && 'invisible')}>
       <Sidebar items={items} />
       <main className="@container/main relative flex min-w-0 flex-1 flex-col">
         <Content items={items} />

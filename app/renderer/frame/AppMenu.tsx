@@ -12,17 +12,17 @@ import { type MenuEntry, orderMenuEntries } from '../kit/layers/menu-entries.ts'
 import { Menu } from '../kit/layers/Menu.tsx'
 import { dialogOpen } from '../kit/layers/key-target.ts'
 import { ignoreFailure } from '../state/subscriptions.ts'
-import { useIsBarred } from '../state/lock.ts'
+import { useIsAppBlocked } from '../state/lock.ts'
 import { currentSettings } from '../state/settings.ts'
 import { getNav } from './registry.ts'
 
 /** The main process's menu, for windows where the system shows no menu bar. */
 export function AppMenu({ platform }: { platform: string }) {
   const { t } = useTranslation()
-  const isBarred = useIsBarred()
-  const model = useMenuModel(isBarred)
+  const isAppBlocked = useIsAppBlocked()
+  const model = useMenuModel(isAppBlocked)
   const [isOpen, setOpen] = useState(false)
-  if (isBarred && isOpen) setOpen(false)
+  if (isAppBlocked && isOpen) setOpen(false)
 
   // Copy, Cut and Select all act on what had the focus before the menu took it.
   const prior = useRef<HTMLElement>(null)
@@ -32,7 +32,7 @@ export function AppMenu({ platform }: { platform: string }) {
   }
 
   const onMenuKey = useEffectEvent((event: KeyboardEvent) => {
-    if (isBarred || dialogOpen() || keepsItsKeys(event.target)) return
+    if (isAppBlocked || dialogOpen() || keepsItsKeys(event.target)) return
     takeKey(event)
     notePrior()
     setOpen(!isOpen)
@@ -61,14 +61,14 @@ export function AppMenu({ platform }: { platform: string }) {
   )
 }
 
-function useMenuModel(isBarred: boolean): MenuNode[] {
+function useMenuModel(isAppBlocked: boolean): MenuNode[] {
   const { language } = useTranslation().i18n
   const [model, setModel] = useState<MenuNode[]>([])
   useEffect(() => {
     let isWanted = true
-    if (!isBarred) ignoreFailure(invoke('app.menu').then((answer) => isWanted && setModel(answer)))
+    if (!isAppBlocked) ignoreFailure(invoke('app.menu').then((answer) => isWanted && setModel(answer)))
     return () => void (isWanted = false)
-  }, [language, isBarred])
+  }, [language, isAppBlocked])
   return model
 }
 

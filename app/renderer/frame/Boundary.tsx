@@ -9,7 +9,7 @@ interface BoundaryProps {
   whenFailed?: (error: unknown) => ReactNode
 }
 
-const log = createLogger('routes')
+const logger = createLogger('routes')
 
 /** Around what a feature draws: its fault is logged and takes nothing else in the window down. */
 export class Boundary extends Component<BoundaryProps, { failure?: { error: unknown } }> {
@@ -18,7 +18,7 @@ export class Boundary extends Component<BoundaryProps, { failure?: { error: unkn
   static getDerivedStateFromError = (error: unknown) => ({ failure: { error } })
 
   override componentDidCatch(error: unknown): void {
-    log.error('feature failed to draw', { feature: this.props.name, error: String(error) })
+    logger.error('feature failed to draw', { feature: this.props.name, error: String(error) })
   }
 
   override render(): ReactNode {

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { PromptKind } from '#core-model/connect/prompts'
 import { Button } from '../kit/controls/Button.tsx'
 import { Dialog } from '../kit/layers/Dialog.tsx'
-import { useIsBarred } from '../state/lock.ts'
+import { useIsAppBlocked } from '../state/lock.ts'
 import { type Prompt, promptProgressId, usePromptsStore } from '../state/prompts.ts'
 import { useSettings } from '../state/settings.ts'
 import { useConnectProgress } from '../workspace/connect-progress.ts'
@@ -21,7 +21,7 @@ const OWNER_GRACE_MS = 1500
 export function PromptHost() {
   const prompt = useDialogPrompt()
   const component = useRegistered(() => prompt && getPrompt(prompt.kind))
-  if (useIsBarred() || !prompt) return null
+  if (useIsAppBlocked() || !prompt) return null
   const { promptId } = prompt
   const unsupported = <UnsupportedPrompt key={promptId} prompt={prompt} />
   if (!component) return unsupported

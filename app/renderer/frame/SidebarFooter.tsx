@@ -8,7 +8,7 @@ import { LockIcon } from '../kit/icons.tsx'
 import { StateDot } from '../kit/display/StateDot.tsx'
 import { Tooltip } from '../kit/layers/Tooltip.tsx'
 import { ignoreFailure, mirror, stopAll } from '../state/subscriptions.ts'
-import { useIsBarred, useLockState } from '../state/lock.ts'
+import { useIsAppBlocked, useLockState } from '../state/lock.ts'
 import { useAccountStatus } from '../state/queries.ts'
 
 const TONE = { idle: 'on', syncing: 'busy', offline: 'off', error: 'error' } as const
@@ -53,10 +53,10 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
 function useSync(): { isSynchronising: boolean; state: SyncState | undefined } {
   const [state, setState] = useState<SyncState>()
   const [hasFolder, setHasFolder] = useState(false)
-  const isBarred = useIsBarred()
+  const isAppBlocked = useIsAppBlocked()
   // Under the lock both requests are refused and both events dropped, so each unlock asks anew.
   useEffect(() => {
-    if (isBarred) return undefined
+    if (isAppBlocked) return undefined
     return stopAll(
       mirror<SyncState>(
         () => invoke('sync.status'),
@@ -69,7 +69,7 @@ function useSync(): { isSynchronising: boolean; state: SyncState | undefined } {
         ({ enabled }) => setHasFolder(enabled),
       ),
     )
-  }, [isBarred])
+  }, [isAppBlocked])
   const isSynchronising = useAccountStatus().data?.mode === 'account' || hasFolder
   return { isSynchronising, state: isSynchronising ? state : undefined }
 }

@@ -5,7 +5,7 @@ import { BrandMark } from '../kit/display/BrandMark.tsx'
 import { cn } from '../kit/cn.ts'
 import { IconButton } from '../kit/controls/IconButton.tsx'
 import { SidebarIcon } from '../kit/icons.tsx'
-import { useIsBarred } from '../state/lock.ts'
+import { useIsAppBlocked } from '../state/lock.ts'
 import { AppMenu } from './AppMenu.tsx'
 import { Boundary } from './Boundary.tsx'
 import { useWindowChrome, useWindowState, windowControl } from './chrome.ts'
@@ -23,23 +23,23 @@ const dimsClass = 'transition-opacity in-data-dimmed:opacity-60'
 export function TitleBar({ platform, children }: { platform: string; children?: ReactNode }) {
   const { style, controls } = useWindowChrome()
   const collapsed = useSidebarCollapsed()
-  const isBarred = useIsBarred()
+  const isAppBlocked = useIsAppBlocked()
   const isAligned = !collapsed && style !== 'inset' && !(style === 'frameless' && controls === 'left')
   // The bar answers to the pointer behind a modal dialog, so that the window can be moved; what it holds does not.
-  const contentClass = cn('in-data-scroll-locked:pointer-events-none', isBarred && 'invisible')
+  const contentClass = cn('in-data-scroll-locked:pointer-events-none', isAppBlocked && 'invisible')
 
   return (
     <Bar>
       <div className={cn('flex shrink-0 items-center gap-0.5 pr-2', dimsClass, isAligned && 'w-sidebar')}>
         <Brand showsName={!collapsed} />
-        <div inert={isBarred} className={cn('ml-auto flex gap-0.5', contentClass)}>
+        <div inert={isAppBlocked} className={cn('ml-auto flex gap-0.5', contentClass)}>
           {style !== 'system' && platform !== 'darwin' && <AppMenu platform={platform} />}
           <SidebarToggle collapsed={collapsed} />
         </div>
       </div>
-      <div inert={isBarred} className={cn('flex h-full min-w-0 flex-1 items-center gap-0.5 pr-2', contentClass)}>
+      <div inert={isAppBlocked} className={cn('flex h-full min-w-0 flex-1 items-center gap-0.5 pr-2', contentClass)}>
         {children}
-        {!isBarred && <TitleBarTools />}
+        {!isAppBlocked && <TitleBarTools />}
       </div>
     </Bar>
   )

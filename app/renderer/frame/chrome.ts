@@ -21,7 +21,7 @@ export const NEW_WINDOW_ACCELERATOR = 'CmdOrCtrl+Shift+N'
 const TITLEBAR_HEIGHT_PX = 40
 const OWN_STYLES = ['overlay', 'inset', 'frameless'] as const
 
-const log = createLogger('windows')
+const logger = createLogger('windows')
 
 export const useChromeStore = create<WindowChrome & { state: WindowState }>(() => ({
   ...readWindowChrome(location.search),
@@ -61,7 +61,7 @@ export function subscribeWindowState(): () => void {
 export const windowControl = (action: WindowControlAction): void => ignoreFailure(invoke('window.control', { action }))
 
 export function openNewWindow(): void {
-  invoke('window.new').catch((error: unknown) => log.warn('window.new failed', { error: messageOf(error) }))
+  invoke('window.new').catch((error: unknown) => logger.warn('window.new failed', { error: messageOf(error) }))
 }
 
 export const titleBarHeightPx = (scale: UiScale): number =>

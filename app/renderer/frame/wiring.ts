@@ -13,7 +13,7 @@ import { toggleFocusedHelp } from '../kit/help/help-scope.ts'
 import { followUiScale } from '../theme/scale.ts'
 import { applyAppTheme, followAppPalette } from '../theme/theme.ts'
 import { stopAll } from '../state/subscriptions.ts'
-import { followLock, isBarred, onUnbarred } from '../state/lock.ts'
+import { followLock, isAppBlocked, onAppUnblocked } from '../state/lock.ts'
 import { usePromptsStore } from '../state/prompts.ts'
 import { subscribeEntityInvalidation } from '../state/queries.ts'
 import { currentSettings, followSettings, loadSettings, subscribeSettings, useSettings } from '../state/settings.ts'
@@ -26,7 +26,7 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
   return stopAll(
     followLock(),
     subscribeSettings(),
-    onUnbarred(() => void loadSettings()),
+    onAppUnblocked(() => void loadSettings()),
     followAppPalette(),
     followSettings(['appTheme'], ({ appTheme }) => applyAppTheme(appTheme)),
     followSettings(['language'], ({ language }) => applyLanguageChoice(language)),
@@ -75,7 +75,7 @@ function listenToKeys(platform: string): () => void {
   const newWindowKey = normalizeAccelerator(NEW_WINDOW_ACCELERATOR, platform)
   function onKeyDown(event: KeyboardEvent): void {
     dispatch(event)
-    if (event.defaultPrevented || isBarred() || keepsItsKeys(event.target)) return
+    if (event.defaultPrevented || isAppBlocked() || keepsItsKeys(event.target)) return
     if (eventToAccelerator(event) !== newWindowKey) return
     takeKey(event)
     if (!event.repeat) openNewWindow()

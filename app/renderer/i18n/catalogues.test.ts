@@ -27,7 +27,7 @@ import { SNAPSHOT_REASONS } from '#core-model/records/snapshot-records'
 import { ComplianceStatus, REPORT_COLUMNS, REPORT_IDS, ReportSource } from '#core-model/account/team-reports'
 import { APP_THEME_IDS } from '#core-model/appearance/theme-ids'
 import { SIGNING_PERMS, VIEW_PERMS } from '#crypto/checker/permissions'
-import { textRequests, type TextRequest } from '../../../test/text-requests.ts'
+import { textRequests, type TextRequest } from '../../../test/window/text-requests.ts'
 
 const ROOT = join(import.meta.dirname, '../../..')
 const PLURAL_SUFFIX = /_(one|other)$/

@@ -43,19 +43,19 @@ export function followLock(): () => void {
 }
 
 /** Locked, or without a profile: no key, menu, palette or drag may act. */
-export const isBarred = (): boolean => useLockState.getState().locked || isProfileInTheWay()
+export const isAppBlocked = (): boolean => useLockState.getState().locked || isProfileInTheWay()
 
-export function useIsBarred(): boolean {
+export function useIsAppBlocked(): boolean {
   const isLocked = useLockState(({ locked }) => locked)
   return useProfileState(isProfileInTheWay) || isLocked
 }
 
 /** Calls the listener when the window can be used again: what it asked meanwhile was refused, what it missed is gone. */
-export function onUnbarred(listener: () => void): () => void {
-  let wasBarred = isBarred()
+export function onAppUnblocked(listener: () => void): () => void {
+  let wasBlocked = isAppBlocked()
   function check(): void {
-    const isOver = wasBarred && !isBarred()
-    wasBarred = isBarred()
+    const isOver = wasBlocked && !isAppBlocked()
+    wasBlocked = isAppBlocked()
     if (isOver) listener()
   }
   return stopAll(useLockState.subscribe(check), useProfileState.subscribe(check))

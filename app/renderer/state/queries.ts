@@ -3,7 +3,7 @@ import type { EntityView } from '#contract/ipc/views/entities'
 import type { EntityType } from '#core-model/base'
 import { invoke, on } from '../bridge.ts'
 import { stopAll } from './subscriptions.ts'
-import { onUnbarred } from './lock.ts'
+import { onAppUnblocked } from './lock.ts'
 
 export const ACCOUNT_STATUS_KEY = ['account', 'status'] as const
 export const TEAMS_KEY = ['teams', 'list'] as const
@@ -69,6 +69,6 @@ export function subscribeEntityInvalidation(client: QueryClient): () => void {
       if (types.includes('session_log')) invalidate('logs.list')
       if (types.some((type) => RESOLVE_INPUTS.has(type))) invalidate('hosts.resolve')
     }),
-    onUnbarred(() => invalidate()),
+    onAppUnblocked(() => invalidate()),
   )
 }

@@ -7,7 +7,7 @@ import { invoke, on } from '../bridge.ts'
 /** Filled in by the build. */
 declare const DEFAULT_SETTINGS: SettingsView
 
-const log = createLogger('settings')
+const logger = createLogger('settings')
 
 /** A copy of the main process's record. Every change brings a new one, so readers may compare by identity. */
 export const useSettings = create<{ settings: SettingsView; loaded: boolean }>(() => ({
@@ -22,7 +22,7 @@ export async function loadSettings(): Promise<SettingsView> {
   try {
     return adopt(await invoke('settings.get'))
   } catch (error) {
-    log.warn('settings.get failed; using defaults', { error: messageOf(error) })
+    logger.warn('settings.get failed; using defaults', { error: messageOf(error) })
     return adopt(currentSettings())
   }
 }

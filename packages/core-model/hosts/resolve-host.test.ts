@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { byId, contextOf, makeLibrary } from '../../../test/library.ts'
+import { byId, contextOf, makeLibrary } from '../../../test/profile/library.ts'
 import type { PersonalCredential } from '../keys/credentials.ts'
 import { Entity } from '../records/entities.ts'
 import { INHERITABLE_FIELDS, type ConfigOverrides } from './host-config.ts'

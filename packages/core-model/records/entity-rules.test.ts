@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { makeLibrary } from '../../../test/library.ts'
+import { makeLibrary } from '../../../test/profile/library.ts'
 import {
   OK,
   validateGroupParent,

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { expect, test } from 'vitest'
-import { hostIn } from '../../../test/records.ts'
+import { hostIn } from '../../../test/profile/records.ts'
 import type { Host } from '../hosts/hosts.ts'
 import { builtinsIn, parseVariables, renderSnippet, snippetBuiltins } from './snippet-template.ts'
 

@@ -13,7 +13,7 @@ import {
   uuid,
   type Edit,
   type Person,
-} from '../../../test/team.ts'
+} from '../../../test/profile/team.ts'
 import { STATEMENT_DOMAIN } from '../labels.ts'
 import { signAnyTeamStatement, type TeamStatement } from '../statements/codec.ts'
 import type { TeamStatementV2 } from '../statements/statement-v2.ts'

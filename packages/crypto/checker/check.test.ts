@@ -1,5 +1,16 @@
 import { expect, test } from 'vitest'
-import { admin, DAY, guest, member, owner, team, uuid, verdict, type Edit, type Person } from '../../../test/team.ts'
+import {
+  admin,
+  DAY,
+  guest,
+  member,
+  owner,
+  team,
+  uuid,
+  verdict,
+  type Edit,
+  type Person,
+} from '../../../test/profile/team.ts'
 import type { CheckContext } from './change.ts'
 
 const takeOver: Edit = (next) => {

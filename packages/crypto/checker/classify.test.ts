@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { team } from '../../../test/team.ts'
+import { team } from '../../../test/profile/team.ts'
 import type { PolicyItem } from '../statements/statement-v3.ts'
 import { classifyRelaxations, defOf, itemChange, type PolicyChangeKind } from './classify.ts'
 

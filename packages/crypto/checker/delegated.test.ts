@@ -18,7 +18,7 @@ import {
   versions,
   type Edit,
   type Person,
-} from '../../../test/team.ts'
+} from '../../../test/profile/team.ts'
 import type { Access } from '../statements/shared-rows.ts'
 import type { Member, PolicyItem } from '../statements/statement-v3.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { admin, DAY, owner, signedBy, team, uuid, type Edit, type Person } from '../../../test/team.ts'
+import { admin, DAY, owner, signedBy, team, uuid, type Edit, type Person } from '../../../test/profile/team.ts'
 import { autoPurge, canonicalDraft, nextDraft } from './drafts.ts'
 import { deletionOf } from './vaults.ts'
 

@@ -1,5 +1,16 @@
 import { expect, test } from 'vitest'
-import { admin, commitment, DAY, newVault, owner, signedBy, team, uuid, VAULT, type Edit } from '../../../test/team.ts'
+import {
+  admin,
+  commitment,
+  DAY,
+  newVault,
+  owner,
+  signedBy,
+  team,
+  uuid,
+  VAULT,
+  type Edit,
+} from '../../../test/profile/team.ts'
 import type { TeamStatementV2 } from '../statements/statement-v2.ts'
 import type { KeyHistory, TeamStatementV3 } from '../statements/statement-v3.ts'
 import { wipedBy } from './key-history.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { admin, edits, member, owner, team, verdict, type Edit, type Person } from '../../../test/team.ts'
+import { admin, edits, member, owner, team, verdict, type Edit, type Person } from '../../../test/profile/team.ts'
 import type { PolicyItem } from '../statements/statement-v3.ts'
 import type { CheckContext } from './change.ts'
 

@@ -11,7 +11,7 @@ import {
   team,
   versions,
   type Edit,
-} from '../../../test/team.ts'
+} from '../../../test/profile/team.ts'
 import { isSafetyOnly } from './safety-only.ts'
 
 const view =

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { guest, newVault, owner, team, uuid, VAULT, type Edit } from '../../../test/team.ts'
+import { guest, newVault, owner, team, uuid, VAULT, type Edit } from '../../../test/profile/team.ts'
 import { checkShape } from './shape.ts'
 import { deletionOf } from './vaults.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { admin, commitment, newVault, owner, team, uuid, VAULT } from '../../../test/team.ts'
+import { admin, commitment, newVault, owner, team, uuid, VAULT } from '../../../test/profile/team.ts'
 import type { PolicyItem, TeamStatementV3 } from '../statements/statement-v3.ts'
 import { authorizeChange } from './check.ts'
 import { canonicalDraft } from './drafts.ts'

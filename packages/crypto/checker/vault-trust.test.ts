@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { admin, guest, member, owner, team, uuid, VAULT, type Person } from '../../../test/team.ts'
+import { admin, guest, member, owner, team, uuid, VAULT, type Person } from '../../../test/profile/team.ts'
 import { envelopeAllowed, signedVaultPolicy } from './vault-trust.ts'
 
 test('keys are taken from the owner, and from former owners up to their last version', () => {

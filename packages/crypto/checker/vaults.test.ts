@@ -14,7 +14,7 @@ import {
   verdict,
   type Edit,
   type Person,
-} from '../../../test/team.ts'
+} from '../../../test/profile/team.ts'
 import type { TeamStatementV3 } from '../statements/statement-v3.ts'
 import type { CheckContext } from './change.ts'
 import { deletionOf } from './vaults.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { SIGNED_DOMAINS } from '../labels.ts'
-import { member, owner, provider, team, uuid } from '../../../test/team.ts'
+import { member, owner, provider, team, uuid } from '../../../test/profile/team.ts'
 import { openPolicyAttestation, policyHash, signPolicyAttestation, type PolicyAttestation } from './attestation.ts'
 import { signBody } from './signed-body.ts'
 

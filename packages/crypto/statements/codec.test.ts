@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { fromB64U, toB64U, utf8 } from '#core-model/bytes'
 import { canonicalJson } from '#core-model/canonical-json'
-import { admin, commitment, guest, member, owner, provider, team, uuid, VAULT } from '../../../test/team.ts'
+import { admin, commitment, guest, member, owner, provider, team, uuid, VAULT } from '../../../test/profile/team.ts'
 import {
   decodeAnyTeamStatement,
   encodeAnyTeamStatement,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { SIGNED_DOMAINS } from '../labels.ts'
-import { guest, member, provider, team, VAULT } from '../../../test/team.ts'
+import { guest, member, provider, team, VAULT } from '../../../test/profile/team.ts'
 import { openTeamProposal, signTeamProposal, type TeamProposal } from './proposal.ts'
 import { signBody } from './signed-body.ts'
 

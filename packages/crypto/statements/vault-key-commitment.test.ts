@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { member, provider, VAULT } from '../../../test/team.ts'
+import { member, provider, VAULT } from '../../../test/profile/team.ts'
 import { keyMatchesCommitment, openCommittedVaultKey, vaultKeyCommitment } from './vault-key-commitment.ts'
 
 const key = provider.randomBytes(32)

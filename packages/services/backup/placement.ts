@@ -3,7 +3,7 @@ import type { Tag } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { tagKey } from '#core-model/records/tags'
 import { visibleVaults } from '../vault-rules.ts'
-import { overdueTurn } from '#store/time-slice'
+import { yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
 import { getPersonalVault } from '../personal-vault.ts'
 import type { BackupPayload } from './payload.ts'
@@ -30,7 +30,7 @@ export async function place(entities: EntityService, payload: BackupPayload): Pr
     }
     const vaultId = isHere ? vault.id : personal.id
     for (const record of records) {
-      await overdueTurn()
+      await yieldIfOverdue()
       const { data } = Entity.safeParse(record)
       if (!data) placement.unreadable.push({ type: String(Object(record).type), id: String(Object(record).id) })
       else if (isRestorable(data) && (data.type !== 'synced_settings' || vaultId === personal.id))

@@ -3,7 +3,7 @@ import type { Entity } from '#core-model/records/entities'
 import { messageOf } from '#core-model/errors'
 import type { ImportReport } from '#core-model/records/import-records'
 import { stripRowMeta } from '../vault-rules.ts'
-import { overdueTurn } from '#store/time-slice'
+import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
 import { hasChain, sortForWrite, withoutChain } from '../write-order.ts'
@@ -21,7 +21,7 @@ export function restorePlacement(entities: EntityService, placement: Placement):
   return entities.transaction(async (inner) => {
     const chained: Entity[] = []
     for (const target of sortForWrite(targets)) {
-      await overdueTurn()
+      await yieldIfOverdue()
       const stored = await inner.get(target.id)
       try {
         if (!stored || differs(stored, target)) {

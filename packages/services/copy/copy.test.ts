@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Entity } from '#core-model/records/entities'
-import { type Profile, openProfile } from '../../../test/profile.ts'
+import { type Profile, openProfile } from '../../../test/profile/profile.ts'
 import {
   certificateFor,
   credentialFor,
@@ -10,7 +10,7 @@ import {
   keyIn,
   ruleFor,
   tagIn,
-} from '../../../test/records.ts'
+} from '../../../test/profile/records.ts'
 import { copyEntities, moveEntities } from './copy.ts'
 
 let profile: Profile

@@ -3,7 +3,7 @@ import type { Vault } from '#core-model/records/entities'
 import { newId } from '#core-model/ids'
 import { tagKey } from '#core-model/records/tags'
 import { isPersonalKind, validationError } from '../vault-rules.ts'
-import { overdueTurn } from '#store/time-slice'
+import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
 import { dependantsIn } from '../dependants.ts'
@@ -43,7 +43,7 @@ export async function buildPlan(
   const select = async (record: StoredRecord): Promise<void> => {
     if (plan.selected.has(record.id)) return
     assertMayEnter(record, target)
-    await overdueTurn()
+    await yieldIfOverdue()
     plan.selected.add(record.id)
     add(record)
     if (record.type === 'snippet_package') return
@@ -53,7 +53,7 @@ export async function buildPlan(
   for (const record of chosen) await select(record)
   // Grows while it is walked.
   for (const record of plan.copies.values()) {
-    await overdueTurn()
+    await yieldIfOverdue()
     if (record.type === 'port_forward_rule' && !plan.copies.has(record.hostId))
       throw validationError('A forwarding rule can only move together with its host')
     const certificates = record.type === 'key' ? await dependantsOf(record) : []

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ImportChoices, ImportDraft } from '#core-model/records/import-records'
-import { draftHost, draftInput, jsonImporter } from '../../../test/drafts.ts'
-import { openProfile, type Profile } from '../../../test/profile.ts'
-import { groupIn, hostIn, keyIn } from '../../../test/records.ts'
+import { draftHost, draftInput, jsonImporter } from '../../../test/profile/drafts.ts'
+import { openProfile, type Profile } from '../../../test/profile/profile.ts'
+import { groupIn, hostIn, keyIn } from '../../../test/profile/records.ts'
 
 let profile: Profile
 beforeEach(async () => {

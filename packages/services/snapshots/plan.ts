@@ -1,6 +1,6 @@
 import type { Entity } from '#core-model/records/entities'
 import { visibleVaults } from '../vault-rules.ts'
-import { overdueTurn } from '#store/time-slice'
+import { yieldIfOverdue } from '#store/time-slice'
 import type { BackupPayload } from '../backup/payload.ts'
 import { isRestorable, place, type Placement } from '../backup/placement.ts'
 import { differs } from '../backup/restore.ts'
@@ -16,7 +16,7 @@ export interface RestorePlan extends Placement {
 export async function planRestore(entities: EntityService, payload: BackupPayload): Promise<RestorePlan> {
   const plan: RestorePlan = { ...(await place(entities, payload)), add: [], change: [], remove: [] }
   for (const target of plan.targets) {
-    await overdueTurn()
+    await yieldIfOverdue()
     const stored = await entities.get(target.id)
     if (!stored) plan.add.push(target)
     else if (differs(stored, target)) plan.change.push(target)

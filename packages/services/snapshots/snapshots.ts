@@ -2,7 +2,7 @@ import type { SnapshotRestorePreview, SnapshotView } from '#contract/ipc/views/d
 import { Emitter } from '#core-model/emitter'
 import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import { fromLongB64U, toLongB64U } from '#crypto/long-bytes'
 import { type JsonParts, parseWithLists } from '#crypto/long-json'
@@ -38,7 +38,7 @@ export class SnapshotService {
   readonly #entities: EntityService
   /** Absent for a profile that keeps no snapshots. */
   readonly #keeping: (SnapshotOptions & { folder: SnapshotFolder }) | undefined
-  readonly #writes = new Serial()
+  readonly #writes = new TaskQueue()
   readonly #changes = new Emitter(logger.warn, 'snapshot listener failed')
   #stopWatching: (() => void) | undefined
   #isClosed = false

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openPorts } from '../../../test/sessions.ts'
+import { openPorts } from '../../../test/core/sessions.ts'
 import { AuthBroker, newAuthScope } from './auth.ts'
 import { buildConnectSpec } from './spec.ts'
 import { quickConnectContext } from './target.ts'

@@ -3,7 +3,7 @@ import type { KnownHost } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import type { PromptResponse } from '#core-model/connect/prompts'
 import type { CertInfo } from '#rpc/types'
-import { openPorts } from '../../../test/sessions.ts'
+import { openPorts } from '../../../test/core/sessions.ts'
 import { type HostKeyOutcome, HostKeyPolicy } from './host-keys.ts'
 
 const PRESENTED = {

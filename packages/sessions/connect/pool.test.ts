@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { CoreClient } from '#rpc/client'
-import { credentialFor, identityIn, keyIn } from '../../../test/records.ts'
-import { eventually, openPorts, startSessions } from '../../../test/sessions.ts'
-import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/sshd.ts'
+import { credentialFor, identityIn, keyIn } from '../../../test/profile/records.ts'
+import { eventually, openPorts, startSessions } from '../../../test/core/sessions.ts'
+import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { ConnectionPool } from './pool.ts'
 
 let jump: SshServer

@@ -25,7 +25,7 @@ const CLOSE_RETRIES = 5
 const CLOSE_RETRY_MS = 100
 const UNANSWERED_KINDS = ['AUTH_CANCELLED', 'AUTH_FAILED', 'KEY_PASSPHRASE_REQUIRED', 'KEY_PASSPHRASE_WRONG']
 
-const log = createLogger('session-services:connections')
+const logger = createLogger('session-services:connections')
 
 /** One record for all who hold the connection. Only the pool changes it. */
 export interface PoolConnection {
@@ -53,8 +53,8 @@ export class ConnectionPool {
   readonly #attempts: Attempts
   readonly #held = new Map<string, PoolConnection>()
   readonly #logs = new ConnectionLogs()
-  readonly #connected = new Emitter<[PoolConnection]>(log.warn, 'connected listener failed')
-  readonly #closed = new Emitter<[PoolConnection, RpcErrorData | undefined]>(log.warn, 'closed listener failed')
+  readonly #connected = new Emitter<[PoolConnection]>(logger.warn, 'connected listener failed')
+  readonly #closed = new Emitter<[PoolConnection, RpcErrorData | undefined]>(logger.warn, 'closed listener failed')
   readonly #life = new AbortController()
   readonly #subscriptions: (() => void)[]
 
@@ -239,7 +239,7 @@ export class ConnectionPool {
     try {
       await sendWake(core, resolved, label)
     } catch (error) {
-      return log.warn('sending the wake-on-lan packet failed', { error: toErrorData(error) })
+      return logger.warn('sending the wake-on-lan packet failed', { error: toErrorData(error) })
     }
     const isDirect = spec.hops.length === 1 && !spec.proxy && !spec.proxyCommand
     const waitMs = (resolved.wakeWaitSec.value ?? WAKE_WAIT_DEFAULT_SEC) * 1000
@@ -247,7 +247,7 @@ export class ConnectionPool {
       await waitForWake(core, { probe: isDirect ? spec.hops[0]!.endpoint : undefined, waitMs, clock, signal })
     } catch (error) {
       if (signal?.aborted) throw error
-      log.warn('waiting for the woken host failed', { error: toErrorData(error) })
+      logger.warn('waiting for the woken host failed', { error: toErrorData(error) })
     }
   }
 
@@ -272,7 +272,7 @@ export class ConnectionPool {
     try {
       await this.auth.commitSaves(scope, failedHop)
     } catch (error) {
-      log.warn('saving credentials failed', { error: toErrorData(error) })
+      logger.warn('saving credentials failed', { error: toErrorData(error) })
     }
   }
 
@@ -282,7 +282,7 @@ export class ConnectionPool {
     } catch (error) {
       const kind = errorKind(error)
       if (kind === 'IN_USE') return 'in-use'
-      if (kind !== 'NOT_FOUND') log.warn('conn.close failed', { connId, error: toErrorData(error) })
+      if (kind !== 'NOT_FOUND') logger.warn('conn.close failed', { connId, error: toErrorData(error) })
     }
     return 'done'
   }

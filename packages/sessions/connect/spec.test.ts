@@ -6,7 +6,7 @@ import type { EffectivePolicy } from '#core-model/policy/policy'
 import { type ConnectContext, hostResolver } from '#core-model/hosts/resolve-host'
 import { defaultSettings, type Settings } from '#core-model/settings/settings'
 import { ConnectSpec } from '#rpc/types'
-import { certificateFor, hostIn, keyIn } from '../../../test/records.ts'
+import { certificateFor, hostIn, keyIn } from '../../../test/profile/records.ts'
 import { applyLinked, type BuildOptions, buildConnectSpec, planOf } from './spec.ts'
 import { expandConnectContext, quickConnectContext } from './target.ts'
 

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { textHash } from '#core-model/records/stamps'
-import { groupIn, hostIn, snippetIn } from '../../../test/records.ts'
-import { openPorts } from '../../../test/sessions.ts'
+import { groupIn, hostIn, snippetIn } from '../../../test/profile/records.ts'
+import { openPorts } from '../../../test/core/sessions.ts'
 import { TeamHostGuard } from './team-guard.ts'
 
 async function start() {

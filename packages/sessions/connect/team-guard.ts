@@ -6,7 +6,7 @@ import type { Host } from '#core-model/hosts/hosts'
 import { same } from '#core-model/policy/policy'
 import { type PromptPayload, TEAM_HOST_FIELDS } from '#core-model/connect/prompts'
 import type { ConnectContext, ResolvedHostConfig } from '#core-model/hosts/resolve-host'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import { entityStamp, OWN_WRITES_META } from '#core-model/records/stamps'
 import { unlessCancelled } from './cancel.ts'
 import { readRecord, type SessionDeps } from './ports.ts'
@@ -29,7 +29,7 @@ type Ports = Pick<SessionDeps, 'meta' | 'entities' | 'vaults' | 'prompts' | 'peo
 export class TeamHostGuard {
   readonly #ports: Ports
   /** All approvals are one value: two saves at once would lose one. */
-  readonly #saves = new Serial()
+  readonly #saves = new TaskQueue()
 
   constructor(ports: Ports) {
     this.#ports = ports

@@ -3,9 +3,9 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
-import { snippetIn } from '../../../test/records.ts'
-import { eventually, startSessions } from '../../../test/sessions.ts'
-import { homeOf, startSshServer } from '../../../test/sshd.ts'
+import { snippetIn } from '../../../test/profile/records.ts'
+import { eventually, startSessions } from '../../../test/core/sessions.ts'
+import { homeOf, startSshServer } from '../../../test/servers/sshd.ts'
 import { SessionExtras } from './extras.ts'
 
 const MARK = /\x1b\]133;([ACD](?:;\d+)?)\x07/g

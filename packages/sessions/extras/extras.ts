@@ -16,7 +16,7 @@ import { buildInjectionSequence, detectShell } from './shell-integration.ts'
 import { type FilledScript, SnippetRunner } from './snippet-runner.ts'
 import { Typist } from './typing.ts'
 
-const log = createLogger('session-services.extras')
+const logger = createLogger('session-services.extras')
 
 export interface SessionExtrasOptions {
   /** Whether a host's own tmux setting and `keepOnServer` count. A session opened for a tmux session always attaches. */
@@ -53,7 +53,7 @@ export class SessionExtras {
   readonly #runner: SnippetRunner
   readonly #entries = new Map<string, Entry>()
   readonly #saves = new Set<Promise<void>>()
-  readonly #tmuxEvents = new Emitter<[TmuxEvent]>(log.warn, 'tmux listener threw')
+  readonly #tmuxEvents = new Emitter<[TmuxEvent]>(logger.warn, 'tmux listener threw')
   readonly #subscriptions: (() => void)[]
 
   constructor(sessions: SessionManager, deps: SessionDeps, options: SessionExtrasOptions = {}) {
@@ -119,7 +119,7 @@ export class SessionExtras {
         }),
         this.#sessions.onReady(sessionId, (signal) => {
           this.#prepare(entry, signal).catch((error: unknown) => {
-            if (!signal.aborted) log.warn('session ready actions failed', { sessionId, error: messageOf(error) })
+            if (!signal.aborted) logger.warn('session ready actions failed', { sessionId, error: messageOf(error) })
           })
         }),
       ],
@@ -136,7 +136,7 @@ export class SessionExtras {
 
   #plan({ sessionId, protocol }: SessionInfo, target?: ResolvedTarget): Promise<Plan | null> {
     return planSession(this.#deps, protocol, target).catch((error: unknown) => {
-      log.warn('session extras skipped', { sessionId, error: messageOf(error) })
+      logger.warn('session extras skipped', { sessionId, error: messageOf(error) })
       return null
     })
   }
@@ -155,7 +155,7 @@ export class SessionExtras {
     // Whatever has been typed, the next thing waits until the host has dealt with it.
     let hasTyped = shell.isInTmux || (plan?.shellIntegration === true && (await this.#integrate(entry, typist)))
     const notRun = (message: string) => (error: unknown) => {
-      if (!signal.aborted) log.warn(message, { code: toErrorData(error).kind })
+      if (!signal.aborted) logger.warn(message, { code: toErrorData(error).kind })
     }
     // A tmux session that was there has had its start.
     if (plan?.startup && result !== 'attached') {
@@ -187,7 +187,7 @@ export class SessionExtras {
   async #attachTmux(entry: Entry, shell: NonNullable<Entry['shell']>, name: string): Promise<TmuxEvent['result']> {
     const { sessionId } = entry.info
     const result = await this.#enterTmux(shell.typist, name).catch((error: unknown) => {
-      log.warn('tmux attach skipped', { sessionId, error: messageOf(error) })
+      logger.warn('tmux attach skipped', { sessionId, error: messageOf(error) })
       return 'failed' as const
     })
     shell.isInTmux = result === 'attached' || result === 'created'
@@ -213,7 +213,7 @@ export class SessionExtras {
     const { vaultId, hostId } = plan
     const times = { createdAt: now, updatedAt: now, executedAt: now }
     await writer.save({ type: 'command_history', id, vaultId, hostId, command, ...times }).catch((error: unknown) => {
-      log.warn('failed to save captured command', { error: messageOf(error) })
+      logger.warn('failed to save captured command', { error: messageOf(error) })
     })
   }
 }

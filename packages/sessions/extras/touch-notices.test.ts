@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { eventually, openRequest, startSessions } from '../../../test/sessions.ts'
-import { startSshServer } from '../../../test/sshd.ts'
+import { eventually, openRequest, startSessions } from '../../../test/core/sessions.ts'
+import { startSshServer } from '../../../test/servers/sshd.ts'
 import { TouchNotices } from './touch-notices.ts'
 
 test('a touch names the session that is still logging in, and is not told again for five seconds', async () => {

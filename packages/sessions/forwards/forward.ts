@@ -27,10 +27,10 @@ const RETRY_STOP = [
 ]
 const LOST = 'Connection lost'
 
-const log = createLogger('session-services:forward')
+const logger = createLogger('session-services:forward')
 
 /** What all forwards of a manager share. */
-export interface Surroundings {
+export interface ForwardContext {
   deps: SessionDeps
   pool: ConnectionPool
   policy: ReconnectPolicy
@@ -48,7 +48,7 @@ export class Forward {
   rule: PortForwardRule | undefined
   /** The one reference that it holds. */
   connection: PoolConnection | undefined
-  readonly #around: Surroundings
+  readonly #context: ForwardContext
   #starting: Promise<FwdStatus> | undefined
   #stopping: Promise<void> | undefined
   /** The try that waits or runs. */
@@ -56,9 +56,9 @@ export class Forward {
   #hasGivenUp = false
   #isAuto = false
 
-  constructor(ruleId: string, around: Surroundings) {
+  constructor(ruleId: string, context: ForwardContext) {
     this.status = stoppedStatus(ruleId)
-    this.#around = around
+    this.#context = context
   }
 
   get isUp(): boolean {
@@ -130,14 +130,14 @@ export class Forward {
     this.#retry = undefined
     this.#update({ state: 'active', ...started })
     // The core may have said more in one piece with its answer.
-    const note = this.#around.early.get(started.fwdId)
+    const note = this.#context.early.get(started.fwdId)
     if (note) this.hear(note)
     if (this.connection?.closed) this.lose()
     return this.status
   }
 
   async #listen(interactive: boolean): Promise<Result<'fwd.start'>> {
-    const { deps, pool } = this.#around
+    const { deps, pool } = this.#context
     const rule = (this.rule = await readRule(deps.entities, this.status.ruleId))
     await assertBindAllowed(deps, rule)
     const approval = await pendingApproval(deps, rule)
@@ -147,7 +147,7 @@ export class Forward {
       throw new VelmarchError('FWD_NEEDS_APPROVAL', message, { approval })
     }
     try {
-      if (this.#around.isBindTaken(rule)) {
+      if (this.#context.isBindTaken(rule)) {
         const details = { address: effectiveBindAddress(rule), port: rule.bindPort }
         throw new RpcError('FWD_BIND_IN_USE', `Port ${rule.bindPort} is already in use`, details)
       }
@@ -171,7 +171,7 @@ export class Forward {
     if (this.#starting) await Promise.allSettled([this.#starting])
     const { fwdId } = this.status
     try {
-      if (fwdId) await this.#around.deps.core.request('fwd.stop', { fwdId })
+      if (fwdId) await this.#context.deps.core.request('fwd.stop', { fwdId })
     } catch (error) {
       if (errorKind(error) !== 'NOT_FOUND') throw error
     }
@@ -184,19 +184,19 @@ export class Forward {
   async #release(): Promise<void> {
     const { connection } = this
     this.connection = undefined
-    if (connection) await this.#around.pool.release(connection.connId)
+    if (connection) await this.#context.pool.release(connection.connId)
   }
 
   async #mayRetry(): Promise<boolean> {
-    const { deps } = this.#around
+    const { deps } = this.#context
     // A host that is gone is reported by the try.
     const context = await deps.connectContext(this.rule!.hostId).catch(() => undefined)
-    if (this.#around.isOver) return false
+    if (this.#context.isOver) return false
     return context?.resolved.autoReconnect.value ?? deps.settings()['ssh.autoReconnect']
   }
 
   #schedule(attempt: number, error: RpcErrorData): void {
-    const { deps, policy, isOver } = this.#around
+    const { deps, policy, isOver } = this.#context
     this.cancelRetry()
     if (isOver || endsRetries(error)) return
     const delayMs = policy.delayMs(attempt)
@@ -211,15 +211,17 @@ export class Forward {
 
   #try(): void {
     const { ruleId } = this.status
-    this.start(false).catch((error: unknown) => log.warn('forward retry failed', { ruleId, error: toErrorData(error) }))
+    this.start(false).catch((error: unknown) =>
+      logger.warn('forward retry failed', { ruleId, error: toErrorData(error) }),
+    )
   }
 
   #update(fields: Pick<FwdStatus, 'state'> & Partial<FwdStatus>): void {
     const { error } = fields
-    const lastError = error ? { error, at: this.#around.deps.clock() } : this.status.lastError
+    const lastError = error ? { error, at: this.#context.deps.clock() } : this.status.lastError
     this.status = { ...stoppedStatus(this.status.ruleId), ...fields, ...(lastError && { lastError }) }
     if (this.#isAuto && this.isUp) this.status.auto = true
-    this.#around.onStatus(this.status)
+    this.#context.onStatus(this.status)
   }
 }
 

@@ -2,7 +2,7 @@ import type { FwdStatus } from '#contract/ipc/views/forwards'
 import type { FwdApproval } from '#core-model/records/approvals'
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import type { Params } from '#rpc/methods'
 import { toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
@@ -11,13 +11,13 @@ import { keepNewest } from '../keep-newest.ts'
 import { type ReconnectOptions, ReconnectPolicy } from '../session/reconnect.ts'
 import { approve, pendingApproval, readRule } from './approval.ts'
 import { bindOverlaps } from './binds.ts'
-import { Forward, stoppedStatus, type Surroundings } from './forward.ts'
+import { Forward, stoppedStatus, type ForwardContext } from './forward.ts'
 
 /** Five minutes in all. After that a forward waits for another network, or for a person. */
 const RETRY: ReconnectOptions = { initialDelaySec: 1, capSec: 60, maxAttempts: 10 }
 const MAX_EARLY = 256
 
-const log = createLogger('session-services:forward')
+const logger = createLogger('session-services:forward')
 
 export interface ForwardOptions {
   retry?: ReconnectOptions
@@ -26,11 +26,11 @@ export interface ForwardOptions {
 /** Runs the port forwarding rules on the pool's connections, and starts those that start by themselves. */
 export class ForwardManager {
   readonly #deps: SessionDeps
-  readonly #around: Surroundings
+  readonly #around: ForwardContext
   readonly #forwards = new Map<string, Forward>()
-  readonly #changes = new Emitter<[FwdStatus]>(log.warn, 'forward listener threw')
+  readonly #changes = new Emitter<[FwdStatus]>(logger.warn, 'forward listener threw')
   /** All approvals are one stored value. */
-  readonly #approvals = new Serial()
+  readonly #approvals = new TaskQueue()
   readonly #subscriptions: (() => void)[]
 
   constructor(deps: SessionDeps, pool: ConnectionPool, { retry }: ForwardOptions = {}) {
@@ -48,7 +48,7 @@ export class ForwardManager {
       deps.core.onNotification('fwd.state', (note) => this.#hear(note)),
       pool.onConnected((connection) => {
         this.#startOn(connection).catch((error: unknown) => {
-          log.warn('auto-start lookup failed', { error: toErrorData(error) })
+          logger.warn('auto-start lookup failed', { error: toErrorData(error) })
         })
       }),
       pool.onClosed((connection, error) => {
@@ -71,7 +71,7 @@ export class ForwardManager {
   async stopAll(): Promise<void> {
     for (const [ruleId, forward] of this.#forwards)
       await forward.stop().catch((error: unknown) => {
-        log.warn('stopping forward failed', { ruleId, error: toErrorData(error) })
+        logger.warn('stopping forward failed', { ruleId, error: toErrorData(error) })
       })
   }
 
@@ -136,7 +136,7 @@ export class ForwardManager {
       for (const { id: ruleId } of rules) {
         if (connection.closed || this.#forwards.get(ruleId)?.isUp) continue
         await this.start(ruleId, { interactive: false }).catch((error: unknown) => {
-          log.warn('auto-start forward failed', { ruleId, error: toErrorData(error) })
+          logger.warn('auto-start forward failed', { ruleId, error: toErrorData(error) })
         })
       }
     })

@@ -32,7 +32,7 @@ df -kP / 2>/dev/null | tail -n 1`
 const READING = { command: 'sh', stdin: METRICS_COMMAND, timeoutMs: 4000, maxOutputBytes: 16 * 1024 }
 const DEFAULT_PAGE_SIZE = 4096
 
-const log = createLogger('session-services:metrics')
+const logger = createLogger('session-services:metrics')
 
 type Used = { used: number; total: number }
 
@@ -66,7 +66,7 @@ export class MetricsReader {
       this.#previous.set(connection, reading)
       return { state: 'ok', ...metricsView(reading, previous) }
     } catch (error) {
-      log.debug('a metrics sample failed', { error: toErrorData(error) })
+      logger.debug('a metrics sample failed', { error: toErrorData(error) })
       return { state: 'unavailable' }
     }
   }

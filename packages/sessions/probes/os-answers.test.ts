@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../../test/folder.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 import { loginShellFromProbe, parsePosixProbe, parseWindowsProbe } from './os-answers.ts'
 import { bannerHint, POSIX_PROBE, POSIX_SECTIONS } from './os-probes.ts'
 

@@ -11,7 +11,7 @@ const EXEC_TIMEOUT_MS = 4000
 const MAX_OUTPUT_BYTES = 8192
 const OS_FIELDS = ['osId', 'osVersion', 'osLike', 'osName', 'osArch'] as const
 
-const log = createLogger('session-services:osDetect')
+const logger = createLogger('session-services:osDetect')
 
 interface ProbeResult {
   found: DetectedOs | null
@@ -53,7 +53,7 @@ export class OsDetectionService {
       })
       return osId
     } catch (error) {
-      log.warn('OS detection failed', { error: toErrorData(error) })
+      logger.warn('OS detection failed', { error: toErrorData(error) })
       return null
     }
   }
@@ -67,7 +67,7 @@ export class OsDetectionService {
       this.#probes.get(connection) ??
       this.#probe(connection).catch((error: unknown) => {
         // A connection that has ended is told of elsewhere, or was closed on purpose.
-        if (!connection.closed) log.warn('exec-based OS detection failed', { error: toErrorData(error) })
+        if (!connection.closed) logger.warn('exec-based OS detection failed', { error: toErrorData(error) })
         this.#probes.delete(connection)
         return NOTHING
       })

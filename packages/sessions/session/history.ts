@@ -5,7 +5,7 @@ import { toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 
-const log = createLogger('session-services:session')
+const logger = createLogger('session-services:session')
 
 /** Never fails: a session does not end for want of its entry. */
 export async function appendHistory(
@@ -30,6 +30,6 @@ export async function appendHistory(
       ...(quick && { quick: { username: quick.username, address: quick.address, port: quick.port } }),
     })
   } catch (error) {
-    log.warn('saving connection history failed', { error: toErrorData(error) })
+    logger.warn('saving connection history failed', { error: toErrorData(error) })
   }
 }

@@ -23,13 +23,13 @@ import { READY_IDLE_MS } from './prompt-watch.ts'
 import { type ReconnectOptions, ReconnectPolicy } from './reconnect.ts'
 import type { SessionEvent, SessionHooks, SessionInfo } from './records.ts'
 import { type SecretScope, secretScopeOf } from './secret-scope.ts'
-import { Session, type Surroundings } from './session.ts'
+import { Session, type SessionContext } from './session.ts'
 import { type SftpChannelInfo, SftpChannels, type SftpOpenOut, type SftpOptions } from './sftp.ts'
 import { type SessionStatus, StatusTracker } from './status.ts'
 
 const STEADY_DELAY_SEC = 60
 
-const log = createLogger('session-services:session')
+const logger = createLogger('session-services:session')
 const lossyUtf8 = new TextDecoder()
 
 type Off = () => void
@@ -53,13 +53,13 @@ export class SessionManager implements SessionHooks {
   readonly #deps: SessionDeps
   readonly #metrics: MetricsReader
   readonly #sftps: SftpChannels
-  readonly #around: Surroundings
+  readonly #around: SessionContext
   readonly #sessions = new Map<string, Session>()
   readonly #firstConnects = new Map<string, Promise<void>>()
   readonly #closing = new Map<string, Promise<void>>()
-  readonly #states = new Emitter<[SessionEvent]>(log.warn, 'state listener threw')
-  readonly #created = new Emitter<[SessionInfo]>(log.warn, 'session listener threw')
-  readonly #removed = new Emitter<[sessionId: string]>(log.warn, 'session listener threw')
+  readonly #states = new Emitter<[SessionEvent]>(logger.warn, 'state listener threw')
+  readonly #created = new Emitter<[SessionInfo]>(logger.warn, 'session listener threw')
+  readonly #removed = new Emitter<[sessionId: string]>(logger.warn, 'session listener threw')
   readonly #subscriptions: Off[]
   #isOver = false
 

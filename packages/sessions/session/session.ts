@@ -35,11 +35,11 @@ const RETRYABLE_STOP = [
 /** So many bytes of UTF-8 hold all the characters that the status looks at, also after a cut within one. */
 const STATUS_TAIL_BYTES = STATUS_TAIL * 4
 
-const log = createLogger('session-services:session')
-const hook = <Args extends unknown[] = []>() => new Emitter<Args>(log.warn, 'session listener threw')
+const logger = createLogger('session-services:session')
+const hook = <Args extends unknown[] = []>() => new Emitter<Args>(logger.warn, 'session listener threw')
 
 /** What the sessions of one manager share. */
-export interface Surroundings {
+export interface SessionContext {
   deps: SessionDeps
   pool: ConnectionPool
   status: StatusTracker
@@ -66,7 +66,7 @@ export class Session {
   }
   /** Of the attempts whose log may still be kept. */
   readonly connIds = new Set<string>()
-  readonly #around: Surroundings
+  readonly #around: SessionContext
   readonly #startedAt: number
   #size: { cols: number; rows: number }
   #state: SessionState = 'connecting'
@@ -84,7 +84,7 @@ export class Session {
   #wasAttached = false
   #isOver = false
 
-  constructor(request: SessionOpenRequest, around: Surroundings) {
+  constructor(request: SessionOpenRequest, around: SessionContext) {
     this.request = request
     this.#around = around
     this.#startedAt = around.deps.clock()

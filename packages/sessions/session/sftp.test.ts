@@ -2,9 +2,9 @@ import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { PromptResponse } from '#core-model/connect/prompts'
-import { identityIn, keyIn } from '../../../test/records.ts'
-import { eventually, startSessions } from '../../../test/sessions.ts'
-import { makeFolder, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/sshd.ts'
+import { identityIn, keyIn } from '../../../test/profile/records.ts'
+import { eventually, startSessions } from '../../../test/core/sessions.ts'
+import { makeFolder, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 
 let jump: SshServer
 let server: SshServer

@@ -13,7 +13,7 @@ const ENDS_QUESTION = /[\r\n\x03\x04]/
 const ENDS_LINE = /[\r\n\x03\x04\x15]/
 const NO_QUESTION = { tail: '', promptTail: false, secretTail: false, remoteEchoOff: false }
 
-const log = createLogger('session-services:session')
+const logger = createLogger('session-services:session')
 
 export type SessionStatus = 'idle' | 'unread' | 'awaiting-input' | 'error'
 
@@ -36,8 +36,8 @@ interface Facts {
 /** What each terminal is doing, as far as its last line and what was typed into it tell. */
 export class StatusTracker {
   readonly #sessions = new Map<string, Facts>()
-  readonly #changes = new Emitter<[id: string, status: SessionStatus]>(log.warn, 'status listener threw')
-  readonly #secrets = new Emitter<[id: string, isSecret: boolean]>(log.warn, 'status listener threw')
+  readonly #changes = new Emitter<[id: string, status: SessionStatus]>(logger.warn, 'status listener threw')
+  readonly #secrets = new Emitter<[id: string, isSecret: boolean]>(logger.warn, 'status listener threw')
 
   track(id: string, visible = true): void {
     if (!this.#sessions.has(id))

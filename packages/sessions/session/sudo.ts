@@ -13,7 +13,7 @@ import type { SessionDeps } from '../connect/ports.ts'
 /** So many refused passwords end it, those tried without asking included. */
 export const MAX_SUDO_PASSWORD_ASKS = 3
 
-const log = createLogger('session-services:session')
+const logger = createLogger('session-services:session')
 
 /** Any other command line might take the sudo password for a command, and log it. */
 export function assertPosixHost(login: LoginShell): void {
@@ -76,5 +76,5 @@ export async function openSftpAsRoot(
 }
 
 function logUnsaved(error: unknown): void {
-  log.warn('saving the sudo password failed', { error: toErrorData(error) })
+  logger.warn('saving the sudo password failed', { error: toErrorData(error) })
 }

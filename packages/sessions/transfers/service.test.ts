@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { XferStatus } from '#contract/ipc/views/transfers'
 import type { FsTarget } from '#rpc/types'
-import { temporaryFolder } from '../../../test/folder.ts'
-import { startSlowLine } from '../../../test/servers.ts'
-import { eventually, startSessions } from '../../../test/sessions.ts'
-import { makeFolder, type SshServer, startSshServer } from '../../../test/sshd.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { startSlowLine } from '../../../test/servers/servers.ts'
+import { eventually, startSessions } from '../../../test/core/sessions.ts'
+import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 
 const LOCAL = { kind: 'local' } as const
 const DAY_MS = 86_400_000

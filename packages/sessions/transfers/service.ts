@@ -2,7 +2,7 @@ import type { XferBulkResult, XferView } from '#contract/ipc/views/transfers'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import { Serial } from '#core-model/serial'
+import { TaskQueue } from '#core-model/task-queue'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
 import { errorKind, toErrorData } from '../connect/errors.ts'
@@ -16,7 +16,7 @@ import { isSamePlace, type UnfinishedEntry, UnfinishedList } from './unfinished.
 const MAX_EARLY = 256
 const DAY_MS = 86_400_000
 
-const log = createLogger('session-services:transfer')
+const logger = createLogger('session-services:transfer')
 
 type Request = Params<'xfer.start'>
 type Started = Result<'xfer.start'>
@@ -44,8 +44,8 @@ export class TransferService {
   readonly #unfinished: UnfinishedList
   readonly #queue = new Map<string, Queued>()
   readonly #early = new Map<string, Note[]>()
-  readonly #changes = new Emitter<[XferView]>(log.warn, 'transfer listener threw')
-  readonly #sweeps = new Serial()
+  readonly #changes = new Emitter<[XferView]>(logger.warn, 'transfer listener threw')
+  readonly #sweeps = new TaskQueue()
   readonly #subscriptions: (() => void)[]
   #isOver = false
 
@@ -173,7 +173,7 @@ export class TransferService {
         } catch (error) {
           // It goes at a later sweep, when its host is open.
           if (errorKind(error) === 'NOT_CONNECTED') continue
-          log.warn('discarding an old unfinished transfer failed', { id, error: toErrorData(error) })
+          logger.warn('discarding an old unfinished transfer failed', { id, error: toErrorData(error) })
         }
       }
       return count
@@ -316,7 +316,7 @@ export class TransferService {
     try {
       return await this.#deps.prompts.request('xfer-conflict', conflict, signal)
     } catch (error) {
-      if (!signal.aborted) log.warn('conflict prompt failed', { xferId: conflict.xferId, error: toErrorData(error) })
+      if (!signal.aborted) logger.warn('conflict prompt failed', { xferId: conflict.xferId, error: toErrorData(error) })
       return { action: 'cancel', applyToAll: true }
     }
   }

@@ -7,7 +7,7 @@ import type { SessionDeps } from '../connect/ports.ts'
 
 export const UNFINISHED_META = 'xfer.unfinished'
 
-const log = createLogger('session-services:transfer')
+const logger = createLogger('session-services:transfer')
 
 /** One end of a transfer, in a form that outlives its channel. */
 export type Place = { kind: 'local' } | { kind: 'host'; hostId: string }
@@ -27,7 +27,7 @@ export interface UnfinishedEntry {
 export class UnfinishedList {
   /** Never fails. */
   readonly read: Promise<void>
-  readonly changes = new Emitter(log.warn, 'unfinished-transfer listener threw')
+  readonly changes = new Emitter(logger.warn, 'unfinished-transfer listener threw')
   readonly #meta: SessionDeps['meta']
   #entries: UnfinishedEntry[] = []
   #saving: Promise<void> = Promise.resolve()
@@ -71,7 +71,7 @@ export class UnfinishedList {
       const saved = await this.#meta.get(UNFINISHED_META)
       if (Array.isArray(saved)) this.#entries = merged(saved, this.#entries)
     } catch (error) {
-      log.warn('reading the unfinished transfers failed', { error: toErrorData(error) })
+      logger.warn('reading the unfinished transfers failed', { error: toErrorData(error) })
     }
   }
 
@@ -79,7 +79,7 @@ export class UnfinishedList {
   #save(): void {
     this.#saving = Promise.all([this.read, this.#saving])
       .then(() => this.#meta.set(UNFINISHED_META, this.#entries))
-      .catch((error: unknown) => log.warn('saving the unfinished transfers failed', { error: toErrorData(error) }))
+      .catch((error: unknown) => logger.warn('saving the unfinished transfers failed', { error: toErrorData(error) }))
       .then(() => this.changes.emit())
   }
 }

@@ -5,7 +5,7 @@ import { getTabRenderer, useRegistered } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { linkTargetLabel } from '../../format/ssh-text.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
-import { useIsBarred } from '../../state/lock.ts'
+import { useIsAppBlocked } from '../../state/lock.ts'
 import { notifyError } from '../../workspace/notices.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
 import { openConnectLink } from '../../workspace/open-link.ts'
@@ -25,7 +25,7 @@ export function OpenLinkHost() {
     if (taken.length > 0) setQueue((queue) => ({ ...queue, links: [...queue.links, ...taken] }))
   })
   const [link] = links
-  if (useIsBarred() || !link) return null
+  if (useIsAppBlocked() || !link) return null
 
   const drop = () => setQueue((queue) => ({ links: queue.links.slice(1), answered: queue.answered + 1 }))
   // The dialog leaves first: the connection's own questions come up in the pane behind it.
@@ -45,7 +45,7 @@ async function connectTo(link: ConnectLink): Promise<void> {
 /** The first window to ask gets all that waits, so a window asks only while it can open terminals. */
 function useTake(event: 'cli.pending' | 'link.pending', take: () => Promise<void>): void {
   const hasTerminals = useRegistered(getTabRenderer) !== undefined
-  const canOpen = !useIsBarred() && hasTerminals
+  const canOpen = !useIsAppBlocked() && hasTerminals
   const takeNow = useEffectEvent(() => ignoreFailure(take()))
   useEffect(() => {
     if (!canOpen) return undefined

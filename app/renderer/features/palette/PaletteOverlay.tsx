@@ -4,7 +4,7 @@ import { create } from 'zustand'
 import { registerAction } from '../../commands/actions.ts'
 import { getTabRenderer, registerOverlay, useRegistered } from '../../frame/registry.ts'
 import { stopAll } from '../../state/subscriptions.ts'
-import { useIsBarred } from '../../state/lock.ts'
+import { useIsAppBlocked } from '../../state/lock.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { type PaletteMode, prepareHosts } from './entries.ts'
 import { PaletteDialog } from './PaletteDialog.tsx'
@@ -28,22 +28,23 @@ const closePalette = (): void => useUiStore.getState().setPaletteOpen(false)
 function PaletteOverlay() {
   const isOpen = useUiStore(({ paletteOpen }) => paletteOpen)
   const { mode } = usePaletteMode()
-  const isBarred = useIsBarred()
+  const isAppBlocked = useIsAppBlocked()
   const hasTerminals = useRegistered(getTabRenderer) !== undefined
 
   useEffect(() => (hasTerminals ? registerAction('tab.new', () => openPalette('new-tab')) : undefined), [hasTerminals])
   useEffect(() => {
-    if (isBarred && isOpen) closePalette()
-  }, [isBarred, isOpen])
+    if (isAppBlocked && isOpen) closePalette()
+  }, [isAppBlocked, isOpen])
 
   const client = useQueryClient()
   useEffect(() => {
-    if (isBarred || !hasTerminals) return undefined
+    if (isAppBlocked || !hasTerminals) return undefined
     const idle = requestIdleCallback(() => void prepareHosts(client))
     return () => cancelIdleCallback(idle)
-  }, [client, isBarred, hasTerminals])
+  }, [client, isAppBlocked, hasTerminals])
 
   return (
-    isOpen && !isBarred && <PaletteDialog key={mode} mode={mode} hasTerminals={hasTerminals} onClose={closePalette} />
+    isOpen &&
+    !isAppBlocked && <PaletteDialog key={mode} mode={mode} hasTerminals={hasTerminals} onClose={closePalette} />
   )
 }

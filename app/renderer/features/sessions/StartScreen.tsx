@@ -9,7 +9,7 @@ import { BrandMark } from '../../kit/display/BrandMark.tsx'
 import { Button } from '../../kit/controls/Button.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
-import { useIsBarred } from '../../state/lock.ts'
+import { useIsAppBlocked } from '../../state/lock.ts'
 import { noteUnsupported, openConnectLink } from '../../workspace/open-link.ts'
 import { openLocalTerminal } from '../../workspace/open-local.ts'
 
@@ -19,8 +19,8 @@ export function StartScreen() {
   const input = useRef<HTMLInputElement>(null)
   const [problem, setProblem] = useState<ConnectInputError>()
   // At a first start the screen is drawn behind the lock, where nothing can take the focus.
-  const isBarred = useIsBarred()
-  useEffect(() => input.current?.focus(), [isBarred])
+  const isAppBlocked = useIsAppBlocked()
+  useEffect(() => input.current?.focus(), [isAppBlocked])
 
   function submit(): void {
     const read = parseConnectInput(input.current!.value)

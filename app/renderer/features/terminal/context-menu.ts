@@ -2,7 +2,7 @@ import type { TerminalMenuMark } from '#contract/ipc/views/menu'
 import { TERMINAL_MENU_MARK_ATTR, TERMINAL_MENU_PASTE_ID } from '#core-model/terminal/terminal-menu'
 import { on } from '../../bridge.ts'
 import { i18n } from '../../i18n/i18n.ts'
-import { isBarred } from '../../state/lock.ts'
+import { isAppBlocked } from '../../state/lock.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { copySelection } from '../../workspace/runtime/input.ts'
 import { focusTerminal, getController } from '../../workspace/runtime/runtimes.ts'
@@ -22,7 +22,7 @@ export function markMenu(paneId: string): void {
 
 export function followMenuActions(paneId: string): () => void {
   return on('terminal.menuAction', (picked) => {
-    if (picked.paneId !== paneId || isBarred()) return
+    if (picked.paneId !== paneId || isAppBlocked()) return
     for (const entry of entriesOf(paneId)) if ('id' in entry && entry.id === picked.id && !entry.disabled) entry.run?.()
   })
 }

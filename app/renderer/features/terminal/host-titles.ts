@@ -6,14 +6,14 @@ import { hostIdOf } from '../../workspace/panes.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
-const log = createLogger('terminal-feature')
+const logger = createLogger('terminal-feature')
 
 /** Open panes take the new label of their host. Those of a deleted host keep their title. */
 export function followHostTitles(): () => void {
   return on('entities.changed', ({ types }) => {
     if (!types.includes('host')) return
     syncHostTitles().catch((error: unknown) =>
-      log.warn('could not follow a host change in the open tabs', { error: messageOf(error) }),
+      logger.warn('could not follow a host change in the open tabs', { error: messageOf(error) }),
     )
   })
 }

@@ -3,7 +3,7 @@ import { registerActionOverride } from '../../commands/actions.ts'
 import { isEditable, overlayOpen } from '../layers/key-target.ts'
 import type { useListNav } from './selection.ts'
 import { stopAll } from '../../state/subscriptions.ts'
-import { isBarred } from '../../state/lock.ts'
+import { isAppBlocked } from '../../state/lock.ts'
 
 export interface ListScreenKeys {
   nav: Pick<
@@ -23,7 +23,7 @@ export interface ListScreenKeys {
 /** The keyboard of a list screen, for as long as it is mounted. Find goes to its search, rename to its editor. */
 export function useListScreenKeys(options: ListScreenKeys): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || isBarred() || isEditable(event.target) || overlayOpen()) return
+    if (event.defaultPrevented || isAppBlocked() || isEditable(event.target) || overlayOpen()) return
     if (handleKey(event, options)) event.preventDefault()
   })
   const find = useEffectEvent(() => !overlayOpen() && options.focusSearch())

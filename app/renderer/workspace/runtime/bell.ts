@@ -1,6 +1,6 @@
 import { messageOf } from '#core-model/errors'
 import { effectiveAppearanceOf } from './look.ts'
-import { log, runtimes } from './runtimes.ts'
+import { logger, runtimes } from './runtimes.ts'
 
 const FLASH_MS = 180
 const TONE = { hertz: 880, gain: 0.05, seconds: 0.08 }
@@ -32,6 +32,6 @@ function sound(): void {
     tone.stop(context.currentTime + TONE.seconds)
     isSounding = true
   } catch (error) {
-    log.debug('bell failed', { error: messageOf(error) })
+    logger.debug('bell failed', { error: messageOf(error) })
   }
 }

@@ -10,7 +10,7 @@ import { tabs } from '../tabs.ts'
 import { sendSize } from './input.ts'
 import { loadHostOverrides } from './look.ts'
 import { ensureRuntime } from './runtime.ts'
-import { log, sessionOfPane } from './runtimes.ts'
+import { logger, sessionOfPane } from './runtimes.ts'
 
 /** By pane id, the opening under way. One that is no longer here was given up, and must not bind its session. */
 const openings = new Map<string, symbol>()
@@ -55,7 +55,7 @@ export async function reconnect(paneId: string): Promise<void> {
   } catch (error) {
     if (sessionOfPane(paneId) !== sessionId) return
     if (isVelmarchError(error, 'NOT_FOUND')) {
-      log.info('session.reconnect failed; opening a new session')
+      logger.info('session.reconnect failed; opening a new session')
       release(paneId, sessionId)
       return connect(paneId)
     }
@@ -86,7 +86,7 @@ export function disconnect(paneId: string): void {
 export function closeSession(sessionId: string): void {
   usePromptsStore.getState().withdraw(sessionId)
   invoke('session.close', { sessionId }).catch((error: unknown) =>
-    log.info('session.close failed', { error: messageOf(error) }),
+    logger.info('session.close failed', { error: messageOf(error) }),
   )
 }
 

@@ -3,7 +3,7 @@ import { hasAttemptEnded } from '#core-model/connect/connect-progress'
 import { on } from '../../bridge.ts'
 import { subscribeOsScheme } from '../../theme/theme.ts'
 import { stopAll } from '../../state/subscriptions.ts'
-import { onUnbarred } from '../../state/lock.ts'
+import { onAppUnblocked } from '../../state/lock.ts'
 import { usePromptsStore } from '../../state/prompts.ts'
 import { useSettings } from '../../state/settings.ts'
 import { useUiStore } from '../../state/ui.ts'
@@ -36,7 +36,7 @@ export function installTerminalRuntime(): () => void {
     useSettings.subscribe(applySettingsToAll),
     useBackgroundImage.subscribe(applySettingsToAll),
     useSessionAppearanceStore.subscribe(applySettingsToAll),
-    onUnbarred(() => {
+    onAppUnblocked(() => {
       void refreshBackgroundImage()
       for (const paneId of runtimes.keys()) sendSize(paneId)
     }),

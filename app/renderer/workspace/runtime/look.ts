@@ -9,7 +9,7 @@ import { getSessionAppearance, setHostTheme } from '../appearance.ts'
 import { hostIdOf } from '../panes.ts'
 import { tabs } from '../tabs.ts'
 import { type HostLook, effectiveAppearance, hostLook, terminalOptions } from './options.ts'
-import { type TerminalRuntime, log, runtimes } from './runtimes.ts'
+import { type TerminalRuntime, logger, runtimes } from './runtimes.ts'
 
 /** It is put into a style, so nothing else passes. */
 const DATA_URL = /^data:image\/(?:png|jpeg|webp);base64,[A-Za-z\d+/]*=*$/
@@ -62,7 +62,7 @@ export async function loadHostOverrides(runtime: TerminalRuntime): Promise<void>
     setHostTheme(runtime.paneId, runtime.host.themeId ?? null)
     applyOptions(runtime)
   } catch (error) {
-    log.debug('hosts.resolve failed; using app settings', { error: messageOf(error) })
+    logger.debug('hosts.resolve failed; using app settings', { error: messageOf(error) })
   }
 }
 

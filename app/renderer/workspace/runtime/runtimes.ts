@@ -22,7 +22,7 @@ export interface TerminalRuntime {
   appliedOptions?: string
 }
 
-export const log = createLogger('terminal-runtime')
+export const logger = createLogger('terminal-runtime')
 
 /** By pane id. */
 export const runtimes = new Map<string, TerminalRuntime>()

@@ -12,7 +12,7 @@ import { isComposing } from '../../commands/accelerators.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
 import { createFloodWriter } from './flood.ts'
 
-const log = createLogger('terminal-ui')
+const logger = createLogger('terminal-ui')
 
 export interface TerminalHooks {
   onLink?(url: string): void
@@ -107,7 +107,7 @@ export function createTerminal(
   terminal.parser.registerOscHandler(52, (sequence) => {
     const write = parseClipboardWrite(sequence)
     if (write && 'text' in write) hooks.onOsc52?.(write.text)
-    else if (write) log.warn(write.problem, { length: write.length })
+    else if (write) logger.warn(write.problem, { length: write.length })
     return true
   })
   terminal.parser.registerOscHandler(133, (sequence) => {
@@ -249,7 +249,7 @@ async function loadLigatures(terminal: Terminal): Promise<LigaturesAddon | undef
     terminal.loadAddon(addon)
     return addon
   } catch {
-    log.warn('Failed to load the ligatures addon; falling back to disabled')
+    logger.warn('Failed to load the ligatures addon; falling back to disabled')
     return undefined
   }
 }

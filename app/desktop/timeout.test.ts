@@ -1,0 +1,10 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { withTimeout } from './timeout.ts'
+
+test('silence is a failure, but not while this process was too busy to hear', async () => {
+  await expect(withTimeout(40, 'The bus', new Promise(() => {}))).rejects.toThrow('The bus does not answer')
+  const answer = withTimeout(100, 'The bus', delay(120, 'late'))
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
+  expect(await answer).toBe('late')
+})

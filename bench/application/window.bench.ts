@@ -1,0 +1,141 @@
+// How soon a window is drawn, what it loads for that, and how fast its palette answers a letter among 20,000 hosts.
+import { readFile } from 'node:fs/promises'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Page } from 'playwright'
+import { invokeIn, startApplication } from '../../test/application/application.ts'
+import buildPage from '../../test/application/build-page.ts'
+import { makeLibrary } from '../../test/profile/library.ts'
+
+const WINDOWS = 5
+const QUERIES = ['web-001', 'db gru', 'example', 'w123', '10.0.4', 'split']
+
+buildPage()
+const application = await startApplication()
+const { page } = application
+try {
+  await reportFirstScripts()
+  const paints = [await paintsOf(page)]
+  while (paints.length < WINDOWS) {
+    const other = await openWindow()
+    paints.push(await paintsOf(other))
+    await Promise.all([other.waitForEvent('close'), other.getByRole('button', { name: 'Close', exact: true }).click()])
+  }
+  report(
+    'delivered to first paint',
+    paints.map(({ frame }) => frame),
+    300,
+  )
+  report(
+    'to the first screen',
+    paints.map(({ screen }) => screen),
+    300,
+  )
+  console.log(`the first window, beside the rest of the start: ${Math.round(paints[0]!.frame)} ms`)
+
+  report('a letter, no hosts', await typeInPalette(page), 16)
+  await addHosts()
+  // This page still holds what the saving has left behind, and collects it during some letter.
+  report('20,000 hosts just saved', await typeInPalette(page), 16)
+  const fresh = await openWindow()
+  await delay(3000)
+  const letters = await typeInPalette(fresh)
+  report('20,000 hosts, new window', letters, 16)
+  console.log(`the very first of them: ${letters[0]!.toFixed(1)} ms`)
+} finally {
+  await application.end()
+}
+
+async function openWindow(): Promise<Page> {
+  const [window] = await Promise.all([page.context().waitForEvent('page'), invokeIn(page, 'window.new')])
+  return window
+}
+
+async function reportFirstScripts(): Promise<void> {
+  const html = await readFile('dist/renderer/index.html', 'utf8')
+  const scripts = await Promise.all(
+    html.match(/assets\/[^"]+\.js/g)!.map((path) => readFile(`dist/renderer/${path}`, 'utf8')),
+  )
+  const code = scripts.join('')
+  const marks = {
+    'the terminal widget': 'xterm-viewport',
+    'the channel schemas': 'teams.saml.fetchMetadata',
+    'the schema library': 'ZodError',
+  }
+  const strays = Object.entries(marks).flatMap(([name, mark]) => (code.includes(mark) ? [name] : []))
+  console.log(
+    `code before the first paint: ${Math.round(code.length / 1000)} KB, with ${strays.join(' and ') || 'nothing that can wait'}`,
+  )
+  if (strays.length > 0) process.exitCode = 1
+}
+
+/** The screen holds the largest text. It should be there at the frame's first paint. */
+async function paintsOf(window: Page): Promise<{ frame: number; screen: number }> {
+  // Waiting in the page would take from the time that is measured.
+  await delay(2000)
+  await window.getByRole('heading').waitFor()
+  return window.evaluate(async () => {
+    const screen = await new Promise<PerformanceEntry>((resolve) => {
+      const observer = new PerformanceObserver((list) => resolve(list.getEntries().at(-1)!))
+      observer.observe({ type: 'largest-contentful-paint', buffered: true })
+    })
+    const [frame] = performance.getEntriesByName('first-contentful-paint')
+    const { responseEnd } = performance.getEntriesByType('navigation')[0] as PerformanceNavigationTiming
+    return { frame: frame!.startTime - responseEnd, screen: screen.startTime - responseEnd }
+  })
+}
+
+async function addHosts(): Promise<void> {
+  const [vault] = await invokeIn(page, 'vaults.list')
+  const hosts = makeLibrary().hosts.map((host) => ({
+    ...host,
+    vaultId: vault!.id,
+    parentGroupId: null,
+    tagIds: [],
+    config: {},
+  }))
+  await page.evaluate(`(async (hosts) => {
+    while (hosts.length > 0) {
+      const answers = await Promise.all(hosts.splice(0, 500).map((entity) => velmarch.invoke('entities.save', { entity })))
+      for (const { error } of answers) if (error) throw new Error(error.message)
+    }
+  })(${JSON.stringify(hosts)})`)
+  const start = performance.now()
+  await page.keyboard.press('Control+K')
+  // Looked for at every frame: a locator ends up looking twice a second.
+  await page.waitForFunction(
+    (count) => Number(document.querySelector('[role=option]')?.ariaSetSize) > count,
+    hosts.length,
+  )
+  console.log(`the hosts are read and listed after ${Math.round(performance.now() - start)} ms`)
+  await page.keyboard.press('Escape')
+}
+
+/** All that the page's thread does for each letter, drawing included, in processor time: other programs do not count. */
+async function typeInPalette(page: Page): Promise<number[]> {
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
+  async function busyMs(): Promise<number> {
+    await delay(80)
+    const { metrics } = await devtools.send('Performance.getMetrics')
+    return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
+  }
+  const times: number[] = []
+  for (const query of QUERIES) {
+    await page.keyboard.press('Control+K')
+    await page.getByRole('combobox').waitFor()
+    for (const letter of query) {
+      const before = await busyMs()
+      await page.keyboard.press(letter)
+      times.push((await busyMs()) - before)
+    }
+    await page.keyboard.press('Escape')
+  }
+  await devtools.detach()
+  return times
+}
+
+function report(name: string, times: number[], bar?: number): void {
+  const sorted = times.toSorted((a, b) => a - b)
+  const [median, worst] = [sorted[sorted.length >> 1]!, sorted.at(-1)!].map((ms) => ms.toFixed(1))
+  console.log(`${name.padEnd(26)} median ${median} ms, worst ${worst} ms${bar ? ` (bar: ${bar} ms)` : ''}`)
+}

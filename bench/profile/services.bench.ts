@@ -1,0 +1,38 @@
+// What a person waits for in an open profile of 20,000 hosts: the letters of a search, a save, a connection.
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { openApp } from '../../test/profile/profile.ts'
+import { fillProfile } from '../shared/profile.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'velmarch-services-'))
+const app = await openApp(join(folder, 'velmarch.db'))
+await fillProfile(app)
+const hosts = await app.entities.list('host')
+
+async function timeEach<Input>(what: string, inputs: readonly Input[], run: (input: Input) => Promise<unknown>) {
+  const times = []
+  for (const input of inputs) {
+    const start = performance.now()
+    await run(input)
+    times.push(performance.now() - start)
+  }
+  const [median, slowest] = [times.toSorted((a, b) => a - b)[times.length >> 1]!, Math.max(...times)]
+  console.log(`${what}: ${median.toFixed(2)} ms, the slowest ${slowest.toFixed(1)} ms`)
+}
+
+const typed = ['web-00120 fra', 'root db', 'wf12', 'nothing'].flatMap((query) =>
+  Array.from(query, (_, index) => query.slice(0, index + 1)),
+)
+await timeEach('the first search, with no empty one before it (16 ms at most)', typed.slice(0, 1), (query) =>
+  app.hosts.search(query),
+)
+await timeEach('each further letter (16 ms at most)', typed.slice(1), (query) => app.hosts.search(query))
+await timeEach('a saved host (2 ms at most)', hosts.slice(0, 500), (host) =>
+  app.entities.save({ ...host, label: 'new' }),
+)
+await timeEach('what a connection needs', hosts.slice(0, 50), ({ id }) => app.hosts.buildConnectContext(id))
+await timeEach('a changed setting', [12, 13, 14, 15, 16], (fontSize) => app.settings.set({ fontSize }))
+
+await app.close()
+rmSync(folder, { recursive: true })

@@ -1,0 +1,54 @@
+// What the measurements of the core share.
+import { join } from 'node:path'
+import type { CoreClient } from '#rpc/client'
+import type { SshServer } from '../../test/servers/sshd.ts'
+
+export interface Terminal {
+  write: (text: string) => void
+  onData: (callback: (bytes: Uint8Array) => void) => void
+  ended: Promise<unknown>
+}
+
+export async function throughCore(core: CoreClient, connId: string): Promise<Terminal> {
+  const { sid } = await core.methods['shell.open']({ connId, cols: 80, rows: 24, termType: 'xterm' })
+  const stream = core.stream(sid)
+  return {
+    write: (text) => stream.write(text),
+    onData: (callback) => void stream.onData(callback),
+    ended: stream.exited,
+  }
+}
+
+/** What `ssh` and `sftp` need to log in. */
+export function loginArguments({ folder, host, port, username }: SshServer): string[] {
+  const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', `Port=${port}`]
+  return [
+    '-F',
+    'none',
+    ...options.flatMap((option) => ['-o', option]),
+    '-i',
+    join(folder, 'login_ed25519'),
+    `${username}@${host}`,
+  ]
+}
+
+/** Milliseconds from a key to its echo: the middle and the slowest of a hundred. */
+export async function type(terminal: Terminal, keys = 2000): Promise<string> {
+  let heard = (): void => {}
+  terminal.onData((bytes) => Buffer.from(bytes).includes('k') && heard())
+  const press = async (): Promise<number> => {
+    const start = performance.now()
+    const echo = new Promise<void>((resolve) => (heard = resolve))
+    terminal.write('k')
+    await echo
+    return performance.now() - start
+  }
+  terminal.write('exec cat\n')
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  const times: number[] = []
+  while (times.length < keys) times.push(await press())
+  terminal.write('\x03')
+  await terminal.ended
+  times.sort((a, b) => a - b)
+  return `${times[keys / 2]!.toFixed(2)} ms, p99 ${times[Math.floor(keys * 0.99)]!.toFixed(2)} ms`
+}

@@ -1,0 +1,124 @@
+import { spawn } from 'node:child_process'
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { type Page, chromium } from 'playwright'
+import type { InvokeChannel } from '#contract/ipc/channels'
+import type { IpcResult } from '#contract/ipc/envelope'
+import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
+import { VelmarchError } from '#core-model/errors'
+import { findBrowser } from '../../app/desktop/browser.ts'
+import { startDisplay } from '../desktop/private-display.ts'
+
+const ROOT = dirname(dirname(import.meta.dirname))
+
+/** Of the profile, which opens with it unasked. */
+export const TEST_PASSPHRASE = 'only for tests'
+
+export interface Application {
+  /** The first window, to be used as a person would. */
+  page: Page
+  pid: number
+  startedAt: number
+  userData: string
+  /** What the application has printed. */
+  output(): string
+  /** As when the terminal that started it closes. */
+  closeOutput: () => void
+  /** Settles with its status when the process ends. */
+  ended: Promise<number | null>
+  /** Starts the program once more, on the same display and the same user data, and waits for its end. */
+  run(args: string[], settings?: NodeJS.ProcessEnv): Promise<{ status: number | null; output: string }>
+  end(): Promise<void>
+}
+
+/**
+ * Starts the application in a profile and on a display of its own. Build the page first (`vite build`). The browser is
+ * the real one: only a port for the test to steer it by is added, by a program of the same name that stands before it.
+ */
+export async function startApplication(
+  profile?: string,
+  settings: NodeJS.ProcessEnv = {},
+  undisturbedMs = 0,
+): Promise<Application> {
+  const folder = await mkdtemp(join(tmpdir(), 'velmarch-'))
+  const userData = profile ?? join(folder, 'profile')
+  const programs = join(folder, 'bin')
+  await mkdir(programs)
+  await writeFile(join(programs, 'chromium'), `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`)
+  await chmod(join(programs, 'chromium'), 0o755)
+  const display = await startDisplay()
+  const portFile = join(userData, 'browser', 'DevToolsActivePort')
+  // That of an earlier run names a port where nobody listens.
+  await rm(portFile, { force: true })
+
+  const env = {
+    ...process.env,
+    VELMARCH_PROFILE_DIR: userData,
+    VELMARCH_E2E: '1',
+    VELMARCH_TEST_SECRET_PASSPHRASE: TEST_PASSPHRASE,
+    PATH: `${programs}:${process.env['PATH']}`,
+    ...settings,
+  }
+  const startedAt = Date.now()
+  const { child, output, ended } = startProgram([], env)
+  const run: Application['run'] = async (args, more) => {
+    const other = startProgram(args, { ...env, ...more })
+    return { status: await other.ended, output: other.output() }
+  }
+
+  const end = async () => {
+    child.kill()
+    await ended
+    await display.end()
+    await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
+  }
+  try {
+    // Being steered slows a page that is still loading.
+    await delay(undisturbedMs)
+    const page = await firstPage(portFile, ended)
+    const closeOutput = () => [child.stdout, child.stderr].forEach((stream) => stream.destroy())
+    return { page, pid: child.pid!, startedAt, userData, output, closeOutput, ended, run, end }
+  } catch (error) {
+    await end()
+    throw new Error(`The application did not open its window: ${output()}`, { cause: error })
+  }
+}
+
+function startProgram(args: string[], env: NodeJS.ProcessEnv) {
+  const child = spawn(process.execPath, [join(ROOT, 'app/main/main.ts'), ...args], {
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (data: Buffer) => (output += data.toString()))
+  const ended = new Promise<number | null>((resolve) => child.once('close', resolve))
+  return { child, output: () => output, ended }
+}
+
+/** A request as the page makes it. */
+export async function invokeIn<C extends InvokeChannel>(
+  page: Page,
+  channel: C,
+  input?: InvokePayload<C>,
+): Promise<InvokeAnswer<C>> {
+  await page.waitForFunction(() => 'velmarch' in globalThis)
+  const result: IpcResult = await page.evaluate(`velmarch.invoke('${channel}', ${JSON.stringify(input)})`)
+  if (!result.ok) throw new VelmarchError(result.error.code, result.error.message)
+  return result.value as InvokeAnswer<C>
+}
+
+async function firstPage(portFile: string, ended: Promise<unknown>): Promise<Page> {
+  let isOver = false
+  void ended.then(() => (isOver = true))
+  for (const end = Date.now() + 60_000; Date.now() < end && !isOver; await delay(50)) {
+    const [port, path] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n')
+    if (!port || !path) continue
+    const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`)
+    const page = browser.contexts()[0]?.pages()[0]
+    if (page) return page
+    await browser.close()
+  }
+  throw new Error('no page')
+}

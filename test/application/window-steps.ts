@@ -1,0 +1,31 @@
+import type { Page } from 'playwright'
+import { type SshServer, TEST_PASSWORD } from '../servers/sshd.ts'
+
+// What a person does in a window, for the tests and the benchmarks that drive the real one.
+
+/** The rows of the terminals on screen. */
+export const rowsOf = (page: Page) => page.locator('main .xterm-rows')
+
+export async function shows(page: Page, text: string | RegExp): Promise<void> {
+  await rowsOf(page).locator('> div').filter({ hasText: text }).first().waitFor()
+}
+
+/** From the screen with the address line. Nothing is a terminal on this computer. */
+export async function enterAddress(page: Page, address: string): Promise<void> {
+  await page.getByLabel('Address').fill(address)
+  await page.keyboard.press('Enter')
+}
+
+export async function openLocalShell(page: Page): Promise<void> {
+  await enterAddress(page, '')
+  await shows(page, /[$#]/)
+}
+
+/** To a server whose key is not known yet. */
+export async function logIn(page: Page, { username, host, port }: SshServer): Promise<void> {
+  await enterAddress(page, `${username}@${host}:${port}`)
+  await page.getByRole('button', { name: 'Trust & Continue' }).click()
+  await page.getByLabel('Password', { exact: true }).fill(TEST_PASSWORD)
+  await page.keyboard.press('Enter')
+  await shows(page, /\$/)
+}

@@ -1,0 +1,199 @@
+import { mkdtemp, readFile, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type Application, TEST_PASSPHRASE, startApplication } from '../application/application.ts'
+import { descendants, isAlive } from '../system/processes.ts'
+import { type SshServer, startSshServer } from '../servers/sshd.ts'
+import { enterAddress, logIn, openLocalShell, rowsOf, shows } from '../application/window-steps.ts'
+
+// One person's way through the real application, so each test begins where the one before has ended.
+
+let folder: string
+let application: Application
+let page: Page
+let server: SshServer
+
+async function start(): Promise<void> {
+  // The window is to ask for the passphrase.
+  application = await startApplication(join(folder, 'profile'), { VELMARCH_TEST_SECRET_PASSPHRASE: undefined })
+  page = application.page
+}
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'velmarch-road-'))
+  ;[server] = await Promise.all([startSshServer(), start()])
+})
+afterAll(async () => {
+  await application.end()
+  await server.stop()
+  await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
+})
+
+const type = (text: string) => page.keyboard.type(text)
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const lines = async () => (await rowsOf(page).locator('> div').allInnerTexts()).map((line) => line.trim())
+const eventually = (check: () => unknown) => vi.waitFor(check, 30_000)
+
+async function createPassphrase(): Promise<void> {
+  await page.getByLabel('New passphrase', { exact: true }).waitFor()
+  await type(TEST_PASSPHRASE)
+  await page.keyboard.press('Tab')
+  await type(`${TEST_PASSPHRASE}\n`)
+}
+
+async function unlock(passphrase: string): Promise<void> {
+  await page.getByLabel('Passphrase', { exact: true }).fill(passphrase)
+  await page.keyboard.press('Enter')
+}
+
+/** Starts anew on a database that is none, up to the screen that says so. Gives the way to put the real one back. */
+async function startDamaged(): Promise<() => Promise<void>> {
+  await application.end()
+  const [profile, aside] = [join(folder, 'profile'), await mkdtemp(join(folder, 'aside-'))]
+  const files = (await readdir(profile)).filter((name) => name.startsWith('velmarch.db'))
+  const move = async (from: string, to: string) => {
+    for (const name of files) await rename(join(from, name), join(to, name))
+  }
+  await move(profile, aside)
+  await writeFile(join(profile, 'velmarch.db'), 'not a database, '.repeat(512))
+  await start()
+  await unlock(TEST_PASSPHRASE)
+  await page.getByText('velmarch.db, is damaged').waitFor()
+  return () => move(aside, profile)
+}
+
+/** The shell is asked until it has the rows that the window shows; gives their number. */
+async function agreedRows(): Promise<number> {
+  await eventually(async () => {
+    await type('clear; stty size\n')
+    await shows(page, /^\d+ \d+\s*$/)
+    const shown = await lines()
+    expect(shown[0]).toMatch(new RegExp(`^${shown.length} `))
+  })
+  return (await lines()).length
+}
+
+test('a first start asks for a passphrase, and then for an address', async () => {
+  await createPassphrase()
+  await page.locator('input[aria-label=Address]:focus').waitFor()
+  await enterAddress(page, 'web:99999')
+  await page.getByText('Enter [user@]host[:port]').waitFor()
+})
+
+test('a local shell answers, in colour and in UTF-8', async () => {
+  await openLocalShell(page)
+  await type("printf '\\033[31m%s\\033[0m\\n' 'grün ✓'\n")
+  await page.locator('.xterm-fg-1', { hasText: 'grün' }).waitFor()
+  await shows(page, /^grün.✓\s*$/)
+  await type('exit 3\n')
+  await page.getByText('closed it with exit status 3').waitFor()
+  await button('Close session').click()
+})
+
+test('an SSH server is reached once its key and the password are right, and has the size of its pane', async () => {
+  await logIn(page, server)
+  const before = await agreedRows()
+  await page.setViewportSize({ width: 1200, height: 600 })
+  await eventually(async () => expect((await lines()).length).toBeLessThan(before))
+  const inSmallWindow = await agreedRows()
+  await page.keyboard.press('Control+-')
+  await eventually(async () => expect((await lines()).length).toBeGreaterThan(inSmallWindow))
+  await agreedRows()
+})
+
+test('vim and top take the screen and give it back', async () => {
+  await type("clear; file=$(mktemp); echo be''fore; vim -u NONE -n $file\n")
+  await shows(page, /^~/)
+  await type('ihello from vim')
+  await page.keyboard.press('Escape')
+  await type(':wq\n')
+  await shows(page, /^before/)
+  await type('tr a-z A-Z < $file; rm $file\n')
+  await shows(page, 'HELLO FROM VIM')
+  await type("top; echo af''ter\n")
+  await shows(page, 'load average')
+  await type('q')
+  await shows(page, /^after/)
+})
+
+test('a dropped connection is told, and comes back with its text', async () => {
+  await type("clear; echo ke''pt\n")
+  await shows(page, /^kept/)
+  await type('kill -9 $PPID\n')
+  await page.getByText('Connection lost. Reconnecting…').waitFor()
+  await page.getByText('Connected', { exact: true }).waitFor()
+  await type("echo ag''ain\n")
+  await shows(page, /^again/)
+  await shows(page, /^kept/)
+})
+
+test('a split opens a second session, and the focus moves between the two', async () => {
+  await page.keyboard.press('Control+Shift+E')
+  await rowsOf(page).nth(1).getByText('$').waitFor()
+  await type("echo ri''ght\n")
+  await rowsOf(page).nth(1).getByText('right').waitFor()
+  await page.keyboard.press('Control+Alt+ArrowLeft')
+  await type("echo le''ft\n")
+  await rowsOf(page).nth(0).getByText('left').waitFor()
+  await page.keyboard.press('Control+Shift+W')
+})
+
+test('the core may die: the pane says so, and gets a new one', async () => {
+  await openLocalShell(page)
+  await page.keyboard.press('Control+Shift+K')
+  await eventually(async () => expect((await lines()).join('')).toBe(''))
+  process.kill(descendants(application.pid).find(({ line }) => line.includes('core/main.ts'))!.pid, 'SIGKILL')
+  await page.getByRole('alert').getByRole('button', { name: 'Reconnect' }).click()
+  await shows(page, /[$#]/)
+})
+
+test('under the lock nothing shows and no key acts; the output of that time comes afterwards, in order', async () => {
+  const [go, done] = [join(folder, 'go'), join(folder, 'done')]
+  await type(`clear; echo wai''ting; until [ -e ${go} ]; do sleep 0.1; done; seq 20; echo > ${done}\n`)
+  await shows(page, /^waiting/)
+  await page.keyboard.press('Control+Alt+L')
+  await page.getByRole('dialog', { name: 'Velmarch is locked' }).waitFor()
+  await writeFile(go, '')
+  await eventually(() => readFile(done))
+
+  for (const key of ['Control+K', 'Control+L', 'Control+Shift+E', 'Control+Shift+W']) await page.keyboard.press(key)
+  expect(await rowsOf(page).isVisible()).toBe(false)
+  await unlock('not the passphrase')
+  await page.getByText('Incorrect PIN or passphrase').waitFor()
+  await unlock(TEST_PASSPHRASE)
+
+  await shows(page, /^20\s*$/)
+  expect((await lines()).slice(1, 21)).toEqual(Array.from({ length: 20 }, (_, at) => String(at + 1)))
+  expect([await page.getByRole('tab').count(), await rowsOf(page).count()]).toEqual([1, 1])
+  await type("echo fo''cused\n")
+  await shows(page, /^focused/)
+})
+
+test('nothing stays behind when the main process is killed', async () => {
+  const processes = descendants(application.pid)
+  expect(processes.length).toBeGreaterThan(3)
+  process.kill(application.pid, 'SIGKILL')
+  await eventually(() => expect(processes.filter(({ pid }) => isAlive(pid))).toEqual([]))
+})
+
+test('a damaged profile says what is wrong, and opens again once its files are back', async () => {
+  const mend = await startDamaged()
+  await mend()
+  await button('Try again').click()
+  await unlock(TEST_PASSPHRASE)
+  // The host's key is still known.
+  await enterAddress(page, `${server.username}@${server.host}:${server.port}`)
+  await page.getByRole('dialog', { name: 'Password for' }).waitFor()
+})
+
+test('one that cannot be mended is moved aside for a new one', async () => {
+  await startDamaged()
+  await button('Start with a new empty profile').click()
+  await button('Move them and start empty').click()
+  await page.getByText(/unopened-profile-/).waitFor()
+  await button('Continue').click()
+  await createPassphrase()
+  await openLocalShell(page)
+})

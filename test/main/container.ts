@@ -1,0 +1,161 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
+import type { EventChannel, InvokeChannel, SendChannel } from '#contract/ipc/channels'
+import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
+import type { EventPayload, SendPayload } from '#contract/ipc/messages'
+import { VelmarchError } from '#core-model/errors'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import type { Host } from '#core-model/hosts/hosts'
+import type { AppContainer } from '../../app/main/container/container.ts'
+import type { AppContainerOptions } from '../../app/main/container/options.ts'
+import { Sidecar } from '../../app/main/sidecar/sidecar.ts'
+import { spawnStdioTransport } from '../../app/main/sidecar/transport.ts'
+import type { Router } from '../../app/main/ipc/router.ts'
+import { AppLogFile } from '../../app/main/log/log-file.ts'
+import { LoopWatch } from '../../app/main/log/loop-watch.ts'
+import { readLaunch } from '../../app/main/shell/launch.ts'
+import { MainProcess } from '../../app/main/shell/main-process.ts'
+import { WindowChrome } from '../../app/main/shell/window-chrome.ts'
+import { CORE_BINARY } from '../core/core.ts'
+import { MemoryDesktop, type MemoryWindow } from '../desktop/memory-desktop.ts'
+import { CHEAP_KDF } from '../profile/profile.ts'
+import { eventually, hostRecords } from '../core/sessions.ts'
+import type { SshServer } from '../servers/sshd.ts'
+
+export const LOCAL_SHELL = { target: { local: {} }, protocol: 'local', paneId: 'pane', cols: 80, rows: 24 } as const
+
+/** A window as the main process knows it: it asks, sends, and keeps what it hears. */
+export class TestWindow {
+  readonly pageId: number
+  /** To close it, reload it, or see what was done to it. */
+  readonly frame: MemoryWindow
+  readonly #router: Router
+
+  constructor(frame: MemoryWindow, router: Router) {
+    this.pageId = frame.pageId
+    this.frame = frame
+    this.#router = router
+  }
+
+  /** All that it has heard, in order. */
+  get events(): { event: EventChannel; payload: unknown }[] {
+    return this.frame.messages.map(([event, payload]) => ({ event: event as EventChannel, payload }))
+  }
+
+  /** The answer; a failure is thrown as a page gets it. */
+  readonly invoke = async <C extends InvokeChannel>(channel: C, input?: InvokePayload<C>): Promise<InvokeAnswer<C>> => {
+    const result = await this.#router.dispatchInvoke(channel, input, { senderId: this.pageId })
+    if (!result.ok) throw new VelmarchError(result.error.code, result.error.message, result.error.details)
+    return result.value as InvokeAnswer<C>
+  }
+
+  /** Whether a handler took it. */
+  readonly send = <C extends SendChannel>(channel: C, payload: SendPayload<C>): Promise<boolean> =>
+    this.#router.dispatchSend(channel, payload, { senderId: this.pageId })
+
+  readonly heard = <E extends EventChannel>(name: E): EventPayload<E>[] =>
+    this.events.filter(({ event }) => event === name).map(({ payload }) => payload as EventPayload<E>)
+
+  /** The first such event, heard already or still to come. */
+  readonly until = <E extends EventChannel>(
+    name: E,
+    matches: (payload: EventPayload<E>) => boolean = () => true,
+  ): Promise<EventPayload<E>> => eventually(() => this.heard(name).find(matches))
+}
+
+/** It asks and hears as its first window. */
+export interface TestContainer extends Pick<TestWindow, 'invoke' | 'send' | 'heard' | 'until'> {
+  /** The user data, and the home folder. */
+  dir: string
+  /** The one of the moment. */
+  readonly container: AppContainer
+  desktop: MemoryDesktop
+  router: Router
+  sidecar: Sidecar
+  window: TestWindow
+  openWindow: () => Promise<TestWindow>
+  /** Quits. A folder that the test gave stays. */
+  close: () => Promise<void>
+}
+
+export interface TestOptions extends Partial<AppContainerOptions> {
+  /** To start again where an earlier run ended. */
+  dir?: string
+  /** Without one, a profile waits for its passphrase. */
+  hasKeyring?: boolean
+  args?: string[]
+}
+
+/** The whole main process, with the real core, on a desktop in memory. Its first window is open. Close it when done. */
+export async function startContainer(options: TestOptions = {}): Promise<TestContainer> {
+  const dir = options.dir ?? (await mkdtemp(join(tmpdir(), 'velmarch-')))
+  const { main, desktop, sidecar } = await makeMainProcess(dir, options)
+  await main.start([options.args ?? []])
+  await main.openFirstWindow()
+
+  const newest = () => new TestWindow(desktop.windows().at(-1)!, main.router)
+  const window = newest()
+  const { invoke, send, heard, until } = window
+  return {
+    dir,
+    get container() {
+      return main.profile.container
+    },
+    desktop,
+    router: main.router,
+    sidecar,
+    window,
+    invoke,
+    send,
+    heard,
+    until,
+    openWindow: () => main.windows.openWindow().then(newest),
+    async close() {
+      if (!desktop.isQuitting) desktop.quit()
+      await desktop.ended
+      if (!options.dir) await rm(dir, { recursive: true, force: true })
+    },
+  }
+}
+
+/** The same, closed when the running test ends. */
+export async function containerForTest(options?: TestOptions): Promise<TestContainer> {
+  const main = await startContainer(options)
+  onTestFinished(() => main.close())
+  return main
+}
+
+/** Not yet started. */
+export async function makeMainProcess(dir: string, { hasKeyring = true, ...options }: TestOptions = {}) {
+  const desktop = Object.assign(new MemoryDesktop(dir), { hasKeyring })
+  const launch = readLaunch([], { VELMARCH_TITLEBAR: 'custom' }, false)
+  const env = { ...process.env, VELMARCH_NODE: process.execPath }
+  const sidecar = new Sidecar({
+    binPath: CORE_BINARY,
+    spawn: (path, args, rest) => spawnStdioTransport(path, args, { ...rest, env }),
+  })
+  const main = new MainProcess({
+    launch,
+    desktop,
+    chrome: await WindowChrome.decide(desktop, launch),
+    sidecar,
+    appLog: new AppLogFile(join(dir, 'logs')),
+    loop: new LoopWatch(),
+    container: { home: dir, kdf: { secrets: CHEAP_KDF, lock: CHEAP_KDF }, ...options },
+  })
+  return { main, desktop, sidecar }
+}
+
+/** Saves a host that logs in with the server's key. The server's key, which must be new, is trusted. */
+export async function addTrustedHost(main: TestContainer, server: SshServer, config?: ConfigOverrides): Promise<Host> {
+  const { entities, vaults } = main.container.app
+  const { key, host } = hostRecords(server, await vaults.personal(), config)
+  for (const record of [key, host]) await entities.save(record)
+  const connected = (await main.container.sessions()).withHostConnection(host.id, async () => {})
+  const { promptId } = await main.until('prompt.request', ({ kind }) => kind === 'hostkey-new')
+  await main.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
+  await connected
+  return host
+}

@@ -1,0 +1,203 @@
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir, userInfo } from 'node:os'
+import { basename, join } from 'node:path'
+import { descendants, type Process } from '../system/processes.ts'
+import { freePort } from './servers.ts'
+
+/** Of the test user, who exists only where tests run as root. */
+export const TEST_PASSWORD = 'velmarch test'
+const TEST_USER = 'velmarch-test'
+
+/** A host on which no SFTP server can be started in any way, as on many routers. */
+export const WITHOUT_SFTP: SshServerOptions = {
+  sftp: false,
+  config: [
+    'ForceCommand echo Welcome; case $SSH_ORIGINAL_COMMAND in *sftp-server*) exit 1; esac; eval "$SSH_ORIGINAL_COMMAND"',
+  ],
+}
+
+export interface SshServer {
+  host: string
+  port: number
+  username: string
+  /** Its temporary files: also host keys and whatever a test adds. */
+  folder: string
+  /** OpenSSH private key that may log in, and its public line. */
+  privateKey: string
+  publicKey: string
+  /** What the server said so far. */
+  log: () => string
+  /** How many logins it has let in so far. */
+  accepted: () => number
+  /** The processes that serve its connections now. */
+  children: () => Process[]
+  /** Ends every connection without a goodbye. New ones are still accepted. */
+  dropConnections: () => void
+  stop: () => Promise<void>
+}
+
+export interface SshServerOptions {
+  /** Further lines of sshd_config. They hold over the ones set here. */
+  config?: readonly string[]
+  /** A free one by default. */
+  port?: number
+  /** The lines of a PAM service of the server's own: passwords and codes are then asked by keyboard-interactive. */
+  pam?: readonly string[]
+  /** The command of its SFTP subsystem; false for none. */
+  sftp?: string | false
+  /** As root only: an account of this server's own, which may run this with sudo. "USER" stands for its name. */
+  sudo?: string
+  /** As root only: an account of this server's own, with this login shell, an empty home and a tmux of its own. */
+  shell?: string
+}
+
+/** OpenSSH's server on a free port of 127.0.0.1, for logins with `privateKey` or, as root, with a password. */
+export async function startSshServer({
+  config = [],
+  port,
+  pam,
+  sftp = 'internal-sftp',
+  sudo,
+  shell,
+}: SshServerOptions = {}): Promise<SshServer> {
+  const isRoot = process.getuid?.() === 0
+  const folder = mkdtempSync(join(tmpdir(), 'velmarch-sshd-'))
+  const account = sudo === undefined && shell === undefined ? undefined : installAccount(folder, shell, sudo)
+  const username = account?.name ?? (isRoot ? testUser() : userInfo().username)
+  const hostKey = makeKey(join(folder, 'host_ed25519'))
+  const loginKey = makeKey(join(folder, 'login_ed25519'))
+  writeFileSync(join(folder, 'authorized_keys'), readFileSync(`${loginKey}.pub`))
+  // The server's own account looks at the keys too.
+  execFileSync('chmod', ['-R', 'go+rX', folder])
+  execFileSync('chmod', ['600', hostKey, loginKey])
+  if (isRoot) mkdirSync('/run/sshd', { recursive: true })
+
+  const service = pam && installService(folder, pam)
+  const listenPort = port ?? (await freePort())
+  const lines = [
+    ...config,
+    `Port ${listenPort}`,
+    'ListenAddress 127.0.0.1',
+    `HostKey ${hostKey}`,
+    `AuthorizedKeysFile ${join(folder, 'authorized_keys')}`,
+    'PidFile none',
+    'StrictModes no',
+    `UsePAM ${pam ? 'yes' : 'no'}`,
+    'PermitRootLogin yes',
+    'MaxStartups 100',
+    'LogLevel VERBOSE',
+    'PrintMotd no',
+    ...(account ? [`SetEnv TMUX_TMPDIR=${homeOf({ folder })}`] : []),
+    ...(sftp ? [`Subsystem sftp ${sftp}`] : []),
+  ]
+  const configFile = join(folder, 'sshd_config')
+  writeFileSync(configFile, `${lines.join('\n')}\n`)
+
+  const server = spawn(service?.program ?? '/usr/sbin/sshd', ['-D', '-e', '-f', configFile])
+  const closed = new Promise<void>((resolve) => server.once('close', () => resolve()))
+  let log = ''
+  await new Promise<void>((resolve, reject) => {
+    server.stderr.on('data', (chunk) => {
+      log += String(chunk)
+      if (log.includes('Server listening')) resolve()
+    })
+    void closed.then(() => reject(new Error(`sshd did not start: ${log}`)))
+  })
+
+  const dropConnections = (): void => {
+    const pids = descendants(server.pid!).map(({ pid }) => String(pid))
+    // Some may have ended meanwhile.
+    if (pids.length > 0) spawnSync('kill', ['-KILL', ...pids])
+  }
+
+  return {
+    host: '127.0.0.1',
+    port: listenPort,
+    username,
+    folder,
+    privateKey: readFileSync(loginKey, 'utf8'),
+    publicKey: readFileSync(`${loginKey}.pub`, 'utf8').trim(),
+    log: () => log,
+    accepted: () => log.match(/^Accepted (?!key |certificate )/gm)?.length ?? 0,
+    children: () => descendants(server.pid!).filter(({ line }) => /^\S*sshd/.test(line)),
+    dropConnections,
+    async stop() {
+      dropConnections()
+      server.kill()
+      await closed
+      service?.remove()
+      account?.remove()
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}
+
+/** A new folder that belongs to the account that logs in, and goes with the server. */
+export function makeFolder({ folder, username }: SshServer): string {
+  const made = mkdtempSync(join(folder, 'files-'))
+  execFileSync('chown', [`${username}:`, made])
+  return made
+}
+
+/** Of an account of the server's own. */
+export function homeOf({ folder }: Pick<SshServer, 'folder'>): string {
+  return join(folder, 'home')
+}
+
+/** Runs a line in the account's own shell, through OpenSSH's client, and gives what it printed. */
+export function runOn({ host, port, username, folder }: SshServer, command: string, keyFile = 'login_ed25519'): string {
+  const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'BatchMode=yes', 'IdentitiesOnly=yes']
+  const args = ['-q', '-F', 'none', '-i', join(folder, keyFile), '-p', String(port), `${username}@${host}`, command]
+  return execFileSync('ssh', [...options.map((option) => `-o${option}`), ...args], { encoding: 'latin1' })
+}
+
+/** Makes a key pair without a passphrase and gives the file of its private half. */
+export function makeKey(file: string, ...args: string[]): string {
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-C', 'test', '-f', file, ...args])
+  return file
+}
+
+/** An ordinary account of its own, made once and kept. */
+function testUser(): string {
+  const exists = (): boolean => spawnSync('id', [TEST_USER]).status === 0
+  if (exists()) return TEST_USER
+  const { status, stderr } = spawnSync('useradd', ['-m', '-s', '/bin/bash', '-p', passwordHash(), TEST_USER], {
+    encoding: 'utf8',
+  })
+  // Another run may have been faster.
+  if (status !== 0 && !exists()) throw new Error(`useradd: ${stderr}`)
+  return TEST_USER
+}
+
+/** A rule or a start-up file for the common account would reach the tests that run beside this one. */
+function installAccount(folder: string, shell = '/bin/bash', rule?: string): { name: string; remove: () => void } {
+  const name = basename(folder).toLowerCase()
+  const file = `/etc/sudoers.d/${name}`
+  execFileSync('useradd', ['-m', '-k', '/dev/null', '-d', homeOf({ folder }), '-s', shell, '-p', passwordHash(), name])
+  // Without this folder, fish reads every manual page of the machine in the background, long after the test.
+  if (shell.endsWith('/fish')) {
+    mkdirSync(join(homeOf({ folder }), '.local/share/fish/generated_completions'), { recursive: true })
+    execFileSync('chown', ['-R', `${name}:`, homeOf({ folder })])
+  }
+  if (rule) writeFileSync(file, `USER ALL=(root) ${rule}\n`.replaceAll('USER', name), { mode: 0o440 })
+  const remove = (): void => {
+    rmSync(file, { force: true })
+    execFileSync('userdel', ['--force', name], { stdio: 'ignore' })
+  }
+  return { name, remove }
+}
+
+function passwordHash(): string {
+  return execFileSync('openssl', ['passwd', '-6', TEST_PASSWORD], { encoding: 'utf8' }).trim()
+}
+
+/** PAM knows a server by the name of its program, in small letters, so the copy gets a service file of its own. */
+function installService(folder: string, lines: readonly string[]): { program: string; remove: () => void } {
+  const name = basename(folder).toLowerCase()
+  const program = join(folder, name)
+  const file = `/etc/pam.d/${name}`
+  execFileSync('cp', ['/usr/sbin/sshd', program])
+  writeFileSync(file, `${lines.join('\n')}\n`)
+  return { program, remove: () => rmSync(file, { force: true }) }
+}
