@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
 import { APP_THEMES, type Palette } from './app-themes.ts'
-import { appPalette, effectiveTabColor, hostTabColor } from './appearance.ts'
+import { appPalette } from './appearance.ts'
 import { contrastRatio, ensureContrast, relativeLuminance } from './colours.ts'
-import type { ConfigOverrides } from '../hosts/host-config.ts'
 
 const READS: readonly [ratio: number, colours: (keyof Palette)[], on: (keyof Palette)[]][] = [
   [4.5, ['text', 'mutedText', 'subtleText', 'danger', 'success', 'warning'], ['background', 'surface']],
@@ -49,23 +48,4 @@ test.each([
 test('without a usable accent or theme the stored palette itself is given', () => {
   expect(appPalette('toString', 'dark', '2f6fed')).toBe(APP_THEMES.velmarch.dark)
   expect(appPalette('forest', 'light', null)).toBe(APP_THEMES.forest.light)
-})
-
-test('a tab takes its own colour, its host’s, or that of the nearest group that sets one', () => {
-  const level = (parentGroupId: string | null, tabColor?: ConfigOverrides['tabColor']) => ({
-    parentGroupId,
-    config: tabColor ? { tabColor } : {},
-  })
-  const groups = new Map([
-    ['green', level(null, 'green')],
-    ['inner', level('green')],
-    ['a', level('b')],
-    ['b', level('a')],
-  ])
-  expect(hostTabColor(level('inner'), groups)).toBe('green')
-  expect(hostTabColor(level('green', 'none'), groups)).toBeNull()
-  expect(hostTabColor(level('a'), groups)).toBeNull()
-  expect(hostTabColor(level('missing'), groups)).toBeNull()
-  expect(effectiveTabColor('none', 'red')).toBeNull()
-  expect(effectiveTabColor(undefined, 'red')).toBe('red')
 })

@@ -1,6 +1,5 @@
 import { APP_THEMES, type Palette, type Scheme } from './app-themes.ts'
 import { MIN_TEXT_CONTRAST, contrastRatio, ensureContrast, mix } from './colours.ts'
-import type { Group, Host } from '../hosts/hosts.ts'
 
 /** Offered in place of a theme's own primary colour. */
 export const ACCENT_PRESETS = [
@@ -73,25 +72,4 @@ export function withAccent(palette: Readonly<Palette>, scheme: Scheme, accent: s
 
 export function tabColorName(value: unknown): TabColorName | null {
   return TAB_COLORS.find((colour) => colour === value) ?? null
-}
-
-/** The host's own colour or that of the nearest group that sets one; "none" takes a group's colour away. */
-export function hostTabColor(
-  host: Pick<Host, 'config' | 'parentGroupId'>,
-  groupsById: ReadonlyMap<string, Pick<Group, 'config' | 'parentGroupId'>>,
-): TabColorName | null {
-  const visited = new Set<string>()
-  let level: Pick<Host, 'config' | 'parentGroupId'> | undefined = host
-  while (level && level.config.tabColor === undefined) {
-    const parent: string | null = level.parentGroupId
-    if (parent === null || visited.has(parent)) return null
-    visited.add(parent)
-    level = groupsById.get(parent)
-  }
-  return tabColorName(level?.config.tabColor)
-}
-
-/** The tab's own colour, "none" included, or else the host's. */
-export function effectiveTabColor(own: string | null | undefined, hostColor: TabColorName | null): TabColorName | null {
-  return own ? tabColorName(own) : hostColor
 }

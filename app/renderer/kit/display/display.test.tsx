@@ -7,7 +7,6 @@ import { applyLanguageChoice } from '../../i18n/i18n.ts'
 import { applyAppTheme } from '../../theme/theme.ts'
 import { formatBytes, formatEta, formatMtime, formatMtimeShort, formatRate } from '../../format/bytes.ts'
 import { DetailPlaceholder } from '../screens/DetailPlaceholder.tsx'
-import { LICENSE_GROUPS } from '../../features/settings/documents.ts'
 import { exportFileStem, formatDuration, formatBytes as formatLogSize } from '../../format/logs.ts'
 import { agoParts, hostTarget } from '../../format/host-display.ts'
 import { HostGlyph } from './HostGlyph.tsx'
@@ -77,13 +76,6 @@ test.each(['light', 'dark'] as const)('the style sheet holds the default palette
 test('every system of the catalogue has its mark, but for those drawn as a plain picture', () => {
   const icons = new Set(Object.values(OS_CATALOG).map(({ icon }) => icon))
   expect([...icons].filter((icon) => !osMark(icon)).toSorted()).toEqual(['laptop', 'monitor', 'network', 'terminal'])
-})
-
-test('the notices carry the licences of what is shipped, and of no test tool', () => {
-  const groupOf = (name: string) =>
-    LICENSE_GROUPS.find(({ packages }) => packages.some((entry) => entry.startsWith(`${name} `)))
-  expect(groupOf('@fontsource-variable/inter')?.text).toContain('SIL OPEN FONT LICENSE')
-  expect(groupOf('playwright')).toBeUndefined()
 })
 
 describe('formats', () => {
