@@ -15,6 +15,8 @@ export interface HostOptions {
   policy: string
   allowedPermissions: string[]
   schemes: Schemes
+  /** The one address to which a page may open a socket: edits to its source are announced there. */
+  devServer: string | undefined
   answer(url: URL): Promise<Answer>
   /** The browser has ended and does not come back. */
   failed(error: Error): void
@@ -54,6 +56,8 @@ const PERMISSIONS = [
   'vr',
   'window-management',
 ]
+/** What a socket to this machine needs, by the names of newer and older browsers. */
+const LOOPBACK_PERMISSIONS = ['loopback-network', 'local-network-access']
 /** Where the browser's protocol has another name than its pages' permission. */
 const PROTOCOL_NAMES: Record<string, string> = { 'clipboard-sanitized-write': 'clipboard-write' }
 
@@ -97,8 +101,9 @@ export class BrowserHost {
   }
 
   async #start(): Promise<Browser> {
-    const { name, userData } = this.#options
+    const { name, userData, devServer } = this.#options
     const flags = [`--class=${name}`]
+    if (devServer) flags.push(`--proxy-bypass-list=<-loopback>;${new URL(devServer).host}`)
     // Also under Wayland: only there can a window be placed and lose its frame.
     if (process.platform === 'linux' && process.env['DISPLAY']) flags.push('--ozone-platform=x11')
     const browser = await startBrowser(join(userData, 'browser'), ...flags)
@@ -202,7 +207,9 @@ export class BrowserHost {
   }
 
   async #setPermission({ devTools }: Browser, name: string): Promise<void> {
-    const setting = this.#options.allowedPermissions.includes(name) ? 'granted' : 'denied'
+    const { allowedPermissions, devServer } = this.#options
+    const isAllowed = allowedPermissions.includes(name) || (devServer && LOOPBACK_PERMISSIONS.includes(name))
+    const setting = isAllowed ? 'granted' : 'denied'
     const permission = { name: PROTOCOL_NAMES[name] ?? name }
     // Browsers differ in the names they know; a permission they lack needs no refusal.
     await devTools.root.send('Browser.setPermission', { permission, setting }).catch(ignoreGone)

@@ -70,7 +70,7 @@ export function findBrowser(): string {
   return program
 }
 
-/** Starts the browser without a window, in a profile of its own. */
+/** Starts the browser without a window, in a profile of its own. Its own flags override the usual ones. */
 export async function startBrowser(profile: string, ...ownFlags: string[]): Promise<Browser> {
   const program = findBrowser()
   prepareProfile(profile)
@@ -80,7 +80,7 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
 
   // A browser that is just ending still holds the profile: the new one hands over to it and answers nothing.
   for (let attempt = 0; ; attempt++) {
-    const child = spawn(program, [...flags, ...FLAGS], { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
+    const child = spawn(program, [...FLAGS, ...flags], { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
     const complaints = lastLines(child)
     const ended = new Promise<number | null>((resolve, reject) => child.once('error', reject).once('exit', resolve))
     // Its helpers outlive it by a moment, in which they still write to the profile. They hold its pipes till then.

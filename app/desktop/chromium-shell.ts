@@ -113,6 +113,7 @@ class ChromiumShell implements DesktopShell {
       policy,
       allowedPermissions,
       schemes: this.#schemes,
+      devServer,
       answer: async (url) => (url.pathname === RECEIVER_PATH ? receiver : answer(url)),
       failed: (error) => {
         console.error(error.message)
