@@ -7,6 +7,8 @@ import { licenses } from './scripts/licenses.ts'
 /** Only a failing test waits this long; a loaded machine can be twenty times as slow as a quiet one. */
 const expect = { poll: { timeout: 20_000 } }
 
+const TRANSLATION = /i18n[\\/]([\w-]+)[\\/]\w+\.json$/
+
 export default defineConfig({
   root: 'app/renderer',
   plugins: [tailwindcss(), licenses()],
@@ -31,6 +33,8 @@ export default defineConfig({
             { name: 'libraries', tags: ['$initial'], test: /node_modules/ },
             { name: 'texts', tags: ['$initial'], test: /i18n[\\/].*\.json$/ },
             { name: 'frame', tags: ['$initial'] },
+            // Every language but English is one file, loaded when it is chosen.
+            { name: (id) => TRANSLATION.exec(id)?.[1] ?? null },
           ],
         },
       },

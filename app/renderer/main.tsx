@@ -6,6 +6,7 @@ import { loadFeatures } from './features/features.ts'
 import { App } from './frame/App.tsx'
 import { applyWindowChrome } from './frame/chrome.ts'
 import './i18n/catalogues.ts'
+import { applyLanguageChoice, savedChoice } from './i18n/i18n.ts'
 import { applyUiScale, readUiScale } from './theme/scale.ts'
 import { installAppLog } from './app-log.ts'
 import './theme.css'
@@ -13,6 +14,8 @@ import './theme.css'
 installAppLog()
 applyUiScale(readUiScale())
 applyWindowChrome()
+// Before the first frame, which would otherwise be an English one.
+await applyLanguageChoice(savedChoice())
 
 const root = document.getElementById('root')
 if (!root) throw new Error('#root missing')

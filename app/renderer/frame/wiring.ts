@@ -29,7 +29,7 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
     onAppUnblocked(() => void loadSettings()),
     followAppPalette(),
     followSettings(['appTheme'], ({ appTheme }) => applyAppTheme(appTheme)),
-    followSettings(['language'], ({ language }) => applyLanguageChoice(language)),
+    followSettings(['language'], ({ language }) => void applyLanguageChoice(language)),
     followUiScale(),
     subscribeEntityInvalidation(client),
     subscribeWindowState(),

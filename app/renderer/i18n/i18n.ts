@@ -3,45 +3,60 @@ import { initReactI18next } from 'react-i18next'
 import { LANGUAGES, LANGUAGE_CHOICES, type Language, type LanguageChoice } from '#core-model/i18n/languages'
 import { formatLocale, resolveLanguage } from '#core-model/i18n/messages'
 import type { TextTree } from '#core-model/i18n/text-tree'
+import { createLogger } from '#core-model/logger'
 import { readStored, writeStored } from '../state/storage.ts'
 
 const CHOICE_KEY = 'velmarch.ui.language'
+const CATALOGUE_PATH = /([^/]+)\/([^/]+)\.json$/
 
-/** Ready at once with the frame's own texts; catalogues.ts adds all others before any feature loads. */
+const logger = createLogger('i18n')
+const translations = new Map<string, () => Promise<TextTree>>()
+let locale = formatLocale('en', navigator.languages)
+let latestChoice = 0
+
+/** Ready at once with the frame's English texts; catalogues.ts adds all others before any feature loads. */
 export const i18n = createInstance()
 
-export const systemLanguages = (): readonly string[] => navigator.languages
 export const savedChoice = (): LanguageChoice => readStored(CHOICE_KEY, LANGUAGE_CHOICES) ?? 'system'
 
 /** The locale that numbers and dates are written in: "de-CH" for German on a Swiss system. */
 export const uiLocale = (): string => locale
 
-export function applyLanguageChoice(choice: LanguageChoice = 'system'): Language {
-  const language = resolveLanguage(choice, systemLanguages())
+/** Loads the chosen language and then switches to it, unless a later choice was made meanwhile. */
+export async function applyLanguageChoice(choice: LanguageChoice = 'system'): Promise<void> {
+  const thisChoice = ++latestChoice
+  const language = resolveLanguage(choice, navigator.languages)
   writeStored(CHOICE_KEY, choice)
-  locale = formatLocale(language, systemLanguages())
-  applyDocumentLanguage(language)
-  if (i18n.language !== language) void i18n.changeLanguage(language)
-  return language
-}
-
-export function applyDocumentLanguage(language: Language): void {
+  await loadLanguage(language)
+  if (thisChoice !== latestChoice) return
+  locale = formatLocale(language, navigator.languages)
   document.documentElement.lang = language
+  if (i18n.language !== language) await i18n.changeLanguage(language)
 }
 
 /** Takes catalogues by their paths, which end in the language and the namespace. */
 export function addCatalogues(catalogues: Record<string, TextTree>): void {
   for (const [path, texts] of Object.entries(catalogues)) {
-    const [, language, namespace] = /([^/]+)\/([^/]+)\.json$/.exec(path)!
+    const [, language, namespace] = CATALOGUE_PATH.exec(path)!
     i18n.addResourceBundle(language!, namespace!, texts, false, false, { skipCopy: true })
   }
 }
 
-const initialLanguage = resolveLanguage(savedChoice(), systemLanguages())
-let locale = formatLocale(initialLanguage, systemLanguages())
+/** Like `addCatalogues`, for catalogues that are loaded only when their language is chosen. */
+export function addTranslations(loaders: Record<string, () => Promise<TextTree>>): void {
+  for (const [path, load] of Object.entries(loaders)) translations.set(path, load)
+}
+
+/** Never fails: a window with English in place of a catalogue is better than none. */
+async function loadLanguage(language: Language): Promise<void> {
+  const loads = [...translations]
+    .filter(([path]) => CATALOGUE_PATH.exec(path)?.[1] === language)
+    .map(async ([path, load]) => addCatalogues({ [path]: await load() }))
+  await Promise.all(loads).catch((error: unknown) => logger.warn('a language did not load', { language, error }))
+}
 
 void i18n.use(initReactI18next).init({
-  lng: initialLanguage,
+  lng: 'en',
   fallbackLng: 'en',
   supportedLngs: LANGUAGES,
   resources: {},
@@ -52,5 +67,4 @@ void i18n.use(initReactI18next).init({
   returnEmptyString: false,
   initAsync: false,
 })
-addCatalogues(import.meta.glob('./*/common.json', { eager: true, import: 'default' }))
-applyDocumentLanguage(initialLanguage)
+addCatalogues(import.meta.glob('./en/common.json', { eager: true, import: 'default' }))

@@ -105,10 +105,10 @@ describe('formats', () => {
     expect(format()).toEqual(expected)
   })
 
-  test('follow the language', () => {
+  test('follow the language', async () => {
     formatMtime(march)
-    onTestFinished(() => void applyLanguageChoice('system'))
-    applyLanguageChoice('fr')
+    onTestFinished(() => applyLanguageChoice('system'))
+    await applyLanguageChoice('fr')
     expect([formatBytes(1536), formatMtime(march)]).toEqual(['1,5 ko', '9 mars 2026, 07:05'])
   })
 })

@@ -1,0 +1,33 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { TextTree } from '#core-model/i18n/text-tree'
+import { addTranslations, applyLanguageChoice, i18n, savedChoice } from './i18n.ts'
+
+const shown = () => [document.documentElement.lang, i18n.t('nav.hosts')]
+
+afterEach(() => applyLanguageChoice('system'))
+
+test('only the chosen language is loaded, before the switch, and the latest choice wins', async () => {
+  const german = Promise.withResolvers<TextTree>()
+  const loadSpanish = vi.fn(async () => ({}))
+  addTranslations({
+    './de/common.json': () => german.promise,
+    './es/common.json': loadSpanish,
+    './fr/common.json': async () => ({ nav: { hosts: 'Hôtes' } }),
+  })
+  await applyLanguageChoice('en')
+
+  const slowChoice = applyLanguageChoice('de')
+  expect(shown()).toEqual(['en', 'Hosts'])
+  await applyLanguageChoice('fr')
+  german.resolve({ nav: { hosts: 'Rechner' } })
+  await slowChoice
+
+  expect([...shown(), savedChoice()]).toEqual(['fr', 'Hôtes', 'fr'])
+  expect(loadSpanish).not.toHaveBeenCalled()
+})
+
+test('a catalogue that does not load is shown in English', async () => {
+  addTranslations({ './ja/common.json': () => Promise.reject(new Error('gone')) })
+  await applyLanguageChoice('ja')
+  expect(shown()).toEqual(['ja', 'Hosts'])
+})
