@@ -4,7 +4,9 @@ import { useShallow } from 'zustand/react/shallow'
 import type { PromptKind, PromptResponse } from '#core-model/connect/prompts'
 import type { TextKey } from '../i18n/keys.ts'
 import type { Prompt } from '../state/prompts.ts'
-import type { Pane } from '../workspace/panes.ts'
+import type { DialogOf, WorkspaceDialog } from '../workspace/dialogs.ts'
+import type { Pane, TerminalPane } from '../workspace/panes.ts'
+import type { Tab } from '../workspace/tabs-store.ts'
 
 /** A destination of the sidebar. */
 export interface NavItem {
@@ -43,11 +45,36 @@ export interface PromptProps<Kind extends PromptKind = PromptKind> {
   respond: (response: PromptResponse<Kind>) => void
 }
 
+/** Each dialog acts on its record itself, and takes itself off the queue with `close` however it ends. */
+export type QueuedProps<Kind extends WorkspaceDialog['kind'] = WorkspaceDialog['kind']> = DialogOf<Kind> & {
+  close: () => void
+}
+
+export interface PaneSlotProps {
+  pane: TerminalPane
+  tab: Tab
+  isFocused: boolean
+}
+
+/** What a feature shows in every terminal pane that is on screen. */
+export interface PaneSlotEntry {
+  id: string
+  /**
+   * "header" is among the header's badges, "strip" a row under it, and "side" a column at the terminal's right. An
+   * "overlay" places itself over the terminal, above those of a lower order, and the keys typed in it are its own.
+   */
+  slot: 'header' | 'strip' | 'side' | 'overlay'
+  order: number
+  component: ComponentType<PaneSlotProps>
+}
+
 const navItems = new Map<string, NavItem>()
 const overlays = new Map<string, Entry>()
 const titleBarTools = new Map<string, Entry>()
 const panes = new Map<string, unknown>()
 const prompts = new Map<string, unknown>()
+const dialogs = new Map<string, unknown>()
+const paneSlots = new Map<string, PaneSlotEntry>()
 const tabStrip = new Map<'only', ComponentType>()
 const tabRenderer = new Map<'only', ComponentType<{ tabId: string }>>()
 
@@ -62,6 +89,11 @@ export const registerPane = <Kind extends Pane['kind']>(kind: Kind, component: C
   register(panes, kind, component)
 export const registerPrompt = <Kind extends PromptKind>(kind: Kind, component: ComponentType<PromptProps<Kind>>) =>
   register(prompts, kind, component)
+export const registerDialog = <Kind extends WorkspaceDialog['kind']>(
+  kind: Kind,
+  component: ComponentType<QueuedProps<Kind>>,
+) => register(dialogs, kind, component)
+export const registerPaneSlot = (entry: PaneSlotEntry) => register(paneSlots, entry.id, entry)
 export const registerTabStrip = (component: ComponentType) => register(tabStrip, 'only', component)
 export const registerTabRenderer = (component: ComponentType<{ tabId: string }>) =>
   register(tabRenderer, 'only', component)
@@ -72,6 +104,8 @@ export const getOverlays = (): Entry[] => inOrder(overlays)
 export const getTitleBarTools = (): Entry[] => inOrder(titleBarTools)
 export const getPane = (kind: Pane['kind']) => panes.get(kind) as ComponentType<PaneProps> | undefined
 export const getPrompt = (kind: PromptKind) => prompts.get(kind) as ComponentType<PromptProps> | undefined
+export const getDialog = (kind: WorkspaceDialog['kind']) => dialogs.get(kind) as ComponentType<QueuedProps> | undefined
+export const getPaneSlot = (slot: PaneSlotEntry['slot']) => inOrder(paneSlots).filter((entry) => entry.slot === slot)
 export const getTabStrip = () => tabStrip.get('only')
 export const getTabRenderer = () => tabRenderer.get('only')
 

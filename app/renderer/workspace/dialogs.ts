@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-/** The questions of the workspace. The terminal feature draws them, and a feature with a further one adds its kind here. */
+/** The questions of the workspace. A feature adds its kind here, and draws it through `registerDialog`. */
 export type WorkspaceDialog =
   | { kind: 'confirmClose'; scope: 'tab' | 'pane'; id: string; title: string; busy: 'command' }
   /** `running` is the titles of the busy ones. */

@@ -1,13 +1,14 @@
 import { type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '../../commands/accelerators.ts'
+import type { PaneSlotProps } from '../../frame/registry.ts'
 import { cn } from '../../kit/cn.ts'
 import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { ChevronIcon, CloseIcon } from '../../kit/icons.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
 import { getController } from '../../workspace/runtime/runtimes.ts'
 import type { SearchOptions } from '../../workspace/terminal/controller.ts'
-import { closeFind } from './actions.ts'
+import { closeFind, useFindPane } from './actions.ts'
 
 const TOGGLES = [
   ['caseSensitive', 'Aa'],
@@ -15,7 +16,12 @@ const TOGGLES = [
   ['regex', '.*'],
 ] as const
 
-export function FindBar({ paneId }: { paneId: string }) {
+export function FindBar({ pane: { paneId } }: PaneSlotProps) {
+  const isOpen = useFindPane((find) => find.paneId === paneId)
+  return isOpen && <SearchRow paneId={paneId} />
+}
+
+function SearchRow({ paneId }: { paneId: string }) {
   const { t } = useTranslation('terminal')
   const [search, setSearch] = useState({ query: '', caseSensitive: false, wholeWord: false, regex: false })
   const [isMissing, setMissing] = useState(false)

@@ -1,5 +1,5 @@
 import { type DragEvent, createElement, useState } from 'react'
-import { getPane, useRegistered } from '../../frame/registry.ts'
+import { type PaneSlotProps, getPane, useRegistered } from '../../frame/registry.ts'
 import { cn } from '../../kit/cn.ts'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import type { Pane } from '../../workspace/panes.ts'
@@ -7,6 +7,7 @@ import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { PANE_MIME, PaneHeader } from './PaneHeader.tsx'
+import { PaneSlot } from './PaneSlot.tsx'
 import { TerminalView } from './TerminalView.tsx'
 
 /** `isOneOfMany`: other panes are on screen beside it. */
@@ -41,13 +42,13 @@ export function PaneFrame({ tab, paneId, isOneOfMany }: { tab: Tab; paneId: stri
       className="relative flex size-full min-w-0 flex-col overflow-hidden"
     >
       {(isOneOfMany || pane.kind === 'terminal') && <PaneHeader tab={tab} pane={pane} />}
-      <div className="relative min-h-0 flex-1">
-        {pane.kind === 'terminal' ? (
-          <TerminalView pane={pane} isFocused={isFocused} />
-        ) : (
+      {pane.kind === 'terminal' ? (
+        <TerminalBody pane={pane} tab={tab} isFocused={isFocused} />
+      ) : (
+        <div className="relative min-h-0 flex-1">
           <FeaturePane pane={pane} tabId={tab.id} active={isFocused} />
-        )}
-      </div>
+        </div>
+      )}
       {(isDropTarget || (isOneOfMany && isFocused)) && (
         <div
           className={cn(
@@ -61,6 +62,18 @@ export function PaneFrame({ tab, paneId, isOneOfMany }: { tab: Tab; paneId: stri
         />
       )}
     </section>
+  )
+}
+
+function TerminalBody(props: PaneSlotProps) {
+  return (
+    <>
+      <PaneSlot slot="strip" {...props} />
+      <div className="flex min-h-0 flex-1">
+        <TerminalView {...props} />
+        <PaneSlot slot="side" {...props} />
+      </div>
+    </>
   )
 }
 

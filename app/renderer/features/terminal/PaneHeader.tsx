@@ -10,6 +10,7 @@ import type { Pane } from '../../workspace/panes.ts'
 import { usePaneStatus } from '../../workspace/status.ts'
 import type { Tab } from '../../workspace/tabs-store.ts'
 import { splitPane } from './actions.ts'
+import { PaneSlot } from './PaneSlot.tsx'
 import { StatusDot } from './StatusDot.tsx'
 
 export const PANE_MIME = 'application/x-velmarch-pane'
@@ -59,6 +60,7 @@ export function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
       )}
       {isTerminal && <span className="shrink-0 text-subtle">{t(`sessionMenu.state.${STATE_WORDS[state]}`)}</span>}
       {cwd && <span className="max-w-max flex-1 truncate text-subtle">· {folderName(cwd)}</span>}
+      {isTerminal && <PaneSlot slot="header" pane={pane} tab={tab} isFocused={tab.focusedPaneId === paneId} />}
       {isTerminal && tab.broadcast && <Badge tone="warning">{t('broadcast.badge')}</Badge>}
       <div className="ml-auto flex shrink-0">
         {isTerminal && (

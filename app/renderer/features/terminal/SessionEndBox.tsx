@@ -35,7 +35,6 @@ export function SessionEndBox({ pane }: { pane: TerminalPane }) {
     // The veil lets the pointer through: the last screen can still be scrolled and copied from.
     <div className="pointer-events-none absolute inset-0 flex bg-background/60 p-3">
       <div
-        data-session-end
         role={view.problem ? 'alert' : 'status'}
         className={cn(
           'pointer-events-auto m-auto flex max-h-full w-md max-w-full flex-col gap-2 overflow-y-auto rounded-xl border bg-raised p-4 wrap-anywhere shadow-floating',
@@ -51,7 +50,7 @@ export function SessionEndBox({ pane }: { pane: TerminalPane }) {
         {raw && !isRetrying && <p className="font-mono text-sm select-text">{raw}</p>}
         {when && <p className="text-sm text-subtle">{when}</p>}
         <div className="mt-2 flex flex-wrap gap-2">
-          <Button size="sm" variant="primary" onClick={() => void reconnect(paneId)}>
+          <Button data-takes-keys size="sm" variant="primary" onClick={() => void reconnect(paneId)}>
             {t(isRetrying ? 'end.action.retryNow' : isRestored ? 'end.action.connect' : 'end.action.reconnect')}
           </Button>
           <Button size="sm" onClick={() => (isRetrying ? disconnect(paneId) : requestClosePane(paneId))}>

@@ -5,7 +5,7 @@ import { i18n } from '../../i18n/i18n.ts'
 import { isAppBlocked } from '../../state/lock.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { copySelection } from '../../workspace/runtime/input.ts'
-import { focusTerminal, getController } from '../../workspace/runtime/runtimes.ts'
+import { getController } from '../../workspace/runtime/runtimes.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabOfPane } from '../../workspace/tabs-store.ts'
 import { openFind, splitPane } from './actions.ts'
@@ -14,7 +14,7 @@ type Entry = { type: 'separator' } | { id: string; label: string; disabled?: boo
 
 /** The main process shows the menu, since only it can paste. The page leaves it the entries as the right-click passes. */
 export function markMenu(paneId: string): void {
-  focusTerminal(paneId)
+  getController(paneId)?.focus()
   // JSON leaves the functions out.
   const mark: TerminalMenuMark = { paneId, at: Date.now(), items: entriesOf(paneId) }
   document.documentElement.setAttribute(TERMINAL_MENU_MARK_ATTR, JSON.stringify(mark))

@@ -1,67 +1,23 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { utf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { resolveHostConfig } from '#core-model/hosts/resolve-host'
 import { defaultSettings } from '#core-model/settings/settings'
-import type { Answers } from '../../../../test/window/bridge.ts'
-import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
+import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
+import { PATIENCE, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
 import { hostIn } from '../../../../test/profile/records.ts'
-import { registerOverlay, registerTabRenderer } from '../../frame/registry.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { openDialog, useWorkspaceDialogs } from '../../workspace/dialogs.ts'
-import type { TerminalSpec } from '../../workspace/panes.ts'
 import { disconnect } from '../../workspace/runtime/connection.ts'
-import { installTerminalRuntime } from '../../workspace/runtime/install.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { registerTerminalActions } from './actions.ts'
-import { TerminalDialogs } from './dialogs/TerminalDialogs.tsx'
-import { TabWorkspace } from './TabWorkspace.tsx'
-
-const QUICK: TerminalSpec = { protocol: 'ssh', target: { quick: { username: 'ada', address: 'web', port: 2222 } } }
-const PATIENCE = { timeout: 20_000 }
 
 const button = (name: string) => page.getByRole('button', { name })
 
 async function frames(count: number): Promise<void> {
   for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
-}
-
-async function openWorkspace(answers: Answers = {}) {
-  let opened = 0
-  const main = await openWindow({
-    'session.open': () => ({ sessionId: `s${++opened}` }),
-    'session.close': () => {},
-    'session.resize': () => {},
-    ...answers,
-  })
-  forThisTest(
-    registerTabRenderer(TabWorkspace),
-    registerOverlay({ id: 'terminal-dialogs', order: 50, component: TerminalDialogs }),
-    installTerminalRuntime(),
-    registerTerminalActions(),
-  )
-  return {
-    main,
-    /** Gives the pane's id once its session is ready. */
-    open: async (spec = QUICK, split?: 'right'): Promise<string> => {
-      const paneId = tabs.openSession(spec, { split })
-      main.emit('session.state', {
-        sessionId: await vi.waitUntil(() => sessionOfPane(paneId), PATIENCE),
-        state: 'ready',
-      })
-      return paneId
-    },
-    /** Ends when the widget has parsed it. */
-    print: async (sessionId: string, output: string | Uint8Array<ArrayBuffer>): Promise<void> => {
-      const before = main.sent('session.ack').length
-      main.emit('session.data', { sessionId, data: typeof output === 'string' ? utf8(output) : output })
-      await vi.waitUntil(() => main.sent('session.ack').length > before, PATIENCE)
-    },
-  }
 }
 
 test('output is kept and acknowledged while its pane is out of sight or moves, and that of no pane at once', async () => {

@@ -8,7 +8,8 @@ import { tabOps } from '../tab-ops.ts'
 import { tabOfPane } from '../tabs-store.ts'
 import { pasteGuard } from '../terminal/paste-guard.ts'
 import { isTerminalReport } from '../terminal/reports.ts'
-import { getController, sessionOfPane } from './runtimes.ts'
+import { isTakenByAddon } from './addons.ts'
+import { type InputOrigin, getController, sessionOfPane } from './runtimes.ts'
 
 /** The most that one "session.write" may name. */
 const SESSIONS_PER_WRITE = 16
@@ -20,11 +21,21 @@ interface Targets {
 }
 
 /** Everything that the widget emits as text: keys, pastes, and its own reports. */
-export function handleInput(paneId: string, data: string): void {
-  const tab = tabOfPane(paneId)
+export function handleInput(paneId: string, data: string, origin: InputOrigin = 'keyboard'): void {
   // A report answers one program. Typed into the other shells of the tab it would be rubbish.
-  const isBroadcast = tab?.broadcast && !isTerminalReport(data)
-  const targets = targetsOf(isBroadcast ? tabOps.terminalPanesOf(tab.id).map((pane) => pane.paneId) : [paneId])
+  if (isTerminalReport(data)) writeTo(targetsOf([paneId]), data)
+  else if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(data, origin))) sendInput(paneId, data)
+}
+
+/** What was typed while the session was being made. */
+export function typeAheadInto(paneId: string, text: string): void {
+  if (text !== '') handleInput(paneId, text, 'typeAhead')
+}
+
+/** To the pane's session, or to all of its tab while that broadcasts. */
+export function sendInput(paneId: string, data: string): void {
+  const tab = tabOfPane(paneId)
+  const targets = targetsOf(tab?.broadcast ? tabOps.terminalPanesOf(tab.id).map((pane) => pane.paneId) : [paneId])
   const awaiting = targets.paneIds.filter((id) => paneStatus(id).awaitingInput)
   if (targets.sessionIds.length > 1 && data.includes('\r') && awaiting.length > 0)
     openDialog({ kind: 'broadcast', ...targets, data, awaiting })

@@ -37,10 +37,9 @@ export function applyOptions(runtime: TerminalRuntime): void {
   const options = optionsOf(runtime.paneId, runtime.host)
   paintBackground(runtime.el, options.theme.background)
   // Any setting's change comes by here, and the widget would measure and draw itself anew for each.
-  const text = JSON.stringify(options)
-  if (text === runtime.appliedOptions) return
-  runtime.appliedOptions = text
-  runtime.ctl.setOptions(options)
+  if (JSON.stringify(options) !== JSON.stringify(runtime.options)) runtime.ctl.setOptions(options)
+  runtime.options = options
+  for (const { hooks } of runtime.addons) hooks.onOptions?.(options)
 }
 
 export const applySettingsToAll = (): void => runtimes.forEach(applyOptions)

@@ -24,7 +24,11 @@ export function onSessionData(sessionId: string, data: Uint8Array): void {
   const end = data.subarray(Math.max(0, data.lastIndexOf(LINE_FEED)))
   runtime.tail = lastLine(runtime.tail, runtime.statusDecoder.decode(end, { stream: true }))
   markOutput(runtime.paneId, runtime.tail, tabOps.isPaneVisible(runtime.paneId))
-  runtime.ctl.write(runtime.charsetDecoder?.write(data) ?? data, acknowledge)
+  const chunk = runtime.charsetDecoder?.write(data) ?? data
+  runtime.ctl.write(chunk, () => {
+    for (const { hooks } of runtime.addons) hooks.onOutput?.(chunk)
+    acknowledge()
+  })
 }
 
 /** What the output of a pane may ask of the window. */

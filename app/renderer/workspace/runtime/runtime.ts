@@ -3,11 +3,12 @@ import { currentSettings } from '../../state/settings.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'
 import type { createTerminal } from '../terminal/controller.ts'
+import { attachAddons, detachAddons } from './addons.ts'
 import { copySelection, handleBinary, handleInput, sendSize } from './input.ts'
 import { applyOptions, optionsOf } from './look.ts'
 import { outputHooks } from './output.ts'
 import './runtime.css'
-import { type TerminalRuntime, runtimes } from './runtimes.ts'
+import { type TerminalRuntime, focusTerminal, runtimes } from './runtimes.ts'
 
 /** By pane id, where its terminal is shown. A container can be there before the widget's code is. */
 const containers = new Map<string, HTMLElement>()
@@ -37,9 +38,11 @@ export function attach(paneId: string, container: HTMLElement): () => void {
 
 export function disposeRuntime(paneId: string): void {
   const runtime = runtimes.get(paneId)
+  if (!runtime) return
+  detachAddons(runtime)
   runtimes.delete(paneId)
-  runtime?.ctl.dispose()
-  runtime?.el.remove()
+  runtime.ctl.dispose()
+  runtime.el.remove()
 }
 
 function createRuntime(paneId: string, create: typeof createTerminal): TerminalRuntime {
@@ -48,8 +51,19 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
   el.dataset['paneId'] = paneId
   mountOf(paneId).append(el)
 
-  const ctl = create(el, optionsOf(paneId, {}), outputHooks(paneId))
-  const runtime = { paneId, el, ctl, tail: '', statusDecoder: new TextDecoder(), host: {}, osc52Allowed: false }
+  const options = optionsOf(paneId, {})
+  const ctl = create(el, options, outputHooks(paneId))
+  const runtime: TerminalRuntime = {
+    paneId,
+    el,
+    ctl,
+    options,
+    tail: '',
+    statusDecoder: new TextDecoder(),
+    host: {},
+    osc52Allowed: false,
+    addons: [],
+  }
   runtimes.set(paneId, runtime)
   // These end with the widget.
   ctl.onInput((text) => handleInput(paneId, text))
@@ -57,8 +71,9 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
   ctl.onResize(() => sendSize(paneId))
   ctl.raw.onSelectionChange(() => currentSettings().copyOnSelect && copySelection(paneId))
   applyOptions(runtime)
+  attachAddons(runtime)
   // Its pane was given the focus before there was a terminal to take it.
-  if (containers.has(paneId) && tabOps.focusedPane()?.paneId === paneId && !overlayOpen()) ctl.focus()
+  if (containers.has(paneId) && tabOps.focusedPane()?.paneId === paneId && !overlayOpen()) focusTerminal(paneId)
   return runtime
 }
 

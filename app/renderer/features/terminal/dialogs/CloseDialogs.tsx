@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
+import type { QueuedProps } from '../../../frame/registry.ts'
 import { tabs } from '../../../workspace/tabs.ts'
-import { Question, type QueuedProps, Titles } from './Question.tsx'
+import { Question, Titles } from './Question.tsx'
 
 export function ConfirmCloseDialog({ scope, id, title, close }: QueuedProps<'confirmClose'>) {
   const { t } = useTranslation('terminal')

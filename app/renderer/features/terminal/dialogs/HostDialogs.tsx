@@ -4,6 +4,7 @@ import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { personalVault } from '#core-model/records/personal-vault'
 import { invoke } from '../../../bridge.ts'
+import type { QueuedProps } from '../../../frame/registry.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { useFormValidation } from '../../../kit/forms/form-validation.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
@@ -12,7 +13,7 @@ import { toast } from '../../../kit/layers/toast.ts'
 import { validateName } from '../../../validation/fields.ts'
 import type { DialogOf } from '../../../workspace/dialogs.ts'
 import { notifyError, notifyPaneLimit } from '../../../workspace/notices.ts'
-import { Question, type QueuedProps } from './Question.tsx'
+import { Question } from './Question.tsx'
 
 export function TelnetWarningDialog({ hostId, label, proceed, close }: QueuedProps<'telnetWarning'>) {
   const { t } = useTranslation('terminal')

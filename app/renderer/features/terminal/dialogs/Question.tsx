@@ -1,9 +1,5 @@
 import type { ComponentProps } from 'react'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
-import type { DialogOf, WorkspaceDialog } from '../../../workspace/dialogs.ts'
-
-/** Each dialog acts on its record itself, and takes itself off the queue however it ends. */
-export type QueuedProps<Kind extends WorkspaceDialog['kind']> = DialogOf<Kind> & { close: () => void }
 
 type QuestionProps = Omit<ComponentProps<typeof ConfirmDialog>, 'open' | 'onCancel'> & { close: () => void }
 

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../../bridge.ts'
+import type { QueuedProps } from '../../../frame/registry.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { copyText } from '../../../kit/clipboard.ts'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
@@ -8,7 +9,7 @@ import { pasteApproved, writeTo } from '../../../workspace/runtime/input.ts'
 import { allowOsc52 } from '../../../workspace/runtime/output.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { LINE_BREAK } from '../../../workspace/terminal/paste-guard.ts'
-import { Question, type QueuedProps, Titles } from './Question.tsx'
+import { Question, Titles } from './Question.tsx'
 
 const PREVIEW_LINES = 12
 const PREVIEW_LENGTH = 2000

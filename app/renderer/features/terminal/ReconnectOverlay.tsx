@@ -1,0 +1,25 @@
+import { useTranslation } from 'react-i18next'
+import type { PaneSlotProps } from '../../frame/registry.ts'
+import { type PaneStatus, useWorkspaceStatus } from '../../workspace/status.ts'
+import { SessionEndBox } from './SessionEndBox.tsx'
+
+/** Says how a session stands that is not running. */
+export function ReconnectOverlay({ pane }: PaneSlotProps) {
+  const { t } = useTranslation('terminal')
+  const phase = useWorkspaceStatus(({ panes }) => phaseOf(panes[pane.paneId]))
+  if (phase === 'ready') return null
+  if (phase === 'ended') return <SessionEndBox pane={pane} />
+  return (
+    // Late, so that a shell that is there at once brings no flicker.
+    <output className="pointer-events-none absolute top-1/2 left-1/2 -translate-1/2 rounded-full border bg-raised px-3.5 py-1.5 text-muted shadow-control transition-opacity delay-200 starting:opacity-0">
+      {t(`overlay.${phase}`)}
+    </output>
+  )
+}
+
+function phaseOf(status: PaneStatus | undefined): 'connecting' | 'authenticating' | 'ready' | 'ended' {
+  const state = status?.state ?? 'idle'
+  // Only the automatic attempts after a drop are counted. One that the person asked for has lost nothing.
+  if (state === 'idle' || (state === 'reconnecting' && status?.attempt === undefined)) return 'connecting'
+  return state === 'connecting' || state === 'authenticating' || state === 'ready' ? state : 'ended'
+}

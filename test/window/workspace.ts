@@ -1,0 +1,44 @@
+import { vi } from 'vitest'
+import { utf8 } from '#core-model/bytes'
+import { registerTerminalWorkspace } from '../../app/renderer/features/terminal/register.ts'
+import type { TerminalSpec } from '../../app/renderer/workspace/panes.ts'
+import { sessionOfPane } from '../../app/renderer/workspace/runtime/runtimes.ts'
+import { tabs } from '../../app/renderer/workspace/tabs.ts'
+import type { Answers } from './bridge.ts'
+import { forThisTest, openWindow } from './frame.tsx'
+
+export const QUICK: TerminalSpec = {
+  protocol: 'ssh',
+  target: { quick: { username: 'ada', address: 'web', port: 2222 } },
+}
+export const PATIENCE = { timeout: 20_000 }
+
+/** A window with working terminals. Its sessions are "s1", "s2" and so on. */
+export async function openWorkspace(answers: Answers = {}) {
+  let opened = 0
+  const main = await openWindow({
+    'session.open': () => ({ sessionId: `s${++opened}` }),
+    'session.close': () => {},
+    'session.resize': () => {},
+    ...answers,
+  })
+  forThisTest(registerTerminalWorkspace())
+  return {
+    main,
+    /** Gives the pane's id once its session is ready. */
+    open: async (spec = QUICK, split?: 'right'): Promise<string> => {
+      const paneId = tabs.openSession(spec, { split })
+      main.emit('session.state', {
+        sessionId: await vi.waitUntil(() => sessionOfPane(paneId), PATIENCE),
+        state: 'ready',
+      })
+      return paneId
+    },
+    /** Ends when the widget has parsed it. */
+    print: async (sessionId: string, output: string | Uint8Array<ArrayBuffer>): Promise<void> => {
+      const before = main.sent('session.ack').length
+      main.emit('session.data', { sessionId, data: typeof output === 'string' ? utf8(output) : output })
+      await vi.waitUntil(() => main.sent('session.ack').length > before, PATIENCE)
+    },
+  }
+}
