@@ -1,3 +1,4 @@
+import { Kbd } from '../commands/Kbd.tsx'
 import { Badge } from '../kit/display/Badge.tsx'
 import { Button } from '../kit/controls/Button.tsx'
 import { CodeBlock } from '../kit/display/CodeBlock.tsx'
@@ -10,12 +11,14 @@ import { HostsIcon, PlusIcon, PromptIcon, RefreshIcon, TrashIcon } from '../kit/
 import { ListRow } from '../kit/screens/ListRow.tsx'
 import { Notice } from '../kit/display/Notice.tsx'
 import { ProgressBar } from '../kit/display/ProgressBar.tsx'
+import { Shortcut } from '../kit/display/Shortcut.tsx'
 import { StateDot } from '../kit/display/StateDot.tsx'
 import { ViewOnlyNotice } from '../kit/forms/ViewOnlyNotice.tsx'
 import { MENU, say } from './samples.ts'
 import { Specimen, Specimens } from './Specimen.tsx'
 
 const VARIANTS = ['primary', 'secondary', 'text', 'danger', 'link'] as const
+const GROUNDS = { Plain: 'bg-surface', Hovered: 'bg-surface-hover', Selected: 'bg-primary-surface' }
 const BUTTON_STATES = { Buttons: {}, 'Small buttons': { size: 'sm' }, 'Disabled buttons': { disabled: true } } as const
 
 export function BasicsPage() {
@@ -36,6 +39,25 @@ export function BasicsPage() {
           </IconButton>
         </Specimen>
       ))}
+      <Specimen title="Busy buttons">
+        {VARIANTS.map((variant) => (
+          <Button key={variant} variant={variant} busy className="capitalize">
+            {variant}
+          </Button>
+        ))}
+      </Specimen>
+      <Specimen title="Shortcuts">
+        <Kbd accelerator="Ctrl+Shift+K" platform="linux" />
+        <Shortcut text="Ctrl++" />
+        <Shortcut text="⇧⌘K" />
+      </Specimen>
+      <Specimen title="Subtle text on rows">
+        {Object.entries(GROUNDS).map(([name, ground]) => (
+          <span key={name} className={`rounded-md border px-3 py-1.5 text-subtle ${ground}`}>
+            {name}
+          </span>
+        ))}
+      </Specimen>
       <Specimen title="Badges">
         <Badge>Team</Badge>
         <Badge tone="neutral">Read-only</Badge>

@@ -54,6 +54,9 @@ export function FormsPage() {
         <Field label="Username" htmlFor="user" inherited={{ value: 'deploy', sourceName: 'Production' }}>
           <Input id="user" disabled defaultValue="Disabled" />
         </Field>
+        <Field label="Fingerprint" htmlFor="print">
+          <Input id="print" readOnly value="View only" />
+        </Field>
         <Field label="Notes" htmlFor="notes" hint="Only you and your team see them.">
           <Textarea id="notes" />
         </Field>

@@ -10,6 +10,7 @@ import { Menu } from '../kit/layers/Menu.tsx'
 import { Popover } from '../kit/layers/Popover.tsx'
 import { type ToastInput, toast } from '../kit/layers/toast.ts'
 import { Tooltip } from '../kit/layers/Tooltip.tsx'
+import { codeClass } from '../kit/styles.ts'
 import { SampleEditor } from './SampleEditor.tsx'
 import { MENU, say } from './samples.ts'
 import { Specimen, Specimens } from './Specimen.tsx'
@@ -86,7 +87,7 @@ export function LayersPage() {
         title="nginx.conf"
         footer={<Button onClick={close}>Close</Button>}
       >
-        <pre className="flex-1 rounded-lg bg-hover p-3">worker_processes auto;</pre>
+        <pre className={`${codeClass} flex-1`}>worker_processes auto;</pre>
       </Dialog>
       {(shown === 'Editor' || shown === 'View-only editor') && (
         <SampleEditor viewOnly={shown !== 'Editor'} onClose={close} />

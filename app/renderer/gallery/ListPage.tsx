@@ -16,6 +16,7 @@ import { SearchField } from '../kit/controls/SearchField.tsx'
 import { UsageLink } from '../kit/display/UsageLink.tsx'
 import { VirtualList, type VirtualListHandle } from '../kit/screens/VirtualList.tsx'
 import { useListNav } from '../kit/screens/selection.ts'
+import { detailTitleClass } from '../kit/styles.ts'
 import { HOSTS, MENU, say } from './samples.ts'
 
 const idOf = ({ id }: { id: string }) => id
@@ -87,7 +88,7 @@ export function ListPage() {
     <DetailFrame label={shown.label} onBack={() => showDetail(false)}>
       <div className="flex items-center gap-3">
         <HostGlyph host={shown} size="lg" />
-        <h2 className="text-xl font-semibold">{shown.label}</h2>
+        <h2 className={detailTitleClass}>{shown.label}</h2>
       </div>
       <dl className="grid grid-cols-2 gap-4">
         <Fact label="Address">{shown.address}</Fact>

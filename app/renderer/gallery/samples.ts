@@ -28,7 +28,7 @@ export const HOSTS = Array.from({ length: 20_000 }, (_, index) => ({
 export const say = (title: string) => (): void => void toast({ title })
 
 export const MENU: MenuEntry[] = [
-  { id: 'connect', label: 'Connect', shortcut: 'Enter', onSelect: say('Connect') },
+  { id: 'connect', label: 'Connect', shortcut: 'Ctrl+Enter', onSelect: say('Connect') },
   {
     id: 'files',
     label: 'Open files',

@@ -9,6 +9,7 @@ import {
   ChevronLeft,
   ChevronRight,
   CircleArrowDown,
+  CircleCheck,
   CircleDot,
   CodeXml,
   Columns2,
@@ -28,10 +29,12 @@ import {
   Keyboard,
   Laptop,
   LayoutGrid,
+  LoaderCircle,
   Lock,
   Menu,
   Minus,
   Monitor,
+  OctagonAlert,
   Palette,
   PanelLeft,
   PanelRight,
@@ -76,6 +79,8 @@ export function icon(Picture: LucideIcon): Icon {
 }
 
 export const WarningIcon = icon(TriangleAlert)
+export const ErrorIcon = icon(OctagonAlert)
+export const SuccessIcon = icon(CircleCheck)
 export const MoreIcon = icon(Ellipsis)
 export const CheckIcon = icon(Check)
 export const DashIcon = icon(Minus)
@@ -124,6 +129,10 @@ export const ValueIcon = icon(Box)
 export const VariableIcon = icon(DollarSign)
 export const HistoryIcon = icon(History)
 export const BellIcon = icon(Bell)
+
+export function Spinner({ className }: IconProps) {
+  return <LoaderCircle aria-hidden className={cn(iconClass, 'animate-spin', className)} />
+}
 
 export function StarIcon({ filled = false, className }: IconProps & { filled?: boolean }) {
   return <Star aria-hidden className={cn(iconClass, filled && 'fill-current', className)} />

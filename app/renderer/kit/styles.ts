@@ -8,11 +8,11 @@ export const FLOATING_OFFSETS = { sideOffset: 4, collisionPadding: 8 } as const
 
 /** An entry of a menu or of a picker's list. The highlight is its focus mark. */
 export const entryClass =
-  'flex min-h-control-sm cursor-default items-center gap-3 rounded-sm px-2 py-1 outline-none data-highlighted:bg-primary/15'
+  'flex min-h-control-sm cursor-default items-center gap-3 rounded-sm px-2 py-1 outline-none highlighted:text-on-primary highlighted:**:text-on-primary! preset:highlighted:bg-primary'
 
 /** The frame of whatever is typed in or picked from. Its focus ring lies on the border, so that nothing clips it. */
 export const fieldFrameClass =
-  'min-w-0 rounded-md border border-control bg-surface text-text -outline-offset-1 preset:w-full enabled:hover:border-border disabled:cursor-not-allowed disabled:opacity-50'
+  'min-w-0 rounded-md border border-control bg-surface text-text -outline-offset-1 preset:w-full enabled:hover:border-muted disabled:cursor-not-allowed disabled:opacity-50 view-only:cursor-default! view-only:border-transparent! view-only:bg-hover view-only:opacity-100!'
 
 export const invalidClass = 'aria-invalid:border-danger! aria-invalid:outline-danger'
 
@@ -23,7 +23,16 @@ export const pickerClass = `${inputClass} flex items-center gap-2 text-left`
 export const pickerListClass =
   'max-h-(--radix-popper-available-height) max-w-(--radix-popper-available-width) min-w-(--radix-popper-anchor-width)'
 
-/** The small heading of a section or a fact. */
+/** Headings, from large to small: a screen, the record in its detail pane, a section of either or of a form. */
+export const screenTitleClass = 'text-xl font-semibold'
+export const detailTitleClass = 'text-lg font-semibold wrap-anywhere'
+export const sectionTitleClass = 'text-base font-semibold'
+
+/** Commands, keys and the contents of files, in a box of their own. */
+export const codeClass =
+  'rounded-md bg-hover px-3 py-2 font-mono text-sm/5 wrap-anywhere whitespace-pre-wrap select-text'
+
+/** The small label of a fact or a column. */
 export const captionClass = 'text-xs font-semibold tracking-wider text-muted uppercase'
 
 /** A settings row. A part of full width, such as `RowError`, goes on a line of its own. */

@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
-import { messageOf } from '#core-model/errors'
 import type { LockState } from '#core-model/settings/lock-state'
 import { MIN_PASSPHRASE_LEN, isValidNewPassphrase } from '#core-model/settings/passphrase'
 import { invoke } from '../../bridge.ts'
@@ -8,6 +7,7 @@ import { Button } from '../../kit/controls/Button.tsx'
 import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
+import { useSubmit } from '../../kit/forms/submit.ts'
 import { Input } from '../../kit/controls/Input.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { LockIcon } from '../../kit/icons.tsx'
@@ -44,7 +44,7 @@ function CreatePassphraseForm() {
   const [confirmation, setConfirmation] = useState('')
   const isValid = isValidNewPassphrase(passphrase)
   const isConfirmed = confirmation === passphrase
-  const { submit, canSubmit, error } = useSubmit(isValid && isConfirmed, async () => {
+  const { submit, canSubmit, isBusy, error } = useSubmit(isValid && isConfirmed, async () => {
     applyLockState(await invoke('lock.setPin', { pin: passphrase }))
   })
 
@@ -78,7 +78,7 @@ function CreatePassphraseForm() {
         />
       </Field>
       {error && <ErrorText>{error}</ErrorText>}
-      <Button type="submit" variant="primary" disabled={!canSubmit}>
+      <Button type="submit" variant="primary" busy={isBusy} disabled={!canSubmit}>
         {t('createSubmit')}
       </Button>
     </Form>
@@ -93,7 +93,7 @@ function UnlockForm({ status }: { status: LockState }) {
   const isBackingOff = seconds > 0
   const isPassphrase = status.mode === 'passphrase'
   const isTooShort = isPassphrase && code !== '' && code.length < MIN_PASSPHRASE_LEN
-  const { submit, canSubmit, error } = useSubmit(code !== '' && !isTooShort && !isBackingOff, async () => {
+  const { submit, canSubmit, isBusy, error } = useSubmit(code !== '' && !isTooShort && !isBackingOff, async () => {
     const answer = await invoke('lock.unlock', { pin: code })
     applyLockState(answer)
     if (!answer.locked) return
@@ -122,28 +122,11 @@ function UnlockForm({ status }: { status: LockState }) {
         />
       </Field>
       {isBackingOff && <Notice tone="danger">{t('backoff', { seconds })}</Notice>}
-      <Button type="submit" variant="primary" disabled={!canSubmit}>
+      <Button type="submit" variant="primary" busy={isBusy} disabled={!canSubmit}>
         {t('unlock')}
       </Button>
     </Form>
   )
-}
-
-/** One request at a time, and the message of the last one that failed. */
-function useSubmit(isComplete: boolean, request: () => Promise<void>) {
-  const [isBusy, setBusy] = useState(false)
-  const [error, setError] = useState<string>()
-  const canSubmit = isComplete && !isBusy
-
-  function submit(): void {
-    if (!canSubmit) return
-    setError(undefined)
-    setBusy(true)
-    request()
-      .catch((failure: unknown) => setError(messageOf(failure)))
-      .finally(() => setBusy(false))
-  }
-  return { submit, canSubmit, error }
 }
 
 function useSecondsLeft(until = 0): number {

@@ -1,5 +1,6 @@
-import type { ComponentProps } from 'react'
+import type { ComponentProps, MouseEvent } from 'react'
 import { cn } from '../cn.ts'
+import { Spinner } from '../icons.tsx'
 
 export type ButtonVariant = keyof typeof buttonVariantClass
 
@@ -7,32 +8,44 @@ export interface ButtonProps extends ComponentProps<'button'> {
   variant?: ButtonVariant
   size?: keyof typeof buttonSizeClass
   align?: keyof typeof ALIGN
+  /** Its work is under way. It takes no press, but keeps the focus, which a disabled button would drop. */
+  busy?: boolean
 }
 
-export function Button({ variant = 'secondary', size = 'md', align = 'center', className, ...props }: ButtonProps) {
+export function Button(props: ButtonProps) {
+  const { variant = 'secondary', size = 'md', align = 'center', busy, className, children, ...button } = props
   return (
     <button
       type="button"
       className={cn(buttonClass, buttonVariantClass[variant], buttonSizeClass[size], ALIGN[align], className)}
-      {...props}
-    />
+      {...button}
+      {...(busy && BUSY)}
+    >
+      {busy && <Spinner className="size-3.5" />}
+      {children}
+    </button>
   )
 }
 
+const BUSY = {
+  'aria-busy': true,
+  'aria-disabled': true,
+  disabled: false,
+  onClick: (event: MouseEvent) => event.preventDefault(),
+}
+
 export const buttonClass =
-  'shrink-0 items-center gap-1.5 rounded-md whitespace-nowrap preset:inline-flex preset:font-medium disabled:cursor-not-allowed disabled:opacity-50'
+  'shrink-0 items-center gap-1.5 rounded-md whitespace-nowrap preset:inline-flex preset:font-medium disabled:cursor-not-allowed disabled:opacity-50 aria-busy:cursor-progress'
 
 const quiet = 'preset:text-text enabled:hover:bg-hover enabled:active:bg-pressed data-[state=open]:bg-pressed'
 
 export const buttonVariantClass = {
   primary: 'bg-primary text-on-primary shadow-control enabled:hover:brightness-110 enabled:active:brightness-95',
   secondary:
-    'border border-control bg-raised shadow-control preset:text-text enabled:hover:bg-surface-alt enabled:active:border-border',
+    'border border-control bg-raised shadow-control preset:text-text enabled:hover:bg-surface-hover enabled:active:border-muted',
   text: quiet,
   ghost: quiet,
-  // Red on this tint would be too faint to read in the light scheme, so the label keeps the text colour.
-  danger:
-    'border border-danger/60 bg-danger-surface text-text enabled:hover:border-danger enabled:active:brightness-95',
+  danger: 'bg-danger text-on-primary shadow-control enabled:hover:brightness-110 enabled:active:brightness-95',
   link: 'text-primary underline-offset-2 enabled:hover:underline',
 }
 

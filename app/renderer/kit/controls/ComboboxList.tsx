@@ -1,7 +1,6 @@
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '../../commands/accelerators.ts'
-import { cn } from '../cn.ts'
 import { CheckIcon, SearchIcon } from '../icons.tsx'
 import { type Option, rankOptions } from './options.ts'
 import { entryClass } from '../styles.ts'
@@ -80,7 +79,8 @@ export function ComboboxList<Item extends Option>({ label, options, chosen, onCh
             aria-selected={index === highlight}
             aria-posinset={index + 1}
             aria-setsize={found.length}
-            className={cn(entryClass, 'aria-selected:bg-primary/15')}
+            data-highlighted={index === highlight || undefined}
+            className={entryClass}
             onPointerMove={() => setHighlight(index)}
             onClick={() => onChoose(option)}
           >

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../controls/Button.tsx'
 import { copyText } from '../clipboard.ts'
+import { codeClass } from '../styles.ts'
 
 export function CodeBlock({ children: text }: { children: string }) {
   const { t } = useTranslation()
@@ -11,9 +12,9 @@ export function CodeBlock({ children: text }: { children: string }) {
     if (await copyText(text)) setCopied(text)
   }
   return (
-    <div className="flex items-start gap-2 rounded-lg bg-hover p-1.5 pl-3">
-      <code className="min-w-0 flex-1 py-1 text-sm/5 break-all whitespace-pre-wrap select-text">{text}</code>
-      <Button size="sm" className="min-w-14" onClick={() => void copy()}>
+    <div className={`${codeClass} flex items-start gap-2`}>
+      <code className="min-w-0 flex-1 break-all">{text}</code>
+      <Button size="sm" className="-my-1 -mr-2 min-w-14 font-sans select-none" onClick={() => void copy()}>
         {t(copied === text ? 'actions.ok' : 'actions.copy')}
       </Button>
     </div>

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { captionClass } from '../styles.ts'
+import { sectionTitleClass } from '../styles.ts'
 
 export interface SectionHeaderProps {
   title: ReactNode
@@ -11,7 +11,7 @@ export function SectionHeader({ title, description, action }: SectionHeaderProps
   return (
     <div className="flex items-end gap-3">
       <div className="flex min-w-0 flex-1 flex-col gap-0.5">
-        <h2 className={captionClass}>{title}</h2>
+        <h2 className={sectionTitleClass}>{title}</h2>
         {description && <p className="text-sm text-muted">{description}</p>}
       </div>
       {action}

@@ -21,6 +21,7 @@ export function EditorPanel({ viewOnly = false, children, ...panel }: EditorPane
       {viewOnly && <ViewOnlyNotice />}
       <fieldset
         disabled={viewOnly}
+        data-view-only={viewOnly || undefined}
         role={viewOnly ? undefined : 'none'}
         className="flex min-h-0 min-w-0 flex-1 flex-col"
       >

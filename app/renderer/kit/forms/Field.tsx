@@ -25,7 +25,13 @@ export function Field(props: FieldProps) {
   const { onBlur, registerField } = props
   const noteId = `${htmlFor}-${error ? 'error' : 'hint'}`
   return (
-    <div ref={registerField} onBlur={onBlur} {...(help && helpScope)} className="flex min-w-0 flex-col gap-1.5">
+    <div
+      data-noted={Boolean(error || hint || inherited || onClearOverride) || undefined}
+      ref={registerField}
+      onBlur={onBlur}
+      {...(help && helpScope)}
+      className="flex min-w-0 flex-col gap-1.5"
+    >
       <div className="flex items-center gap-1 text-sm font-medium">
         <label htmlFor={htmlFor}>{label}</label>
         {required && (

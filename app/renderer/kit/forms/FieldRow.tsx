@@ -6,9 +6,18 @@ export function FieldRow({ children, hint, id }: { children: ReactNode; hint?: R
   const ownId = useId()
   const hintId = id ?? ownId
   return (
-    <div role="group" aria-describedby={hint ? hintId : undefined} className="flex flex-col gap-1.5">
-      <div className="grid grid-cols-2 items-start gap-3">{children}</div>
-      {hint && <HelpText id={hintId}>{hint}</HelpText>}
+    <div
+      role="group"
+      aria-describedby={hint ? hintId : undefined}
+      className="grid grid-cols-2 grid-rows-[auto_1fr] items-start gap-x-3 *:nth-2:data-noted:row-span-2"
+    >
+      {children}
+      {/* Beside a note of the second field it keeps to the first column, and so stays close under the first field. */}
+      {hint && (
+        <div className="col-span-2 mt-1.5 [[data-noted]+&]:col-span-1">
+          <HelpText id={hintId}>{hint}</HelpText>
+        </div>
+      )}
     </div>
   )
 }

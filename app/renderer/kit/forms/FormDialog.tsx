@@ -27,7 +27,7 @@ export function FormDialog(props: FormDialogProps) {
       {footerStart && <div className="mr-auto flex items-center gap-2">{footerStart}</div>}
       <CancelButton label={cancelLabel} />
       {/* Naming the form makes it that form's default button, which Enter in a field presses. */}
-      <Button type="submit" form={formId} variant={submitVariant} disabled={isHeld}>
+      <Button type="submit" form={formId} variant={submitVariant} busy={busy} disabled={submitDisabled}>
         {submitLabel}
       </Button>
     </>

@@ -22,7 +22,7 @@ export function FullForm(props: FullFormProps) {
     <>
       {extraActions && <div className="mr-auto flex items-center gap-2">{extraActions}</div>}
       {onCancel && <Button onClick={() => onCancel()}>{t('wizard.cancel')}</Button>}
-      <Button type="submit" variant="primary" disabled={busy}>
+      <Button type="submit" variant="primary" busy={busy}>
         {submitLabel}
       </Button>
     </>

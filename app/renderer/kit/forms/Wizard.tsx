@@ -79,7 +79,7 @@ export function Wizard(props: WizardProps) {
       <Button onClick={() => (position === 0 ? onCancel() : show(position - 1))}>
         {t(position === 0 ? 'wizard.cancel' : 'wizard.back')}
       </Button>
-      <Button ref={primary} type="submit" variant="primary" disabled={!step && busy}>
+      <Button ref={primary} type="submit" variant="primary" busy={!step && busy}>
         {step ? t('wizard.next') : finishLabel}
       </Button>
     </>

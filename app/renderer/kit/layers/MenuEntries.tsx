@@ -1,5 +1,6 @@
 import type { DropdownMenu } from 'radix-ui'
 import { cn } from '../cn.ts'
+import { Shortcut } from '../display/Shortcut.tsx'
 import { CheckIcon, ChevronIcon } from '../icons.tsx'
 import { type ActionEntry, type MenuEntry, isCheck, isSeparator, isSubmenu } from './menu-entries.ts'
 import { FLOATING_OFFSETS, entryClass, floatingClass } from '../styles.ts'
@@ -22,11 +23,7 @@ export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) 
     const item = {
       disabled: entry.disabled,
       textValue: entry.label,
-      className: cn(
-        entryClass,
-        'data-disabled:opacity-50 data-[state=open]:bg-primary/15',
-        entry.danger && 'text-danger',
-      ),
+      className: cn(entryClass, 'data-disabled:opacity-50', entry.danger && 'text-danger highlighted:bg-danger'),
     }
     const label = <span className="block min-w-0 flex-1 truncate">{entry.label}</span>
     if (isCheck(entry))
@@ -59,7 +56,7 @@ export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) 
           {label}
           {entry.description && <span className="block pb-0.5 text-sm text-muted">{entry.description}</span>}
         </span>
-        {entry.shortcut && <span className="shrink-0 pl-3 text-sm text-muted">{entry.shortcut}</span>}
+        {entry.shortcut && <Shortcut text={entry.shortcut} />}
       </Menu.Item>
     )
   })

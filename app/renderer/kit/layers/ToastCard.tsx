@@ -1,6 +1,7 @@
 import { type PointerEvent, useEffect, useState } from 'react'
 import { Button } from '../controls/Button.tsx'
 import { cn } from '../cn.ts'
+import { SeverityIcon } from '../display/SeverityIcon.tsx'
 import { type Toast, type ToastVariant, useToastStore } from './toast.ts'
 
 const SHOWN_MS = 5000
@@ -54,6 +55,7 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
       }}
       onLostPointerCapture={() => (swipe && swipe.by > SWIPE_AWAY_PX ? remove(id) : setSwipe(undefined))}
     >
+      <SeverityIcon severity={variant} className="mt-0.5 self-start" />
       <div className="min-w-0 flex-1 wrap-anywhere">
         <p className="font-semibold">
           {title}

@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react'
-import { captionClass } from '../styles.ts'
+import { sectionTitleClass } from '../styles.ts'
 
 export function DetailSection({ title, children }: { title: ReactNode; children: ReactNode }) {
   return (
     <section className="flex flex-col gap-1.5">
-      <h3 className={captionClass}>{title}</h3>
+      <h3 className={sectionTitleClass}>{title}</h3>
       {children}
     </section>
   )

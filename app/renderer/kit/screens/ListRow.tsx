@@ -35,7 +35,7 @@ export function ListRow(props: ListRowProps) {
     isDense ? 'min-h-row rounded-md py-1 pl-2 preset:border-line/40' : 'rounded-lg py-2 pl-3',
     menu.length > 0 ? 'pr-10' : 'pr-3',
     selected ? 'border-primary/60 bg-primary-surface' : 'bg-surface',
-    !selected && (onSelect || rowProps) && 'hover:bg-surface-alt/60',
+    !selected && (onSelect || rowProps) && 'hover:bg-surface-hover',
     rowProps && 'cursor-pointer',
     current && 'outline-2 -outline-offset-1 outline-primary',
   )

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { cn } from '../cn.ts'
 import { IconButton } from '../controls/IconButton.tsx'
 import { ChevronIcon } from '../icons.tsx'
+import { screenTitleClass } from '../styles.ts'
 
 export interface ScreenHeaderProps {
   title: ReactNode
@@ -27,7 +28,7 @@ export function ScreenHeader({ title, subtitle, onBack, backLabel, actions, tool
             </IconButton>
           )}
           <div className="min-w-0 flex-1">
-            <h1 className="truncate text-lg font-semibold">{title}</h1>
+            <h1 className={`${screenTitleClass} truncate`}>{title}</h1>
             {subtitle && <p className="truncate text-sm text-muted">{subtitle}</p>}
           </div>
           {actions}

@@ -4,6 +4,7 @@ import type { QueuedProps } from '../../../frame/registry.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { copyText } from '../../../kit/clipboard.ts'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { codeClass } from '../../../kit/styles.ts'
 import { notifyError } from '../../../workspace/notices.ts'
 import { pasteApproved, writeTo } from '../../../workspace/runtime/input.ts'
 import { allowOsc52 } from '../../../workspace/runtime/output.ts'
@@ -105,10 +106,7 @@ const shorten = (text: string): string => (text.length > PREVIEW_LENGTH ? `${tex
 /** A tab stop, so that it can be scrolled without a pointer. */
 function Preview({ text }: { text: string }) {
   return (
-    <pre
-      tabIndex={0}
-      className="max-h-56 overflow-y-auto rounded-md border bg-background px-2.5 py-2 font-mono text-sm wrap-anywhere whitespace-pre-wrap select-text"
-    >
+    <pre tabIndex={0} className={`${codeClass} max-h-56 overflow-y-auto`}>
       {text}
     </pre>
   )

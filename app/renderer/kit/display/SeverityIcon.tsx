@@ -1,0 +1,15 @@
+import { cn } from '../cn.ts'
+import { ErrorIcon, type IconProps, InfoIcon, SuccessIcon, WarningIcon } from '../icons.tsx'
+
+const SEVERITIES = {
+  info: [InfoIcon, 'text-muted'],
+  success: [SuccessIcon, 'text-success'],
+  warning: [WarningIcon, 'text-warning'],
+  error: [ErrorIcon, 'text-danger'],
+} as const
+
+/** Each severity has a shape of its own, for those who cannot tell the colours apart. */
+export function SeverityIcon({ severity, className }: IconProps & { severity: keyof typeof SEVERITIES }) {
+  const [Picture, colour] = SEVERITIES[severity]
+  return <Picture className={cn(colour, className)} />
+}
