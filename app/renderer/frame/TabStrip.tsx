@@ -1,7 +1,7 @@
-import { type MouseEvent, createElement } from 'react'
+import { type KeyboardEvent, type MouseEvent, createElement } from 'react'
 import { useTranslation } from 'react-i18next'
 import { cn } from '../kit/cn.ts'
-import { IconButton } from '../kit/controls/IconButton.tsx'
+import { PointerButton } from '../kit/controls/PointerButton.tsx'
 import { CloseIcon } from '../kit/icons.tsx'
 import { useUiStore } from '../state/ui.ts'
 import { requestCloseTab } from '../workspace/close-requests.ts'
@@ -46,6 +46,10 @@ function PlainTabs() {
           role="tab"
           aria-label={title}
           aria-selected={id === shownId}
+          aria-keyshortcuts="Delete"
+          tabIndex={0}
+          onClick={() => tabs.activateTab(id)}
+          onKeyDown={(event) => handleTabKey(event, id)}
           onMouseDown={(event) => event.button === MIDDLE_BUTTON && event.preventDefault()}
           onMouseUp={(event) => closeByMiddleButton(event, id)}
           className={cn(
@@ -53,23 +57,28 @@ function PlainTabs() {
             id === shownId ? 'bg-pressed' : 'text-muted hover:bg-hover',
           )}
         >
-          <button className="h-full flex-1 truncate rounded-md px-2.5 text-left" onClick={() => tabs.activateTab(id)}>
-            {title}
-          </button>
-          <IconButton
+          <span className="flex-1 truncate px-2.5">{title}</span>
+          <PointerButton
             label={t('app.closeTab', { title })}
             className={cn(
               'size-5 text-muted',
-              id !== shownId && 'opacity-0 group-hover:opacity-100 focus-visible:opacity-100',
+              id !== shownId && 'opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100',
             )}
             onClick={() => requestCloseTab(id)}
           >
             <CloseIcon className="size-3" />
-          </IconButton>
+          </PointerButton>
         </div>
       ))}
     </div>
   )
+}
+
+function handleTabKey(event: KeyboardEvent, tabId: string): void {
+  if (event.key === 'Enter' || event.key === ' ') tabs.activateTab(tabId)
+  else if (event.key === 'Delete') requestCloseTab(tabId)
+  else return
+  event.preventDefault()
 }
 
 const reveal = (tab: HTMLElement | null): void => tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })

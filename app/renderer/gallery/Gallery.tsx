@@ -11,14 +11,16 @@ import { FormsPage } from './FormsPage.tsx'
 import { LayersPage } from './LayersPage.tsx'
 import { ListPage } from './ListPage.tsx'
 import { MarksPage } from './MarksPage.tsx'
+import { RowsPage } from './RowsPage.tsx'
 import { optionsOf } from './Specimen.tsx'
 
 const SCHEMES = ['system', 'light', 'dark'] as const
-const PAGES = Object.entries({
+export const PAGES = Object.entries({
   Basics: BasicsPage,
   Forms: FormsPage,
   Layers: LayersPage,
   List: ListPage,
+  Rows: RowsPage,
   Marks: MarksPage,
 })
 

@@ -69,7 +69,6 @@ export function ListPage() {
             monoSubtitle
             leading={<HostGlyph host={host} />}
             menu={MENU}
-            moreFocusable={false}
             selected={nav.isSelected(host.id)}
             current={nav.cursor === host.id}
             rowProps={{

@@ -15,7 +15,6 @@ export interface ListRowProps {
   trailing?: ReactNode
   menu?: readonly MenuEntry[]
   menuLabel?: string
-  moreFocusable?: boolean
   /** Makes the texts a button. A list that handles clicks and keys itself gives `rowProps` instead. */
   onSelect?: () => void
   rowProps?: ComponentProps<'div'>
@@ -67,8 +66,10 @@ export function ListRow(props: ListRowProps) {
     <RowMenu
       items={menu}
       label={props.menuLabel}
-      moreFocusable={props.moreFocusable}
-      moreClassName={cn('absolute right-1.5', trailing || isDense ? 'top-1/2 -translate-y-1/2' : 'top-3')}
+      moreClassName={cn(
+        'absolute right-1.5 size-control-sm',
+        trailing || isDense ? 'top-1/2 -translate-y-1/2' : 'top-3',
+      )}
       rowProps={rowProps}
       selected={selected}
       className={className}

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { cn } from '../cn.ts'
 import { noteFocus } from '../layers/focus.ts'
 import { IconButton } from '../controls/IconButton.tsx'
+import { PointerButton } from '../controls/PointerButton.tsx'
 import { MoreIcon } from '../icons.tsx'
 import { type MenuEntry, orderMenuEntries } from '../layers/menu-entries.ts'
 import { Menu } from '../layers/Menu.tsx'
@@ -14,8 +15,7 @@ export interface RowMenuProps {
   label?: string
   /** Places the "more" button. */
   moreClassName?: string
-  /** False in a list whose own keys open the menu. */
-  moreFocusable?: boolean
+  /** With the role "option" the button is for the pointer alone: the list's own keys open the menu. */
   rowProps?: ComponentProps<'div'>
   selected?: boolean
   className?: string
@@ -34,10 +34,11 @@ interface Opening {
  * closed ones made a list take three times as long to draw.
  */
 export function RowMenu(props: RowMenuProps) {
-  const { items, moreClassName, moreFocusable = true, rowProps, selected, className, children } = props
+  const { items, moreClassName, rowProps, selected, className, children } = props
   const { t } = useTranslation()
   const [opening, setOpening] = useState<Opening>()
   const label = props.label ?? t('actions.more')
+  const MoreButton = rowProps?.role === 'option' ? PointerButton : IconButton
 
   function openAtPointer(event: MouseEvent<HTMLDivElement>) {
     rowProps?.onContextMenu?.(event)
@@ -54,18 +55,16 @@ export function RowMenu(props: RowMenuProps) {
     <>
       <div {...rowProps} data-selected={selected || undefined} className={className} onContextMenu={openAtPointer}>
         {children}
-        <IconButton
-          size="sm"
+        <MoreButton
           label={label}
           aria-haspopup="menu"
           aria-expanded={opening?.align === 'end'}
-          tabIndex={moreFocusable ? 0 : -1}
           className={cn('text-muted aria-expanded:bg-pressed', moreClassName)}
           onClick={openAtButton}
-          onDoubleClick={(event) => event.stopPropagation()}
+          onDoubleClick={(event: MouseEvent) => event.stopPropagation()}
         >
           <MoreIcon />
-        </IconButton>
+        </MoreButton>
       </div>
       {opening &&
         createPortal(

@@ -2,6 +2,7 @@ import { useVirtualizer } from '@tanstack/react-virtual'
 import { type ComponentProps, type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { cn } from '../cn.ts'
+import { ListSkeleton } from './ListSkeleton.tsx'
 
 export interface VirtualListHandle {
   /** Scrolls no further than it takes to show the row. */
@@ -24,6 +25,8 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'ref
   inset?: number
   /** Shown while there are no items. */
   empty?: ReactNode
+  /** Marks the list as busy; while it has no items, a skeleton stands in for them. */
+  loading?: boolean
   ref?: Ref<VirtualListHandle>
 }
 
@@ -34,10 +37,12 @@ const OVERSCAN_ROWS = 6
  * leaves a megabyte behind, and every twentieth letter then waits for the garbage collector.
  */
 const TOP_ROWS = 400
+/** A listbox or a list may hold nothing but its rows. */
+const WITHOUT_ROWS = { role: 'group', 'aria-multiselectable': undefined } as const
 
 /** Draws only the rows in view. It fills its parent's height, or is as high as its rows up to a `max-h-*`. */
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
-  const { items, estimateSize, getKey, renderItem, inset = 0, empty, ref, className, ...scrollerProps } = props
+  const { items, estimateSize, getKey, renderItem, inset = 0, empty, loading, ref, className, ...scrollerProps } = props
   const scroller = useRef<HTMLDivElement>(null)
   const [isNearTop, setNearTop] = useState(true)
   const count = isNearTop ? Math.min(items.length, TOP_ROWS) : items.length
@@ -73,7 +78,9 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
       ref={scroller}
       role="presentation"
       tabIndex={-1}
+      aria-busy={loading || undefined}
       {...scrollerProps}
+      {...(items.length === 0 && props.role && (loading || empty) ? WITHOUT_ROWS : undefined)}
       onScrollCapture={({ currentTarget }) => setNearTop(currentTarget.scrollTop < (TOP_ROWS / 4) * estimateSize)}
       className={cn(
         'min-h-0 overflow-y-auto -outline-offset-2 [overflow-anchor:none] preset:h-full',
@@ -82,7 +89,11 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
         className,
       )}
     >
-      {items.length === 0 ? (
+      {items.length === 0 && loading ? (
+        <div style={{ paddingTop: inset }}>
+          <ListSkeleton rowHeight={estimateSize} />
+        </div>
+      ) : items.length === 0 ? (
         empty
       ) : (
         <div role="presentation" style={{ height: rows.getTotalSize(), paddingTop: shown[0]?.start }}>

@@ -4,6 +4,7 @@ import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
 import { button, draw } from '../../../../test/window/kit.tsx'
 import { runAction } from '../../commands/actions.ts'
 import { ListPage } from '../../gallery/ListPage.tsx'
+import { RowsPage } from '../../gallery/RowsPage.tsx'
 import { SampleEditor } from '../../gallery/SampleEditor.tsx'
 import { applyLockState } from '../../state/lock.ts'
 import { Field } from '../forms/Field.tsx'
@@ -148,13 +149,20 @@ describe('a list screen of 20,000 rows', () => {
     await page.getByRole('menuitem', { name: /^Connect/ }).click()
     await expect.element(page.getByRole('status')).toMatchTextContent('Connect')
     expect(selected()).toEqual([])
-    await expect.element(button('More actions').nth(2)).toHaveFocus()
+    await expect.element(page.getByRole('listbox')).toHaveFocus()
 
     await page.getByRole('option').nth(1).click({ button: 'right' })
     await page.getByRole('menuitem', { name: /^Open files/ }).click()
     await expect.element(page.getByRole('status').last()).toMatchTextContent('Open files')
     await expect.element(page.getByRole('listbox')).toHaveFocus()
     expect(selected()).toEqual(['1'])
+  })
+
+  test('of cards, which are no options, gives the menu button the focus', async () => {
+    await draw(<RowsPage />)
+    await button('More actions').nth(2).click()
+    await page.getByRole('menuitem', { name: /^Connect/ }).click()
+    await expect.element(button('More actions').nth(2)).toHaveFocus()
 
     button('More actions').first().element().focus()
     await userEvent.keyboard('{Enter}')

@@ -1,0 +1,31 @@
+import type { ComponentProps } from 'react'
+import { cn } from '../cn.ts'
+
+export interface PointerButtonProps extends Omit<ComponentProps<'span'>, 'tabIndex'> {
+  /** Both the accessible name and the hover title. */
+  label: string
+}
+
+/**
+ * An icon button inside an option or a tab, which may hold nothing that takes the focus. Its owner offers the same by a
+ * key or a menu. Its clicks do not reach the owner.
+ */
+export function PointerButton({ label, className, onClick, ...props }: PointerButtonProps) {
+  return (
+    <span
+      role="button"
+      aria-label={label}
+      title={label}
+      className={cn(
+        'shrink-0 cursor-default items-center justify-center rounded-md hover:bg-hover active:bg-pressed preset:inline-flex preset:size-control-sm',
+        className,
+      )}
+      {...props}
+      onClick={(event) => {
+        event.stopPropagation()
+        onClick?.(event)
+      }}
+      onDoubleClick={(event) => event.stopPropagation()}
+    />
+  )
+}

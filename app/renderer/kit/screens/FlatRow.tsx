@@ -1,0 +1,56 @@
+import type { ComponentProps, ReactNode } from 'react'
+import { cn } from '../cn.ts'
+import type { MenuEntry } from '../layers/menu-entries.ts'
+import { RowMenu } from './RowMenu.tsx'
+
+export interface FlatRowProps {
+  /** The cells, side by side. */
+  children: ReactNode
+  /** Leaves a gutter of `pr-9` for its button, which shows on the row in hand. */
+  menu?: readonly MenuEntry[]
+  menuLabel?: string
+  rowProps?: ComponentProps<'div'>
+  selected?: boolean
+  /** The list's keyboard cursor stands on it. */
+  current?: boolean
+  /** What is being dragged would land on it. */
+  dropTarget?: boolean
+  className?: string
+}
+
+/** At the default scale, for a `VirtualList`'s estimate. */
+export const FLAT_ROW_HEIGHT = 28
+
+/** One line without a frame, for long tables such as files and logs. */
+export function FlatRow(props: FlatRowProps) {
+  const { children, menu = [], menuLabel, rowProps, selected = false, current, dropTarget } = props
+  const className = cn(
+    'group/row relative flex items-center gap-3 rounded-sm pl-2 preset:h-control-sm',
+    menu.length > 0 ? 'pr-9' : 'pr-2',
+    selected || dropTarget ? 'bg-primary-surface' : 'hover:bg-hover',
+    (current || dropTarget) && '-outline-offset-1 outline-primary',
+    dropTarget ? 'outline-2 outline-dashed' : current && 'outline-1',
+    props.className,
+  )
+  if (menu.length === 0)
+    return (
+      <div {...rowProps} data-selected={selected || undefined} className={className}>
+        {children}
+      </div>
+    )
+  return (
+    <RowMenu
+      items={menu}
+      label={menuLabel}
+      moreClassName={cn(
+        'absolute right-1 size-6',
+        !current && 'opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100',
+      )}
+      rowProps={rowProps}
+      selected={selected}
+      className={className}
+    >
+      {children}
+    </RowMenu>
+  )
+}

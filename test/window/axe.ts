@@ -1,0 +1,11 @@
+import axe from 'axe-core'
+
+/** What axe finds serious or critical in the page as it stands, a line for each element. Expect it to equal `[]`. */
+export async function seriousFindings(within: Element = document.body): Promise<string[]> {
+  // Colours are judged as they are once they have faded in.
+  for (const animation of document.getAnimations()) if (animation instanceof CSSTransition) animation.finish()
+  const { violations } = await axe.run(within, { resultTypes: ['violations'] })
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html} ${failureSummary}`))
+}
