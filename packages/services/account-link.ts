@@ -29,6 +29,7 @@ interface Profile {
   readPolicies(): Promise<void>
   /** Sync has turned the account's data into local data. */
   readEverything(): Promise<void>
+  onEnded(code: string | null): void
 }
 
 /** Decides when account sync and folder sync run: the first while an account is signed in, the second while none is. */
@@ -47,7 +48,7 @@ export class AccountLink {
     const facade = createAccountService({
       port: () => this.#port?.account ?? null,
       onSignedIn: () => this.startSync(),
-      onSignedOut: () => this.#afterAccountEnded(),
+      onSignedOut: () => this.#afterAccountEnded(null),
     })
     const { logout, resetAccount } = facade
     this.account = Object.assign(facade, {
@@ -87,7 +88,7 @@ export class AccountLink {
   async handleAccountEnded(code = 'DEVICE_REVOKED'): Promise<void> {
     // Sync reports the end of a sign-out too, which sees to the rest itself.
     if (this.#isLoggingOut) return
-    await this.#afterAccountEnded()
+    await this.#afterAccountEnded(code)
     this.#events.emit({ status: { mode: 'local', locked: false }, reason: 'device-revoked', code })
   }
 
@@ -136,12 +137,13 @@ export class AccountLink {
   }
 
   /** Nothing is deleted: the profile goes on by itself, with all that it had. */
-  async #afterAccountEnded(): Promise<void> {
+  async #afterAccountEnded(code: string | null): Promise<void> {
     this.#isActive = false
     await this.#port?.stop()
     this.#createPort()
     await this.#profile.readPolicies()
     await this.#profile.readEverything()
+    this.#profile.onEnded(code)
     await this.#folderSync?.follow()
   }
 }

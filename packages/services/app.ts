@@ -76,6 +76,7 @@ export class VelmarchApp {
   readonly #driver: SqlDriver
   readonly #link: AccountLink
   readonly #changes = new Emitter<[ChangeEvent]>(logger.warn, 'entity change listener failed')
+  readonly #accountEnds = new Emitter<[code: string | null]>(logger.warn, 'account end listener failed')
   #stopListening: (() => void) | undefined
   #tidying: Promise<void> | undefined
   #closing: Promise<void> | undefined
@@ -139,6 +140,7 @@ export class VelmarchApp {
         await this.#load()
         this.#changes.emit({ types: [...ENTITY_TYPES], ids: [] })
       },
+      onEnded: (code) => this.#accountEnds.emit(code),
     })
     this.account = this.#link.account
     this.vaults = new VaultService({
@@ -156,6 +158,11 @@ export class VelmarchApp {
   /** Null while account sync does not run. */
   get sync(): SyncPort | null {
     return this.#link.sync
+  }
+
+  /** However the account has left this device. The code is null when the person did it here. */
+  onAccountEnded(listener: (code: string | null) => void): () => void {
+    return this.#accountEnds.on(listener)
   }
 
   syncSummary(): Promise<SyncSummary> {

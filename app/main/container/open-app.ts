@@ -5,7 +5,7 @@ import { VelmarchApp } from '#services/app'
 import { openNodeSqlite } from '#store/driver'
 import type { FileSecretStore, SecretMode } from '../profile/secrets-file.ts'
 import { FileSnapshotStorage, copyDatabaseAside } from '../profile/snapshot-storage.ts'
-import type { AppContainerOptions, CorePort } from './options.ts'
+import type { AppContainerOptions, CorePort } from '../context/options.ts'
 
 const logger = createLogger('container')
 

@@ -2,33 +2,26 @@ import type { ProfileStatus } from '#contract/ipc/views/profiles'
 import { isVelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { createSodiumProvider } from '#crypto/sodium'
-import type { VelmarchApp } from '#services/app'
 import { type ProfileFailure, classifyProfileFailure } from '../profile/failure.ts'
 import { LockController } from '../profile/lock-controller.ts'
 import { detectSecretMode, readSecretsFile } from '../profile/secrets-file.ts'
 import { openApp } from './open-app.ts'
-import type { AppContainerOptions } from './options.ts'
-import { backendOrReason } from './secure-storage.ts'
+import type { AppContainerOptions } from '../context/options.ts'
+import { backendOrReason } from '../context/secure-storage.ts'
 
 const logger = createLogger('container')
-
-interface OpeningListener {
-  /** Before the lock controller holds it. */
-  opened(app: VelmarchApp): void
-  lockChanged(): void
-}
 
 /** A profile's way from its files to an open application object, or to the failure that makes it unavailable. */
 export class ProfileOpening {
   readonly #options: AppContainerOptions
-  readonly #listener: OpeningListener
+  readonly #onLockChange: () => void
   #lock: LockController | undefined
   #failure: ProfileFailure | undefined
   #keyFileBytes: number | undefined
 
-  constructor(options: AppContainerOptions, listener: OpeningListener) {
+  constructor(options: AppContainerOptions, onLockChange: () => void) {
     this.#options = options
-    this.#listener = listener
+    this.#onLockChange = onLockChange
   }
 
   get lock(): LockController | undefined {
@@ -86,15 +79,12 @@ export class ProfileOpening {
       safe: safeStorage,
       testPassphrase,
       kdf: kdf?.secrets,
-      onChange: () => this.#listener.lockChanged(),
-      openApp: async (secrets) => {
-        const app = await openApp(this.#options, { secrets, crypto, mode }).catch((error: unknown) => {
+      onChange: this.#onLockChange,
+      openApp: (secrets) =>
+        openApp(this.#options, { secrets, crypto, mode }).catch((error: unknown) => {
           this.#fail(error, 'database')
           throw error
-        })
-        this.#listener.opened(app)
-        return app
-      },
+        }),
     })
   }
 

@@ -10,10 +10,11 @@ import { SessionExtras } from '#sessions/extras/extras'
 import { TouchNotices } from '#sessions/extras/touch-notices'
 import { SessionManager } from '#sessions/session/manager'
 import { UNFINISHED_META } from '#sessions/transfers/unfinished'
+import type { ProfileContext, SessionWiring } from '../context/context.ts'
 import type { EventBus } from '../ipc/event-bus.ts'
 import { PromptBroker } from '../ipc/prompt-broker.ts'
 import { StreamBridge } from '../ipc/stream-bridge.ts'
-import type { AppContainer } from './container.ts'
+import type { ProfileEmitter } from './events.ts'
 import { profileDeps } from './session-deps.ts'
 
 export const CORE_CRASHED: RpcErrorData = {
@@ -24,12 +25,6 @@ export const CORE_CRASHED: RpcErrorData = {
 
 const logger = createLogger('container')
 
-interface SessionWiring {
-  manager: SessionManager
-  extras: SessionExtras
-  offs: (() => void)[]
-}
-
 /** What runs on the core: made when first needed, dropped when the core dies, and made again at the next need. */
 export class SessionLayer {
   readonly bridge: StreamBridge
@@ -38,22 +33,23 @@ export class SessionLayer {
   readonly progressOwners = new Map<string, number>()
   /** The page that opened an SFTP channel, by its id. */
   readonly sftpOwners = new Map<string, number>()
-  readonly #container: AppContainer
+  readonly #context: ProfileContext
+  readonly #emitter: ProfileEmitter
   readonly #events: EventBus
-  readonly #stopListening: () => void
   readonly #pages = new Map<number, AbortController>()
   #wiring: SessionWiring | undefined
 
-  constructor(container: AppContainer) {
-    const { core, events, ackTimeoutMs, promptTimeoutMs } = container.options
-    this.#container = container
+  constructor(context: ProfileContext, emitter: ProfileEmitter) {
+    const { core, events, ackTimeoutMs, promptTimeoutMs } = context.options
+    this.#context = context
+    this.#emitter = emitter
     this.#events = events
     this.bridge = new StreamBridge(
       (sessionId, data, owner) =>
         owner === undefined
           ? events.emit('session.data', { sessionId, data })
           : events.emitTo(owner, 'session.data', { sessionId, data }),
-      () => container.isLocked(),
+      () => context.isLocked(),
       ackTimeoutMs,
     )
     this.prompts = new PromptBroker(
@@ -61,16 +57,30 @@ export class SessionLayer {
       (promptId) => events.emit('prompt.withdrawn', { promptId }),
       promptTimeoutMs,
     )
-    this.#stopListening = core.onCrash(() => this.#onCrash())
+
+    context.on('opened', () => this.#autoStartForwards())
+    for (const event of ['locked', 'accountEnded'] as const)
+      context.on(event, () => this.live?.connections.auth.forgetPassphrases())
+    context.on('unlocked', () => {
+      this.bridge.flush()
+      this.prompts.resendPending()
+    })
+    context.on('pageReady', () => this.prompts.resendPending())
+    context.on('pageLost', (pageId) => this.#closeOwnedBy(pageId))
+    context.onClose(
+      'services',
+      core.onCrash(() => this.#onCrash()),
+    )
+    context.onClose('sessions', () => this.#close())
   }
 
   /** The first call starts the core. */
-  async wiring(): Promise<Pick<SessionWiring, 'manager' | 'extras'>> {
+  async wiring(): Promise<SessionWiring> {
     this.#assertOpen()
     if (this.#wiring) return this.#wiring
-    const core = await this.#container.core()
+    const core = await this.#context.core()
     this.#assertOpen()
-    return (this.#wiring ??= this.#wire(core))
+    return this.#wiring ?? this.#wire(core)
   }
 
   async manager(): Promise<SessionManager> {
@@ -82,22 +92,14 @@ export class SessionLayer {
     return this.#wiring?.manager
   }
 
-  /** Never starts the core. */
-  async hasUnfinishedTransfers(): Promise<boolean> {
-    const saved = await profileDeps(() => this.#container.app).meta.get(UNFINISHED_META)
-    return Array.isArray(saved) && saved.length > 0
+  get liveExtras(): SessionExtras | undefined {
+    return this.#wiring?.extras
   }
 
-  /** When the profile has opened. Without a rule that asks for it, the core is not started. Never fails. */
-  async autoStartForwards(): Promise<void> {
-    if (this.#container.isClosed) return
-    try {
-      const rules = await this.#container.app.entities.list('port_forward_rule')
-      if (rules.some(({ autoStart }) => autoStart === 'on-app-start'))
-        await (await this.manager()).forwards.startAppRules()
-    } catch (error) {
-      logger.warn('auto-start forwards failed', { error })
-    }
+  /** Never starts the core. */
+  async hasUnfinishedTransfers(): Promise<boolean> {
+    const saved = await profileDeps(() => this.#context.app).meta.get(UNFINISHED_META)
+    return Array.isArray(saved) && saved.length > 0
   }
 
   /** Aborts when the page that is there now goes. Whoever opens something for it takes this before the first wait. */
@@ -107,11 +109,28 @@ export class SessionLayer {
     return page.signal
   }
 
+  /** First what reads and writes through it. */
+  async closeSftp(sftpId: string): Promise<void> {
+    this.sftpOwners.delete(sftpId)
+    await this.#emitter.emit('sftpClosing', sftpId)
+    await this.live?.closeSftp(sftpId)
+  }
+
+  /** Without a rule that asks for it, the core is not started. */
+  async #autoStartForwards(): Promise<void> {
+    try {
+      const rules = await this.#context.app.entities.list('port_forward_rule')
+      if (rules.some(({ autoStart }) => autoStart === 'on-app-start'))
+        await (await this.manager()).forwards.startAppRules()
+    } catch (error) {
+      logger.warn('auto-start forwards failed', { error })
+    }
+  }
+
   /** All is listed before the first wait: a page that was loaded anew has the same id, and may open new ones. */
-  async closeOwnedBy(pageId: number): Promise<void> {
+  async #closeOwnedBy(pageId: number): Promise<void> {
     this.#pages.get(pageId)?.abort(new VelmarchError('CANCELLED', 'The window has gone'))
     this.#pages.delete(pageId)
-    this.#container.files.filePreview.closeOwner(pageId)
     const manager = this.live
     if (!manager) return
     for (const id of takeOwnedBy(this.progressOwners, pageId)) manager.cancelConnect(id)
@@ -125,27 +144,8 @@ export class SessionLayer {
     await Promise.all([...channels, ...this.bridge.sessionsOwnedBy(pageId).map((id) => manager.close(id))])
   }
 
-  /** First what reads and writes through it. */
-  async closeSftp(sftpId: string): Promise<void> {
-    this.sftpOwners.delete(sftpId)
-    await this.#container.files.closeSftp(sftpId)
-    await this.live?.closeSftp(sftpId)
-  }
-
-  /** At a lock, and when the account leaves the device. */
-  forgetPassphrases(): void {
-    this.live?.connections.auth.forgetPassphrases()
-  }
-
-  /** At an unlock: the output and the questions that have waited for it. */
-  catchUp(): void {
-    this.bridge.flush()
-    this.prompts.resendPending()
-  }
-
   /** The core goes on for the next profile, so nothing of this one may be left on it. */
-  async close(): Promise<void> {
-    this.#stopListening()
+  async #close(): Promise<void> {
     this.prompts.cancelAll('Velmarch is shutting down')
     const manager = this.live
     await Promise.all([this.#unwire(), manager?.closeAll()])
@@ -154,8 +154,8 @@ export class SessionLayer {
 
   #wire(core: CoreClient): SessionWiring {
     const events = this.#events
-    const container = this.#container
-    const deps = { ...profileDeps(() => container.app, container.options.home), core, prompts: this.prompts }
+    const context = this.#context
+    const deps = { ...profileDeps(() => context.app, context.options.home), core, prompts: this.prompts }
     const manager = new SessionManager(deps)
     const extras = new SessionExtras(manager, deps)
     const touches = new TouchNotices(manager, deps)
@@ -164,7 +164,6 @@ export class SessionLayer {
       manager.onSessionRemoved((sessionId) => this.bridge.detach(sessionId)),
       manager.onState((event) => events.emit('session.state', event)),
       manager.onState(({ sessionId, state }) => state === 'ready' && manager.detectOs(sessionId)),
-      manager.onState(() => container.presence.refresh()),
       manager.progress.onChange((id, progress) => {
         events.emit('session.progress', { id, progress })
         if (!progress || hasAttemptEnded(progress)) this.prompts.cancelFor(id)
@@ -177,23 +176,27 @@ export class SessionLayer {
       core.onNotification('xfer.progress', (note) => events.emit('xfer.progress', note)),
       core.onNotification('xfer.done', (note) => events.emit('xfer.done', note)),
     ]
-    return { manager, extras, offs }
+    const wiring = { manager, core, deps, extras, offs }
+    this.#wiring = wiring
+    void this.#emitter.emit('sessionsMade', wiring)
+    return wiring
   }
 
   /** All of it at once. The promise is that of the last commands being saved. */
   async #unwire(): Promise<void> {
     const wiring = this.#wiring
+    if (!wiring) return
     this.#wiring = undefined
-    for (const off of wiring?.offs ?? []) off()
+    for (const off of wiring.offs) off()
     this.bridge.detachAll()
     // A new core may give the same ids again.
     this.progressOwners.clear()
     this.sftpOwners.clear()
-    void this.#container.presence.refresh()
-    await wiring?.extras.dispose()
+    await Promise.all([this.#emitter.emit('sessionsDropped'), wiring.extras.dispose()])
   }
 
   #onCrash(): void {
+    void this.#emitter.emit('coreCrashed')
     const manager = this.live
     if (!manager) return
     this.prompts.cancelAll('velmarch-core stopped')
@@ -220,7 +223,7 @@ export class SessionLayer {
   }
 
   #assertOpen(): void {
-    if (this.#container.isClosed) throw new VelmarchError('CLOSED', 'Velmarch is shutting down')
+    if (this.#context.isClosed) throw new VelmarchError('CLOSED', 'Velmarch is shutting down')
   }
 }
 

@@ -2,7 +2,7 @@ import type { AppContainer } from '../container/container.ts'
 import { IMAGE_FILTER } from '../files/background.ts'
 import type { Router } from '../ipc/router.ts'
 import { rendererSettings, restoreAiProvider } from '../ipc/secret-mask.ts'
-import type { ShellDeps } from '../shell/deps.ts'
+import type { ShellDeps } from './shell-deps.ts'
 
 /** What the application remembers of itself. */
 export function registerAppStateHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {

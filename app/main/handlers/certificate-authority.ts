@@ -2,7 +2,7 @@ import type { Translator } from '#core-model/i18n/messages'
 import { formatDuration } from '#core-model/notifications/notify-text'
 import type { CertSignSummary } from '#services/certificate-authority'
 import type { AppContainer } from '../container/container.ts'
-import type { Question } from '../container/options.ts'
+import type { Question } from '../context/options.ts'
 import type { Router } from '../ipc/router.ts'
 
 /** The person's own certificate authorities. No page can have one sign without a question by the main process. */

@@ -6,7 +6,7 @@ import type { AppContainer } from '../container/container.ts'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 import type { Router } from '../ipc/router.ts'
-import { plaintextExportBlock, teamOfVault } from './team-rules.ts'
+import { plaintextExportBlock, teamOfVault } from '#services/team-rules'
 
 /** What leaves the vaults as a file and comes back, and what was: snapshots and histories. */
 export function registerDataHandlers(router: Router, container: AppContainer): void {

@@ -1,9 +1,9 @@
 import { diagnosticsSettings } from '#core-model/settings/settings'
 import type { AppContainer } from '../container/container.ts'
-import { backendOrReason } from '../container/secure-storage.ts'
+import { backendOrReason } from '../context/secure-storage.ts'
 import type { Router } from '../ipc/router.ts'
 import { rendererSettings } from '../ipc/secret-mask.ts'
-import type { ShellDeps } from '../shell/deps.ts'
+import type { ShellDeps } from './shell-deps.ts'
 
 export function registerDiagnosticsHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
   router.onSend('log.write', ({ records }) => {

@@ -4,7 +4,7 @@ import { mapInSlices } from '#store/time-slice'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 import { maskResolved, redactEntity, restoreSecrets } from '../ipc/secret-mask.ts'
-import { checkCopyOut, checkKeysOnly } from './team-rules.ts'
+import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
 
 /** The records in the vaults. None leaves with its secrets, and a team's rules are checked before any write. */
 export function registerEntityHandlers(router: Router, container: AppContainer): void {

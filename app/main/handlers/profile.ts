@@ -1,6 +1,6 @@
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
-import type { ShellDeps } from '../shell/deps.ts'
+import type { ShellDeps } from './shell-deps.ts'
 
 /** Whether the profile opened, and what a person can do when it did not. */
 export function registerProfileHandlers(router: Router, container: AppContainer, { profileRecovery }: ShellDeps): void {

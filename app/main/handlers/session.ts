@@ -1,10 +1,6 @@
 import { telnetWarnedMetaKey } from '#core-model/records/approvals'
-import { VelmarchError } from '#core-model/errors'
-import { shellWord } from '#core-model/text/shell-quoting'
-import type { PaneSpec } from '#core-model/records/workspace'
-import { isSafeCwd } from '#core-model/records/workspace-limits'
-import { Typist } from '#sessions/extras/typing'
-import { sessionNotFound } from '#sessions/session/manager'
+import { restorePane } from '#sessions/extras/restore-pane'
+import { typeSavedPassword } from '#sessions/extras/saved-password'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
@@ -32,7 +28,7 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
   }))
   router.handle('session.cancelConnect', ({ id }) => container.liveSessions?.cancelConnect(id))
   router.handle('workspace.restorePane', async ({ sessionId, pane }) => ({
-    scheduled: await restorePane(container, sessionId, pane),
+    scheduled: await restorePane(await container.sessions(), container.app.hosts, sessionId, pane),
   }))
 
   router.handle('terminal.upload', async ({ uploadId, sessionId, files }) => {
@@ -52,37 +48,11 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
     container.liveSessions?.write(sessionIds, data, { confirmed }),
   )
   router.onSend('session.writeBytes', ({ sessionId, data }) => container.liveSessions?.writeBytes(sessionId, data))
-  router.onSend('session.typeSavedPassword', ({ sessionId }) => typeSavedPassword(container, sessionId))
+  router.onSend(
+    'session.typeSavedPassword',
+    ({ sessionId }) =>
+      container.liveSessions && typeSavedPassword(container.liveSessions, container.app.hosts, sessionId),
+  )
   router.onSend('session.ack', ({ sessionId, bytes }, { senderId }) => container.bridge.ack(sessionId, bytes, senderId))
   router.onSend('prompt.respond', (answer) => container.prompts.respond(answer))
-}
-
-/**
- * The password never reaches a window, and the person presses Enter. Another member may have saved it: with a Ctrl-C
- * in it the rest would go to the shell.
- */
-async function typeSavedPassword({ app, liveSessions: sessions }: AppContainer, sessionId: string): Promise<void> {
-  const hostId = sessions?.info(sessionId)?.hostId
-  if (!sessions || !hostId) return
-  const password = (await app.hosts.resolve(hostId)).effectivePassword.value
-  // Asked last: had the prompt gone meanwhile, the shell would show the password.
-  if (password && sessions.status.isAwaitingInput(sessionId))
-    await sessions.write([sessionId], password.replace(/\p{Cc}/gu, ''))
-}
-
-/** Whether the shell will be taken back to the folder that the pane was saved in. */
-async function restorePane(container: AppContainer, sessionId: string, pane: PaneSpec): Promise<boolean> {
-  const sessions = await container.sessions()
-  const info = sessions.info(sessionId)
-  if (!info) throw sessionNotFound(sessionId)
-  if (pane.kind !== 'host') return false
-  if (pane.hostId !== info.hostId) throw new VelmarchError('VALIDATION', 'The pane does not belong to this session')
-  if (pane.cwd === undefined || !isSafeCwd(pane.cwd, true)) return false
-  if (!(await container.app.hosts.resolve(pane.hostId)).shellIntegration.value) return false
-  const line = `cd ${shellWord(pane.cwd)}\r`
-  const stop = sessions.onReady(sessionId, (signal) => {
-    // It fails when the stream ends first: the next one is taken there.
-    new Typist(sessions, sessionId, signal).type(() => line).then(stop, () => {})
-  })
-  return true
 }

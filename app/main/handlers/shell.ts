@@ -1,6 +1,6 @@
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
-import type { ShellDeps } from '../shell/deps.ts'
+import type { ShellDeps } from './shell-deps.ts'
 
 /** What the application itself offers its windows. */
 export function registerShellHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {

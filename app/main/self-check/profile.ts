@@ -1,6 +1,6 @@
 import { cp } from 'node:fs/promises'
 import { AppContainer } from '../container/container.ts'
-import type { CorePort } from '../container/options.ts'
+import type { CorePort } from '../context/options.ts'
 import { EventBus } from '../ipc/event-bus.ts'
 import { unlessMissing } from '../profile/failure.ts'
 import { profilePaths } from '../profile/paths.ts'

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { VELMARCH_BRIDGE_KEYS } from '../../bridge/bridge.ts'
 import type { ShellWindow, WindowOptions } from '../../desktop/desktop-shell.ts'
-import { customChrome } from '../shell/chrome.ts'
+import { customChrome } from '../windows/chrome.ts'
 
 const WAIT_MS = 15_000
 const POLL_MS = 100

@@ -1,47 +1,18 @@
 import { mkdir } from 'node:fs/promises'
 import { release } from 'node:os'
 import { join } from 'node:path'
-import type { InvokeAnswer, InvokeInput } from '#contract/ipc/invoke'
 import { VelmarchError, messageOf } from '#core-model/errors'
-import { describeSecureStorage } from '../container/secure-storage.ts'
-import type { Sidecar } from '../sidecar/sidecar.ts'
-import type { AppLogFile } from '../log/log-file.ts'
+import { describeSecureStorage } from '../context/secure-storage.ts'
+import type { ShellDeps } from '../handlers/shell-deps.ts'
 import type { AppMenu } from '../menu/menu.ts'
 import type { ProfileManager } from '../profile/profiles.ts'
 import { ProfileRecovery } from '../profile/recovery.ts'
-import { type UpdateFeedState, fileUpdateFeedState } from '../updater/feed-state.ts'
+import { fileUpdateFeedState } from '../updater/feed-state.ts'
 import type { CurrentProfile } from './current-profile.ts'
 import { APP_VERSION, UPDATE_PUBLIC_KEY } from './launch.ts'
-import type { MainProcessOptions } from './main-process.ts'
+import type { MainProcessOptions } from './options.ts'
 import { assertExternalUrl } from './security.ts'
-import type { WindowChrome } from './window-chrome.ts'
-import type { Windows } from './windows.ts'
-
-/** What handlers may ask of the process around the profile. It is the same for every container. */
-export interface ShellDeps {
-  appVersion: string
-  platform: string
-  system: { arch: string; osRelease: string; versions: Readonly<Record<string, string>> }
-  core: Pick<Sidecar, 'coreVersion' | 'capabilities'>
-  appLog: Pick<AppLogFile, 'dir' | 'write'> & { openFolder(): Promise<void> }
-  updatePublicKey: string
-  updateFeedState: UpdateFeedState
-
-  /** Fails for an address that is not for a browser or a mail program. */
-  openExternal(url: string): Promise<void>
-  /** Both over the sender's window. */
-  showOpenDialog(senderId: number, request: InvokeInput<'dialog.openFile'>): Promise<InvokeAnswer<'dialog.openFile'>>
-  showSaveDialog(senderId: number, request: InvokeInput<'dialog.saveFile'>): Promise<InvokeAnswer<'dialog.saveFile'>>
-  /** Answers the id of its page. */
-  openWindow(): Promise<number>
-  setContentProtection(senderId: number, enabled: boolean): void
-  windowChrome: WindowChrome
-  menu: Pick<AppMenu, 'model' | 'run'>
-  relaunch(): void
-
-  profileRecovery: ProfileRecovery
-  profiles: Pick<ProfileManager, 'list' | 'create'> & Pick<CurrentProfile, 'switchTo'>
-}
+import type { Windows } from '../windows/windows.ts'
 
 export function createShellDeps(
   { desktop, launch, sidecar, appLog, chrome }: MainProcessOptions,

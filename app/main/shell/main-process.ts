@@ -2,16 +2,13 @@ import { homedir, hostname } from 'node:os'
 import { linkFromArgv, memoryProtocols } from '#sessions/links'
 import type { DesktopShell, ShellWindow } from '../../desktop/desktop-shell.ts'
 import { AppContainer } from '../container/container.ts'
-import type { AppContainerOptions, Platform, Question } from '../container/options.ts'
-import { secureStorageStatus } from '../container/secure-storage.ts'
-import type { Sidecar } from '../sidecar/sidecar.ts'
+import type { AppContainerOptions, Platform, Question } from '../context/options.ts'
+import { secureStorageStatus } from '../context/secure-storage.ts'
 import { PREVIEW_SCHEME } from '../files/preview.ts'
 import { watchSettled } from '../disk/watch.ts'
 import { registerAllHandlers } from '../handlers/register.ts'
 import { EventBus } from '../ipc/event-bus.ts'
 import { Router } from '../ipc/router.ts'
-import type { AppLogFile } from '../log/log-file.ts'
-import type { LoopWatch } from '../log/loop-watch.ts'
 import { MainLanguage } from '../i18n/language.ts'
 import { AppMenu } from '../menu/menu.ts'
 import type { ProfilePaths } from '../profile/paths.ts'
@@ -19,24 +16,13 @@ import { ProfileManager } from '../profile/profiles.ts'
 import { platformClipboard } from '../profile/secret-clipboard.ts'
 import { CurrentProfile } from './current-profile.ts'
 import { createShellDeps } from './deps.ts'
-import { APP_VERSION, type Launch } from './launch.ts'
+import { APP_VERSION } from './launch.ts'
+import type { MainProcessOptions } from './options.ts'
 import { isTrustedFrame } from './security.ts'
 import { watchNetwork } from './network.ts'
-import type { WindowChrome } from './window-chrome.ts'
-import { Windows } from './windows.ts'
+import { Windows } from '../windows/windows.ts'
 
 const platform: Platform = process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux'
-
-export interface MainProcessOptions {
-  launch: Launch
-  desktop: DesktopShell
-  chrome: WindowChrome
-  sidecar: Sidecar
-  appLog: AppLogFile
-  loop: LoopWatch
-  /** In place of what every container would get. */
-  container?: Partial<AppContainerOptions>
-}
 
 /** What outlives a profile, from the first container to the quit. Each part reaches the container of the moment. */
 export class MainProcess {

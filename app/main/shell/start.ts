@@ -64,7 +64,7 @@ export async function start(launch: Launch): Promise<void> {
   }
 
   async function compose() {
-    const { WindowChrome } = await import('./window-chrome.ts')
+    const { WindowChrome } = await import('../windows/window-chrome.ts')
     const [chrome, { MainProcess }, { Sidecar }] = await Promise.all([
       WindowChrome.decide(desktop, launch),
       import('./main-process.ts'),

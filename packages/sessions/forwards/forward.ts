@@ -9,7 +9,7 @@ import type { RpcErrorData } from '#rpc/types'
 import { causeOf, connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
-import type { ReconnectPolicy } from '../session/reconnect.ts'
+import type { ReconnectPolicy } from '../connect/reconnect.ts'
 import { assertBindAllowed, pendingApproval, readRule } from './approval.ts'
 import { toForwardRule } from './binds.ts'
 

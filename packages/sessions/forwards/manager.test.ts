@@ -10,7 +10,7 @@ import { hostIn, ruleFor } from '../../../test/profile/records.ts'
 import { accepts } from '../../../test/servers/servers.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
-import type { ReconnectOptions } from '../session/reconnect.ts'
+import type { ReconnectOptions } from '../connect/reconnect.ts'
 import { bindOverlaps } from './binds.ts'
 
 const BYTES = randomBytes(300_000)

@@ -17,7 +17,7 @@ import { keepNewest } from '../keep-newest.ts'
 import { appendHistory } from './history.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
 import { PromptWatch } from './prompt-watch.ts'
-import type { ReconnectPolicy } from './reconnect.ts'
+import type { ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionInfo } from './records.ts'
 import { STATUS_TAIL, type StatusTracker } from './status.ts'
 

@@ -5,7 +5,7 @@ import type { WindowBounds } from '#core-model/settings/settings-records'
 import type { DesktopShell, ShellWindow, WindowOptions } from '../../desktop/desktop-shell.ts'
 import type { AppContainer } from '../container/container.ts'
 import type { EventBus } from '../ipc/event-bus.ts'
-import { handleContextMenu } from '../menu/terminal-menu.ts'
+import { handleContextMenu } from './terminal-menu.ts'
 import { windowGeometry, workAreaFor } from './geometry.ts'
 import { type WindowChrome, windowState } from './window-chrome.ts'
 
@@ -60,8 +60,7 @@ export class Windows {
       // A question that this window alone showed goes to another.
       this.#host.container().prompts.resendPending()
     })
-    window.on('ready', () => this.#host.container().prompts.resendPending())
-    window.on('ready', () => this.#host.container().files.onWindowReady())
+    window.on('ready', () => this.#host.container().onPageReady(pageId))
     window.on('ready', () => void this.#tellOfLoss(window))
     window.onClosing(() => this.recordWindowBounds(window).then(() => true))
     return window

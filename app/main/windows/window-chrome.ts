@@ -13,6 +13,7 @@ import type { DesktopShell, Rect, ShellWindow, Size } from '../../desktop/deskto
 import { readRecord } from '../disk/read-record.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 import {
+  type ChromeProbe,
   TITLEBAR_HEIGHT_PX,
   decideChrome,
   detectControlsSide,
@@ -21,7 +22,6 @@ import {
   titleBarOverlay,
 } from './chrome.ts'
 import { resizeFromTop } from './geometry.ts'
-import type { Launch } from './launch.ts'
 
 const ChromePrefs = z.object({ systemTitleBar: z.boolean() })
 
@@ -56,7 +56,7 @@ export class WindowChrome {
   #systemTitleBar: boolean
 
   /** Once for each start: another choice applies from the next. */
-  static async decide(desktop: DesktopShell, { env }: Launch): Promise<WindowChrome> {
+  static async decide(desktop: DesktopShell, { env }: Pick<ChromeProbe, 'env'>): Promise<WindowChrome> {
     const { platform } = process
     const prefsPath = join(desktop.folder('userData'), 'window-chrome.json')
     const { systemTitleBar = false } = (await readRecord(prefsPath, ChromePrefs)) ?? {}

@@ -4,7 +4,7 @@ import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
 import { VelmarchError } from '#core-model/errors'
 import { type PolicyBlock, teamValue } from '#core-model/policy/policy-block'
 import type { DevicePolicies, PolicyKey, PolicyValue } from '#core-model/policy/policy-catalogue'
-import type { VelmarchApp } from '#services/app'
+import type { VelmarchApp } from './app.ts'
 
 export type TeamOfVault = (vaultId: string) => string | null
 

@@ -2,9 +2,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
 import { newId } from '#core-model/ids'
 import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
-import { fakeAccount } from '../../../test/profile/account.ts'
-import { openProfile } from '../../../test/profile/profile.ts'
-import { credentialFor, hostIn, identityIn } from '../../../test/profile/records.ts'
+import { fakeAccount } from '../../test/profile/account.ts'
+import { openProfile } from '../../test/profile/profile.ts'
+import { credentialFor, hostIn, identityIn } from '../../test/profile/records.ts'
 import { checkCopyOut, checkKeysOnly } from './team-rules.ts'
 
 /** A team that only suggests its rules. */

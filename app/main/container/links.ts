@@ -1,0 +1,20 @@
+import { LinkHandler } from '#sessions/links'
+import type { ProfileContext } from '../context/context.ts'
+
+export function createLinks(context: ProfileContext): LinkHandler {
+  const links = new LinkHandler({
+    registrar: context.options.protocols,
+    enabled: () => context.hasApp && context.app.settings.get()['links.handleSsh'],
+    ready: () => !context.isLocked(),
+    notify: () => context.options.events.emit('link.pending', {}),
+  })
+  context.on('settingsChanged', (settings, previous) => {
+    // Asking the system takes a program's start, and a setting changes with every tab.
+    if (settings['links.handleSsh'] !== previous['links.handleSsh']) void links.sync()
+  })
+  context.on('unlocked', () => {
+    void links.sync()
+    links.release()
+  })
+  return links
+}

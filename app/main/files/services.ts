@@ -1,0 +1,72 @@
+import type { ProfileContext } from '../context/context.ts'
+import { TerminalBackground } from './background.ts'
+import type { CorePorts } from './copying.ts'
+import { EditInPlace } from './edit-in-place.ts'
+import { FilePreview } from './preview.ts'
+import { FilePull } from './pull.ts'
+import { FilePush } from './push.ts'
+import { type PersonPorts, UnsentEdits } from './unsent-edits.ts'
+import { TerminalUpload } from './upload.ts'
+
+/** The services that bring files to this computer or from it, tied to one profile. */
+export class FileServices {
+  readonly push: FilePush
+  readonly pull: FilePull
+  readonly filePreview: FilePreview
+  readonly editInPlace: EditInPlace
+  readonly terminalUpload: TerminalUpload
+  readonly terminalBackground: TerminalBackground
+
+  constructor(context: ProfileContext) {
+    const { options } = context
+    const { events, paths } = options
+    const ports: CorePorts = { core: () => context.core(), sessions: () => context.sessions() }
+    const label = async (hostId: string) => {
+      const host = await context.app.entities.get(hostId)
+      return host?.type === 'host' ? host.label : hostId
+    }
+    const person: PersonPorts = {
+      openPath: (path) => options.openPath(path),
+      confirm: (question) => context.confirm(question),
+    }
+    const unsent = new UnsentEdits(paths.unsentEdits, person)
+    this.push = new FilePush({ ...ports, label, emit: (view) => events.emit('push.state', view) })
+    this.pull = new FilePull({ ...ports, label, emit: (view) => events.emit('pull.state', view) })
+    this.filePreview = new FilePreview(ports)
+    this.editInPlace = new EditInPlace({
+      ...ports,
+      ...person,
+      channels: () => context.liveSessions?.listSftps() ?? [],
+      prompts: context.prompts,
+      watch: (path, onChange) => options.watch(path, onChange),
+      unsent,
+      openWith: {
+        get: () => context.app.settings.get()['sftp.openWith'],
+        set: (apps) => context.app.settings.set({ 'sftp.openWith': apps }),
+      },
+      tempRoot: paths.editTemp,
+    })
+    this.terminalUpload = new TerminalUpload({
+      ...ports,
+      emit: (event) => events.emit('terminal.upload', event),
+      tempRoot: paths.uploadTemp,
+    })
+    this.terminalBackground = new TerminalBackground(paths.terminalBackground)
+
+    context.on('pageReady', () => unsent.remind())
+    context.on('pageLost', (pageId) => this.filePreview.closeOwner(pageId))
+    context.on('sftpClosing', (sftpId) => this.filePreview.closeSftp(sftpId))
+    context.on('sftpClosing', (sftpId) => this.editInPlace.closeSftp(sftpId))
+    context.onClose('services', () => this.#dispose())
+  }
+
+  async #dispose(): Promise<void> {
+    this.filePreview.dispose()
+    await Promise.all([
+      this.push.dispose(),
+      this.pull.dispose(),
+      this.terminalUpload.dispose(),
+      this.editInPlace.disposeAll(),
+    ])
+  }
+}

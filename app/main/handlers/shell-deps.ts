@@ -1,0 +1,34 @@
+import type { InvokeAnswer, InvokeInput } from '#contract/ipc/invoke'
+import type { AppLogFile } from '../log/log-file.ts'
+import type { AppMenu } from '../menu/menu.ts'
+import type { ProfileManager } from '../profile/profiles.ts'
+import type { ProfileRecovery } from '../profile/recovery.ts'
+import type { Sidecar } from '../sidecar/sidecar.ts'
+import type { UpdateFeedState } from '../updater/feed-state.ts'
+import type { WindowChrome } from '../windows/window-chrome.ts'
+
+/** What handlers may ask of the process around the profile. It is the same for every container. */
+export interface ShellDeps {
+  appVersion: string
+  platform: string
+  system: { arch: string; osRelease: string; versions: Readonly<Record<string, string>> }
+  core: Pick<Sidecar, 'coreVersion' | 'capabilities'>
+  appLog: Pick<AppLogFile, 'dir' | 'write'> & { openFolder(): Promise<void> }
+  updatePublicKey: string
+  updateFeedState: UpdateFeedState
+
+  /** Fails for an address that is not for a browser or a mail program. */
+  openExternal(url: string): Promise<void>
+  /** Both over the sender's window. */
+  showOpenDialog(senderId: number, request: InvokeInput<'dialog.openFile'>): Promise<InvokeAnswer<'dialog.openFile'>>
+  showSaveDialog(senderId: number, request: InvokeInput<'dialog.saveFile'>): Promise<InvokeAnswer<'dialog.saveFile'>>
+  /** Answers the id of its page. */
+  openWindow(): Promise<number>
+  setContentProtection(senderId: number, enabled: boolean): void
+  windowChrome: WindowChrome
+  menu: Pick<AppMenu, 'model' | 'run'>
+  relaunch(): void
+
+  profileRecovery: ProfileRecovery
+  profiles: Pick<ProfileManager, 'list' | 'create'> & { switchTo(id: string): Promise<void> }
+}

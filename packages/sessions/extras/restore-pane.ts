@@ -1,0 +1,28 @@
+import { VelmarchError } from '#core-model/errors'
+import type { PaneSpec } from '#core-model/records/workspace'
+import { isSafeCwd } from '#core-model/records/workspace-limits'
+import { shellWord } from '#core-model/text/shell-quoting'
+import type { HostService } from '#services/hosts'
+import { type SessionManager, sessionNotFound } from '../session/manager.ts'
+import { Typist } from './typing.ts'
+
+/** Whether the shell will be taken back to the folder that the pane was saved in. */
+export async function restorePane(
+  sessions: SessionManager,
+  hosts: HostService,
+  sessionId: string,
+  pane: PaneSpec,
+): Promise<boolean> {
+  const info = sessions.info(sessionId)
+  if (!info) throw sessionNotFound(sessionId)
+  if (pane.kind !== 'host') return false
+  if (pane.hostId !== info.hostId) throw new VelmarchError('VALIDATION', 'The pane does not belong to this session')
+  if (pane.cwd === undefined || !isSafeCwd(pane.cwd, true)) return false
+  if (!(await hosts.resolve(pane.hostId)).shellIntegration.value) return false
+  const line = `cd ${shellWord(pane.cwd)}\r`
+  const stop = sessions.onReady(sessionId, (signal) => {
+    // It fails when the stream ends first: the next one is taken there.
+    new Typist(sessions, sessionId, signal).type(() => line).then(stop, () => {})
+  })
+  return true
+}
