@@ -1,0 +1,24 @@
+export interface ErrorDetail {
+  message: string
+  path?: string
+  kind?: string
+}
+
+/** Takes anything that was thrown, and the error records of the core. */
+export function describeError(error: unknown): ErrorDetail {
+  if (typeof error !== 'object' || error === null) return { message: String(error) }
+  const path = textAt('details' in error ? error.details : undefined, 'path')
+  const kind = textAt(error, 'kind') ?? textAt(error, 'code')
+  return { message: textAt(error, 'message') || 'Unknown error', ...(path && { path }), ...(kind && { kind }) }
+}
+
+export const formatErrorDetail = ({ message, path, kind }: ErrorDetail): string =>
+  `${message}${path ? ` (${path})` : ''}${kind ? ` [${kind}]` : ''}`
+
+/** "Permission denied (/etc/shadow) [SFTP_PERMISSION_DENIED]" */
+export const errorLine = (error: unknown): string => formatErrorDetail(describeError(error))
+
+function textAt(record: unknown, name: string): string | undefined {
+  const value: unknown = typeof record === 'object' && record !== null ? Reflect.get(record, name) : undefined
+  return typeof value === 'string' ? value : undefined
+}

@@ -1,0 +1,109 @@
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { type Answers, installFakeBridge } from '../../../../test/window/bridge.ts'
+import { transferView } from '../../../../test/window/files.ts'
+import { forgetPaneTarget, openPaneTarget, paneChannels, releasePaneChannels, releasePaneTarget } from './targets.ts'
+import { type TransferItem, transfers, useTransfersStore, useTransfersSync } from './transfers.ts'
+
+const { src, dst } = transferView()
+const started = (xferId: string) => ({ xferId, totalBytes: 100, totalFiles: 1 })
+const states = () => transfers.list().map(({ xferId, status }) => `${xferId} ${status}`)
+
+async function follow(answers: Answers) {
+  onTestFinished(() => useTransfersStore.setState(useTransfersStore.getInitialState()))
+  const main = installFakeBridge({ 'xfer.start': () => started('x1'), 'xfer.list': () => [], ...answers })
+  const onDone = vi.fn<(item: TransferItem) => void>()
+  await renderHook(() => useTransfersSync(onDone))
+  return { main, onDone }
+}
+
+describe('the transfers of a window', () => {
+  test('one that ended before its start was answered ends here too, once and for good', async () => {
+    const { main, onDone } = await follow({})
+    main.answers['xfer.list'] = () => [transferView({ status: 'ok' })]
+    await transfers.start(src, dst)
+    await expect.poll(states).toEqual(['x1 ok'])
+
+    const figures = { bytesDone: 1, filesDone: 0, currentPath: '', rateBps: 1, etaMs: null }
+    main.emit('xfer.progress', { ...started('x1'), ...figures })
+    main.emit('xfer.progress', { ...started('of another window'), ...figures })
+    main.emit('xfer.done', { xferId: 'x1', status: 'ok', skipped: 0 })
+    expect(states()).toEqual(['x1 ok'])
+    expect(onDone).toHaveBeenCalledOnce()
+  })
+
+  test('the first list does not drop one that was started meanwhile', async () => {
+    const firstList = Promise.withResolvers<TransferItem[]>()
+    await follow({ 'xfer.list': () => firstList.promise })
+    await transfers.start(src, dst)
+    firstList.resolve([transferView({ xferId: 'older', status: 'paused' })])
+    await expect.poll(states).toEqual(['older paused', 'x1 running'])
+  })
+
+  test('a retry takes the place of the failed one, and tells of a failure that came at once', async () => {
+    const error = { code: 1, kind: 'SFTP_FAILURE', message: 'Disk full' }
+    const { main, onDone } = await follow({
+      'xfer.list': () => [transferView({ status: 'failed' }), transferView({ xferId: 'other' })],
+      'xfer.retry': () => started('x2'),
+    })
+    await expect.poll(states).toHaveLength(2)
+    main.answers['xfer.list'] = () => [transferView({ xferId: 'x2', status: 'failed', error })]
+    await transfers.retry('x1')
+    await expect.poll(states).toEqual(['other running', 'x2 failed'])
+    expect(onDone).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ error }))
+  })
+})
+
+describe('the channels of a window', () => {
+  const host = () => ({ kind: 'host', hostId: newId(), label: 'web' }) as const
+
+  async function serve(answers: Answers = {}) {
+    let count = 0
+    const { main } = await follow({ 'sftp.open': () => ({ sftpId: `s${++count}`, home: '/' }), ...answers })
+    return { main, closed: () => main.asked('sftp.close').map(({ sftpId }) => sftpId) }
+  }
+
+  test('are shared, survive a reconnect with their owners, and close with the last, after their transfers', async () => {
+    const cancelled = Promise.withResolvers<Record<string, never>>()
+    const { main, closed } = await serve({ 'xfer.cancel': () => cancelled.promise })
+    const target = host()
+    await Promise.all([openPaneTarget(target, 'a'), openPaneTarget(target, 'b')])
+    forgetPaneTarget(target)
+    const { fsTarget } = await openPaneTarget(target, 'a')
+    expect([closed(), paneChannels('a')]).toEqual([['s1'], []])
+
+    releasePaneTarget('a stranger', target)
+    releasePaneChannels('b')
+    expect(paneChannels('a')).toEqual(['s2'])
+    await transfers.start(src, { target: fsTarget, dir: '/' })
+    releasePaneChannels('a')
+    await expect.poll(() => main.asked('xfer.cancel')).toEqual([{ xferId: 'x1' }])
+    expect(closed()).toEqual(['s1'])
+    cancelled.resolve({})
+    await expect.poll(closed).toEqual(['s1', 's2'])
+  })
+
+  test('one that arrives after its pane has gone is closed', async () => {
+    const { main, closed } = await serve()
+    const opening = openPaneTarget(host(), 'a')
+    releasePaneChannels('a')
+    await opening
+    await expect.poll(closed).toEqual(['s1'])
+    expect(main.asked('session.cancelConnect')).toHaveLength(1)
+  })
+
+  test('an ended session is replaced by its saved host, if it has one', async () => {
+    await serve({
+      'sftp.open': (input) => {
+        if ('sessionId' in input) throw new VelmarchError('NOT_FOUND')
+        return { sftpId: 'of the host', home: '/' }
+      },
+    })
+    const session = { kind: 'session', sessionId: newId(), label: 'web' } as const
+    const opened = await openPaneTarget({ ...session, connectionId: 'a', hostId: newId() })
+    expect(opened.fsTarget).toEqual({ kind: 'sftp', sftpId: 'of the host' })
+    await expect(openPaneTarget(session)).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  })
+})

@@ -1,0 +1,152 @@
+import type { InvokeAnswer } from '#contract/ipc/invoke'
+import { VelmarchError, isVelmarchError } from '#core-model/errors'
+import { invoke } from '../../bridge.ts'
+import { currentSettings, patchSettings, useSettings } from '../../state/settings.ts'
+import { ignoreFailure } from '../../state/subscriptions.ts'
+import { setConnectOwner } from '../connect-progress.ts'
+import { type FsTarget, isRunning, transfers, usesChannel } from './transfers.ts'
+
+interface Remote {
+  label: string
+  /** The id of the pane that wants a channel of its own. Without one, all who show the place share a channel. */
+  connectionId?: string
+  asRoot?: boolean
+}
+
+export type RemoteTarget =
+  | (Remote & { kind: 'host'; hostId: string })
+  | (Remote & { kind: 'session'; sessionId: string; hostId?: string })
+
+/** What one side of a file browser shows. */
+export type PaneTarget = { kind: 'none' } | { kind: 'local' } | RemoteTarget
+
+export interface OpenedTarget {
+  fsTarget: FsTarget
+  home: string
+  transport: 'local' | 'sftp' | 'scp'
+  asRoot: boolean
+}
+
+/** One channel and the panes that hold it. Its last owner closes it. */
+interface Hold {
+  target: RemoteTarget
+  owners: Set<string>
+  opening?: Promise<OpenedTarget>
+  sftpId?: string
+}
+
+export const LOCAL = { kind: 'local' } as const
+
+const holds = new Map<string, Hold>()
+const channelLabels = new Map<string, string>()
+
+export const isRemote = (target: PaneTarget): target is RemoteTarget =>
+  target.kind === 'host' || target.kind === 'session'
+
+export function paneTargetKey(target: PaneTarget): string {
+  if (!isRemote(target)) return target.kind
+  const id = target.kind === 'host' ? target.hostId : target.sessionId
+  return [target.kind, id, target.connectionId, target.asRoot && 'root'].filter(Boolean).join(':')
+}
+
+/** Only a saved host is ever connected to for a file pane, so only it has progress to show. */
+export const sftpProgressIdOf = (target: PaneTarget): string | undefined =>
+  isRemote(target) && target.hostId ? `sftp:${paneTargetKey(target)}` : undefined
+
+export const sftpIdOf = (target: FsTarget | null): string | null => (target?.kind === 'sftp' ? target.sftpId : null)
+export const fsTargetsEqual = (a: FsTarget, b: FsTarget): boolean => sftpIdOf(a) === sftpIdOf(b)
+
+/** Everyone who asks for the same key gets the same channel. */
+export async function openPaneTarget(target: PaneTarget, owner?: string): Promise<OpenedTarget> {
+  if (target.kind === 'none') throw new VelmarchError('VALIDATION', 'No target chosen')
+  if (target.kind === 'local') {
+    const { path } = await invoke('fs.home', { target: LOCAL })
+    return { fsTarget: LOCAL, home: path, transport: 'local', asRoot: false }
+  }
+  const key = paneTargetKey(target)
+  const hold = holds.get(key) ?? { target, owners: new Set() }
+  holds.set(key, hold)
+  if (owner) hold.owners.add(owner)
+  return (hold.opening ??= open(hold, owner ?? key))
+}
+
+/** The owners keep their hold, and the next `openPaneTarget` opens a new channel. */
+export function forgetPaneTarget(target: PaneTarget): void {
+  const hold = holds.get(paneTargetKey(target))
+  if (!hold) return
+  holds.set(paneTargetKey(target), { target: hold.target, owners: hold.owners })
+  if (hold.sftpId) closeChannel(hold.sftpId)
+}
+
+export function releasePaneTarget(owner: string | undefined, target: PaneTarget): void {
+  const hold = holds.get(paneTargetKey(target))
+  if (!hold || (owner && !hold.owners.delete(owner)) || hold.owners.size > 0) return
+  holds.delete(paneTargetKey(target))
+  if (hold.sftpId) closeChannel(hold.sftpId)
+  const progressId = sftpProgressIdOf(target)
+  if (!progressId) return
+  setConnectOwner(progressId, null)
+  // An attempt that nobody waits for must not go on to ask for a password.
+  ignoreFailure(invoke('session.cancelConnect', { id: progressId }))
+}
+
+export function releasePaneChannels(owner: string): void {
+  for (const { target } of holds.values()) releasePaneTarget(owner, target)
+}
+
+/** The channels that would close with this owner. */
+export function paneChannels(owner: string): string[] {
+  return [...holds.values()].flatMap(({ owners, sftpId }) =>
+    sftpId && owners.size === 1 && owners.has(owner) ? sftpId : [],
+  )
+}
+
+/** Its transfers are cancelled first, or they would end as failures. */
+export function closeChannel(sftpId: string): void {
+  const running = transfers.list().filter((item) => isRunning(item) && usesChannel(item, sftpId))
+  const cancels = running.map(({ xferId }) => transfers.cancel(xferId))
+  ignoreFailure(Promise.allSettled(cancels).then(() => invoke('sftp.close', { sftpId })))
+}
+
+export const rememberChannelLabel = (sftpId: string, label: string): void => void channelLabels.set(sftpId, label)
+export const channelLabel = (sftpId: string): string | undefined => channelLabels.get(sftpId)
+
+export const getRememberedPath = (hostId: string): string | undefined => currentSettings().lastSftpPaths[hostId]?.remote
+
+export function setRememberedPath(hostId: string, remote: string): void {
+  if (getRememberedPath(hostId) === remote) return
+  const settings = currentSettings()
+  const lastSftpPaths = { ...settings.lastSftpPaths, [hostId]: { ...settings.lastSftpPaths[hostId], remote } }
+  // At once: the other pane may remember its own folder before this one is saved.
+  useSettings.setState({ settings: { ...settings, lastSftpPaths } })
+  ignoreFailure(patchSettings({ lastSftpPaths }))
+}
+
+async function open(hold: Hold, owner: string): Promise<OpenedTarget> {
+  const { target } = hold
+  const progressId = sftpProgressIdOf(target)
+  if (progressId) setConnectOwner(progressId, owner)
+  try {
+    const { sftpId, home, transport = 'sftp', asRoot = false } = await openChannel(target)
+    rememberChannelLabel(sftpId, target.label)
+    if (holds.get(paneTargetKey(target)) === hold) hold.sftpId = sftpId
+    else closeChannel(sftpId)
+    return { fsTarget: { kind: 'sftp', sftpId }, home, transport, asRoot }
+  } catch (error) {
+    hold.opening = undefined
+    throw error
+  }
+}
+
+async function openChannel(target: RemoteTarget): Promise<InvokeAnswer<'sftp.open'>> {
+  const rights = target.asRoot && { asRoot: true }
+  const toHost = (hostId: string) => invoke('sftp.open', { hostId, progressId: sftpProgressIdOf(target), ...rights })
+  if (target.kind === 'host') return toHost(target.hostId)
+  try {
+    return await invoke('sftp.open', { sessionId: target.sessionId, ...rights })
+  } catch (error) {
+    const isSessionGone = isVelmarchError(error, 'NOT_FOUND') || isVelmarchError(error, 'NOT_CONNECTED')
+    if (isSessionGone && target.hostId) return toHost(target.hostId)
+    throw error
+  }
+}
