@@ -1,13 +1,12 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { cn } from '../cn.ts'
-import type { MenuEntry } from '../layers/menu-entries.ts'
-import { RowMenu } from './RowMenu.tsx'
+import { RowMenu, type RowMenuProps } from './RowMenu.tsx'
 
 export interface FlatRowProps {
   /** The cells, side by side. */
   children: ReactNode
   /** Leaves a gutter of `pr-9` for its button, which shows on the row in hand. */
-  menu?: readonly MenuEntry[]
+  menu?: RowMenuProps['items']
   menuLabel?: string
   rowProps?: ComponentProps<'div'>
   selected?: boolean
@@ -23,16 +22,16 @@ export const FLAT_ROW_HEIGHT = 28
 
 /** One line without a frame, for long tables such as files and logs. */
 export function FlatRow(props: FlatRowProps) {
-  const { children, menu = [], menuLabel, rowProps, selected = false, current, dropTarget } = props
+  const { children, menu, menuLabel, rowProps, selected = false, current, dropTarget } = props
   const className = cn(
     'group/row relative flex items-center gap-3 rounded-sm pl-2 preset:h-control-sm',
-    menu.length > 0 ? 'pr-9' : 'pr-2',
+    menu ? 'pr-9' : 'pr-2',
     selected || dropTarget ? 'bg-primary-surface' : 'hover:bg-hover',
     (current || dropTarget) && '-outline-offset-1 outline-primary',
     dropTarget ? 'outline-2 outline-dashed' : current && 'outline-1',
     props.className,
   )
-  if (menu.length === 0)
+  if (!menu)
     return (
       <div {...rowProps} data-selected={selected || undefined} className={className}>
         {children}

@@ -10,7 +10,8 @@ import { type MenuEntry, orderMenuEntries } from '../layers/menu-entries.ts'
 import { Menu } from '../layers/Menu.tsx'
 
 export interface RowMenuProps {
-  items: readonly MenuEntry[]
+  /** A function is called only while the menu is open. */
+  items: readonly MenuEntry[] | (() => readonly MenuEntry[])
   /** Of the "more" button. */
   label?: string
   /** Places the "more" button. */
@@ -71,7 +72,7 @@ export function RowMenu(props: RowMenuProps) {
           <Menu
             open
             onOpenChange={() => setOpening(undefined)}
-            items={orderMenuEntries(items)}
+            items={orderMenuEntries(typeof items === 'function' ? items() : items)}
             align={opening.align}
             returnFocus={() => opening.returnTo}
             trigger={<span aria-label={label} className="fixed" style={boxOf(opening.anchor)} />}

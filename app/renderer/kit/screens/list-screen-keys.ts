@@ -66,7 +66,12 @@ function handleKey(event: KeyboardEvent, options: ListScreenKeys): boolean {
 
 function openRowMenu({ nav, rowDomId }: ListScreenKeys): boolean {
   const id = nav.cursor ?? (nav.selectedIds.length === 1 ? nav.selectedIds[0] : undefined)
-  const row = id === undefined ? null : document.getElementById(rowDomId(id))
+  return id !== undefined && openMenuOfRow(rowDomId(id))
+}
+
+/** As a right click on it would. False when the row is not drawn. */
+export function openMenuOfRow(domId: string): boolean {
+  const row = document.getElementById(domId)
   if (!row) return false
   const { left, top, height } = row.getBoundingClientRect()
   row.dispatchEvent(

@@ -1,0 +1,79 @@
+import { searchHosts } from '#core-model/hosts/host-search'
+import type { Group, Host, Tag, TagRule } from '#core-model/hosts/hosts'
+import { hostsForTagRule } from '#core-model/records/tags'
+import { byId } from '../../../state/entities.ts'
+import {
+  type FolderEntry,
+  type GroupIndex,
+  foldersIn,
+  groupTrail,
+  hostsDirectlyIn,
+  indexGroups,
+  subtreeHostCounts,
+} from './groups.ts'
+import { type HostSort, type LastUsed, rankHosts, sortHosts } from './sorting.ts'
+import { type TagSection, groupByTag } from './tags.ts'
+
+/** The records of one vault or of all, with what a letter of a search should not have to work out again. */
+export interface Library {
+  hosts: readonly Host[]
+  groups: readonly Group[]
+  tags: readonly Tag[]
+  index: GroupIndex
+  tagsById: ReadonlyMap<string, Tag>
+}
+
+export interface BrowseInput {
+  query: string
+  tagIds: string[]
+  tagMatch: TagRule['match']
+  sort: HostSort
+  lastUsed: LastUsed
+  openGroupId: string | null
+  groupByTag: boolean
+}
+
+export interface BrowseResult {
+  /** A search or a tag filter shows the hosts of all folders, and no folders. */
+  flat: boolean
+  currentGroupId: string | null
+  trail: Group[]
+  folders: FolderEntry[]
+  hosts: Host[]
+  sections: TagSection[]
+}
+
+export function libraryOf(hosts: readonly Host[], groups: readonly Group[], tags: readonly Tag[]): Library {
+  return { hosts, groups, tags, index: indexGroups(groups), tagsById: byId(tags) }
+}
+
+export function browse(library: Library, input: BrowseInput): BrowseResult {
+  const { index } = library
+  const flat = input.query.trim() !== '' || input.tagIds.length > 0
+  const trail = groupTrail(input.openGroupId, index)
+  const currentGroupId = trail.at(-1)?.id ?? null
+  const hosts = flat
+    ? findHosts(library, input)
+    : sortHosts(hostsDirectlyIn(currentGroupId, library.hosts, index), input.sort, input.lastUsed)
+  return {
+    flat,
+    currentGroupId,
+    trail,
+    folders: flat ? [] : foldersIn(currentGroupId, index, subtreeHostCounts(library.hosts, index)),
+    ...(input.groupByTag ? groupByTag(hosts, library.tags) : { hosts, sections: [] }),
+  }
+}
+
+/** Does beforehand what the first letter of a search would wait for. */
+export function prepareSearch({ hosts, tagsById }: Library, sort: HostSort, lastUsed: LastUsed): void {
+  searchHosts('', rankHosts(hosts, sort, lastUsed).sorted, tagsById)
+}
+
+/** In the chosen order; how well a host matches only breaks ties. */
+function findHosts(library: Library, { query, tagIds, tagMatch, sort, lastUsed }: BrowseInput): Host[] {
+  // Matches of a sorted list come as a few sorted runs, which a sort only has to merge.
+  const { sorted, ranks } = rankHosts(library.hosts, sort, lastUsed)
+  const matches = searchHosts(query, sorted, library.tagsById)
+  const found = tagIds.length > 0 ? hostsForTagRule(matches, { tagIds, match: tagMatch }) : matches
+  return found.sort((a, b) => ranks.get(a)! - ranks.get(b)!)
+}

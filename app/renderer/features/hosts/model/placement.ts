@@ -1,0 +1,22 @@
+import type { Group } from '#core-model/hosts/hosts'
+import type { Vault } from '#core-model/records/entities'
+import { personalVault } from '#core-model/records/personal-vault'
+import { isViewOnly } from '../../../state/entities.ts'
+
+/** Where a host or a group lies, or a new one is to go. */
+export interface Place {
+  vaultId: string
+  parentGroupId: string | null
+}
+
+/** For what is made outside any group. `shownId` is the vault that the screen is limited to. */
+export function defaultVaultId(vaults: readonly Vault[], shownId: string | undefined): string {
+  if (shownId !== undefined && !isViewOnly(vaults, shownId)) return shownId
+  return (personalVault(vaults) ?? vaults.find(({ permission }) => permission !== 'view') ?? vaults[0])?.id ?? ''
+}
+
+/** Inside the group, if that may be written to. */
+export function newItemPlace(group: Group | undefined, vaults: readonly Vault[], shownId: string | undefined): Place {
+  if (group && !isViewOnly(vaults, group.vaultId)) return { vaultId: group.vaultId, parentGroupId: group.id }
+  return { vaultId: defaultVaultId(vaults, shownId), parentGroupId: null }
+}

@@ -1,0 +1,46 @@
+import type { Host } from '#core-model/hosts/hosts'
+import type { Settings } from '#core-model/settings/settings'
+import { byLabel } from '../../../format/collate.ts'
+
+export type HostSort = Settings['hostsSort']
+export type LastUsed = ReadonlyMap<string, number>
+
+/** A whole library in order. Comparing two ranks is ten times as quick as comparing two labels. */
+export interface Ranking {
+  sorted: Host[]
+  /** Equal for hosts whose sort keys are. */
+  ranks: Map<Host, number>
+}
+
+const rankings = new WeakMap<readonly Host[], Ranking & { basis: HostSort | LastUsed }>()
+
+export function lastUsedByHostId(history: readonly { hostId: string | null; connectedAt: number }[]): LastUsed {
+  const lastUsed = new Map<string, number>()
+  for (const { hostId, connectedAt } of history)
+    if (hostId !== null) lastUsed.set(hostId, Math.max(connectedAt, lastUsed.get(hostId) ?? 0))
+  return lastUsed
+}
+
+export function sortHosts(hosts: readonly Host[], sort: HostSort, lastUsed: LastUsed): Host[] {
+  return hosts.toSorted(comparisonOf(sort, lastUsed))
+}
+
+/** Worked out once for a list and an order, so that a letter of a search does not wait for it. */
+export function rankHosts(hosts: readonly Host[], sort: HostSort, lastUsed: LastUsed): Ranking {
+  const basis = sort === 'last-used' ? lastUsed : sort
+  const known = rankings.get(hosts)
+  if (known?.basis === basis) return known
+
+  const compare = comparisonOf(sort, lastUsed)
+  const sorted = hosts.toSorted(compare)
+  let rank = 0
+  const ranks = new Map(sorted.map((host, at) => [host, at > 0 && compare(sorted[at - 1]!, host) ? ++rank : rank]))
+  rankings.set(hosts, { basis, sorted, ranks })
+  return { sorted, ranks }
+}
+
+function comparisonOf(sort: HostSort, lastUsed: LastUsed): (a: Host, b: Host) => number {
+  if (sort === 'created') return (a, b) => b.createdAt - a.createdAt
+  if (sort === 'last-used') return (a, b) => (lastUsed.get(b.id) ?? 0) - (lastUsed.get(a.id) ?? 0)
+  return byLabel
+}

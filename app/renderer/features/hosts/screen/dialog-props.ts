@@ -1,0 +1,36 @@
+import type { Group, Host } from '#core-model/hosts/hosts'
+import type { Library } from '../model/browse.ts'
+import type { Place } from '../model/placement.ts'
+
+/** What a new host's editor starts with. */
+export type HostPrefill = Pick<Host, 'address' | 'config'> & Partial<Pick<Host, 'label'>>
+
+/** The dialogs of the hosts screen, and what each is opened with. */
+export interface DialogInputs {
+  /** Without a host it makes one, at `place`. */
+  hostEditor: { host: Host | null; place: Place; prefill?: HostPrefill; onDeleted?: () => void }
+  groupEditor: { group: Group | null; place: Place }
+  discover: { onSave: (prefill: HostPrefill) => void }
+  tailscale: { place: Place }
+  push: { hostIds: string[] }
+  pull: { hostIds: string[] }
+  inventory: object
+  installKey: { hostIds: string[] }
+  tmux: { host: Host }
+  tags: { onDeleted: (tagId: string) => void }
+  bulkEdit: { hosts: Host[] }
+  moveToGroup: { hosts: Host[]; onMove: (target: Group | null) => void }
+  moveCopy: { hosts: Host[]; mode: 'move' | 'copy'; onDone: () => void }
+  confirmSharing: { count: number; vaultName: string; onConfirm: () => void }
+  deleteHosts: { hosts: Host[]; onDeleted: () => void }
+  deleteGroup: { group: Group }
+  connectMany: { hosts: Host[] }
+}
+
+export type DialogKind = keyof DialogInputs
+
+/**
+ * A dialog is mounted only while it is open. `library` holds the vaults that the screen shows, and stays current; for
+ * the records of every vault, use the hooks. `onClose` leaves alone a dialog that has taken this one's place.
+ */
+export type HostsDialogProps<Kind extends DialogKind> = DialogInputs[Kind] & { library: Library; onClose: () => void }
