@@ -17,7 +17,7 @@ import { ViewOnlyNotice } from '../kit/forms/ViewOnlyNotice.tsx'
 import { MENU, say } from './samples.ts'
 import { Specimen, Specimens } from './Specimen.tsx'
 
-const VARIANTS = ['primary', 'secondary', 'text', 'danger', 'link'] as const
+const VARIANTS = ['primary', 'secondary', 'text', 'caution', 'danger', 'link'] as const
 const GROUNDS = { Plain: 'bg-surface', Hovered: 'bg-surface-hover', Selected: 'bg-primary-surface' }
 const BUTTON_STATES = { Buttons: {}, 'Small buttons': { size: 'sm' }, 'Disabled buttons': { disabled: true } } as const
 

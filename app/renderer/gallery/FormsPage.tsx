@@ -6,6 +6,7 @@ import { FieldRow } from '../kit/forms/FieldRow.tsx'
 import { FormSection } from '../kit/forms/FormSection.tsx'
 import { InfoRow } from '../kit/forms/InfoRow.tsx'
 import { Input } from '../kit/controls/Input.tsx'
+import { MultiPicker } from '../kit/controls/MultiPicker.tsx'
 import { NumberField } from '../kit/controls/NumberField.tsx'
 import { PolicyLock, managedSetting } from '../kit/forms/PolicyLock.tsx'
 import { SettingErrorsProvider, SettingLocksProvider } from '../kit/forms/RowError.tsx'
@@ -28,6 +29,7 @@ export function FormsPage() {
   const [port, setPort] = useState('2222')
   const [query, setQuery] = useState('prod')
   const [jump, setJump] = useState<string>()
+  const [picked, setPicked] = useState<string[]>([])
   const [cursor, setCursor] = useState('block')
   const [isOn, setOn] = useState(true)
   const [mixed, setMixed] = useState<boolean | 'indeterminate'>('indeterminate')
@@ -69,6 +71,7 @@ export function FormsPage() {
         <Field label="Cursor" htmlFor="cursor">
           <Select id="cursor" options={CURSORS} value={cursor} onValueChange={setCursor} />
         </Field>
+        <MultiPicker aria-label="Hosts" options={JUMP_HOSTS} values={picked} onValuesChange={setPicked} />
         <Checkbox label="Forward the agent" help="sample.agent" checked={isOn} onCheckedChange={setOn} />
         <Checkbox label="Keep alive" checked={!isOn} onCheckedChange={(checked) => setOn(!checked)} />
         <Checkbox label="Some of the files" checked={mixed} onCheckedChange={setMixed} />

@@ -1,7 +1,11 @@
 import { useQuery } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import type { EntityView } from '#contract/ipc/views/entities'
+import { VelmarchError } from '#core-model/errors'
 import type { Vault } from '#core-model/records/entities'
 import { personalVault } from '#core-model/records/personal-vault'
 import { invoke } from '../bridge.ts'
+import { i18n } from '../i18n/i18n.ts'
 import { entitiesQuery, queryKeys, useEntities } from './queries.ts'
 
 /** Each of these lists every vault, unless one is named. */
@@ -10,6 +14,8 @@ export const useGroups = (vaultId?: string) => useEntities('group', vaultId)
 export const useTags = (vaultId?: string) => useEntities('tag', vaultId)
 export const useIdentities = () => useEntities('identity')
 export const useKeysList = () => useEntities('key')
+export const useCertificates = () => useEntities('certificate')
+export const useKnownHosts = () => useEntities('known_host')
 export const useSnippetsList = () => useEntities('snippet')
 export const useConnectionHistory = () => useEntities('connection_history')
 
@@ -30,4 +36,19 @@ export const useViewOnly = (vaultId: string | null | undefined): boolean => isVi
 
 export function byId<Row extends { id: string }>(rows: readonly Row[] | undefined): Map<string, Row> {
   return new Map(rows?.map((row) => [row.id, row]))
+}
+
+export function useById<Row extends { id: string }>(rows: readonly Row[] | undefined): ReadonlyMap<string, Row> {
+  return useMemo(() => byId(rows), [rows])
+}
+
+/** Changes the record as it is stored now: saving the cached one would undo what another device has changed since. */
+export async function updateEntity<Row extends EntityView>(
+  { id }: Row,
+  change: (newest: Row) => Row,
+  options?: { approve: boolean },
+): Promise<void> {
+  const newest = (await invoke('entities.get', { id })) as Row | null
+  if (!newest) throw new VelmarchError('NOT_FOUND', i18n.t('keychain:detail.notFound'))
+  await invoke('entities.save', { entity: { ...change(newest), updatedAt: Date.now() }, ...options })
 }

@@ -37,15 +37,18 @@ const BUSY = {
 export const buttonClass =
   'shrink-0 items-center gap-1.5 rounded-md whitespace-nowrap preset:inline-flex preset:font-medium disabled:cursor-not-allowed disabled:opacity-50 aria-busy:cursor-progress'
 
+const framed =
+  'border border-control bg-raised shadow-control enabled:hover:bg-surface-hover enabled:active:border-muted'
 const quiet = 'preset:text-text enabled:hover:bg-hover enabled:active:bg-pressed data-[state=open]:bg-pressed'
 
 export const buttonVariantClass = {
   primary: 'bg-primary text-on-primary shadow-control enabled:hover:brightness-110 enabled:active:brightness-95',
-  secondary:
-    'border border-control bg-raised shadow-control preset:text-text enabled:hover:bg-surface-hover enabled:active:border-muted',
+  secondary: `${framed} preset:text-text`,
   text: quiet,
   ghost: quiet,
   danger: 'bg-danger text-on-primary shadow-control enabled:hover:brightness-110 enabled:active:brightness-95',
+  /** Leads to a question whose answer is `danger`. */
+  caution: `${framed} text-danger`,
   link: 'text-primary underline-offset-2 enabled:hover:underline',
 }
 

@@ -1,0 +1,122 @@
+import type { TFunction } from 'i18next'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { EntityView } from '#contract/ipc/views/entities'
+import { messageOf } from '#core-model/errors'
+import { Button } from '../kit/controls/Button.tsx'
+import { HelpText } from '../kit/display/HelpText.tsx'
+import { StateDot } from '../kit/display/StateDot.tsx'
+import { toast } from '../kit/layers/toast.ts'
+import { VirtualList } from '../kit/screens/VirtualList.tsx'
+import { isViewOnly, useById, useHosts, useIdentities, useVaults } from '../state/entities.ts'
+import { type InstallResult, type KeyScope, applyKeyToHost } from './install.ts'
+import type { IdentityView, KeyView } from './key-facts.ts'
+import { ScopeQuestion } from './ScopeQuestion.tsx'
+import { identityHosts } from './usage.ts'
+
+interface InstallResultsProps {
+  keyRow: KeyView
+  hostIds: readonly string[]
+  results: ReadonlyMap<string, InstallResult>
+}
+
+type HostView = EntityView<'host'>
+
+const TONES = { waiting: 'off', running: 'busy', added: 'on', present: 'on', failed: 'error' } as const
+
+/** How each host fared, and the offer to log in with the key where it arrived. */
+export function InstallResults({ keyRow, hostIds, results }: InstallResultsProps) {
+  const { t } = useTranslation('keychain')
+  const { data: hosts = [] } = useHosts()
+  const { data: vaults } = useVaults()
+  const hostsById = useById(hosts)
+  const identitiesById = useById(useIdentities().data)
+  const [appliedIds, setAppliedIds] = useState<ReadonlySet<string>>(new Set())
+  const [question, setQuestion] = useState<{ host: HostView; identity: IdentityView }>()
+  const box = useRef<HTMLDivElement>(null)
+  // In a low window the results start below the fold.
+  useEffect(() => {
+    box.current?.scrollIntoView({ block: 'nearest' })
+  }, [results])
+
+  async function apply(host: HostView, through?: { identity: IdentityView; scope: KeyScope }) {
+    const names = { host: host.label, identity: through?.identity.label ?? '', key: keyRow.label }
+    setQuestion(undefined)
+    try {
+      const outcome = await applyKeyToHost(host, keyRow.id, through)
+      const changed = outcome === 'identity' && through ? identityHosts([through.identity.id], hosts) : [host]
+      setAppliedIds((before) => before.union(new Set(changed.map(({ id }) => id))))
+      const done = { identity: 'useKeyIdentityDone', host: 'useKeyDone', already: 'useKeyAlready' } as const
+      toast({ title: t(`install.${done[outcome]}`, names), variant: 'success' })
+    } catch (error) {
+      toast({ title: t('install.useKeyFailed', { ...names, message: messageOf(error) }), variant: 'error' })
+    }
+  }
+
+  function offer(host: HostView, identity: IdentityView | undefined) {
+    if (!identity) void apply(host)
+    else if (identity.keyId === keyRow.id) void apply(host, { identity, scope: 'identity' })
+    else setQuestion({ host, identity })
+  }
+
+  function drawResult({ hostId, result }: { hostId: string; result: InstallResult }) {
+    const host = hostsById.get(hostId)
+    const label = host?.label ?? hostId
+    const identity = identitiesById.get(host?.config.identityId ?? '')
+    const hasKey = result.state === 'added' || result.state === 'present'
+    const isBlocked = !host || [host, identity ?? host].every(({ vaultId }) => isViewOnly(vaults, vaultId))
+    return (
+      <div role="listitem" className="flex items-center gap-3 px-3 py-2">
+        <div className="flex min-w-0 flex-1 flex-col gap-0.5 wrap-anywhere">
+          <span className="truncate font-semibold">{label}</span>
+          <StateDot tone={TONES[result.state]} label={resultText(result, t)} className="*:whitespace-normal" />
+          {hasKey && identity && <HelpText>{t('install.viaIdentity', { identity: identity.label })}</HelpText>}
+        </div>
+        {hasKey && (
+          <Button
+            size="sm"
+            className="max-w-1/2"
+            disabled={isBlocked || appliedIds.has(hostId)}
+            title={isBlocked ? t('install.useKeyViewOnly', { host: label }) : undefined}
+            onClick={() => host && offer(host, identity)}
+          >
+            <span className="truncate">{t('install.useKey', { host: label })}</span>
+          </Button>
+        )}
+      </div>
+    )
+  }
+
+  const lines = hostIds.flatMap((hostId) => {
+    const result = results.get(hostId)
+    return result ? [{ hostId, result }] : []
+  })
+  return (
+    <div ref={box} className="shrink-0">
+      {lines.length > 0 && (
+        <VirtualList
+          role="list"
+          tabIndex={0}
+          className="h-auto max-h-56 rounded-lg border"
+          items={lines}
+          estimateSize={54}
+          renderItem={drawResult}
+        />
+      )}
+      {question && (
+        <ScopeQuestion
+          {...question}
+          keyLabel={keyRow.label}
+          count={identityHosts([question.identity.id], hosts).length}
+          onAnswer={(scope) => void apply(question.host, { identity: question.identity, scope })}
+          onCancel={() => setQuestion(undefined)}
+        />
+      )}
+    </div>
+  )
+}
+
+function resultText(result: InstallResult, t: TFunction<'keychain'>): string {
+  if (result.state === 'failed') return t('install.failed', { reason: result.reason })
+  return t(result.state === 'added' && result.createdDir ? 'install.addedCreated' : `install.${result.state}`)
+}

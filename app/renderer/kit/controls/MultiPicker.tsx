@@ -1,0 +1,84 @@
+import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { VirtualList } from '../screens/VirtualList.tsx'
+import { Button } from './Button.tsx'
+import { Checkbox } from './Checkbox.tsx'
+import type { Option } from './options.ts'
+import { SearchField } from './SearchField.tsx'
+
+export interface MultiPickerProps {
+  /** None while they are being read. */
+  options: readonly (Option & { detail?: string })[] | undefined
+  values: readonly string[]
+  /** In the order of the options, whatever the order of the clicks. */
+  onValuesChange: (values: string[]) => void
+  /** Of the search field. */
+  id?: string
+  searchLabel?: string
+  disabled?: boolean
+  'aria-label': string
+}
+
+/** Any number of options to tick, with a search. */
+export function MultiPicker({ options, values, onValuesChange, id, searchLabel, disabled, ...list }: MultiPickerProps) {
+  const { t } = useTranslation('forms')
+  const [query, setQuery] = useState('')
+  const searchable = useMemo(
+    () =>
+      (options ?? []).map((option) => ({ ...option, text: `${option.label}\n${option.detail ?? ''}`.toLowerCase() })),
+    [options],
+  )
+  const chosen = useMemo(() => new Set(values), [values])
+  const typed = query.trim().toLowerCase()
+  const shown = useMemo(() => searchable.filter(({ text }) => text.includes(typed)), [searchable, typed])
+  const areAllChosen = shown.length > 0 && shown.every(({ value }) => chosen.has(value))
+  const searchName = searchLabel ?? t('multi.search')
+
+  function set(changed: readonly Option[], isChosen: boolean) {
+    const changedValues = new Set(changed.map(({ value }) => value))
+    const next = isChosen ? chosen.union(changedValues) : chosen.difference(changedValues)
+    onValuesChange(searchable.map(({ value }) => value).filter((value) => next.has(value)))
+  }
+
+  return (
+    <div className="flex flex-col gap-2">
+      <div className="flex gap-2">
+        <SearchField
+          id={id}
+          aria-label={searchName}
+          placeholder={searchName}
+          value={query}
+          onChange={setQuery}
+          className="flex-1"
+        />
+        <Button variant="text" disabled={disabled || shown.length === 0} onClick={() => set(shown, !areAllChosen)}>
+          {t(areAllChosen ? 'multi.clearShown' : 'multi.selectShown')}
+        </Button>
+      </div>
+      <VirtualList
+        {...list}
+        role="group"
+        className="h-auto max-h-48 rounded-md border"
+        inset={4}
+        items={shown}
+        estimateSize={44}
+        loading={!options}
+        empty={<p className="p-3 text-center text-muted">{t('multi.empty')}</p>}
+        renderItem={(option) => (
+          <label className="flex items-center gap-2.5 px-3 py-1 hover:bg-hover">
+            <Checkbox
+              aria-label={option.label}
+              disabled={disabled}
+              checked={chosen.has(option.value)}
+              onCheckedChange={(isChosen) => set([option], isChosen)}
+            />
+            <span className="flex min-w-0 flex-col">
+              <span className="truncate">{option.label}</span>
+              {option.detail && <span className="truncate font-mono text-sm text-muted">{option.detail}</span>}
+            </span>
+          </label>
+        )}
+      />
+    </div>
+  )
+}
