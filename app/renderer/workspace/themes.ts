@@ -28,3 +28,23 @@ export function resolveTheme(
   const builtIn = (wanted: string) => (wanted === MATCH_APP_THEME_ID ? matchAppThemeId(scheme) : wanted)
   return (findTheme(builtIn(id ?? fallbackId)) ?? getTheme(builtIn(fallbackId))).theme
 }
+
+/** An id that no theme has any more gives the application's own. */
+export const themeById = (
+  id?: string,
+  customThemes: readonly CustomTerminalTheme[] = [],
+  scheme?: Scheme,
+): TerminalTheme => resolveTheme(id, customThemes, MATCH_APP_THEME_ID, scheme)
+
+export interface ThemeChoice {
+  id: string
+  name: string
+  theme: TerminalTheme
+  custom: boolean
+}
+
+/** What every theme picker lists. */
+export const themeChoices = (customThemes: readonly CustomTerminalTheme[]): ThemeChoice[] => [
+  ...THEME_DEFINITIONS.map(({ id, name, theme }) => ({ id, name, theme, custom: false })),
+  ...customThemes.map((theme) => ({ id: theme.id, name: theme.name, theme, custom: true })),
+]

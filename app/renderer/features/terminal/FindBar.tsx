@@ -8,7 +8,8 @@ import { ChevronIcon, CloseIcon } from '../../kit/icons.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
 import { getController } from '../../workspace/runtime/runtimes.ts'
 import type { SearchOptions } from '../../workspace/terminal/controller.ts'
-import { closeFind, useFindPane } from './actions.ts'
+import { useTerminalUi } from '../../workspace/terminal-ui.ts'
+import { closeFind } from './actions.ts'
 
 const TOGGLES = [
   ['caseSensitive', 'Aa'],
@@ -17,7 +18,7 @@ const TOGGLES = [
 ] as const
 
 export function FindBar({ pane: { paneId } }: PaneSlotProps) {
-  const isOpen = useFindPane((find) => find.paneId === paneId)
+  const isOpen = useTerminalUi(({ findPaneId }) => findPaneId === paneId)
   return isOpen && <SearchRow paneId={paneId} />
 }
 

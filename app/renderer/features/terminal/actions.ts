@@ -1,4 +1,3 @@
-import { create } from 'zustand'
 import { stepFontSize } from '#core-model/appearance/fonts'
 import type { ActionId } from '#core-model/settings/shortcuts'
 import { registerAction } from '../../commands/actions.ts'
@@ -14,14 +13,10 @@ import { focusTerminal, getController } from '../../workspace/runtime/runtimes.t
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, activeTab } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
-
-/** The pane whose find bar is open. */
-export const useFindPane = create<{ paneId: string | null }>(() => ({ paneId: null }))
-
-export const openFind = (paneId: string): void => useFindPane.setState({ paneId })
+import { setFindPane, useTerminalUi } from '../../workspace/terminal-ui.ts'
 
 export function closeFind(paneId: string): void {
-  useFindPane.setState({ paneId: null })
+  setFindPane(null)
   focusTerminal(paneId)
 }
 
@@ -52,7 +47,9 @@ export function registerTerminalActions(): () => void {
     onVisibleTab('pane.close', (tab) => requestClosePane(tab.focusedPaneId)),
     onVisibleTab('pane.moveToNewTab', (tab) => tabOps.movePaneToNewTab(tab.focusedPaneId)),
 
-    onFocusedTerminal('terminal.find', (id) => (useFindPane.getState().paneId === id ? closeFind(id) : openFind(id))),
+    onFocusedTerminal('terminal.find', (id) =>
+      useTerminalUi.getState().findPaneId === id ? closeFind(id) : setFindPane(id),
+    ),
     onFocusedTerminal('terminal.clear', (id) => getController(id)?.clear()),
     onFocusedTerminal('terminal.reset', (id) => getController(id)?.reset()),
     onFocusedTerminal('zoom.in', (id) => zoom(id, 1)),

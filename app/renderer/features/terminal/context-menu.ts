@@ -8,7 +8,8 @@ import { copySelection } from '../../workspace/runtime/input.ts'
 import { getController } from '../../workspace/runtime/runtimes.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabOfPane } from '../../workspace/tabs-store.ts'
-import { openFind, splitPane } from './actions.ts'
+import { setFindPane } from '../../workspace/terminal-ui.ts'
+import { splitPane } from './actions.ts'
 
 type Entry = { type: 'separator' } | { id: string; label: string; disabled?: boolean; run?: () => unknown }
 
@@ -35,7 +36,7 @@ function entriesOf(paneId: string): Entry[] {
     { id: TERMINAL_MENU_PASTE_ID, label: i18n.t('terminal:menu.paste') },
     { id: 'selectAll', label: i18n.t('terminal:menu.selectAll'), run: () => terminal?.raw.selectAll() },
     separator,
-    { id: 'find', label: i18n.t('terminal:menu.find'), run: () => openFind(paneId) },
+    { id: 'find', label: i18n.t('terminal:menu.find'), run: () => setFindPane(paneId) },
     { id: 'clear', label: i18n.t('terminal:menu.clear'), run: () => terminal?.clear() },
     { id: 'reset', label: i18n.t('terminal:menu.reset'), run: () => terminal?.reset() },
     separator,

@@ -5,6 +5,7 @@ import { i18n } from '../../i18n/i18n.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { usePromptsStore } from '../../state/prompts.ts'
 import { currentSettings } from '../../state/settings.ts'
+import { shellOf } from '../local-shells.ts'
 import { bindSession, paneStatus, patchPane, setPendingConnect, unbindSession } from '../status.ts'
 import { tabs } from '../tabs.ts'
 import { sendSize } from './input.ts'
@@ -108,7 +109,7 @@ async function checkedLocalShell(target: SessionTarget): Promise<SessionTarget> 
   const { shell, ...local } = target.local
   if (!shell || shell === currentSettings().localShellPath) return target
   const { shells } = await invoke('terminal.shells')
-  if (shells.some(({ id, path }) => id === shell || path === shell)) return target
+  if (shellOf(shell, shells)) return target
   toast({
     title: i18n.t('terminal:restore.shellRefusedTitle'),
     description: i18n.t('terminal:restore.shellRefusedBody', { shell }),

@@ -16,14 +16,13 @@ import { tabOps } from '../tab-ops.ts'
 import { type Workspace, useTabsStore } from '../tabs-store.ts'
 import { closeSession, connect } from './connection.ts'
 import { sendSize } from './input.ts'
-import { applySettingsToAll, loadHostOverrides, refreshBackgroundImage, useBackgroundImage } from './look.ts'
+import { applySettingsToAll, loadHostOverrides } from './look.ts'
 import { onSessionData } from './output.ts'
 import { disposeRuntime } from './runtime.ts'
 import { getController, runtimes } from './runtimes.ts'
 
 /** Keeps the window's terminals in step with its tabs, its settings and the main process's sessions. */
 export function installTerminalRuntime(): () => void {
-  void refreshBackgroundImage()
   queueMicrotask(connectNewPanes)
   return stopAll(
     on('session.data', ({ sessionId, data }) => onSessionData(sessionId, data)),
@@ -34,10 +33,8 @@ export function installTerminalRuntime(): () => void {
     useUiStore.subscribe(markVisibleSeen),
     subscribeOsScheme(applySettingsToAll),
     useSettings.subscribe(applySettingsToAll),
-    useBackgroundImage.subscribe(applySettingsToAll),
     useSessionAppearanceStore.subscribe(applySettingsToAll),
     onAppUnblocked(() => {
-      void refreshBackgroundImage()
       for (const paneId of runtimes.keys()) sendSize(paneId)
     }),
     () => Object.values(useTabsStore.getState().panes).forEach(endPane),

@@ -1,48 +1,66 @@
-import { create } from 'zustand'
-import { backgroundDim } from '#core-model/appearance/background'
 import { messageOf } from '#core-model/errors'
 import type { TerminalOptions } from '#core-model/settings/settings-records'
 import { invoke } from '../../bridge.ts'
 import { appScheme } from '../../theme/theme.ts'
-import { currentSettings } from '../../state/settings.ts'
-import { getSessionAppearance, setHostTheme } from '../appearance.ts'
+import { currentSettings, useSettings } from '../../state/settings.ts'
+import {
+  clearSessionAppearance,
+  getSessionAppearance,
+  setHostTheme,
+  setSessionAppearance,
+  useSessionAppearance,
+} from '../appearance.ts'
 import { hostIdOf } from '../panes.ts'
 import { tabs } from '../tabs.ts'
-import { type HostLook, effectiveAppearance, hostLook, terminalOptions } from './options.ts'
+import { effectiveAppearance, hostLook, terminalOptions } from './options.ts'
 import { type TerminalRuntime, logger, runtimes } from './runtimes.ts'
-
-/** It is put into a style, so nothing else passes. */
-const DATA_URL = /^data:image\/(?:png|jpeg|webp);base64,[A-Za-z\d+/]*=*$/
-
-/** The picture behind every terminal. */
-export const useBackgroundImage = create<{ dataUrl: string | null }>(() => ({ dataUrl: null }))
-
-export async function refreshBackgroundImage(): Promise<void> {
-  // Without it the terminals have their plain colour.
-  const image = await invoke('terminalBackground.get').catch(() => null)
-  useBackgroundImage.setState({ dataUrl: image && DATA_URL.test(image.dataUrl) ? image.dataUrl : null })
-}
 
 export const effectiveAppearanceOf = (paneId: string) =>
   effectiveAppearance(currentSettings(), runtimes.get(paneId)?.host, getSessionAppearance(paneId))
 
-export function optionsOf(paneId: string, host: HostLook): TerminalOptions {
+export function useEffectiveAppearance(paneId: string) {
+  const settings = useSettings((state) => state.settings)
+  return effectiveAppearance(settings, runtimes.get(paneId)?.host, useSessionAppearance(paneId))
+}
+
+export function optionsOf(paneId: string): TerminalOptions {
   const settings = currentSettings()
-  const options = terminalOptions(settings, host, getSessionAppearance(paneId), appScheme(settings.appTheme))
-  const opacity = useBackgroundImage.getState().dataUrl ? settings['terminal.backgroundOpacity'] / 100 : 0
-  return { ...options, backgroundAlpha: backgroundDim(options.theme, opacity).overlayAlpha }
+  const { host = {}, previewedThemeId } = runtimes.get(paneId) ?? {}
+  const preview = previewedThemeId !== undefined && { themeId: previewedThemeId ?? undefined }
+  return terminalOptions(settings, host, { ...getSessionAppearance(paneId), ...preview }, appScheme(settings.appTheme))
 }
 
 export function applyOptions(runtime: TerminalRuntime): void {
-  const options = optionsOf(runtime.paneId, runtime.host)
-  paintBackground(runtime.el, options.theme.background)
+  const { paneId, options: before } = runtime
+  const options = optionsOf(paneId)
   // Any setting's change comes by here, and the widget would measure and draw itself anew for each.
-  if (JSON.stringify(options) !== JSON.stringify(runtime.options)) runtime.ctl.setOptions(options)
+  if (JSON.stringify(options) === JSON.stringify(before)) return
   runtime.options = options
+  runtime.ctl.setOptions(options)
   for (const { hooks } of runtime.addons) hooks.onOptions?.(options)
+
+  const { id: themeId, background } = options.theme
+  if (themeId !== before.theme.id || background !== before.theme.background)
+    logger.info('terminal theme applied', { paneId, themeId, background, from: themeSource(runtime) })
 }
 
 export const applySettingsToAll = (): void => runtimes.forEach(applyOptions)
+
+/** Shows a theme without keeping it. Null shows the pane without a theme of its own; nothing ends the preview. */
+export function previewSessionTheme(paneId: string, themeId?: string | null): void {
+  const runtime = runtimes.get(paneId)
+  if (!runtime) return
+  runtime.previewedThemeId = themeId
+  applyOptions(runtime)
+}
+
+/** Null returns to the theme of the host or of the settings. `source` is for the log. */
+export function commitSessionTheme(paneId: string, themeId: string | null, source: string): void {
+  logger.info('session theme committed', { paneId, theme: themeId ?? 'default', source })
+  if (themeId === null) clearSessionAppearance(paneId, 'themeId')
+  else setSessionAppearance(paneId, { themeId })
+  previewSessionTheme(paneId)
+}
 
 /** Never fails: the terminal keeps what it had. */
 export async function loadHostOverrides(runtime: TerminalRuntime): Promise<void> {
@@ -65,13 +83,7 @@ export async function loadHostOverrides(runtime: TerminalRuntime): Promise<void>
   }
 }
 
-/** For runtime.css, which draws what lies behind and around the cells. */
-function paintBackground(element: HTMLElement, colour: string): void {
-  const { dataUrl } = useBackgroundImage.getState()
-  const { 'terminal.backgroundOpacity': opacity, 'terminal.backgroundBlur': blur } = currentSettings()
-  element.style.setProperty('--ground', colour)
-  element.toggleAttribute('data-terminal-background-on', dataUrl !== null)
-  element.style.setProperty('--picture', dataUrl && `url("${dataUrl}")`)
-  element.style.setProperty('--picture-opacity', `${opacity}%`)
-  element.style.setProperty('--picture-blur', `${blur}px`)
+function themeSource({ paneId, host, previewedThemeId }: TerminalRuntime): string {
+  if (previewedThemeId !== undefined) return 'preview'
+  return getSessionAppearance(paneId).themeId ? 'session' : host.themeId ? 'host' : 'app'
 }

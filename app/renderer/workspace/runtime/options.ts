@@ -1,28 +1,32 @@
 import type { Scheme } from '#core-model/appearance/app-themes'
-import { READABLE_CONTRAST_RATIO } from '#core-model/appearance/colours'
 import { normalizeFontSize, normalizeLineHeight } from '#core-model/appearance/fonts'
 import type { BackspaceMode } from '#core-model/hosts/host-config'
 import type { Resolved, ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import type { SettingsView } from '#contract/ipc/views/settings'
 import type { TerminalOptions } from '#core-model/settings/settings-records'
 import type { SessionAppearance } from '../appearance.ts'
+import { highlightConfig, minimumContrast } from '../highlight/config.ts'
 import { cssFontFamily } from '../terminal/fonts.ts'
-import { MATCH_APP_THEME_ID, resolveTheme } from '../themes.ts'
+import { themeById } from '../themes.ts'
 
 /** What a saved host, or one of its groups, sets for its terminals. */
-export type HostLook = Pick<SessionAppearance, 'themeId' | 'fontFamily' | 'fontSize' | 'lineHeight'> & {
+export type HostLook = Pick<
+  SessionAppearance,
+  'themeId' | 'fontFamily' | 'fontSize' | 'lineHeight' | 'smartHighlight'
+> & {
   backspace?: BackspaceMode
 }
 
-export function hostLook({ themeId, fontFamily, fontSize, lineHeight, backspace }: ResolvedHostConfig): HostLook {
+export function hostLook(host: ResolvedHostConfig): HostLook {
   // A default is the setting as it was when the host was resolved, and must not hide a newer one.
   const own = <Value>({ value, source }: Resolved<Value>) => (source.kind === 'default' ? null : value) ?? undefined
   return {
-    themeId: own(themeId),
-    fontFamily: own(fontFamily),
-    fontSize: own(fontSize),
-    lineHeight: own(lineHeight),
-    backspace: backspace.value ?? undefined,
+    themeId: own(host.themeId),
+    fontFamily: own(host.fontFamily),
+    fontSize: own(host.fontSize),
+    lineHeight: own(host.lineHeight),
+    smartHighlight: own(host.smartHighlight),
+    backspace: host.backspace.value ?? undefined,
   }
 }
 
@@ -33,6 +37,7 @@ export function effectiveAppearance(settings: SettingsView, host: HostLook = {},
     fontFamily: session.fontFamily ?? host.fontFamily ?? settings.fontFamily,
     fontSize: normalizeFontSize(session.fontSize ?? host.fontSize ?? settings.fontSize, 'desktop'),
     lineHeight: normalizeLineHeight(session.lineHeight ?? host.lineHeight ?? settings.lineHeight),
+    smartHighlight: session.smartHighlight ?? host.smartHighlight ?? settings.smartHighlight.enabled,
     cursorStyle: session.cursorStyle ?? settings.cursorStyle,
     cursorBlink: session.cursorBlink ?? settings.cursorBlink,
     scrollback: session.scrollback ?? settings.scrollback,
@@ -47,14 +52,16 @@ export function terminalOptions(
   session: SessionAppearance,
   scheme: Scheme,
 ): TerminalOptions {
-  const { themeId, fontFamily, bell: _, ...look } = effectiveAppearance(settings, host, session)
+  const { themeId, fontFamily, smartHighlight, bell: _, ...look } = effectiveAppearance(settings, host, session)
   return {
     ...look,
-    theme: resolveTheme(themeId, settings.customThemes, MATCH_APP_THEME_ID, scheme),
+    theme: themeById(themeId, settings.customThemes, scheme),
     fontFamily: cssFontFamily(fontFamily),
     backspace: host.backspace ?? 'del',
     ligatures: settings.ligatures,
-    minimumContrastRatio: settings.keepTextReadable ? READABLE_CONTRAST_RATIO : 1,
+    minimumContrastRatio: minimumContrast(settings),
+    highlight: highlightConfig(settings, smartHighlight),
+    localEcho: settings['terminal.localEcho'],
     boldText: settings.boldText,
     macOptionIsMeta: settings.optionAsMeta,
     wordSeparator: settings.wordSeparators,

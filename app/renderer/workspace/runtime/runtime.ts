@@ -5,7 +5,7 @@ import { tabs } from '../tabs.ts'
 import type { createTerminal } from '../terminal/controller.ts'
 import { attachAddons, detachAddons } from './addons.ts'
 import { copySelection, handleBinary, handleInput, sendSize } from './input.ts'
-import { applyOptions, optionsOf } from './look.ts'
+import { optionsOf } from './look.ts'
 import { outputHooks } from './output.ts'
 import './runtime.css'
 import { type TerminalRuntime, focusTerminal, runtimes } from './runtimes.ts'
@@ -51,7 +51,7 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
   el.dataset['paneId'] = paneId
   mountOf(paneId).append(el)
 
-  const options = optionsOf(paneId, {})
+  const options = optionsOf(paneId)
   const ctl = create(el, options, outputHooks(paneId))
   const runtime: TerminalRuntime = {
     paneId,
@@ -70,7 +70,6 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
   ctl.onBinary((text) => handleBinary(paneId, text))
   ctl.onResize(() => sendSize(paneId))
   ctl.raw.onSelectionChange(() => currentSettings().copyOnSelect && copySelection(paneId))
-  applyOptions(runtime)
   attachAddons(runtime)
   // Its pane was given the focus before there was a terminal to take it.
   if (containers.has(paneId) && tabOps.focusedPane()?.paneId === paneId && !overlayOpen()) focusTerminal(paneId)

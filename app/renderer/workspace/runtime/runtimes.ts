@@ -19,6 +19,8 @@ export interface TerminalRuntime {
   host: HostLook
   /** Its programs may write the clipboard without a question. */
   osc52Allowed: boolean
+  /** A theme that is being tried; null tries the pane without one of its own. */
+  previewedThemeId?: string | null
   /** As they were last applied. */
   options: TerminalOptions
   /** In their order. */

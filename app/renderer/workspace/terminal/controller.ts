@@ -80,7 +80,7 @@ export function createTerminal(
   options: TerminalOptions,
   hooks: TerminalHooks = {},
 ): TerminalController {
-  let { theme, backgroundAlpha, backspace } = options
+  let { theme, backgroundAlpha = 1, backspace } = options
   let ligatures: Promise<LigaturesAddon | undefined> | undefined
 
   const openLink = (url: string) => hooks.onLink?.(url)
@@ -129,6 +129,7 @@ export function createTerminal(
     return false
   })
   terminal.open(element)
+  paintGround()
   const writer = createFloodWriter(terminal)
   setLigatures(options.ligatures)
 
@@ -141,6 +142,11 @@ export function createTerminal(
     fit()
   })
   sight.observe(element)
+
+  /** What lies around and behind the cells. */
+  function paintGround(): void {
+    element.style.setProperty('--ground', theme.background)
+  }
 
   function setLigatures(isOn: boolean): void {
     if (isOn) {
@@ -160,10 +166,11 @@ export function createTerminal(
     onResize: (listener) => stopOf(terminal.onResize(listener)),
     fit,
     setOptions(patch) {
-      if (patch.theme || patch.backgroundAlpha !== undefined) {
+      if (patch.theme || (patch.backgroundAlpha ?? backgroundAlpha) !== backgroundAlpha) {
         theme = patch.theme ?? theme
         backgroundAlpha = patch.backgroundAlpha ?? backgroundAlpha
         terminal.options.theme = widgetTheme(theme, backgroundAlpha)
+        paintGround()
       }
       Object.assign(terminal.options, widgetOptions(patch))
       backspace = patch.backspace ?? backspace

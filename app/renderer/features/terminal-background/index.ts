@@ -1,0 +1,3 @@
+import { registerBackgroundPicture } from './background.ts'
+
+registerBackgroundPicture()

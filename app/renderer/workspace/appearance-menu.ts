@@ -1,0 +1,25 @@
+import { i18n } from '../i18n/i18n.ts'
+import type { ActionEntry, CheckEntry } from '../kit/layers/menu-entries.ts'
+import { setSessionAppearance } from './appearance.ts'
+import { effectiveAppearanceOf, useEffectiveAppearance } from './runtime/look.ts'
+import { showSessionAppearance } from './terminal-ui.ts'
+
+export const appearanceMenuEntry = (paneId: string): ActionEntry => ({
+  id: 'appearance',
+  label: i18n.t('terminal:menu.appearance'),
+  opensDialog: true,
+  onSelect: () => showSessionAppearance(paneId),
+})
+
+export function smartHighlightMenuEntry(paneId: string): CheckEntry {
+  const checked = effectiveAppearanceOf(paneId).smartHighlight
+  return {
+    id: 'smartHighlight',
+    label: i18n.t('terminal:menu.smartHighlight'),
+    checked,
+    onSelect: () => setSessionAppearance(paneId, { smartHighlight: !checked }),
+  }
+}
+
+/** Keeps the tick of a menu that is drawn by the page current. */
+export const useSmartHighlightMenuState = (paneId: string): boolean => useEffectiveAppearance(paneId).smartHighlight

@@ -1,0 +1,22 @@
+import { useQuery } from '@tanstack/react-query'
+import type { InvokeAnswer } from '#contract/ipc/invoke'
+import { invoke } from '../bridge.ts'
+
+export type LocalShell = InvokeAnswer<'terminal.shells'>['shells'][number]
+
+/** The shells of this computer; none until they are known. */
+export function useLocalShells(enabled = true): LocalShell[] {
+  const queryFn = () => invoke('terminal.shells')
+  return useQuery({ queryKey: ['terminal', 'shells'], queryFn, staleTime: Infinity, enabled }).data?.shells ?? []
+}
+
+/** What is stored for a chosen shell: its path, unless several share that, as the distributions of WSL do. */
+export const shellValue = ({ id, path }: LocalShell, all: readonly LocalShell[]): string =>
+  all.filter((shell) => shell.path === path).length > 1 ? id : path
+
+export function shellOf(stored: string | undefined, all: readonly LocalShell[]): LocalShell | undefined {
+  if (!stored) return undefined
+  return (
+    all.find((shell) => shellValue(shell, all) === stored) ?? all.find(({ id, path }) => [id, path].includes(stored))
+  )
+}
