@@ -1,6 +1,5 @@
-import { enableCompileCache } from 'node:module'
+import { enablePrivateCompileCache } from '#rpc/compile-cache'
 
-// Must be on before the rest loads: it halves the start.
-enableCompileCache()
+enablePrivateCompileCache()
 const { run } = await import('./program.ts')
 run()

@@ -1,7 +1,6 @@
-import { enableCompileCache } from 'node:module'
+import { enablePrivateCompileCache } from '#rpc/compile-cache'
 
-// Turned on before the rest loads: from the cache the modules come up in half the time.
-enableCompileCache()
+enablePrivateCompileCache()
 const { UnknownSmokeMode, readLaunch } = await import('./shell/launch.ts')
 
 try {
