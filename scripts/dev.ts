@@ -8,6 +8,9 @@ import { createServer } from 'vite'
 const host = '127.0.0.1'
 const port = Number(process.env['PORT'] ?? 5183)
 
+// Taken before Vite sets its NODE_ENV, which every local shell would inherit.
+const env = { ...process.env, VELMARCH_DEV_SERVER: `http://${host}:${port}` }
+
 const server = await createServer({
   configFile: 'vite.config.ts',
   plugins: [react()],
@@ -19,7 +22,7 @@ const server = await createServer({
 await server.listen()
 
 const application = spawn(process.execPath, ['app/main/main.ts', ...process.argv.slice(2)], {
-  env: { ...process.env, VELMARCH_DEV_SERVER: `http://${host}:${port}` },
+  env,
   stdio: 'inherit',
 })
 process.once('exit', () => application.kill())

@@ -11,7 +11,6 @@ import type { Host } from '#core-model/hosts/hosts'
 import type { AppContainer } from '../../app/main/container/container.ts'
 import type { AppContainerOptions } from '../../app/main/context/options.ts'
 import { Sidecar } from '../../app/main/sidecar/sidecar.ts'
-import { spawnStdioTransport } from '../../app/main/sidecar/transport.ts'
 import type { Router } from '../../app/main/ipc/router.ts'
 import { AppLogFile } from '../../app/main/log/log-file.ts'
 import { LoopWatch } from '../../app/main/log/loop-watch.ts'
@@ -131,11 +130,7 @@ export async function containerForTest(options?: TestOptions): Promise<TestConta
 export async function makeMainProcess(dir: string, { hasKeyring = true, ...options }: TestOptions = {}) {
   const desktop = Object.assign(new MemoryDesktop(dir), { hasKeyring })
   const launch = readLaunch([], { VELMARCH_TITLEBAR: 'custom' }, false)
-  const env = { ...process.env, VELMARCH_NODE: process.execPath }
-  const sidecar = new Sidecar({
-    binPath: CORE_BINARY,
-    spawn: (path, args, rest) => spawnStdioTransport(path, args, { ...rest, env }),
-  })
+  const sidecar = new Sidecar({ binPath: CORE_BINARY })
   const main = new MainProcess({
     launch,
     desktop,

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { RpcError } from '#rpc/errors'
 import { checkMessage, lineSplitter, MAX_LINE_BYTES } from '#rpc/lines'
 import type { LineTransport } from '#rpc/peer'
+import { coreEnvironment } from './environment.ts'
 
 /** Between the end of the core's input and the end of the core. */
 const KILL_GRACE_MS = 3000
@@ -90,9 +91,4 @@ export function spawnStdioTransport(
       setTimeout(kill, KILL_GRACE_MS).unref()
     },
   }
-}
-
-/** In development the core runs on the Node.js that runs the application, whatever the machine has. */
-function coreEnvironment(): NodeJS.ProcessEnv {
-  return { ...process.env, VELMARCH_NODE: process.execPath }
 }

@@ -1,0 +1,27 @@
+import { delimiter } from 'node:path'
+
+/** Those that steer this run. Not all of the prefix: the user's own for the command line tool have it too. */
+const OWN_SWITCHES = /^VELMARCH_(?:E2E|TEST_.*|SMOKE_.*|PROFILE_DIR|DEV_SERVER|CORE_BIN|TITLEBAR)$/
+const SET_BY_NPM = /^(?:npm_.*|INIT_CWD|NODE|COLOR)$/
+/** The last of the folders that npm puts before the user's own. */
+const LAST_OF_NPM = /[\\/]node-gyp-bin$/
+const PACKAGE_PROGRAMS = /[\\/]node_modules[\\/]\.bin$/
+
+/** Local shells and proxy commands inherit the core's environment, so it is the user's as it was before our start. */
+export function coreEnvironment(env = process.env): NodeJS.ProcessEnv {
+  const isFromNpm = env['npm_execpath'] !== undefined
+  const kept = Object.entries(env).filter(([name]) => !OWN_SWITCHES.test(name) && !(isFromNpm && SET_BY_NPM.test(name)))
+  return {
+    ...Object.fromEntries(kept),
+    ...(isFromNpm && { PATH: withoutNpmFolders(env['PATH'] ?? '') }),
+    // In development the core runs on the Node.js that runs the application, whatever the machine has.
+    VELMARCH_NODE: process.execPath,
+  }
+}
+
+function withoutNpmFolders(path: string): string {
+  const folders = path.split(delimiter)
+  const last = folders.findLastIndex((folder) => LAST_OF_NPM.test(folder))
+  const isNpms = (folder: string) => LAST_OF_NPM.test(folder) || PACKAGE_PROGRAMS.test(folder)
+  return folders.filter((folder, at) => at > last || !isNpms(folder)).join(delimiter)
+}
