@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { readlink } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { join } from 'node:path'
@@ -60,9 +60,13 @@ const FLAGS = [
 const PREFERENCES = {
   signin: { allowed: false },
   credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
   browser: { custom_chrome_frame: false, enable_spellchecking: false },
 }
+
+/** Where the browser saves what stands in every field of a page, to bring it back after a crash. No flag stops that. */
+const SESSION_FOLDERS = ['Sessions', 'Sessions_Encrypted']
 
 export function findBrowser(): string {
   const program = findProgram(...PROGRAMS)
@@ -77,10 +81,12 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
   const flags = [`--user-data-dir=${profile}`, ...ownFlags]
   // It refuses to sandbox as root; the second flag keeps it from saying so in every window.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type')
+  // A dump holds a page's memory, and would go to the folder of the user's own browser.
+  const env = { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports') }
 
   // A browser that is just ending still holds the profile: the new one hands over to it and answers nothing.
   for (let attempt = 0; ; attempt++) {
-    const child = spawn(program, [...FLAGS, ...flags], { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
+    const child = spawn(program, [...FLAGS, ...flags], { env, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
     const complaints = lastLines(child)
     const ended = new Promise<number | null>((resolve, reject) => child.once('error', reject).once('exit', resolve))
     // Its helpers outlive it by a moment, in which they still write to the profile. They hold its pipes till then.
@@ -105,7 +111,7 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
       version: version.product,
       open: (url) => {
         const args = [...flags, `--app=${url}`]
-        handOver(profile, [program, ...args]).catch(() => startAgain(program, args))
+        handOver(profile, [program, ...args]).catch(() => startAgain(program, args, env))
       },
       end: async () => {
         devTools.root.send('Browser.close').catch(ignoreGone)
@@ -126,8 +132,9 @@ async function handOver(profile: string, command: string[]): Promise<void> {
  * Started a second time, it hands its command over and ends. Should the first have just gone, it would take its place,
  * steered by nobody: a pipe that is closed already ends it then.
  */
-function startAgain(program: string, args: string[]): void {
+function startAgain(program: string, args: string[], env: NodeJS.ProcessEnv): void {
   const second = spawn(program, ['--remote-debugging-pipe', ...args], {
+    env,
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   })
   for (const pipe of second.stdio) pipe?.destroy()
@@ -137,6 +144,12 @@ function startAgain(program: string, args: string[]): void {
 
 function prepareProfile(profile: string): void {
   mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
+  // With a file in a folder's place it saves nothing, and says nothing.
+  for (const name of SESSION_FOLDERS) {
+    const path = join(profile, 'Default', name)
+    rmSync(path, { recursive: true, force: true })
+    writeFileSync(path, '')
+  }
   try {
     writeFileSync(join(profile, 'Default', 'Preferences'), JSON.stringify(PREFERENCES), { flag: 'wx' })
   } catch {

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { windowTitles } from '../../test/desktop/person.ts'
@@ -39,6 +39,16 @@ describe('start and end', { timeout: 90_000 }, () => {
       shell.quit()`)
     expect(await startProgram(file).ended).toEqual({ status: 0, said: [] })
     await soon(() => readFile(join(dirname(file), 'log'), 'utf8')).toBe('true held true ')
+  })
+
+  test('the browser keeps no session files, which would hold what was typed, and no dumps outside our folder', async () => {
+    const file = writeProgram(`await start()
+      const window = await open()
+      await new Promise((ready) => window.on('ready', ready))
+      shell.quit()`)
+    expect(await startProgram(file).ended).toEqual({ status: 0, said: [] })
+    const files = await readdir(desktop.home, { recursive: true })
+    expect(files.filter((name) => /\/Sessions\w*\/|^\.config\/chromium/.test(name))).toEqual([])
   })
 
   test('a browser that keeps ending ends the application in order', async () => {

@@ -129,6 +129,8 @@ export function createTerminal(
     return false
   })
   terminal.open(element)
+  // Selections and typed text pass through this field, and a browser would save them as it saves a form.
+  terminal.textarea?.setAttribute('autocomplete', 'off')
   paintGround()
   const writer = createFloodWriter(terminal)
   setLigatures(options.ligatures)
