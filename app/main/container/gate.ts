@@ -1,5 +1,7 @@
 import { type InvokeChannel, LOCK_ALLOWED_INVOKES, UNAVAILABLE_ALLOWED_INVOKES } from '#contract/ipc/channels'
 import { VelmarchError } from '#core-model/errors'
+import { isAutomaticReport } from '#core-model/terminal/reports'
+import { isRecord } from '#crypto/envelope'
 import type { GateRequest } from '../ipc/router.ts'
 
 /** Windows send these by themselves, on a timer or after a change from elsewhere. They must not hold off the lock. */
@@ -21,6 +23,8 @@ export const PASSIVE: ReadonlySet<string> = new Set<InvokeChannel>([
   'hosts.resolve',
   'entities.list',
   'vaults.list',
+  // A host that reports another folder changes the layout.
+  'workspace.saveLastSession',
 ])
 
 /** Why a container is not at its windows' service. "setup": a new profile waits for its first passphrase. */
@@ -39,7 +43,9 @@ export function passes({ kind, channel }: GateRequest, hindrance: Hindrance): bo
   return LOCK_ALLOWED_INVOKES.has(channel) || (hindrance === 'setup' && channel === 'lock.setPin')
 }
 
-/** Whether a person is behind it. Of the sends only typing is theirs. */
-export function isActivity({ kind, channel }: GateRequest): boolean {
-  return kind === 'send' ? channel.startsWith('session.write') : !PASSIVE.has(channel)
+/** Whether a person is behind it. Of the sends only typing is theirs, not what a terminal answers its host. */
+export function isActivity({ kind, channel, payload }: GateRequest): boolean {
+  if (kind === 'invoke') return !PASSIVE.has(channel)
+  const text = isRecord(payload) && payload['data']
+  return channel.startsWith('session.write') && !(typeof text === 'string' && isAutomaticReport(text))
 }

@@ -26,6 +26,8 @@ export interface HandlerContext {
 export interface GateRequest {
   kind: 'invoke' | 'send'
   channel: string
+  /** Of a send; not checked yet. */
+  payload?: unknown
 }
 /** Answers an error to refuse. */
 export type Gate = (request: GateRequest) => Error | undefined
@@ -100,7 +102,7 @@ export class Router {
       return false
     }
     const handler = this.#sends.get(channel)
-    if (this.#gate?.({ kind: 'send', channel }) || !handler) return false
+    if (this.#gate?.({ kind: 'send', channel, payload }) || !handler) return false
 
     const input = sendContract[channel].safeParse(payload)
     if (!input.success) {

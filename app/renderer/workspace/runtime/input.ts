@@ -7,7 +7,7 @@ import { markAnswered, paneStatus } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabOfPane } from '../tabs-store.ts'
 import { pasteGuard } from '../terminal/paste-guard.ts'
-import { isTerminalReport } from '../terminal/reports.ts'
+import { isTerminalReport } from '#core-model/terminal/reports'
 import { isTakenByAddon } from './addons.ts'
 import { type InputOrigin, getController, sessionOfPane } from './runtimes.ts'
 

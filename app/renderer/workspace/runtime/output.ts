@@ -6,7 +6,7 @@ import { lastLine, markOutput, paneOfSession, patchPane } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'
 import type { TerminalHooks } from '../terminal/controller.ts'
-import { parseCwd } from '../terminal/reports.ts'
+import { parseCwd } from '#core-model/terminal/reports'
 import { ringBell } from './bell.ts'
 import { runtimes } from './runtimes.ts'
 

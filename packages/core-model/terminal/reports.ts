@@ -8,6 +8,9 @@ const REPORT = new RegExp(`^\x1b(?:\\[(?:${CSI_REPORTS.map(({ source }) => sourc
 /** The widget emits what it tells its program the same way as what the person types. */
 export const isTerminalReport = (text: string): boolean => REPORT.test(text)
 
+/** Not those of the mouse: a program cannot cause them, only a person can. */
+export const isAutomaticReport = (text: string): boolean => isTerminalReport(text) && !text.startsWith('\x1b[<')
+
 /** The folder of an OSC 7 report, which is a file address or a bare path. */
 export function parseCwd(report: string): string {
   const path = /^file:\/\/[^/]*(\/.*)$/s.exec(report)?.[1] ?? report
