@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { lstat, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { PullView } from '#contract/ipc/views/fleet'
@@ -97,13 +97,13 @@ export class FilePull {
 
   async #download(pull: Pull, host: Host, signal: AbortSignal): Promise<void> {
     const { job } = pull
-    const { remotePath, capBytes } = job.view
+    const { remotePath, fileName, capBytes } = job.view
     const dir = join(pull.dir, pull.folders.get(host)!)
     const [core, sessions] = await Promise.all([this.#ports.core(), this.#ports.sessions()])
     await withChannel(sessions, sessions.openSftpForHost(host.hostId, { signal }), signal, async (target, home) => {
       const path = remotePathFor(remotePath, home)
       const { entry } = await core.request('fs.stat', { target, path, follow: true })
-      if (entry.type !== 'file') throw new VelmarchError('NOT_A_FILE', `${path} is not a file on this host`)
+      if (entry.type !== 'file') throw notAFile(path)
       if (entry.size > capBytes) return job.update(host, { status: 'too-large', totalBytes: entry.size })
       await removeFolder(dir)
       job.update(host, { status: 'downloading', totalBytes: entry.size })
@@ -122,6 +122,8 @@ export class FilePull {
         return job.update(host, { status: 'too-large', totalBytes: host.bytesDone })
       }
       if (end.status !== 'ok') throw failureOf(end)
+      // The transfer has asked the host anew. Had it heard of a link, the archive would get a file of this computer.
+      if (!(await lstat(join(dir, fileName))).isFile()) throw notAFile(path)
       job.update(host, { status: 'done', bytesDone: entry.size })
     })
   }
@@ -131,6 +133,10 @@ export class FilePull {
     if (!pull) throw new VelmarchError('NOT_FOUND', `No pull ${pullId}`)
     return pull.job
   }
+}
+
+function notAFile(path: string): VelmarchError {
+  return new VelmarchError('NOT_A_FILE', `${path} is not a file on this host`)
 }
 
 function foldersOf(hosts: Host[]): Map<Host, string> {

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
 import { containerWithHosts } from '../../../test/main/files.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
@@ -140,6 +140,23 @@ test('a pull makes one archive, whatever the hosts are called, and a retry adds 
   expect(existsSync(pullFolder())).toBe(false)
   const unchosen = invoke('pull.start', { hostIds, remotePath: 'a', capBytes: 1, zipPath })
   await expect(unchosen).rejects.toMatchObject({ code: 'SAVE_PATH_NOT_CHOSEN' })
+})
+
+test('a host whose file turns into a link gets no file of this computer into the archive', async () => {
+  const { container, addHost, ended, pull } = await setUp()
+  const remote = join(homes[0]!, 'app.log')
+  writeFileSync(remote, 'log')
+  const { transfers } = await container.sessions()
+  const start = transfers.start.bind(transfers)
+  vi.spyOn(transfers, 'start').mockImplementation((input) => {
+    // It leads to the secret only from where the copy will lie.
+    writeFileSync(join(input.dst.dir, '../secret'), 'private key')
+    rmSync(remote)
+    symlinkSync('../secret', remote)
+    return start(input)
+  })
+  const view = await ended(pull([await addHost(servers[0]!)]))
+  expect(view).toMatchObject({ hosts: [{ status: 'failed', error: { kind: 'NOT_A_FILE' } }], zip: 'empty' })
 })
 
 test.each([
