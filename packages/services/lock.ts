@@ -31,6 +31,8 @@ export class AppLock {
   readonly #mode: LockState['mode']
   readonly #cost: KdfCost
   readonly #changes = new Emitter<[LockState]>(logger.warn, 'lock listener failed')
+  /** Holds over the stored one, which could not be written. */
+  #unsavedVerifier: AppLockConfig | undefined
   #locked = false
   #isClosed = false
   #attempts = NO_ATTEMPTS
@@ -53,7 +55,7 @@ export class AppLock {
   }
 
   hasPin(): boolean {
-    const { enabled, pinHash, salt } = this.#settings.get()['security.appLock']
+    const { enabled, pinHash, salt } = this.#verifier()
     return enabled && pinHash !== undefined && salt !== undefined
   }
 
@@ -65,18 +67,13 @@ export class AppLock {
   /** A wrong PIN is no error: the status tells how often it was wrong, and how long to wait. */
   async unlock(pin: string): Promise<boolean> {
     if (this.hasPin() && !(await this.#guess(pin))) return false
-    this.#locked = false
-    this.touch()
-    await this.#keepAttempts(NO_ATTEMPTS)
+    await this.#open()
     return true
   }
 
   /** Null removes the lock. */
   async setPin(pin: string | null, currentPin?: string): Promise<void> {
-    if (this.hasPin()) {
-      if (currentPin === undefined) throw new VelmarchError('PERMISSION_DENIED', 'The current PIN is required')
-      if (!(await this.#guess(currentPin))) throw new VelmarchError('PERMISSION_DENIED', 'Current PIN is incorrect')
-    }
+    await this.assertCurrent(currentPin)
     if (pin === null) {
       if (this.#settings.policyFor(OWN_SCOPE)['lock.required']?.locked?.value === true)
         throw new VelmarchError('POLICY_LOCKED', 'A team policy requires the app lock')
@@ -88,6 +85,33 @@ export class AppLock {
       await this.#settings.setInternal({ 'security.appLock': await verifierOf(this.#context.crypto, pin, this.#cost) })
     }
     await this.#keepAttempts(NO_ATTEMPTS)
+  }
+
+  async assertCurrent(currentPin: string | undefined): Promise<void> {
+    if (!this.hasPin()) return
+    if (currentPin === undefined) throw new VelmarchError('PERMISSION_DENIED', 'The current PIN is required')
+    if (!(await this.#guess(currentPin))) throw new VelmarchError('PERMISSION_DENIED', 'Current PIN is incorrect')
+  }
+
+  /**
+   * This passphrase seals the secrets file, so it is the right one whatever the verifier says: a change may have been
+   * cut short between the two. What cannot be saved now holds in memory, and the next start mends it the same way.
+   */
+  async follow(passphrase: string): Promise<void> {
+    if (await verifies(this.#context.crypto, passphrase, this.#verifier())) return
+    this.#unsavedVerifier = await verifierOf(this.#context.crypto, passphrase, this.#cost)
+    try {
+      await this.#settings.setInternal({ 'security.appLock': this.#unsavedVerifier })
+      this.#unsavedVerifier = undefined
+      await this.#keepAttempts(NO_ATTEMPTS)
+    } catch (error) {
+      logger.warn('the verifier of the passphrase could not be saved', { error })
+    }
+  }
+
+  /** For whoever has proved the passphrase elsewhere. Earlier wrong guesses still keep the lock waiting. */
+  async unlockProven(): Promise<void> {
+    if (!isBackingOff(this.#attempts, this.#context.clock())) await this.#open()
   }
 
   lockNow(): void {
@@ -117,11 +141,21 @@ export class AppLock {
     this.#changes.clear()
   }
 
+  #verifier(): AppLockConfig {
+    return this.#unsavedVerifier ?? this.#settings.get()['security.appLock']
+  }
+
+  #open(): Promise<void> {
+    this.#locked = false
+    this.touch()
+    return this.#keepAttempts(NO_ATTEMPTS)
+  }
+
   /** Every way to try a PIN goes through here, so that none escapes the count. */
   async #guess(pin: string): Promise<boolean> {
     const now = this.#context.clock()
     if (isBackingOff(this.#attempts, now)) return false
-    if (await verifies(this.#context.crypto, pin, this.#settings.get()['security.appLock'])) return true
+    if (await verifies(this.#context.crypto, pin, this.#verifier())) return true
     await this.#keepAttempts(afterWrongGuess(this.#attempts, now))
     return false
   }

@@ -1,11 +1,12 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { LockState } from '#core-model/settings/lock-state'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { CHEAP_KDF, crypto, openApp } from '../../../test/profile/profile.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { fakeSafeStorage } from '../../../test/main/safe-storage.ts'
+import { temporaryPathOf } from '../disk/write-whole.ts'
 import { LockController, type LockControllerOptions } from './lock-controller.ts'
 import { profilePaths } from './paths.ts'
 import { detectSecretMode, readSecretsFile } from './secrets-file.ts'
@@ -105,6 +106,26 @@ test('a new passphrase seals the file anew, and cannot be removed', async () => 
   await second.unlock('correct horse')
   expect(second.app).toBeNull()
   expect(await second.unlock('battery staple')).toMatchObject({ locked: false })
+})
+
+test.each([
+  ['the secrets file', 'correct horse'],
+  ['the verifier', 'battery staple'],
+])('when %s cannot be written at a change, %j opens the profile alone, now and later', async (failing, right) => {
+  const { start, paths } = computer(false)
+  const first = await start()
+  await first.setPin('correct horse')
+  if (failing === 'the secrets file') mkdirSync(temporaryPathOf(paths.secrets))
+  else vi.spyOn(first.app!.settings, 'setInternal').mockRejectedValue(new Error('no space'))
+  const isChanged = await first.setPin('battery staple', 'correct horse').then(Boolean, () => false)
+  expect(isChanged).toBe(right === 'battery staple')
+  first.lockNow()
+  expect(await first.unlock(right)).toMatchObject({ locked: false })
+
+  const second = await start()
+  expect(await second.unlock(right)).toMatchObject({ locked: false })
+  second.lockNow()
+  expect(await second.unlock(right)).toMatchObject({ locked: false })
 })
 
 test('a first run that ended after the file was written still gets its app lock', async () => {

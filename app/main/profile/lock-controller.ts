@@ -95,8 +95,10 @@ export class LockController {
       if (this.mode === 'safe-storage') return app.lock.setPin(pin, currentPin)
       if (pin === null)
         throw validationError('Without an OS keychain Velmarch needs an app lock passphrase to protect its data')
-      await app.lock.setPin(pin, currentPin)
+      await app.lock.assertCurrent(currentPin)
+      assertPassphrase(pin)
       await secrets.reseal((await this.#newSealer(pin)).seal)
+      await app.lock.follow(pin)
     })
   }
 
@@ -123,8 +125,8 @@ export class LockController {
     else this.#attempts = afterWrongGuess(this.#attempts, this.#now())
     try {
       // Also when the first run ended between the file and this step: else the profile could never be locked.
-      if (this.app?.lock.hasPin()) await this.app.lock.unlock(passphrase)
-      else await this.app?.lock.setPin(passphrase)
+      await this.app?.lock.follow(passphrase)
+      await this.app?.lock.unlockProven()
     } finally {
       this.#options.onChange()
     }

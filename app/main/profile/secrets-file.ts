@@ -63,13 +63,20 @@ export class FileSecretStore implements SecretStore {
     return this.persist()
   }
 
+  /** After a failure the old seal stays, also for later writes. */
   reseal(seal: Seal): Promise<void> {
-    this.#seal = seal
-    return this.persist()
+    return this.#writes.run(async () => {
+      await this.#write(seal)
+      this.#seal = seal
+    })
   }
 
   persist(): Promise<void> {
-    return this.#writes.run(async () => writeWhole(this.#path, await this.#seal(encodeMap(this.#secrets))))
+    return this.#writes.run(() => this.#write(this.#seal))
+  }
+
+  async #write(seal: Seal): Promise<void> {
+    await writeWhole(this.#path, await seal(encodeMap(this.#secrets)))
   }
 }
 
