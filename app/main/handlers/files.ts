@@ -1,18 +1,13 @@
-import { isUtf8 } from 'node:buffer'
 import { INVOKE_CHANNELS, type InvokeChannel } from '#contract/ipc/channels'
-import { VelmarchError } from '#core-model/errors'
-import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
-import { decodeBase64, encodeBase64 } from '#rpc/base64'
-import type { CoreClient } from '#rpc/client'
 import { SftpTrash } from '#sessions/trash'
 import type { AppContainer } from '../container/container.ts'
+import { readText, writeText } from '../files/remote-text.ts'
 import type { Router } from '../ipc/router.ts'
 
 /** The core's own methods, under their names. None of them reads a file's content. */
 const FS_METHODS = INVOKE_CHANNELS.filter((name): name is Extract<InvokeChannel, `fs.${string}`> =>
   name.startsWith('fs.'),
 )
-const PERMISSION_BITS = 0o7777
 
 /** The file browser: its channels to hosts, files here and there, the editor and the trash. */
 export function registerFileHandlers(router: Router, container: AppContainer): void {
@@ -69,29 +64,4 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
   }))
   router.handle('sftp.trash.remove', async ({ sftpId, item }) => (await trashOf(sftpId)).remove(item))
   router.handle('sftp.trash.empty', async ({ sftpId }) => ({ count: await (await trashOf(sftpId)).empty() }))
-}
-
-async function readText(core: CoreClient, sftpId: string, path: string): Promise<{ text: string; size: number }> {
-  const maxBytes = SFTP_TEXT_MAX_BYTES
-  const { data, truncated } = await core.request('fs.readFile', { target: { kind: 'sftp', sftpId }, path, maxBytes })
-  if (truncated)
-    throw new VelmarchError('FILE_TOO_LARGE', 'Files over 1 MB open in an external editor', { path, maxBytes })
-  const bytes = decodeBase64(data)
-  if (!isUtf8(bytes)) throw new VelmarchError('NOT_TEXT', 'The file is not UTF-8 text', { path })
-  if (bytes.includes(0)) throw new VelmarchError('NOT_TEXT', 'The file is binary', { path })
-  return { text: new TextDecoder().decode(bytes), size: bytes.length }
-}
-
-async function writeText(core: CoreClient, sftpId: string, path: string, text: string): Promise<{ size: number }> {
-  const bytes = Buffer.from(text)
-  if (bytes.length > SFTP_TEXT_MAX_BYTES)
-    throw new VelmarchError('FILE_TOO_LARGE', 'The text is over 1 MB', { path, maxBytes: SFTP_TEXT_MAX_BYTES })
-  const target = { kind: 'sftp', sftpId } as const
-  // Of the file behind a link: the link's own mode lets everybody write. A new file has none yet.
-  const mode = await core.request('fs.stat', { target, path, follow: true }).then(
-    ({ entry }) => entry.mode & PERMISSION_BITS,
-    () => undefined,
-  )
-  await core.request('fs.writeFile', { target, path, data: encodeBase64(bytes), mode, overwrite: true })
-  return { size: bytes.length }
 }

@@ -1,0 +1,19 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { containerWithHosts } from '../../../test/main/files.ts'
+import { makeFolder, startSshServer } from '../../../test/servers/sshd.ts'
+
+test('a text that a full host cannot take leaves the old one whole', async () => {
+  const server = await startSshServer({
+    sftp: 'env --ignore-signal=XFSZ prlimit --fsize=4096 /usr/lib/openssh/sftp-server',
+  })
+  onTestFinished(() => server.stop())
+  const { invoke, addHost } = await containerWithHosts()
+  const { sftpId } = await invoke('sftp.open', { hostId: await addHost(server) })
+  const folder = makeFolder(server)
+  const path = join(folder, 'notes')
+  await invoke('sftp.writeText', { sftpId, path, text: 'old' })
+  await expect(invoke('sftp.writeText', { sftpId, path, text: 'new'.repeat(9000) })).rejects.toThrow()
+  expect([readdirSync(folder), readFileSync(path, 'utf8')]).toEqual([['notes'], 'old'])
+})

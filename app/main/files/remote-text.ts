@@ -1,0 +1,35 @@
+import { isUtf8 } from 'node:buffer'
+import { VelmarchError } from '#core-model/errors'
+import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
+import { newId } from '#core-model/ids'
+import { decodeBase64 } from '#rpc/base64'
+import type { CoreClient } from '#rpc/client'
+import { replaceRemote } from './remote-file.ts'
+
+export async function readText(
+  core: CoreClient,
+  sftpId: string,
+  path: string,
+): Promise<{ text: string; size: number }> {
+  const maxBytes = SFTP_TEXT_MAX_BYTES
+  const { data, truncated } = await core.request('fs.readFile', { target: { kind: 'sftp', sftpId }, path, maxBytes })
+  if (truncated)
+    throw new VelmarchError('FILE_TOO_LARGE', 'Files over 1 MB open in an external editor', { path, maxBytes })
+  const bytes = decodeBase64(data)
+  if (!isUtf8(bytes)) throw new VelmarchError('NOT_TEXT', 'The file is not UTF-8 text', { path })
+  if (bytes.includes(0)) throw new VelmarchError('NOT_TEXT', 'The file is binary', { path })
+  return { text: new TextDecoder().decode(bytes), size: bytes.length }
+}
+
+export async function writeText(
+  core: CoreClient,
+  sftpId: string,
+  path: string,
+  text: string,
+): Promise<{ size: number }> {
+  const bytes = Buffer.from(text)
+  if (bytes.length > SFTP_TEXT_MAX_BYTES)
+    throw new VelmarchError('FILE_TOO_LARGE', 'The text is over 1 MB', { path, maxBytes: SFTP_TEXT_MAX_BYTES })
+  await replaceRemote({ core, target: { kind: 'sftp', sftpId }, path }, bytes, `.velmarch-${newId()}.tmp`)
+  return { size: bytes.length }
+}
