@@ -65,6 +65,10 @@ export class SessionLayer {
       this.bridge.flush()
       this.prompts.resendPending()
     })
+    context.on(
+      'entitiesChanged',
+      ({ types }) => types.includes('port_forward_rule') && this.live?.forwards.stopDeleted(),
+    )
     context.on('pageReady', () => this.prompts.resendPending())
     context.on('pageLost', (pageId) => this.#closeOwnedBy(pageId))
     context.onClose(

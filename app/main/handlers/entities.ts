@@ -1,10 +1,12 @@
 import { copyEntities, moveEntities } from '#services/copy/copy'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
+import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
+import { allowAutoStart } from '#sessions/forwards/approval'
 import { mapInSlices } from '#store/time-slice'
 import type { AppContainer } from '../container/container.ts'
+import { profileDeps } from '../container/session-deps.ts'
 import type { Router } from '../ipc/router.ts'
 import { maskResolved, redactEntity, restoreSecrets } from '../ipc/secret-mask.ts'
-import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
 
 /** The records in the vaults. None leaves with its secrets, and a team's rules are checked before any write. */
 export function registerEntityHandlers(router: Router, container: AppContainer): void {
@@ -26,6 +28,11 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     const saved = await entities().transaction(async (inner) =>
       inner.save(restoreSecrets(entity, await inner.get(entity.id)), { approve }),
     )
+    if (saved.type === 'port_forward_rule')
+      await allowAutoStart(
+        profileDeps(() => container.app),
+        saved,
+      )
     return redactEntity(saved)
   })
   router.handle('entities.duplicate', async ({ id }) => redactEntity(await entities().duplicate(id)))

@@ -3,7 +3,7 @@ import type { ForwardKind } from '#core-model/records/forwards'
 import { addTrustedHost } from '../../../test/main/container.ts'
 import { installation } from '../../../test/main/installation.ts'
 import { hostIn, ruleFor } from '../../../test/profile/records.ts'
-import { freePort } from '../../../test/servers/servers.ts'
+import { accepts, freePort } from '../../../test/servers/servers.ts'
 import { eventually } from '../../../test/core/sessions.ts'
 import { startSshServer } from '../../../test/servers/sshd.ts'
 import { startEcho } from '../../../test/servers/echo.ts'
@@ -41,4 +41,46 @@ test('the test of a forward tells a destination that speaks from a silent one an
   }
   expect([await verdictOn('local'), await verdictOn('dynamic')]).toEqual(['open', 'reached'])
   await eventually(() => server.children().length === 0)
+})
+
+async function withHost() {
+  const app = installation()
+  const [server, echo, main] = await Promise.all([startSshServer(), startEcho(), app.start()])
+  onTestFinished(() => {
+    echo.stop()
+    return server.stop()
+  })
+  return { app, echo, main, host: await addTrustedHost(main, server) }
+}
+
+test('a rule starts by itself only when a person has saved or started it here, as it is now', async () => {
+  const { app, echo, main, host } = await withHost()
+  const newRule = () => echo.ruleVia(host, 'remote', { autoStart: 'on-app-start' })
+  const [saved, started, brought, replaced] = await Promise.all([newRule(), newRule(), newRule(), newRule()])
+  for (const entity of [saved, replaced]) await main.invoke('entities.save', { entity })
+  // As a restore writes them.
+  for (const rule of [started, brought, { ...replaced, destPort: 22 }]) await main.container.app.entities.save(rule)
+  await main.invoke('fwd.start', { ruleId: started.id })
+  await main.close()
+
+  const { until } = await app.start()
+  const ends = [saved, started, brought, replaced].map(({ id }) =>
+    until('fwd.state', ({ ruleId, state }) => ruleId === id && state !== 'starting'),
+  )
+  expect((await Promise.all(ends)).map(({ state }) => state)).toEqual([
+    'active',
+    'active',
+    'needs-approval',
+    'needs-approval',
+  ])
+})
+
+test('a forward ends with its rule, also when that goes with its host', async () => {
+  const { echo, main, host } = await withHost()
+  const rule = await main.container.app.entities.save(await echo.ruleVia(host, 'local'))
+  await main.invoke('fwd.start', { ruleId: rule.id })
+  await main.invoke('entities.delete', { ids: [host.id] })
+  await main.until('fwd.state', ({ state }) => state === 'stopped')
+  expect(await accepts(rule.bindPort)).toBe(false)
+  await expect.poll(() => main.invoke('fwd.status')).toEqual([])
 })

@@ -6,6 +6,11 @@ import { contentOf, textHash } from './stamps.ts'
 /** Where a device keeps the approval keys that its user gave, by rule id. */
 export const FORWARD_APPROVALS_META = 'forwards.approvals'
 
+/** Where a device keeps the key of a rule that its user has let start by itself. */
+export function autoStartMetaKey(ruleId: string): string {
+  return `forwards.autoStart.${ruleId}`
+}
+
 /** Where a device keeps that its user was warned: a host's telnet connection can be read on its way. */
 export function telnetWarnedMetaKey(hostId: string): string {
   return `telnet.warned.${hostId}`

@@ -1,6 +1,8 @@
 import {
+  autoStartMetaKey,
   effectiveBindAddress,
   FORWARD_APPROVALS_META,
+  forwardApprovalKey,
   forwardApprovalNeeded,
   type ForwardTarget,
   type FwdApproval,
@@ -51,6 +53,26 @@ export async function approve(deps: SessionDeps, rule: PortForwardRule, key: str
     ...(await readRecord(deps.meta, FORWARD_APPROVALS_META)),
     [rule.id]: key,
   })
+}
+
+/** The person has saved or started the rule on this device. What a restore or a sync brings has had neither. */
+export async function allowAutoStart(deps: AutoStartDeps, rule: PortForwardRule): Promise<void> {
+  if (rule.autoStart !== 'none') await deps.meta.set(autoStartMetaKey(rule.id), await autoStartKey(deps, rule))
+}
+
+/** For a rule without a pending approval. One that needed an approval has had the person's word with it. */
+export async function mayStartUnattended(deps: SessionDeps, rule: PortForwardRule): Promise<boolean> {
+  if (rule.autoStart === 'none' || forwardApprovalNeeded(rule, findVault(await deps.vaults(), rule.vaultId)))
+    return true
+  return (await deps.meta.get(autoStartMetaKey(rule.id))) === (await autoStartKey(deps, rule))
+}
+
+type AutoStartDeps = Pick<SessionDeps, 'entities' | 'meta'>
+
+/** With the address of its host, which a restore may replace under a rule that it leaves alone. */
+async function autoStartKey({ entities }: AutoStartDeps, rule: PortForwardRule): Promise<string> {
+  const host = await entities.get(rule.hostId)
+  return `${forwardApprovalKey(rule)}@${host?.type === 'host' ? host.address : ''}`
 }
 
 async function targetOf(deps: SessionDeps, { hostId }: PortForwardRule): Promise<ForwardTarget | undefined> {

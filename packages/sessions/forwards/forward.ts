@@ -10,7 +10,7 @@ import { causeOf, connectionLost, errorKind, toErrorData } from '../connect/erro
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ReconnectPolicy } from '../connect/reconnect.ts'
-import { assertBindAllowed, pendingApproval, readRule } from './approval.ts'
+import { allowAutoStart, assertBindAllowed, mayStartUnattended, pendingApproval, readRule } from './approval.ts'
 import { toForwardRule } from './binds.ts'
 
 /** Another try cannot mend these, and refused logins lock accounts. */
@@ -141,11 +141,12 @@ export class Forward {
     const rule = (this.rule = await readRule(deps.entities, this.status.ruleId))
     await assertBindAllowed(deps, rule)
     const approval = await pendingApproval(deps, rule)
-    if (approval) {
+    if (approval || !(interactive || (await mayStartUnattended(deps, rule)))) {
       this.#update({ state: 'needs-approval' })
       const message = 'Approve this port forwarding rule on this device before it starts.'
       throw new VelmarchError('FWD_NEEDS_APPROVAL', message, { approval })
     }
+    if (interactive) await allowAutoStart(deps, rule)
     try {
       if (this.#context.isBindTaken(rule)) {
         const details = { address: effectiveBindAddress(rule), port: rule.bindPort }

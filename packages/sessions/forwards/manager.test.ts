@@ -11,6 +11,7 @@ import { accepts } from '../../../test/servers/servers.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 import type { ReconnectOptions } from '../connect/reconnect.ts'
+import { allowAutoStart, readRule } from './approval.ts'
 import { bindOverlaps } from './binds.ts'
 
 const BYTES = randomBytes(300_000)
@@ -33,6 +34,7 @@ async function setUp(retry: ReconnectOptions = { initialDelaySec: 0.01 }) {
   const addRule = async (host: Host, kind: ForwardKind = 'local', fields?: Partial<PortForwardRule>) => {
     const rule = await echo.ruleVia(host, kind, fields)
     await world.save(rule)
+    await allowAutoStart(world.deps, await readRule(world.deps.entities, rule.id))
     return rule
   }
   const reaches = ({ id }: PortForwardRule, matches: (status: FwdStatus) => unknown) =>

@@ -75,6 +75,17 @@ export class ForwardManager {
       })
   }
 
+  /** A forward whose rule is gone would keep its port, with no row left to stop it by. */
+  async stopDeleted(): Promise<void> {
+    const stopIfDeleted = async ([ruleId, forward]: [string, Forward]) => {
+      if (await this.#deps.entities.get(ruleId)) return
+      await forward.stop()
+      // An undo may have brought it back meanwhile.
+      if (!(await this.#deps.entities.get(ruleId))) this.#forwards.delete(ruleId)
+    }
+    await Promise.all([...this.#forwards].map(stopIfDeleted))
+  }
+
   async startAppRules(): Promise<FwdStatus[]> {
     const statuses: FwdStatus[] = []
     for (const { id, autoStart } of await this.#deps.entities.list('port_forward_rule'))
