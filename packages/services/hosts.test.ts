@@ -90,3 +90,31 @@ test('a search keeps to a group with all below it, and to hosts with every tag',
   expect(await hosts.search('', [], { vaultId: team.id })).toEqual([elsewhere.id])
   expect(await hosts.search('one', [one.id, two.id])).toEqual([deep.id])
 })
+
+test('a shared host that names personal records gets nothing of them', async () => {
+  const { entities, store, personal, team } = await openProfile()
+  const key = keyIn(personal)
+  const identity = identityIn(personal, { password: 'mine', keyId: key.id })
+  const group = groupIn(personal, { config: { password: 'mine' } })
+  const [snippet, jump] = [snippetIn(personal), hostIn(personal)]
+  const sharedIdentity = identityIn(team, { keyId: key.id })
+  // As a sync brings them: no save would take them.
+  for (const record of [key, identity, group, snippet, jump, sharedIdentity]) await store.putItem(record)
+  const connect = async (fields: Parameters<typeof hostIn>[1]) => {
+    const host = hostIn(team, fields)
+    await store.putItem(host)
+    return new HostService(entities).buildConnectContext(host.id)
+  }
+  for (const [field, fields] of [
+    ['identityId', { config: { identityId: identity.id } }],
+    ['keyId', { config: { keyId: key.id } }],
+    ['identity.keyId', { config: { identityId: sharedIdentity.id } }],
+    ['startupSnippetId', { config: { startupSnippetId: snippet.id } }],
+    ['parentGroupId', { parentGroupId: group.id }],
+  ] as const) {
+    const { keys, resolved } = await connect(fields)
+    expect([keys, resolved.effectivePassword.value, resolved.startupSnippetId.value]).toEqual([[], null, null])
+    expect(resolved.missingRefs).toMatchObject([{ field }])
+  }
+  await expect(connect({ config: { hostChain: [jump.id] } })).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
+})

@@ -136,7 +136,8 @@ export class HostService {
     const host = hostOf(snapshot, hostId)
     const resolved = withoutItself(host, snapshot.resolve(host))
     const chain = resolved.hostChain.value ?? []
-    throwIfInvalid(validateHostChain(host, chain, snapshot.hosts))
+    const neighbours = [...snapshot.hosts.values()].filter(({ vaultId }) => vaultId === host.vaultId)
+    throwIfInvalid(validateHostChain(host, chain, neighbours))
     const hops = chain.map((id) => {
       const hop = hostOf(snapshot, id)
       return { host: hop, resolved: snapshot.resolve(hop) }

@@ -80,28 +80,38 @@ export function resolveHostConfig(host: Host, context: ResolveContext): Resolved
 /**
  * Resolves many hosts with one context. What the groups above a host give is worked out once for each group; a host
  * lays its own few values over it.
+ *
+ * A record of another vault counts as missing: else whoever can write a shared host could name a personal identity,
+ * and have its password sent to an address of their choice.
  */
 export function hostResolver(context: ResolveContext): (host: Host) => ResolvedHostConfig {
-  const { identitiesById, personalCredentialFor } = context
   const defaults = defaultLevel(context.defaults)
-  const inherited = new Map<string | null, ResolvedHostConfig>()
+  const inherited = new Map<string, ResolvedHostConfig>()
 
   return (host) => {
-    let above = inherited.get(host.parentGroupId)
-    if (!above) inherited.set(host.parentGroupId, (above = groupLevel(host.parentGroupId, defaults, context)))
-    const resolved = layOver(above, host.config, { kind: 'host', id: host.id, name: host.label }, identitiesById)
+    const { vaultId, parentGroupId } = host
+    const place = `${vaultId}/${parentGroupId}`
+    let above = inherited.get(place)
+    if (!above) inherited.set(place, (above = groupLevel(host, defaults, context)))
+    const resolved = layOver(above, host, { kind: 'host', id: host.id, name: host.label }, context)
+    let loginVaultId = vaultId
     if (resolved.credentialsFromPersonal.value) {
       // Without a personal credential the host has no login: the saved ones are never used in its place.
-      const credential = personalCredentialFor?.(host.id)
+      const credential = context.personalCredentialFor?.(host.id)
       const source: ValueSource = credential ? { kind: 'personal', id: credential.id } : { kind: 'personal' }
       const identityId = credential?.identityId ?? null
-      Object.assign(resolved, loginOf(identityId === null ? credential : identitiesById.get(identityId), source))
+      loginVaultId = credential?.vaultId ?? vaultId
+      const login = identityId === null ? credential : findIn(loginVaultId, context.identitiesById, identityId)
+      Object.assign(resolved, loginOf(login, source))
       resolved.identityId = { value: identityId, source }
     }
+    resolved.missingRefs = [...above.missingRefs, ...missingRefs(resolved, context, vaultId, loginVaultId)]
+    // Both are looked up by their ids later.
+    resolved.keyId = unlessForeign(resolved.keyId, loginVaultId, context.keysById)
+    resolved.startupSnippetId = unlessForeign(resolved.startupSnippetId, vaultId, context.snippetsById)
     resolved.effectiveUsername = resolved.username
     resolved.effectivePassword = resolved.password
     resolved.effectiveKeyId = resolved.keyId
-    resolved.missingRefs = [...above.missingRefs, ...missingRefs(resolved, context)]
     return resolved
   }
 }
@@ -178,12 +188,16 @@ function defaultLevel(settings: Settings): ResolvedHostConfig {
   }
 }
 
-/** What a host in this group inherits. */
-function groupLevel(groupId: string | null, defaults: ResolvedHostConfig, context: ResolveContext): ResolvedHostConfig {
+/** What a host inherits from its groups. */
+function groupLevel(
+  { vaultId, parentGroupId }: Host,
+  defaults: ResolvedHostConfig,
+  context: ResolveContext,
+): ResolvedHostConfig {
   const groups = new Map<string, Group>()
   const missing: MissingRef[] = []
-  for (let id = groupId; id !== null;) {
-    const group = context.groupsById.get(id)
+  for (let id = parentGroupId; id !== null;) {
+    const group = findIn(vaultId, context.groupsById, id)
     if (!group || groups.has(id)) {
       missing.push({ field: 'parentGroupId', id })
       break
@@ -192,7 +206,7 @@ function groupLevel(groupId: string | null, defaults: ResolvedHostConfig, contex
     id = group.parentGroupId
   }
   const level = [...groups.values()].reduceRight(
-    (above, { id, name, config }) => layOver(above, config, { kind: 'group', id, name }, context.identitiesById),
+    (above, group) => layOver(above, group, { kind: 'group', id: group.id, name: group.name }, context),
     defaults,
   )
   return { ...level, missingRefs: missing }
@@ -201,15 +215,15 @@ function groupLevel(groupId: string | null, defaults: ResolvedHostConfig, contex
 /** The values of one level over those of the levels above it. An identity beats the login set on its own level. */
 function layOver(
   above: ResolvedHostConfig,
-  config: ConfigOverrides,
+  { config, vaultId }: Host | Group,
   source: ValueSource,
-  identitiesById: ResolveContext['identitiesById'],
+  { identitiesById }: ResolveContext,
 ): ResolvedHostConfig {
   const level = { ...above }
   for (const field of INHERITABLE_FIELDS) setField(level, field, config[field], source)
   const { identityId: id } = config
   if (id) {
-    const identity = identitiesById.get(id)
+    const identity = findIn(vaultId, identitiesById, id)
     Object.assign(level, loginOf(identity, { kind: 'identity', id, ...(identity && { name: identity.label }) }))
   }
   return level
@@ -237,17 +251,38 @@ function loginOf(
   }
 }
 
-function missingRefs(resolved: ResolvedHostConfig, context: ResolveContext): MissingRef[] {
+function missingRefs(
+  resolved: ResolvedHostConfig,
+  context: ResolveContext,
+  vaultId: string,
+  loginVaultId: string,
+): MissingRef[] {
   const { identityId, keyId, startupSnippetId, hostChain } = resolved
   const missing: MissingRef[] = []
-  const check = (field: MissingRef['field'], id: string | null, records?: ReadonlyMap<string, unknown>) => {
-    if (id !== null && records && !records.has(id)) missing.push({ field, id })
+  const check = (field: MissingRef['field'], id: string | null, records: Records | undefined, within = vaultId) => {
+    if (id !== null && records && !findIn(within, records, id)) missing.push({ field, id })
   }
-  check('identityId', identityId.value, context.identitiesById)
+  check('identityId', identityId.value, context.identitiesById, loginVaultId)
   const isFromIdentity =
     keyId.source.kind === 'identity' || (keyId.source.kind === 'personal' && identityId.value !== null)
-  check(isFromIdentity ? 'identity.keyId' : 'keyId', keyId.value, context.keysById)
+  check(isFromIdentity ? 'identity.keyId' : 'keyId', keyId.value, context.keysById, loginVaultId)
   check('startupSnippetId', startupSnippetId.value, context.snippetsById)
   for (const id of new Set(hostChain.value)) check('hostChain', id, context.hostsById)
   return missing
+}
+
+type Records<Item = { vaultId: string }> = ReadonlyMap<string, Item>
+
+function findIn<Item extends { vaultId: string }>(
+  vaultId: string,
+  records: Records<Item>,
+  id: string,
+): Item | undefined {
+  const record = records.get(id)
+  return record?.vaultId === vaultId ? record : undefined
+}
+
+function unlessForeign(reference: Resolved<string>, vaultId: string, records: Records | undefined): Resolved<string> {
+  const record = reference.value === null ? undefined : records?.get(reference.value)
+  return record && record.vaultId !== vaultId ? { ...reference, value: null } : reference
 }
