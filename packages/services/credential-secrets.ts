@@ -89,7 +89,10 @@ export class CredentialSecrets {
         else {
           await secrets.#saveIndex()
           // Together with the records, so that whoever hears of a new password does not read the old one.
-          stop = store.onChange(() => this.#take(secrets))
+          stop = store.onChange(() => {
+            stop()
+            this.#take(secrets)
+          })
         }
         return result
       })

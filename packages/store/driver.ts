@@ -2,6 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { VelmarchError } from '#core-model/errors'
 import { startCheckpoints } from './checkpoints.ts'
+import { journalFlusher } from './flush.ts'
 import { yieldIfOverdue } from './time-slice.ts'
 import type { SqlDriver, SqlHandle, SqlRow, SqlValue } from './types.ts'
 
@@ -17,8 +18,7 @@ export function openNodeSqlite(path: string, checkpointEveryMs = 30_000): SqlDri
     // The commit of a large batch goes through its journal page by page: at twice the usual size, in half the time.
     // A file that exists keeps its own.
     translated(() => database.exec('PRAGMA page_size = 8192'))
-    // NORMAL does not wait for the disk at each commit: on a busy one that takes long, and every terminal would stand
-    // still. A power cut may undo the last seconds but never damages the file.
+    // NORMAL does not wait for the disk at a commit; `flush` does. A power cut never damages the file.
     translated(() => database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON'))
   } catch (error) {
     database.close()
@@ -28,13 +28,14 @@ export function openNodeSqlite(path: string, checkpointEveryMs = 30_000): SqlDri
   const driver = makeNodeSqliteDriver(database)
   return {
     ...driver,
+    flush: database.location() === null ? async () => {} : journalFlusher(path),
     async close() {
       await Promise.all([driver.close(), stopCheckpoints()])
     },
   }
 }
 
-export function makeNodeSqliteDriver(database: DatabaseSync): SqlDriver {
+function makeNodeSqliteDriver(database: DatabaseSync): Omit<SqlDriver, 'flush'> {
   const root: Scope = { open: true }
   const innermost = new AsyncLocalStorage<Scope>()
   const statements = new Map<string, StatementSync>()

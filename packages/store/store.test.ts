@@ -1,13 +1,15 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { type FileHandle, open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { utf8 } from '#core-model/bytes'
 import type { Vault } from '#core-model/records/entities'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { decodeJson, openLocal, sealLocal } from '#crypto/envelope'
 import { createSodiumProvider } from '#crypto/sodium'
+import { hostIn } from '../../test/profile/records.ts'
 import { watchLog } from '../../test/system/log.ts'
 import { openNodeSqlite } from './driver.ts'
 import { Store } from './store.ts'
@@ -278,4 +280,22 @@ test('the journal is written back beside the event loop', async () => {
   onTestFinished(() => driver.close())
   await driver.exec("CREATE TABLE texts (text TEXT); INSERT INTO texts VALUES ('written back')")
   await expect.poll(() => readFileSync(path).includes('written back')).toBe(true)
+})
+
+test('a write ends only when it is on the disk, and nobody else waits for that', async () => {
+  const { store } = await openStore()
+  await using anyFile = await open(import.meta.filename)
+  const disk = Promise.withResolvers<void>()
+  const files: FileHandle = Object.getPrototypeOf(anyFile)
+  const datasync = vi.spyOn(files, 'datasync').mockReturnValue(disk.promise)
+  onTestFinished(() => datasync.mockRestore())
+  const host = hostIn({ id: vaultId })
+  const hasEnded = vi.fn()
+  const writes = [store.putItem(host), store.secrets.set('name', 'secret')].map((write) => write.then(hasEnded))
+  await expect.poll(() => datasync).toHaveBeenCalled()
+  await store.logChunks.put('log', 0, utf8('output'))
+  expect([(await store.getItem(host.id))?.id, await store.secrets.get('name')]).toEqual([host.id, 'secret'])
+  expect(hasEnded).not.toHaveBeenCalled()
+  disk.resolve()
+  await Promise.all(writes)
 })

@@ -55,6 +55,7 @@ export interface ItemFilter<Type extends EntityType> {
 /** What a store shares with those of its transactions. */
 interface Profile {
   rows: RowSeal
+  flush: SqlDriver['flush']
   changes: Emitter<[ChangeEvent]>
   /** Hosts and groups that still hold settings of an earlier version. */
   retired: Set<string>
@@ -77,7 +78,8 @@ const PAGE_ROWS = 250
 
 /**
  * The records of one profile: sealed in its database, readable in memory. The body of a `transaction` gets a store of
- * its own, which sees what it has written so far. Everybody else sees it, and hears of it once, after the commit.
+ * its own, which sees what it has written so far. Everybody else sees it, and hears of it once, after the commit. The
+ * writer's own call ends later, when the change is on the disk.
  */
 export class Store {
   readonly outbox
@@ -89,6 +91,8 @@ export class Store {
   readonly pinnedKeys
 
   readonly #sql: SqlHandle
+  /** For single statements that must last. Logs, recordings and the cursors of sync can lose their last seconds. */
+  readonly #lasting: SqlHandle
   readonly #profile: Profile
   readonly #outer: Store | undefined
   readonly #records: Records
@@ -106,7 +110,12 @@ export class Store {
       await secrets.set(keyName, key)
     }
     const changes = new Emitter<[ChangeEvent]>(logger.error, 'A change listener failed')
-    const store = new Store(driver, { rows: new RowSeal(crypto, key), changes, retired: new Set() })
+    const store = new Store(driver, {
+      rows: new RowSeal(crypto, key),
+      changes,
+      retired: new Set(),
+      flush: () => driver.flush(),
+    })
     // Fails here, and not at some later reading, when the database was sealed with another key.
     await store.listVaults()
     // The library is read while the windows are being drawn. A failure reaches whoever lists it.
@@ -116,6 +125,7 @@ export class Store {
 
   private constructor(sql: SqlHandle, profile: Profile, outer?: Store) {
     this.#sql = sql
+    this.#lasting = outer ? sql : { ...sql, run: (...args) => sql.run(...args).finally(profile.flush) }
     this.#profile = profile
     this.#outer = outer
     this.#records = new Records(outer && outer.#records)
@@ -124,9 +134,9 @@ export class Store {
     this.cursors = cursorTable(sql)
     this.logChunks = logChunkTable(sql, profile.rows)
     this.recordings = recordingTable(sql, profile.rows)
-    this.meta = metaTable(sql, profile.rows)
-    this.secrets = secretTable(sql, profile.rows)
-    this.pinnedKeys = pinnedKeyTable(sql)
+    this.meta = metaTable(this.#lasting, profile.rows)
+    this.secrets = secretTable(this.#lasting, profile.rows)
+    this.pinnedKeys = pinnedKeyTable(this.#lasting)
   }
 
   /**
@@ -237,7 +247,7 @@ export class Store {
   }
 
   async putVaultKey(vaultId: string, keyVersion: number, key: Uint8Array): Promise<void> {
-    await this.#sql.run(
+    await this.#lasting.run(
       `INSERT INTO vault_keys (vault_id, key_version, enc) VALUES (?, ?, ?)
        ON CONFLICT (vault_id, key_version) DO UPDATE SET enc = excluded.enc`,
       [vaultId, keyVersion, this.#profile.rows.seal(ROW_TYPES.vaultKey, `${vaultId}:${keyVersion}`, key)],
@@ -284,7 +294,9 @@ export class Store {
     })
     inner.#records.commitTo(this.#records)
     this.#vaults = inner.#vaults
-    if (!this.#outer) this.#announce(this.#records.takeChanges())
+    if (this.#outer) return result
+    this.#announce(this.#records.takeChanges())
+    await this.#profile.flush()
     return result
   }
 

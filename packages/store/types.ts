@@ -20,6 +20,8 @@ export interface SqlHandle {
 }
 
 export interface SqlDriver extends SqlHandle {
+  /** Ends when all that has been committed would survive a power cut. Other calls do not wait for it. */
+  flush(): Promise<void>
   /** Runs what was called before; later calls fail. */
   close(): Promise<void>
 }
