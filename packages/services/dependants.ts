@@ -30,7 +30,10 @@ export function ownerIdOf(record: Readonly<Entity>): string | null {
   }
 }
 
-/** Finds what lies in a record or belongs to it. Each list is read once, when it is first needed. */
+/**
+ * Finds what lies in a record or belongs to it; what belongs to a host, in whatever vault it lies. Each list is read
+ * once, when it is first needed.
+ */
 export function dependantsIn(entities: EntityService): (owner: StoredRecord) => Promise<StoredRecord[]> {
   const byOwner = new Map<EntityType, Map<string | null, StoredRecord[]>>()
   return async (owner) => {
@@ -41,8 +44,7 @@ export function dependantsIn(entities: EntityService): (owner: StoredRecord) => 
       byOwner.set(type, records)
       found.push(...(records.get(owner.id) ?? []))
     }
-    // The person's own login for a shared host lies in the personal vault.
-    return found.filter(({ type, vaultId }) => type === 'personal_credential' || vaultId === owner.vaultId)
+    return found.filter(({ vaultId }) => owner.type === 'host' || vaultId === owner.vaultId)
   }
 }
 

@@ -120,6 +120,15 @@ test('what belongs to a deleted record goes with it, and the rest moves up', asy
   expect(await entities.list('host')).toEqual([])
 })
 
+test("a host's forwarding rules go with it from every vault that can be written", async () => {
+  const { entities, personal, team, addVault, store } = await openProfile()
+  const host = await entities.save(hostIn(team))
+  const viewed = await addVault({ permission: 'view' })
+  for (const { id: vaultId } of [personal, viewed]) await store.putItem(ruleFor(host, { vaultId }))
+  await entities.delete([host.id])
+  expect(await store.listItems()).toMatchObject([{ vaultId: viewed.id }])
+})
+
 test('a deletion that fails half-way deletes nothing', async () => {
   const { entities, personal, addVault, store } = await openProfile()
   const [host, viewed] = [await entities.save(hostIn(personal)), await addVault({ permission: 'view' })]

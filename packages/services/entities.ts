@@ -100,12 +100,17 @@ class Entities implements EntityService {
       const record = await this.get(id)
       if (record) doomed.set(id, record)
     }
+    const viewOnly = new Set(
+      (await store.listVaults()).filter(({ permission }) => permission === 'view').map(({ id }) => id),
+    )
     // Grows while it is walked.
     for (const record of doomed.values()) {
       await yieldIfOverdue()
       assertWritable(await getVault(context, record.vaultId))
       const outlived = !cascade && (record.type === 'group' || record.type === 'snippet_package')
-      if (!outlived) for (const dependant of await dependantsOf(record)) doomed.set(dependant.id, dependant)
+      for (const dependant of outlived ? [] : await dependantsOf(record))
+        // What others have put into a view-only vault must not keep a person from deleting their own host.
+        if (!viewOnly.has(dependant.vaultId)) doomed.set(dependant.id, dependant)
     }
 
     for (const record of await outlivingRecords(this, doomed)) await this.save(record)

@@ -47,7 +47,8 @@ export async function buildPlan(
     plan.selected.add(record.id)
     add(record)
     if (record.type === 'snippet_package') return
-    for (const member of await dependantsOf(record)) if (member.type !== 'personal_credential') await select(member)
+    for (const member of await dependantsOf(record))
+      if (member.type !== 'personal_credential' && member.vaultId === record.vaultId) await select(member)
   }
 
   for (const record of chosen) await select(record)
