@@ -19,11 +19,11 @@ export class MainLanguage {
   }
 
   get language(): Language {
-    return (this.#current ??= resolveLanguage('system', this.#system()))
+    return (this.#current ??= resolveLanguage('system', this.#preferred()))
   }
 
   choose(choice: LanguageChoice = 'system'): void {
-    const language = resolveLanguage(choice, this.#system())
+    const language = resolveLanguage(choice, this.#preferred())
     if (language === this.language) return
     this.#current = language
     for (const listener of this.#listeners) listener(language)
@@ -40,5 +40,14 @@ export class MainLanguage {
 
   notify(): Translator {
     return bundleTranslator(this.language, this.#catalogues[this.language]?.notify, NOTIFY_TEXT)
+  }
+
+  #preferred(): string[] {
+    try {
+      return this.#system()
+    } catch {
+      // A system that cannot tell prefers none.
+      return []
+    }
   }
 }

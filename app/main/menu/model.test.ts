@@ -32,3 +32,12 @@ test('a change of language is told once, and what a catalogue lacks is English',
   const model = modelOf('linux', language.menu())
   expect(['tab.new', 'tab.close'].map((id) => findMenuLeaf(model, id)?.label)).toEqual(['Neuer Tab', 'Close Tab'])
 })
+
+test('a system that cannot tell its languages gets English, or the chosen one', () => {
+  const language = new MainLanguage(() => {
+    throw new Error('no locale')
+  })
+  expect(language.language).toBe('en')
+  language.choose('de')
+  expect(language.language).toBe('de')
+})
