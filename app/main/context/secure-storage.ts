@@ -1,10 +1,20 @@
 import type { SecretStorage } from '../../desktop/desktop-shell.ts'
+import { isPassphraseFile } from '../profile/passphrase-sealer.ts'
+import { readSecretsFile } from '../profile/secrets-file.ts'
 
 export type SecureStorageStatus =
   | { available: true; backend: string }
-  | { available: false; reason: 'encryption-unavailable' | 'basic-text-backend' }
+  | { available: false; reason: 'encryption-unavailable' | 'basic-text-backend' | 'passphrase-profile' }
 
-export async function secureStorageStatus(storage: SecretStorage, platform: string): Promise<SecureStorageStatus> {
+/** A profile with a passphrase does not ask: a locked keyring would hold it up with a question of its own. */
+export async function secureStorageStatus(
+  storage: SecretStorage,
+  platform: string,
+  secretsPath: string,
+): Promise<SecureStorageStatus> {
+  // The opening tells of a file that cannot be read.
+  const existing = await readSecretsFile(secretsPath).catch(() => null)
+  if (existing && isPassphraseFile(existing)) return { available: false, reason: 'passphrase-profile' }
   const { available, backend = platform } = await storage.status()
   if (!available) return { available, reason: 'encryption-unavailable' }
   // It would keep the key in the clear.

@@ -111,6 +111,43 @@ test('the last window quits in order: its place is kept, the core ends, copies o
   expect((await containerForTest({ dir })).window.frame.options).toMatchObject({ bounds: place, maximized: true })
 })
 
+test('a profile with a passphrase opens its window where the last stood, whatever the keyring does', async () => {
+  const dir = temporaryFolder()
+  const first = await containerForTest({ dir, hasKeyring: false })
+  await first.invoke('lock.setPin', { pin: 'a long passphrase' })
+  const place = { x: 40, y: 50, width: 1000, height: 700 }
+  await first.window.frame.setBounds(place)
+  await first.close()
+
+  const { main, desktop } = await makeMainProcess(dir)
+  onTestFinished(() => (desktop.quit(), desktop.ended))
+  const status = vi.spyOn(desktop.secrets, 'status')
+  await main.start([])
+  await main.openFirstWindow()
+  expect(desktop.windows()[0]?.options.bounds).toEqual(place)
+  expect(status).not.toHaveBeenCalled()
+})
+
+test.each([
+  [
+    [100, 50, 1000, 700],
+    [140, 90, 1000, 700],
+  ],
+  [
+    [920, 380, 1000, 700],
+    [0, 0, 1000, 700],
+  ],
+  [
+    [0, 0, 1920, 1080],
+    [40, 40, 1880, 1040],
+  ],
+] as const)('beside a window at %j the next opens at %j', async (...places) => {
+  const [first, second] = places.map(([x, y, width, height]) => ({ x, y, width, height }))
+  const { window, openWindow } = await containerForTest()
+  await window.frame.setBounds(first!)
+  expect((await openWindow()).frame.options.bounds).toEqual(second)
+})
+
 test('a second quit is the way out of a stop that hangs', async () => {
   const { desktop, container } = await containerForTest()
   const hang = Promise.withResolvers<void>()

@@ -126,7 +126,7 @@ export class MainProcess {
       deviceName: hostname(),
       core: sidecar,
       events: this.events,
-      secureStorage: await secureStorageStatus(desktop.secrets, platform),
+      secureStorage: await secureStorageStatus(desktop.secrets, platform, paths.secrets),
       safeStorage: desktop.secrets,
       testPassphrase: launch.testPassphrase,
       clipboard: platformClipboard(desktop.clipboard, platform),

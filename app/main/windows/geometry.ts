@@ -3,6 +3,8 @@ import type { Display, Rect, Size } from '../../desktop/desktop-shell.ts'
 
 export const DEFAULT_WINDOW: Size = { width: 1280, height: 800 }
 export const MIN_WINDOW: Size = { width: 900, height: 600 }
+/** Enough to show the title bar of the window beneath. */
+const CASCADE_STEP = 40
 
 /** That of the display which holds most of the saved window, or lies nearest to it; else the primary one's. */
 export function workAreaFor(saved: Rect | null, displays: readonly Display[]): Rect {
@@ -26,6 +28,16 @@ export function windowGeometry(saved: Rect | null, area: Rect): { bounds: Size &
   const x = clamp(saved.x, left, left + room.width - width)
   const y = clamp(saved.y, top, top + room.height - height)
   return { bounds: { x, y, width, height }, min }
+}
+
+/** A step right and down; where there is no room for that, back to the area's edge. */
+export function cascaded({ x, y, width, height }: Rect, area: Rect): Rect {
+  const step = (at: number, length: number, start: number, room: number) =>
+    at + CASCADE_STEP + length <= start + room ? at + CASCADE_STEP : start
+  const next = { x: step(x, width, area.x, area.width), y: step(y, height, area.y, area.height), width, height }
+  if (next.x !== x || next.y !== y) return next
+  // One that fills the area gives way by being smaller.
+  return { x: x + CASCADE_STEP, y: y + CASCADE_STEP, width: width - CASCADE_STEP, height: height - CASCADE_STEP }
 }
 
 /** The edges that are not dragged stay where they are, also when the window can get no smaller. */

@@ -1,12 +1,14 @@
 import { aiAvailability } from '#core-model/ai/ai-endpoint'
 import { createLogger } from '#core-model/logger'
 import type { Settings } from '#core-model/settings/settings'
-import type { WindowBounds } from '#core-model/settings/settings-records'
+import { WindowBounds } from '#core-model/settings/settings-records'
 import type { DesktopShell, ShellWindow, WindowOptions } from '../../desktop/desktop-shell.ts'
 import type { AppContainer } from '../container/container.ts'
+import { readRecord } from '../disk/read-record.ts'
+import { writeWhole } from '../disk/write-whole.ts'
 import type { EventBus } from '../ipc/event-bus.ts'
 import { handleContextMenu } from './terminal-menu.ts'
-import { windowGeometry, workAreaFor } from './geometry.ts'
+import { cascaded, windowGeometry, workAreaFor } from './geometry.ts'
 import { type WindowChrome, windowState } from './window-chrome.ts'
 
 const logger = createLogger('main')
@@ -48,7 +50,7 @@ export class Windows {
 
   async openWindow(): Promise<ShellWindow> {
     const { desktop, chrome, events } = this.#host
-    const options = await this.mainWindowOptions(this.#settings()?.windowBounds ?? null)
+    const options = await this.mainWindowOptions(await this.#nextBounds())
     const window = await desktop.createWindow(options)
     const { pageId } = window
     chrome.attach(window, options.min)
@@ -103,10 +105,26 @@ export class Windows {
   async recordWindowBounds(window: ShellWindow): Promise<void> {
     try {
       const windowBounds = { ...(await window.normalBounds()), ...(window.state().maximized && { maximized: true }) }
-      await this.#host.container().app.settings.setInternal({ windowBounds })
+      const container = this.#host.container()
+      if (container.lock?.mode === 'passphrase')
+        await writeWhole(container.paths.windowBounds, JSON.stringify(windowBounds))
+      await container.app.settings.setInternal({ windowBounds })
     } catch {
       // No profile is open, or the window has gone. Neither is a reason to keep anything from closing.
     }
+  }
+
+  /** A step from the window that is in use, or where the last one stood. */
+  async #nextBounds(): Promise<WindowBounds | null> {
+    const { desktop } = this.#host
+    const beneath = await (this.focused() ?? desktop.windows().at(-1))?.normalBounds()
+    if (beneath) return cascaded(beneath, workAreaFor(beneath, await desktop.displays()))
+    // Until its passphrase is given, a profile's settings cannot be read.
+    return (
+      this.#settings()?.windowBounds ??
+      (await readRecord(this.#host.container().paths.windowBounds, WindowBounds)) ??
+      null
+    )
   }
 
   /** Else its tabs would be gone without a word. */
