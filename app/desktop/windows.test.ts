@@ -140,7 +140,7 @@ test('a crashed page, a hung page and a killed browser come back as they stood',
   await next(window, 'ready')
 
   await xdo('getactivewindow windowmove 200 150')
-  await soon(() => window.run('screenX')).toBe(200)
+  await soon(() => window.bounds()).toMatchObject({ x: 200, y: 150 })
   killProcesses(profile, '--remote-debugging-pipe', '--no-startup-window')
   await next(window, 'ready')
   expect(await window.bounds()).toEqual({ ...BOUNDS, x: 200, y: 150 })

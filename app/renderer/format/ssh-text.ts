@@ -13,7 +13,7 @@ type LinkTarget = SshTarget & Pick<ConnectLink, 'protocol'>
 
 const SSH_PORT = 22
 const TELNET_PORT = 23
-const FORWARD_FLAGS = { local: '-L', remote: '-R', dynamic: '-D' }
+export const FORWARD_FLAGS = { local: '-L', remote: '-R', dynamic: '-D' }
 
 export function hostSshCommand(host: SshTarget, jump: readonly SshTarget[] = []): string {
   // ssh refuses an IPv6 hop without brackets, also when no port follows.

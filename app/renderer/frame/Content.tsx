@@ -1,8 +1,7 @@
 import { type ReactNode, createElement } from 'react'
 import { useTranslation } from 'react-i18next'
-import { messageOf } from '#core-model/errors'
 import { EmptyState } from '../kit/display/EmptyState.tsx'
-import { WarningIcon } from '../kit/icons.tsx'
+import { LoadFailure } from '../kit/display/LoadFailure.tsx'
 import { useUiStore } from '../state/ui.ts'
 import { activeTab, useTabsStore } from '../workspace/tabs-store.ts'
 import { Boundary } from './Boundary.tsx'
@@ -32,12 +31,8 @@ export function Content({ items }: { items: NavItem[] }) {
 }
 
 function Page({ name, children }: { name: string; children: ReactNode }) {
-  const { t } = useTranslation('terminal')
-  const failed = (error: unknown) => (
-    <EmptyState icon={<WarningIcon />} title={t('errors.generic')} description={messageOf(error)} />
-  )
   return (
-    <Boundary name={name} whileLoading={<Waiting title="…" />} whenFailed={failed}>
+    <Boundary name={name} whileLoading={<Waiting title="…" />} whenFailed={(error) => <LoadFailure error={error} />}>
       {children}
     </Boundary>
   )

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Checkbox } from '../kit/controls/Checkbox.tsx'
+import { ChoiceCards } from '../kit/controls/ChoiceCards.tsx'
 import { Combobox } from '../kit/controls/Combobox.tsx'
 import { Field } from '../kit/forms/Field.tsx'
 import { FieldRow } from '../kit/forms/FieldRow.tsx'
@@ -72,6 +73,12 @@ export function FormsPage() {
           <Select id="cursor" options={CURSORS} value={cursor} onValueChange={setCursor} />
         </Field>
         <MultiPicker aria-label="Hosts" options={JUMP_HOSTS} values={picked} onValuesChange={setPicked} />
+        <ChoiceCards
+          aria-label="Cursor"
+          options={CURSORS.map(({ value, label }) => ({ value, title: label, description: 'One sentence about it.' }))}
+          value={cursor}
+          onValueChange={setCursor}
+        />
         <Checkbox label="Forward the agent" help="sample.agent" checked={isOn} onCheckedChange={setOn} />
         <Checkbox label="Keep alive" checked={!isOn} onCheckedChange={(checked) => setOn(!checked)} />
         <Checkbox label="Some of the files" checked={mixed} onCheckedChange={setMixed} />

@@ -12,6 +12,7 @@ import { useListScreenKeys } from '../kit/screens/list-screen-keys.ts'
 import { ListRow } from '../kit/screens/ListRow.tsx'
 import { MasterDetail } from '../kit/screens/MasterDetail.tsx'
 import { ScreenHeader } from '../kit/screens/ScreenHeader.tsx'
+import { SelectionBar } from '../kit/screens/SelectionBar.tsx'
 import { SearchField } from '../kit/controls/SearchField.tsx'
 import { UsageLink } from '../kit/display/UsageLink.tsx'
 import { VirtualList, type VirtualListHandle } from '../kit/screens/VirtualList.tsx'
@@ -114,6 +115,9 @@ export function ListPage() {
           </Button>
         }
       />
+      {nav.selectedIds.length > 1 && (
+        <SelectionBar label="Selection" count={`${nav.selectedIds.length} selected`} clearLabel="Clear selection" onClear={nav.clear} />
+      )}
       <MasterDetail
         list={rows}
         detail={detail ?? <DetailPlaceholder tab="keys" count={nav.selectedIds.length} />}

@@ -45,6 +45,7 @@ export const FwdApproval = z.object({
     .object({ label: z.string(), address: z.string(), port: Port.nullable(), hostKeys: z.array(z.string()) })
     .optional(),
 }) satisfies z.ZodType<Approval, Approval>
+export type FwdApproval = z.infer<typeof FwdApproval>
 
 const answered = z.enum(['reached', 'open'])
 const unanswered = z.enum(['closed', 'refused', 'socks-failed', 'not-running'])

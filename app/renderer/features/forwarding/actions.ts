@@ -1,0 +1,58 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { FwdApproval } from '#contract/ipc/views/forwards'
+import { isVelmarchError, messageOf } from '#core-model/errors'
+import { invoke } from '../../bridge.ts'
+import { attempt, toast } from '../../kit/layers/toast.ts'
+import { queryClient, queryKeys } from '../../state/queries.ts'
+import { isRunning, startForward, stopForward, useForwards } from '../../workspace/forwards.ts'
+import { ruleName } from './present.ts'
+import type { Rule, RuleRow } from './rows.ts'
+
+/** What the list and the detail can do with a rule. */
+export interface RuleActions {
+  toggle: (rule: Rule) => void
+  edit: (rule: Rule) => void
+  duplicate: (rule: Rule) => void
+  remove: (rows: readonly RuleRow[]) => void
+}
+
+export const openUrl = (url: string): void => void attempt(() => invoke('shell.openExternal', { url }))
+
+export const refreshRules = () =>
+  queryClient.invalidateQueries({ queryKey: [...queryKeys.entities, 'port_forward_rule'] })
+
+/** Starting and stopping, and the approval that a start may run into. */
+export function useRuleSwitch() {
+  const { t } = useTranslation('forwarding')
+  const [approval, setApproval] = useState<FwdApproval>()
+
+  const report = (description: string) => toast({ variant: 'error', title: t('errors.startFailed'), description })
+
+  async function run(ruleId: string, name: string, change: (ruleId: string) => Promise<unknown>): Promise<void> {
+    try {
+      await change(ruleId)
+    } catch (error) {
+      // When the question cannot be had, the refusal itself is the best thing to show.
+      const needed =
+        isVelmarchError(error, 'FWD_NEEDS_APPROVAL') && (await invoke('fwd.approval', { ruleId }).catch(() => null))
+      if (needed) setApproval(needed)
+      else report(`${name}: ${messageOf(error)}`)
+    }
+  }
+
+  return {
+    approval,
+    cancelApproval: () => setApproval(undefined),
+    toggle: (rule: Rule): void =>
+      void run(rule.id, ruleName(t, rule), isRunning(useForwards.getState().all[rule.id]) ? stopForward : startForward),
+    approveAndStart: (shown: FwdApproval): void => {
+      setApproval(undefined)
+      invoke('fwd.approve', { ruleId: shown.ruleId, key: shown.key }).then(
+        // Never a toggle: the rule may have started meanwhile.
+        () => run(shown.ruleId, ruleName(t, shown), startForward),
+        (error: unknown) => report(messageOf(error)),
+      )
+    },
+  }
+}

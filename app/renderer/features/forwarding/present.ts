@@ -1,0 +1,73 @@
+import type { TFunction } from 'i18next'
+import type { FwdStatus } from '#contract/ipc/views/forwards'
+import { bracketAddress } from '#core-model/hosts/host-address'
+import type { StateTone } from '../../kit/display/StateDot.tsx'
+import { type RuleFields, forwardBrowserUrl } from '../../validation/forward-rule.ts'
+
+type T = TFunction<'forwarding'>
+export type ForwardState = FwdStatus['state']
+
+const STATES = {
+  stopped: { tone: 'off', key: 'status.stopped' },
+  starting: { tone: 'busy', key: 'status.starting' },
+  active: { tone: 'on', key: 'status.active' },
+  reconnecting: { tone: 'busy', key: 'status.reconnecting' },
+  error: { tone: 'error', key: 'status.error' },
+  'needs-input': { tone: 'error', key: 'status.needsInput' },
+  'needs-approval': { tone: 'error', key: 'status.needsApproval' },
+} as const
+
+/** A forward that lost its connection has not failed as long as a terminal is restoring that connection. */
+export function shownState(status: FwdStatus | undefined, isHostReconnecting: boolean): ForwardState {
+  const isWaiting = status?.state === 'error' && status.error?.kind === 'CONNECTION_LOST' && isHostReconnecting
+  return isWaiting ? 'reconnecting' : (status?.state ?? 'stopped')
+}
+
+export const stateTone = (state: ForwardState): StateTone => STATES[state].tone
+
+export function stateLabel(t: T, state: ForwardState, status: FwdStatus | undefined): string {
+  const { attempt, maxAttempts: max, boundPort, activeConnections: count = 0 } = status ?? {}
+  if (status?.state === 'reconnecting' && attempt !== undefined && max !== undefined)
+    return t('status.reconnectingAttempt', { attempt, max })
+  const label = t(STATES[state].key)
+  if (state !== 'active' || boundPort === undefined) return label
+  return count > 0 ? `${label} :${boundPort} · ${t('status.connections', { count })}` : `${label} :${boundPort}`
+}
+
+/** What stands in the rule's way, if anything does. */
+export function problemText(t: T, state: ForwardState, error: string | undefined): string | undefined {
+  if (state === 'needs-input') return t('status.needsInputHint')
+  if (state === 'needs-approval') return t('status.needsApprovalHint')
+  return state === 'error' ? error : undefined
+}
+
+export const ruleName = (t: T, { label, kind }: Pick<RuleFields, 'label' | 'kind'>): string =>
+  label || t(`kind.${kind}`)
+
+export const shownAddress = (address: string): string =>
+  address === '127.0.0.1' || address === '::1' ? 'localhost' : address
+
+export const listeningEnd = (t: T, rule: RuleFields, hostName: string | undefined): string =>
+  rule.kind === 'remote'
+    ? `${hostName ?? t('unknownHost')}:${rule.bindPort}`
+    : `${bracketAddress(shownAddress(rule.bindAddress))}:${rule.bindPort}`
+
+export const destination = ({ destHost = '', destPort }: RuleFields): string =>
+  `${bracketAddress(shownAddress(destHost))}:${destPort ?? ''}`
+
+export function ruleMapping(t: T, rule: RuleFields, hostName: string | undefined): string {
+  const host = hostName ?? t('unknownHost')
+  return t(`mapping.${rule.kind}`, { bind: listeningEnd(t, rule, hostName), dest: destination(rule), host })
+}
+
+export function startsLine(t: T, { autoStart }: RuleFields, hostName: string | undefined): string | undefined {
+  if (autoStart === 'none') return undefined
+  const host = hostName ?? t('unknownHost')
+  return t(autoStart === 'on-connect' ? 'startsLine.onConnect' : 'startsLine.onAppStart', { host })
+}
+
+/** Where a browser finds what a running local forward leads to. */
+export function browserUrls(rule: RuleFields, status: FwdStatus | undefined): string[] {
+  if (status?.state !== 'active') return []
+  return (['http', 'https'] as const).flatMap((scheme) => forwardBrowserUrl(rule, status.boundPort, scheme) ?? [])
+}

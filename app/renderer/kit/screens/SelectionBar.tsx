@@ -1,0 +1,31 @@
+import type { ReactNode } from 'react'
+import { IconButton } from '../controls/IconButton.tsx'
+import { CloseIcon } from '../icons.tsx'
+
+export interface SelectionBarProps {
+  label: string
+  /** How many are selected, in words. */
+  count: string
+  clearLabel: string
+  onClear: () => void
+  /** What can be done with all of them. */
+  children?: ReactNode
+}
+
+export function SelectionBar({ label, count, clearLabel, onClear, children }: SelectionBarProps) {
+  return (
+    <div
+      role="toolbar"
+      aria-label={label}
+      className="flex flex-wrap items-center gap-2 border-b bg-surface px-3 py-1.5"
+    >
+      <IconButton size="sm" label={clearLabel} onClick={onClear}>
+        <CloseIcon />
+      </IconButton>
+      <span role="status" className="mr-auto font-medium">
+        {count}
+      </span>
+      {children}
+    </div>
+  )
+}
