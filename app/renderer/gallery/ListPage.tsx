@@ -116,7 +116,12 @@ export function ListPage() {
         }
       />
       {nav.selectedIds.length > 1 && (
-        <SelectionBar label="Selection" count={`${nav.selectedIds.length} selected`} clearLabel="Clear selection" onClear={nav.clear} />
+        <SelectionBar
+          label="Selection"
+          count={`${nav.selectedIds.length} selected`}
+          clearLabel="Clear selection"
+          onClear={nav.clear}
+        />
       )}
       <MasterDetail
         list={rows}

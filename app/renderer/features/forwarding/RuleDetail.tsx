@@ -69,7 +69,7 @@ export function RuleDetail({ row, actions, onBack, frameRef }: RuleDetailProps) 
         {!viewOnly && (
           <>
             <Button onClick={() => actions.duplicate(rule)}>{t('actions.duplicate')}</Button>
-            <Button className="ml-auto text-danger" onClick={() => actions.remove([row])}>
+            <Button variant="caution" className="ml-auto" onClick={() => actions.remove([row])}>
               {t('common:actions.delete')}
             </Button>
           </>

@@ -55,7 +55,7 @@ export function RuleList(props: RuleListProps) {
           onClear={nav.clear}
         >
           {canDelete && (
-            <Button size="sm" className="text-danger" onClick={() => actions.remove(selected)}>
+            <Button size="sm" variant="caution" onClick={() => actions.remove(selected)}>
               {t('select.delete')}
             </Button>
           )}
