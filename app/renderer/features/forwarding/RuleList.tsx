@@ -43,7 +43,9 @@ export function RuleList(props: RuleListProps) {
     },
   })
   const reveal = useEffectEvent((id: string) => list.current?.scrollToIndex(rows.findIndex((row) => keyOf(row) === id)))
-  useEffect(() => void (nav.cursor && reveal(nav.cursor)), [nav.cursor])
+  useEffect(() => {
+    if (nav.cursor) reveal(nav.cursor)
+  }, [nav.cursor])
 
   return (
     <>
