@@ -28,7 +28,10 @@ export const shortcutOf = (settings: ShortcutSettings, id: string): string =>
 export const useShortcut = (id: string): string => useSettings(({ settings }) => shortcutOf(settings, id))
 
 /** The same as a person reads it. */
-export const useShortcutHint = (id: string): string => formatAccelerator(useShortcut(id), shortcutPlatform())
+export const shortcutHintOf = (settings: ShortcutSettings, id: string): string =>
+  formatAccelerator(shortcutOf(settings, id), shortcutPlatform())
+
+export const useShortcutHint = (id: string): string => useSettings(({ settings }) => shortcutHintOf(settings, id))
 
 /** Editors, and whatever records a shortcut, keep every key that is pressed inside them. */
 export const keepsItsKeys = (target: EventTarget | null): boolean => isInside(target, '[data-shortcuts="local"]')

@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
 import type { Vault } from '#core-model/records/entities'
 import { personalVault } from '#core-model/records/personal-vault'
 import { invoke } from '../bridge.ts'
@@ -26,6 +27,14 @@ export function usePersonalCredentials() {
   const { data: vaults } = useVaults()
   const home = personalVault(vaults ?? [])
   return useQuery({ ...entitiesQuery('personal_credential', home?.id), enabled: home !== undefined })
+}
+
+/** What every record begins with, for one that goes into the person's own vault. */
+export async function newPersonalRecord() {
+  const vault = personalVault(await invoke('vaults.list'))
+  if (!vault) throw new VelmarchError('NOT_FOUND', 'No personal vault')
+  const now = Date.now()
+  return { id: newId(), vaultId: vault.id, createdAt: now, updatedAt: now }
 }
 
 export function isViewOnly(vaults: readonly Vault[] | undefined, vaultId: string | null | undefined): boolean {

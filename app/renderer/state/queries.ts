@@ -1,4 +1,4 @@
-import { QueryClient, queryOptions, useQuery } from '@tanstack/react-query'
+import { QueryClient, queryOptions, skipToken, useQuery } from '@tanstack/react-query'
 import type { EntityView } from '#contract/ipc/views/entities'
 import type { EntityType } from '#core-model/base'
 import { invoke, on } from '../bridge.ts'
@@ -50,8 +50,16 @@ export const useAccountStatus = () =>
 export const useTeams = (staleTime = TEAMS_STALE_MS) =>
   useQuery({ queryKey: TEAMS_KEY, queryFn: () => invoke('teams.list'), staleTime })
 
-export const useAppInfo = () =>
-  useQuery({ queryKey: ['app', 'info'], queryFn: () => invoke('app.info'), refetchOnMount: 'always' })
+/** What a host inherits and what it sets itself. Nothing is asked without a host. */
+export const useResolvedHost = (hostId: string | null) =>
+  useQuery({
+    queryKey: ['hosts.resolve', hostId],
+    queryFn: hostId ? () => invoke('hosts.resolve', { hostId }) : skipToken,
+    staleTime: Infinity,
+  })
+
+export const useAppInfo = (enabled = true) =>
+  useQuery({ queryKey: ['app', 'info'], queryFn: () => invoke('app.info'), staleTime: 0, enabled })
 
 /** Marks cached answers stale when the main process reports a change, and all of them after a time under the lock. */
 export function subscribeEntityInvalidation(client: QueryClient): () => void {

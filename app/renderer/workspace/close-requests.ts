@@ -1,26 +1,47 @@
-import { askToClose, openDialog } from './dialogs.ts'
+import { type Busy, askToClose, openDialog } from './dialogs.ts'
+import { paneChannels } from './files/targets.ts'
+import { isRunning, useTransfersStore, usesChannel } from './files/transfers.ts'
+import { leafIds } from './layout.ts'
 import { paneStatus } from './status.ts'
-import { tabOps } from './tab-ops.ts'
+import { findTab } from './tabs-store.ts'
 import { tabs } from './tabs.ts'
 
 // Every way a person closes something passes here: it closes at once, or after a question when work would be lost.
 
-export const tabHasRunningCommand = (tabId: string): boolean =>
-  tabOps.terminalPanesOf(tabId).some(({ paneId }) => paneStatus(paneId).running)
-
 export function requestCloseTab(id: string): void {
-  if (!tabHasRunningCommand(id)) return tabs.closeTab(id)
-  askToClose('tab', id, tabOps.getTab(id)!.title)
+  const [tab] = busyTabs([id])
+  if (tab) askToClose({ scope: 'tab', id, ...tab })
+  else tabs.closeTab(id)
 }
 
 export function requestCloseTabs(tabIds: string[]): void {
-  const running = tabIds.filter(tabHasRunningCommand).map((id) => tabOps.getTab(id)!.title)
-  if (running.length > 0) openDialog({ kind: 'confirmCloseMany', tabIds, running })
+  const found = busyTabs(tabIds)
+  const running = found.map(({ title }) => title)
+  const transfers = found.some(({ busy }) => busy !== 'command')
+  if (found.length > 0) openDialog({ kind: 'confirmCloseMany', tabIds, running, transfers })
   else for (const id of tabIds) tabs.closeTab(id)
 }
 
 export function requestClosePane(id: string): void {
   const pane = tabs.getPane(id)
-  if (pane?.kind !== 'terminal' || !paneStatus(id).running) return tabs.closePane(id)
-  askToClose('pane', id, pane.title)
+  const busy = busyOf([id])
+  if (pane && busy) askToClose({ scope: 'pane', id, title: pane.title, busy })
+  else tabs.closePane(id)
+}
+
+function busyTabs(tabIds: string[]): { title: string; busy: Busy }[] {
+  return tabIds.map(findTab).flatMap((tab) => {
+    const busy = tab && busyOf(leafIds(tab.layout))
+    return busy ? [{ title: tab.title, busy }] : []
+  })
+}
+
+function busyOf(paneIds: string[]): Busy | undefined {
+  const channels = paneIds.flatMap(paneChannels)
+  const hasCommand = paneIds.some((paneId) => paneStatus(paneId).running)
+  const hasTransfers = Object.values(useTransfersStore.getState().items).some(
+    (item) => isRunning(item) && channels.some((sftpId) => usesChannel(item, sftpId)),
+  )
+  if (hasCommand) return hasTransfers ? 'both' : 'command'
+  return hasTransfers ? 'transfers' : undefined
 }

@@ -2,9 +2,16 @@ import { create } from 'zustand'
 
 /** The questions of the workspace. A feature adds its kind here, and draws it through `registerDialog`. */
 export type WorkspaceDialog =
-  | { kind: 'confirmClose'; scope: 'tab' | 'pane'; id: string; title: string; busy: 'command' }
+  | { kind: 'confirmClose'; scope: 'tab' | 'pane' | 'disconnect'; id: string; title: string; busy: Busy }
   /** `running` is the titles of the busy ones. */
-  | { kind: 'confirmCloseMany'; tabIds: string[]; running: string[] }
+  | { kind: 'confirmCloseMany'; tabIds: string[]; running: string[]; transfers: boolean }
+  /** Without a tab, all of them. */
+  | { kind: 'saveTemplate'; tabId: string | null }
+  | { kind: 'templates' }
+  | { kind: 'serial' }
+  | { kind: 'shortcuts' }
+  | { kind: 'connLog'; paneId: string }
+  | { kind: 'saveSnippet'; script: string }
   | { kind: 'telnetWarning'; hostId: string; label: string; proceed: () => void }
   | { kind: 'paste'; paneId: string; text: string; lineCount: number; byteLength: number }
   | { kind: 'osc52'; paneId: string; text: string }
@@ -12,6 +19,9 @@ export type WorkspaceDialog =
   /** `awaiting` is the panes that stand at a password prompt. */
   | { kind: 'broadcast'; paneIds: string[]; sessionIds: string[]; data: string; awaiting: string[] }
   | { kind: 'saveHost'; paneId: string; target: { username: string; address: string; port: number } }
+
+/** The work that closing would end. */
+export type Busy = 'command' | 'transfers' | 'both'
 
 export type DialogOf<Kind extends WorkspaceDialog['kind']> = Extract<WorkspaceDialog, { kind: Kind }>
 
@@ -27,11 +37,11 @@ export function closeDialog(dialog: WorkspaceDialog): void {
 }
 
 /** The key that closes may be pressed again while its question stands. */
-export function askToClose(scope: 'tab' | 'pane', id: string, title: string): void {
+export function askToClose(question: Omit<DialogOf<'confirmClose'>, 'kind'>): void {
   const isAsked = useWorkspaceDialogs
     .getState()
-    .dialogs.some((other) => other.kind === 'confirmClose' && other.id === id)
-  if (!isAsked) openDialog({ kind: 'confirmClose', scope, id, title, busy: 'command' })
+    .dialogs.some((other) => other.kind === 'confirmClose' && other.id === question.id)
+  if (!isAsked) openDialog({ kind: 'confirmClose', ...question })
 }
 
 /** A program may ask without end: a pane has one such question, with the newest text. */

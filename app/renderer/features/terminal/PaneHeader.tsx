@@ -11,7 +11,7 @@ import { usePaneStatus } from '../../workspace/status.ts'
 import type { Tab } from '../../workspace/tabs-store.ts'
 import { splitPane } from './actions.ts'
 import { PaneSlot } from './PaneSlot.tsx'
-import { StatusDot } from './StatusDot.tsx'
+import { StatusDot } from '../../workspace/StatusDot.tsx'
 
 export const PANE_MIME = 'application/x-velmarch-pane'
 
@@ -49,7 +49,7 @@ export function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
         tab.focusedPaneId === paneId ? 'bg-raised' : 'bg-surface text-muted',
       )}
     >
-      <StatusDot paneId={paneId} />
+      <StatusDot paneIds={[paneId]} />
       <span title={title} className="max-w-3/5 min-w-8 truncate font-medium">
         {title}
       </span>

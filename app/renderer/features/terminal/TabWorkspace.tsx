@@ -12,7 +12,7 @@ import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { PaneFrame } from './PaneFrame.tsx'
-import { StatusDot } from './StatusDot.tsx'
+import { StatusDot } from '../../workspace/StatusDot.tsx'
 
 /** The panes of one tab: side by side, or one at a time beside a list of them. */
 export function TabWorkspace({ tabId }: { tabId: string }) {
@@ -99,7 +99,7 @@ function FocusEntry({ paneId, isCurrent }: { paneId: string; isCurrent: boolean 
         isCurrent ? 'bg-primary-surface font-medium text-primary' : 'text-muted hover:bg-hover',
       )}
     >
-      <StatusDot paneId={paneId} />
+      <StatusDot paneIds={[paneId]} />
       <span className="truncate">{title}</span>
     </button>
   )

@@ -6,7 +6,8 @@ import { toast } from '../../kit/layers/toast.ts'
 import { usePromptsStore } from '../../state/prompts.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { shellOf } from '../local-shells.ts'
-import { bindSession, paneStatus, patchPane, setPendingConnect, unbindSession } from '../status.ts'
+import { takeRestoreSpec } from '../restore-specs.ts'
+import { bindSession, paneStatus, patchPane, setPendingConnect, unbindSession, useWorkspaceStatus } from '../status.ts'
 import { tabs } from '../tabs.ts'
 import { sendSize } from './input.ts'
 import { loadHostOverrides } from './look.ts'
@@ -39,6 +40,7 @@ export async function connect(paneId: string): Promise<void> {
     tabs.attachSession(paneId, sessionId)
     bindSession(paneId, sessionId)
     if (cols !== runtime.ctl.raw.cols || rows !== runtime.ctl.raw.rows) sendSize(paneId)
+    enterSavedFolder(paneId, sessionId)
   } catch (error) {
     if (isWanted()) fail(paneId, error)
   } finally {
@@ -64,6 +66,11 @@ export async function reconnect(paneId: string): Promise<void> {
     const { state, error: told } = paneStatus(paneId)
     if (state !== 'closed' && !told) fail(paneId, error)
   }
+}
+
+/** Starts every restored pane that still waits. */
+export function reconnectAll(): void {
+  for (const paneId of Object.keys(useWorkspaceStatus.getState().pendingConnect)) void connect(paneId)
 }
 
 /** Closes the session and keeps the pane. */
@@ -96,6 +103,14 @@ function release(paneId: string, sessionId: string): void {
   unbindSession(sessionId)
   tabs.attachSession(paneId, null)
   closeSession(sessionId)
+}
+
+function enterSavedFolder(paneId: string, sessionId: string): void {
+  const pane = takeRestoreSpec(paneId)
+  if (!pane) return
+  invoke('workspace.restorePane', { sessionId, pane }).catch((error: unknown) =>
+    logger.warn('workspace.restorePane failed', { error: messageOf(error) }),
+  )
 }
 
 function fail(paneId: string, error: unknown): void {

@@ -11,6 +11,7 @@ import { forgetPaneAppearance, useSessionAppearanceStore } from '../appearance.t
 import { applyConnectProgress } from '../connect-progress.ts'
 import { closeDialogsOf } from '../dialogs.ts'
 import type { Pane } from '../panes.ts'
+import { takeRestoreSpec } from '../restore-specs.ts'
 import { applySessionState, forgetPane, markSeen, paneOfSession, paneStatus, patchPane } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { type Workspace, useTabsStore } from '../tabs-store.ts'
@@ -57,7 +58,8 @@ function connectNewPanes(): void {
 function endPane(pane: Pane): void {
   // A file pane only borrows the session that it names.
   if (pane.kind === 'terminal' && pane.sessionId) closeSession(pane.sessionId)
-  for (const end of [disposeRuntime, closeDialogsOf, forgetPaneAppearance, forgetPane]) end(pane.paneId)
+  for (const end of [disposeRuntime, closeDialogsOf, forgetPaneAppearance, forgetPane, takeRestoreSpec])
+    end(pane.paneId)
 }
 
 function markVisibleSeen(): void {

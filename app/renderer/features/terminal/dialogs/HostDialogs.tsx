@@ -1,8 +1,5 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { VelmarchError } from '#core-model/errors'
-import { newId } from '#core-model/ids'
-import { personalVault } from '#core-model/records/personal-vault'
 import { invoke } from '../../../bridge.ts'
 import type { QueuedProps } from '../../../frame/registry.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
@@ -10,6 +7,7 @@ import { useFormValidation } from '../../../kit/forms/form-validation.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
+import { newPersonalRecord } from '../../../state/entities.ts'
 import { validateName } from '../../../validation/fields.ts'
 import type { DialogOf } from '../../../workspace/dialogs.ts'
 import { notifyError, notifyPaneLimit } from '../../../workspace/notices.ts'
@@ -77,16 +75,10 @@ export function SaveHostDialog({ target, close }: QueuedProps<'saveHost'>) {
 }
 
 async function saveHost(label: string, { username, address, port }: DialogOf<'saveHost'>['target']): Promise<void> {
-  const vault = personalVault(await invoke('vaults.list'))
-  if (!vault) throw new VelmarchError('NOT_FOUND', 'There is no vault to save it in')
-  const now = Date.now()
   await invoke('entities.save', {
     entity: {
+      ...(await newPersonalRecord()),
       type: 'host',
-      id: newId(),
-      vaultId: vault.id,
-      createdAt: now,
-      updatedAt: now,
       label,
       address,
       parentGroupId: null,

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import { statusDot, useWorkspaceStatus } from '../../workspace/status.ts'
+import { statusDot, useWorkspaceStatus, worstDot } from './status.ts'
 
 const TONES = {
   none: 'border border-subtle',
@@ -10,9 +10,10 @@ const TONES = {
   error: 'bg-danger',
 }
 
-export function StatusDot({ paneId }: { paneId: string }) {
+/** How a pane stands, or the worst of several. */
+export function StatusDot({ paneIds }: { paneIds: readonly string[] }) {
   const { t } = useTranslation('terminal')
-  const dot = useWorkspaceStatus(({ panes }) => statusDot(panes[paneId]))
+  const dot = useWorkspaceStatus(({ panes }) => worstDot(paneIds.map((paneId) => statusDot(panes[paneId]))))
   const label = t(`status.${dot}`)
   return <span role="img" aria-label={label} title={label} className={`size-2 shrink-0 rounded-full ${TONES[dot]}`} />
 }

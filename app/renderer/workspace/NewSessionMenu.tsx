@@ -1,0 +1,72 @@
+import { type ReactElement, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ActionId } from '#core-model/settings/shortcuts'
+import { hasAction, runAction } from '../commands/actions.ts'
+import { shortcutHintOf } from '../commands/shortcuts.ts'
+import { Button } from '../kit/controls/Button.tsx'
+import { ChevronIcon } from '../kit/icons.tsx'
+import type { ActionEntry, MenuEntry } from '../kit/layers/menu-entries.ts'
+import { Menu, type MenuProps } from '../kit/layers/Menu.tsx'
+import { useAppInfo } from '../state/queries.ts'
+import { useSettings } from '../state/settings.ts'
+import { shellValue, useLocalShells } from './local-shells.ts'
+import { openLocalTerminal } from './open-local.ts'
+
+/** Everything that can be started. An entry runs its action, so that it does just what the shortcut does. */
+export function NewSessionMenu({ trigger, align }: { trigger: ReactElement; align?: MenuProps['align'] }) {
+  const { t } = useTranslation('sessions')
+  const [isOpen, setOpen] = useState(false)
+  const { settings } = useSettings()
+  const shells = useLocalShells(isOpen)
+  const serial = useSerialEntry(isOpen)
+
+  const action = (id: ActionId, label: string): ActionEntry[] =>
+    hasAction(id)
+      ? [{ id, label, shortcut: shortcutHintOf(settings, id), movesFocus: true, onSelect: () => runAction(id) }]
+      : []
+  const inShell = shells.map((shell) => ({
+    id: `local-${shell.id}`,
+    label: shell.name,
+    movesFocus: true,
+    onSelect: () => openLocalTerminal(shellValue(shell, shells)),
+  }))
+  const items: MenuEntry[] = [
+    ...action('tab.new', t('menu.connect')),
+    ...action('terminal.local', t('menu.local')),
+    ...(shells.length > 1 ? [{ id: 'local-shells', label: t('menu.localWith'), submenu: inShell }] : []),
+    serial,
+    ...(hasAction('sftp.new') ? [{ id: 's1', type: 'separator' } as const] : []),
+    ...action('sftp.new', t('menu.sftp')),
+  ]
+  return <Menu trigger={trigger} align={align} items={items} open={isOpen} onOpenChange={setOpen} />
+}
+
+export function NewSessionButton() {
+  const { t } = useTranslation('sessions')
+  return (
+    <NewSessionMenu
+      align="end"
+      trigger={
+        <Button variant="primary">
+          {t('newSession')}
+          <ChevronIcon direction="down" className="-mr-1 size-3.5" />
+        </Button>
+      }
+    />
+  )
+}
+
+/** A core that has not started yet is taken to open serial lines. It is asked only while the entry is shown. */
+export function useSerialEntry(isShown = true): ActionEntry {
+  const { t } = useTranslation('terminal')
+  const { data: info } = useAppInfo(isShown)
+  const isUnsupported = Boolean(info?.coreVersion) && !info?.capabilities.includes('serial')
+  return {
+    id: 'serial',
+    label: t('serial.entry'),
+    description: t(isUnsupported ? 'serial.unsupported' : 'serial.entryHint'),
+    disabled: isUnsupported,
+    opensDialog: true,
+    onSelect: () => runAction('terminal.serial'),
+  }
+}

@@ -1,0 +1,11 @@
+import { type TabColorName, tabColorName } from '#core-model/appearance/appearance'
+import { effectiveTabColor } from '#core-model/hosts/tab-color'
+import { useResolvedHost } from '../state/queries.ts'
+import { type Pane, hostIdOf } from './panes.ts'
+import type { Tab } from './tabs-store.ts'
+
+/** The tab's own choice, or else the colour of the pane's host. That one host is asked for, not the whole library. */
+export function usePaneColor(tab: Pick<Tab, 'color'> | undefined, pane: Pane | undefined): TabColorName | null {
+  const { data: host } = useResolvedHost(pane ? hostIdOf(pane) : null)
+  return effectiveTabColor(tab?.color, tabColorName(host?.tabColor.value))
+}

@@ -1,0 +1,55 @@
+import { navigateTo } from '../frame/navigation.ts'
+import { requestClosePane } from './close-requests.ts'
+import { askToClose, openDialog } from './dialogs.ts'
+import { openSftpForSession } from './open-sftp.ts'
+import { baseTitle } from './panes.ts'
+import { disconnect, reconnect } from './runtime/connection.ts'
+import { paneStatus } from './status.ts'
+import { tabs } from './tabs.ts'
+
+/** What the actions read of an open session. Each passes over a row that lacks what it needs. */
+export interface SessionRef {
+  kind: 'terminal' | 'sftp' | 'forward'
+  /** A forward has none. */
+  paneId?: string
+  sessionId: string | null
+  title: string
+  hostId: string | null
+}
+
+export function openSession({ kind, paneId }: SessionRef): void {
+  if (kind === 'forward') navigateTo('forwarding')
+  else if (paneId) tabs.focusPane(paneId)
+}
+
+export function reconnectSession({ kind, paneId }: SessionRef): void {
+  if (kind === 'terminal' && paneId) void reconnect(paneId)
+}
+
+/** The pane stays. While a command runs in it, only after a question. */
+export function disconnectSession({ kind, paneId, title }: SessionRef): void {
+  if (kind !== 'terminal' || !paneId) return
+  if (paneStatus(paneId).running) askToClose({ scope: 'disconnect', id: paneId, title, busy: 'command' })
+  else disconnect(paneId)
+}
+
+/** A second one of its kind, in a new tab. */
+export function duplicateSession({ paneId }: SessionRef): void {
+  const pane = paneId ? tabs.getPane(paneId) : undefined
+  if (pane?.kind === 'terminal') tabs.openSession(pane.spec, { fromPaneId: pane.paneId })
+  if (pane?.kind !== 'sftp') return
+  const { hostId, sessionId, origin, title } = pane
+  tabs.openSftp({ hostId, sessionId, origin, title: baseTitle(title), duplicate: true })
+}
+
+export function openSftpFor({ paneId, sessionId, title, hostId }: SessionRef): void {
+  if (paneId && sessionId) openSftpForSession({ sessionId, title, hostId })
+}
+
+export function showConnectionLog({ kind, paneId }: SessionRef): void {
+  if (kind === 'terminal' && paneId) openDialog({ kind: 'connLog', paneId })
+}
+
+export function closeSession({ paneId }: SessionRef): void {
+  if (paneId) requestClosePane(paneId)
+}

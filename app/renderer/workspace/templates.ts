@@ -1,0 +1,87 @@
+import { useMemo } from 'react'
+import { VelmarchError } from '#core-model/errors'
+import type { WorkspaceTab, WorkspaceTemplate } from '#core-model/records/workspace'
+import { invoke } from '../bridge.ts'
+import { newPersonalRecord } from '../state/entities.ts'
+import { leafIds } from './layout.ts'
+import { isSavable, openWorkspaceTabs, toSavableWorkspaceTab, toWorkspaceTab } from './saved-tabs.ts'
+import { useWorkspaceStatus } from './status.ts'
+import { type Tab, findTab, mustTab, replaceTab, useTabsStore } from './tabs-store.ts'
+import { tabs } from './tabs.ts'
+
+/** Links the tab to the new template. */
+export async function saveTemplate(tabId: string, name: string): Promise<void> {
+  const saved = toWorkspaceTab(tabId)
+  link(tabId, await createTemplate(name, [saved]), saved)
+}
+
+export async function saveAllAsTemplate(name: string): Promise<void> {
+  const saved = useTabsStore.getState().tabs.flatMap(({ id }) => toSavableWorkspaceTab(id) ?? [])
+  if (saved.length === 0) throw new VelmarchError('VALIDATION', 'No tabs can be saved')
+  await createTemplate(name, saved)
+}
+
+/** A template of one tab stays linked to it. */
+export async function openTemplate(templateId: string): Promise<void> {
+  const [first, ...others] = openWorkspaceTabs((await readTemplate(templateId)).tabs)
+  if (!first) throw new VelmarchError('VALIDATION', 'Template has no panes')
+  if (others.length === 0) link(first, templateId, toWorkspaceTab(first))
+  tabs.activateTab(first)
+}
+
+/** Writes a linked tab into its template. */
+export async function updateTemplate(tabId: string): Promise<void> {
+  const { templateId } = mustTab(tabId)
+  if (!templateId) throw new VelmarchError('NOT_FOUND', 'This tab is not linked to a template')
+  const saved = toWorkspaceTab(tabId)
+  await changeTemplate(templateId, { tabs: [saved] })
+  link(tabId, templateId, saved)
+}
+
+export const renameTemplate = (templateId: string, name: string): Promise<void> =>
+  changeTemplate(templateId, { name: name.trim() })
+
+/** Its tabs lose their link, so that saving one asks for a name again. */
+export async function deleteTemplate(templateId: string): Promise<void> {
+  await invoke('entities.delete', { ids: [templateId] })
+  for (const tab of useTabsStore.getState().tabs)
+    if (tab.templateId === templateId) replaceTab({ ...tab, templateId: null, savedSnapshot: null })
+}
+
+export function hasUnsavedChanges({ id, layout, savedSnapshot }: Tab): boolean {
+  if (!savedSnapshot) return false
+  const panes = leafIds(layout).map(tabs.getPane)
+  return !panes.every((pane) => pane && isSavable(pane)) || JSON.stringify(toWorkspaceTab(id)) !== savedSnapshot
+}
+
+/** Worked out when the tab or one of its folders changes, not with every change of a status. */
+export function useUnsavedChanges(tab: Tab): boolean {
+  const folders = useWorkspaceStatus(({ panes }) =>
+    tab.savedSnapshot ? JSON.stringify(leafIds(tab.layout).map((paneId) => panes[paneId]?.cwd)) : '',
+  )
+  return useMemo(() => folders !== '' && hasUnsavedChanges(tab), [tab, folders])
+}
+
+async function createTemplate(name: string, saved: WorkspaceTab[]): Promise<string> {
+  const record = await newPersonalRecord()
+  await invoke('entities.save', { entity: { ...record, type: 'workspace_template', name, tabs: saved } })
+  return record.id
+}
+
+async function changeTemplate(id: string, change: Partial<Pick<WorkspaceTemplate, 'name' | 'tabs'>>): Promise<void> {
+  const { type, vaultId, createdAt, name, tabs: saved } = await readTemplate(id)
+  const entity = { type, id, vaultId, createdAt, updatedAt: Date.now(), name, tabs: saved, ...change }
+  await invoke('entities.save', { entity })
+}
+
+async function readTemplate(id: string): Promise<WorkspaceTemplate> {
+  const record = await invoke('entities.get', { id })
+  if (record?.type !== 'workspace_template') throw new VelmarchError('NOT_FOUND', `No workspace template ${id}`)
+  return record
+}
+
+/** The tab may have been closed while its template was being written. */
+function link(tabId: string, templateId: string, saved: WorkspaceTab): void {
+  const tab = findTab(tabId)
+  if (tab) replaceTab({ ...tab, templateId, savedSnapshot: JSON.stringify(saved) })
+}
