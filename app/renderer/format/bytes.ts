@@ -1,11 +1,9 @@
 import { byteUnit, formatDecimal } from '#core-model/i18n/messages'
 import { uiLocale } from '../i18n/i18n.ts'
-import { MISSING, formatDate } from './dates.ts'
+import { DATE, DATE_AND_TIME, MISSING, formatDate } from './dates.ts'
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB', 'PB']
 
-const DATE_AND_TIME = { dateStyle: 'medium', timeStyle: 'short' } as const
-const DATE = { dateStyle: 'medium' } as const
 const WITHOUT_YEAR = { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const
 
 /** The size of a file or a transfer: "1.5 KB", "10 KB". */

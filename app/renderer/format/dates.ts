@@ -3,6 +3,9 @@ import { uiLocale } from '../i18n/i18n.ts'
 /** Stands where a size or a time is not known. */
 export const MISSING = '—'
 
+export const DATE = { dateStyle: 'medium' } as const
+export const DATE_AND_TIME = { dateStyle: 'medium', timeStyle: 'short' } as const
+
 /** Making a format takes a hundred times as long as using it, and a folder has a date in every row. */
 const formats = new WeakMap<Intl.DateTimeFormatOptions, { locale: string; format: Intl.DateTimeFormat }>()
 

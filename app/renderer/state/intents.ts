@@ -5,7 +5,11 @@ import { create } from 'zustand'
 export interface Intents {
   hosts: { newHost?: boolean; select?: string; edit?: boolean }
   importExport: { kind: string }
-  keychain: { tab?: string; select?: string; action?: string }
+  keychain: {
+    tab?: 'keys' | 'identities' | 'certificates' | 'hardware'
+    select?: string
+    action?: 'import' | 'generate'
+  }
   account: { sub: string }
 }
 

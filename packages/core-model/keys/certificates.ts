@@ -32,8 +32,13 @@ export interface CertSignFields {
   extensions: string[]
 }
 
+type CertFault = 'Principals' | 'Validity' | 'KeyId' | 'ForceCommand' | 'SourceAddress' | 'Extensions' | 'HostOptions'
+
 export type CertSignErrors = Partial<
-  Record<'principals' | 'validity' | 'keyId' | 'forceCommand' | 'sourceAddress' | 'extensions', string>
+  Record<
+    'principals' | 'validity' | 'keyId' | 'forceCommand' | 'sourceAddress' | 'extensions',
+    `forms:errors.cert${CertFault}`
+  >
 >
 
 /** By field, the text that says what is wrong; empty when the certificate may be signed. */

@@ -13,13 +13,14 @@ export interface ConfirmDialogProps {
   cancelLabel?: string
   destructive?: boolean
   confirmDisabled?: boolean
+  busy?: boolean
   onConfirm: () => void
   /** Every other way out. */
   onCancel: () => void
 }
 
 export function ConfirmDialog(props: ConfirmDialogProps) {
-  const { open, confirmLabel, cancelLabel, destructive, confirmDisabled, onConfirm, onCancel, ...texts } = props
+  const { open, confirmLabel, cancelLabel, destructive, confirmDisabled, busy, onConfirm, onCancel, ...texts } = props
   const { t } = useTranslation()
   if (!open) return null
   return (
@@ -31,7 +32,12 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
           <Button autoFocus onClick={() => onCancel()}>
             {cancelLabel ?? t('actions.cancel')}
           </Button>
-          <Button variant={destructive ? 'danger' : 'primary'} disabled={confirmDisabled} onClick={() => onConfirm()}>
+          <Button
+            variant={destructive ? 'danger' : 'primary'}
+            disabled={confirmDisabled}
+            busy={busy}
+            onClick={() => onConfirm()}
+          >
             {confirmLabel ?? t('actions.confirm')}
           </Button>
         </>

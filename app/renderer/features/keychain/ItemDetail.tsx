@@ -1,0 +1,55 @@
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../kit/controls/Button.tsx'
+import { HelpText } from '../../kit/display/HelpText.tsx'
+import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
+import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
+import { DetailActions } from '../../kit/screens/DetailActions.tsx'
+import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
+import { detailTitleClass } from '../../kit/styles.ts'
+import type { KeychainActions } from './actions.ts'
+
+/** What every detail pane is given. */
+export interface DetailProps {
+  actions: KeychainActions
+  readOnly: boolean
+}
+
+interface ItemDetailProps extends DetailProps {
+  title: string
+  subtitle: string
+  /** Stands beside the title. */
+  edit?: ActionEntry
+  foot: readonly ActionEntry[]
+  children: ReactNode
+}
+
+export function ItemDetail({ title, subtitle, edit, foot, actions, readOnly, children }: ItemDetailProps) {
+  const { t } = useTranslation('keychain')
+  return (
+    <DetailFrame label={t('detail.pane', { label: title })} onBack={actions.back}>
+      <div className="flex items-start gap-3">
+        <div className="flex min-w-0 flex-1 flex-col gap-0.5 pt-1">
+          <h2 className={detailTitleClass}>{title}</h2>
+          <HelpText>{subtitle}</HelpText>
+        </div>
+        {edit && (
+          <Button size="sm" onClick={() => edit.onSelect()}>
+            {edit.label}
+          </Button>
+        )}
+      </div>
+      {readOnly && <ViewOnlyNotice />}
+      {children}
+      <DetailActions actions={foot} primaryId="install" />
+    </DetailFrame>
+  )
+}
+
+export function KeyLink({ label, onClick }: { label: string; onClick: () => void }) {
+  return (
+    <Button variant="link" size="inline" className="-my-1 max-w-full" onClick={onClick}>
+      <span className="truncate">{label}</span>
+    </Button>
+  )
+}

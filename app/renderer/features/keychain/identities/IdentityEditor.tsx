@@ -1,0 +1,132 @@
+import { useId, useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+import { invoke } from '../../../bridge.ts'
+import type { IdentityView } from '../../../keys/key-facts.ts'
+import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
+import { Combobox } from '../../../kit/controls/Combobox.tsx'
+import { useDraft } from '../../../kit/forms/draft.ts'
+import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
+import { Field } from '../../../kit/forms/Field.tsx'
+import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { FormSection } from '../../../kit/forms/FormSection.tsx'
+import { FullForm } from '../../../kit/forms/FullForm.tsx'
+import { managedSetting, PolicyLock } from '../../../kit/forms/PolicyLock.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { TextField } from '../../../kit/forms/TextField.tsx'
+import { toast } from '../../../kit/layers/toast.ts'
+import { updateEntity, useKeysList, useViewOnly } from '../../../state/entities.ts'
+import { useCloseOnLock } from '../../../state/lock.ts'
+import { useTeamPolicy } from '../../../state/team-policy.ts'
+import { errorText } from '../../../validation/error-text.ts'
+import { validateName } from '../../../validation/fields.ts'
+import type { EditorProps } from '../dialog-props.ts'
+import { announceFailure, newItem } from '../saving.ts'
+
+const NO_KEY = ''
+
+export function IdentityEditor({
+  identity,
+  vaultId: defaultVault,
+  onSaved,
+  onClose,
+}: EditorProps & { identity?: IdentityView }) {
+  const { t } = useTranslation('keychain')
+  const keyFieldId = useId()
+  const form = useFormValidation()
+  const vaultId = identity?.vaultId ?? defaultVault
+  const viewOnly = useViewOnly(vaultId)
+  const keysOnly = useTeamPolicy().keysOnly(vaultId)
+  const { data: keys } = useKeysList()
+  const { values, bind, change, isChanged } = useDraft({
+    label: identity?.label ?? '',
+    username: identity?.username ?? '',
+    password: '',
+    removePassword: false,
+    keyId: identity?.keyId ?? NO_KEY,
+  })
+  const { password, removePassword } = values
+  const errors = { label: errorText(validateName(values.label)) }
+  const keyOptions = useMemo(
+    () => [
+      { value: NO_KEY, label: t('identities.noKey') },
+      ...(keys ?? []).filter((key) => key.vaultId === vaultId).map(({ id, label }) => ({ value: id, label })),
+    ],
+    [keys, vaultId, t],
+  )
+  useCloseOnLock(() => change({ password: '' }))
+
+  async function save(): Promise<string> {
+    const fields = {
+      label: values.label.trim(),
+      username: values.username.trim(),
+      keyId: values.keyId || null,
+      // Null removes the stored password; without the member it stays.
+      ...(removePassword ? { password: null } : password && { password }),
+    }
+    if (identity) {
+      await updateEntity(identity, (newest) => ({ ...newest, ...fields }), { approve: true })
+      return identity.id
+    }
+    const entity = { ...newItem(vaultId!), type: 'identity' as const, ...fields }
+    await invoke('entities.save', { entity, approve: true })
+    toast({ title: t('identities.created', { label: fields.label }), variant: 'success' })
+    return entity.id
+  }
+  const { submit, isBusy, error } = useSubmit(vaultId !== undefined, async () => {
+    onSaved(await save().catch(announceFailure(t('identities.saveFailed'))))
+    onClose()
+  })
+
+  const title = identity
+    ? t(viewOnly ? 'identities.readOnlyTitle' : 'identities.editTitle', { label: identity.label })
+    : t('identities.newTitle')
+  return (
+    <EditorPanel open onOpenChange={onClose} title={title} dirty={isChanged} viewOnly={viewOnly}>
+      {(cancel) => (
+        <FullForm
+          submitLabel={t('identities.save')}
+          onSubmit={() => form.submit(errors, ['label']) && submit()}
+          onCancel={cancel}
+          busy={isBusy}
+          error={error}
+          readOnly={viewOnly}
+        >
+          <FormSection title={t('identities.title')}>
+            <TextField
+              label={t('identities.label')}
+              help="identity.label"
+              required
+              autoFocus
+              {...bind('label')}
+              {...form.field('label', errors.label)}
+            />
+            <TextField label={t('identities.username')} help="identity.username" {...bind('username')} />
+            <TextField
+              label={t(identity?.hasPassword ? 'identities.passwordReplace' : 'identities.password')}
+              help="identity.password"
+              hint={t(
+                identity?.hasPassword && !removePassword ? 'identities.passwordSaved' : 'identities.passwordHint',
+              )}
+              type="password"
+              autoComplete="new-password"
+              disabled={removePassword || keysOnly !== undefined}
+              {...bind('password')}
+            />
+            {keysOnly && <PolicyLock item={managedSetting(keysOnly)} />}
+            {identity?.hasPassword && (
+              <Checkbox
+                label={t('identities.passwordClear')}
+                help="identity.removePassword"
+                checked={removePassword}
+                onCheckedChange={(isTicked) => change({ removePassword: isTicked, password: '' })}
+              />
+            )}
+            <Field label={t('identities.key')} htmlFor={keyFieldId} help="identity.key">
+              <Combobox id={keyFieldId} options={keyOptions} {...bind('keyId')} />
+            </Field>
+          </FormSection>
+        </FullForm>
+      )}
+    </EditorPanel>
+  )
+}

@@ -1,0 +1,40 @@
+import type { Vault } from '#core-model/records/entities'
+import { compareNames } from '../../format/collate.ts'
+import { type CertificateView, type IdentityView, type KeyView, keyTypeLabel } from '../../keys/key-facts.ts'
+import type { Searchable } from '../../kit/screens/record-list.ts'
+import type { Intents } from '../../state/intents.ts'
+
+export type KeychainTab = NonNullable<Intents['keychain']['tab']>
+export type ListTab = Exclude<KeychainTab, 'hardware'>
+export type KeychainItem = KeyView | IdentityView | CertificateView
+export type KeysById = ReadonlyMap<string, KeyView>
+
+export const TAB_OF = { key: 'keys', identity: 'identities', certificate: 'certificates' } as const
+
+/** What an item is sorted by, and called where its key is not at hand. */
+export const itemName = (item: KeychainItem): string =>
+  item.type === 'certificate' ? item.keyIdField || item.certType : item.label
+
+/** In the order of the list. */
+export function searchableItems(items: readonly KeychainItem[], keys: KeysById): Searchable<KeychainItem>[] {
+  return items
+    .toSorted((a, b) => compareNames(itemName(a), itemName(b)))
+    .map((row) => ({ row, text: searchFields(row, keys).join(' ').toLowerCase() }))
+}
+
+/** Where new items go. Without one the main process takes the personal vault. */
+export function defaultVaultId(vaults: readonly Vault[] = []): string | undefined {
+  return (
+    vaults.find(({ kind }) => kind === 'personal') ??
+    vaults.find(({ permission }) => permission !== 'view') ??
+    vaults[0]
+  )?.id
+}
+
+function searchFields(item: KeychainItem, keys: KeysById): (string | undefined)[] {
+  if (item.type === 'key') return [item.label, item.comment, item.fingerprintSha256, keyTypeLabel(item), item.keyType]
+  const keyLabel = keys.get(item.keyId ?? '')?.label
+  return item.type === 'identity'
+    ? [item.label, item.username, keyLabel]
+    : [item.keyIdField, item.serial, ...item.principals, keyLabel]
+}

@@ -1,0 +1,161 @@
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { messageOf } from '#core-model/errors'
+import type { PolicyBlock } from '#core-model/policy/policy-block'
+import { invoke } from '../../../bridge.ts'
+import { type KeyView, keyFileBaseName } from '../../../keys/key-facts.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { HelpText } from '../../../kit/display/HelpText.tsx'
+import { Notice } from '../../../kit/display/Notice.tsx'
+import { pickSavePath } from '../../../kit/file-dialogs.ts'
+import { useDraft } from '../../../kit/forms/draft.ts'
+import { TextField } from '../../../kit/forms/TextField.tsx'
+import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { type ToastInput, reportError, toast } from '../../../kit/layers/toast.ts'
+import { useVaults } from '../../../state/entities.ts'
+import { useCloseOnLock } from '../../../state/lock.ts'
+import { currentSettings } from '../../../state/settings.ts'
+import { useTeamPolicy } from '../../../state/team-policy.ts'
+import type { KeyDialogProps } from '../dialog-props.ts'
+
+/** The main process clears a copied private key after this long at the latest. */
+const CLIPBOARD_MAX_SEC = 60
+
+/** The window only names the key: the main process writes the file or the clipboard. */
+export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
+  const { t } = useTranslation(['keychain', 'teamPolicy', 'common'])
+  const [isConfirmed, setConfirmed] = useState(false)
+  const { values, bind } = useDraft({ passphrase: '', confirmation: '' })
+  const [running, setRunning] = useState<'save' | 'copy'>()
+  const [error, setError] = useState<string>()
+  const { staysInTeam, plainText } = useExportBlocks(keyRow)
+  useCloseOnLock(onClose)
+  useEffect(() => {
+    protectContent(true)
+    return () => protectContent(false)
+  }, [])
+
+  const fileName = keyFileBaseName(keyRow.label)
+  const { passphrase, confirmation } = values
+  const isMismatch = passphrase !== '' && confirmation !== passphrase
+  const isHeld = running !== undefined || isMismatch || (plainText !== undefined && passphrase === '')
+  const request = { keyId: keyRow.id, ...(passphrase && { passphrase }) }
+
+  async function run(kind: 'save' | 'copy', act: () => Promise<ToastInput>, onFailure: (failure: unknown) => void) {
+    setRunning(kind)
+    setError(undefined)
+    try {
+      toast({ ...(await act()), variant: 'success' })
+      onClose()
+    } catch (failure) {
+      onFailure(failure)
+      setRunning(undefined)
+    }
+  }
+
+  async function save() {
+    const filePath = await pickSavePath({ title: t('exportPrivate.title'), defaultPath: fileName })
+    if (filePath === undefined) return
+    const write = async () => {
+      await invoke('keys.exportPrivate', { ...request, filePath })
+      return { title: t('exportPrivate.saved') }
+    }
+    await run('save', write, (failure) => setError(messageOf(failure)))
+  }
+
+  async function copy() {
+    await invoke('keys.copyPrivate', request)
+    const seconds = Math.min(currentSettings()['security.clipboardClearSec'] || CLIPBOARD_MAX_SEC, CLIPBOARD_MAX_SEC)
+    return { title: t('exportPrivate.copied'), description: t('common:clipboard.clearsIn', { seconds }) }
+  }
+
+  const canExport = isConfirmed && !staysInTeam
+  const footer = (
+    <>
+      <Button onClick={onClose}>{t('exportPrivate.cancel')}</Button>
+      {!isConfirmed && (
+        <Button variant="danger" onClick={() => setConfirmed(true)}>
+          {t('exportPrivate.continue')}
+        </Button>
+      )}
+      {canExport && (
+        <>
+          <Button busy={running === 'copy'} disabled={isHeld} onClick={() => void run('copy', copy, reportError)}>
+            {t('exportPrivate.copy')}
+          </Button>
+          <Button variant="primary" busy={running === 'save'} disabled={isHeld} onClick={() => void save()}>
+            {t('exportPrivate.save')}
+          </Button>
+        </>
+      )}
+    </>
+  )
+  return (
+    <Dialog open onOpenChange={onClose} title={t('exportPrivate.title')} footer={footer}>
+      <Notice tone="danger" title={t('exportPrivate.warningTitle')}>
+        {t('exportPrivate.warning')}
+      </Notice>
+      {isConfirmed && staysInTeam && (
+        <Notice>
+          {staysInTeam.unavailable
+            ? t('teamPolicy:errors.POLICY_UNAVAILABLE')
+            : t('teamPolicy:copyOut.key', { team: staysInTeam.teamName ?? '' })}
+        </Notice>
+      )}
+      {canExport && (
+        <>
+          <div className="flex flex-col gap-1.5">
+            <HelpText>{t('exportPrivate.fileName', { name: fileName })}</HelpText>
+            <HelpText>{t('exportPrivate.clipboardNote')}</HelpText>
+          </div>
+          {plainText && <Notice>{t('teamPolicy:plaintext.keyPassphrase', { team: plainText.teamName ?? '' })}</Notice>}
+          {keyRow.encrypted ? (
+            <Notice>{t('exportPrivate.encryptedNote')}</Notice>
+          ) : (
+            <>
+              <TextField
+                label={t('exportPrivate.passphrase')}
+                help="keyExport.passphrase"
+                hint={t('exportPrivate.passphraseHint')}
+                type="password"
+                autoComplete="new-password"
+                autoFocus
+                {...bind('passphrase')}
+              />
+              {passphrase === '' ? (
+                <p className="text-sm text-danger">{t('exportPrivate.unencrypted')}</p>
+              ) : (
+                <TextField
+                  label={t('exportPrivate.passphraseConfirm')}
+                  help="keyExport.passphraseConfirm"
+                  error={isMismatch && confirmation !== '' && t('exportPrivate.passphraseMismatch')}
+                  type="password"
+                  autoComplete="new-password"
+                  {...bind('confirmation')}
+                />
+              )}
+            </>
+          )}
+          {error && <ErrorText>{error}</ErrorText>}
+        </>
+      )}
+    </Dialog>
+  )
+}
+
+/** What the key's team will refuse. Its owner is exempt. */
+function useExportBlocks({ vaultId, encrypted }: KeyView): Partial<Record<'staysInTeam' | 'plainText', PolicyBlock>> {
+  const policy = useTeamPolicy()
+  const { data: vaults } = useVaults()
+  if (vaults?.find(({ id }) => id === vaultId)?.permission === 'owner') return {}
+  return {
+    staysInTeam: policy.keyStaysInTeam(vaultId),
+    plainText: encrypted ? undefined : policy.plaintextExport([vaultId]),
+  }
+}
+
+function protectContent(enabled: boolean): void {
+  // Not every system can keep a window out of screenshots, and the dialog shows no key in any case.
+  invoke('window.setContentProtection', { enabled }).catch(() => {})
+}

@@ -1,0 +1,194 @@
+import { useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { KnownHost } from '#core-model/hosts/hosts'
+import { invoke } from '../../bridge.ts'
+import { copyText } from '../../kit/clipboard.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { SearchField } from '../../kit/controls/SearchField.tsx'
+import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { pickPath } from '../../kit/file-dialogs.ts'
+import { useSubmit } from '../../kit/forms/submit.ts'
+import { KnownHostsIcon } from '../../kit/icons.tsx'
+import { type ConfirmDialogProps, ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
+import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
+import { attempt, toast } from '../../kit/layers/toast.ts'
+import { RecordList } from '../../kit/screens/RecordList.tsx'
+import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
+import { isViewOnly, updateEntity, useHosts, useKnownHosts, useVaults } from '../../state/entities.ts'
+import { useEntryList } from './entries.ts'
+import { HostLinks } from './host-links.ts'
+import { KnownHostDetail } from './KnownHostDetail.tsx'
+import { KnownHostItem } from './KnownHostItem.tsx'
+import { type KnownHostView, entryName } from './names.ts'
+
+export function KnownHostsScreen() {
+  const { t } = useTranslation('knownhosts')
+  const entries = useKnownHosts()
+  const { data: hosts } = useHosts()
+  const { data: vaults } = useVaults()
+  const links = useMemo(() => new HostLinks(hosts ?? []), [hosts])
+  const list = useEntryList(entries.data, links)
+  const search = useRef<HTMLInputElement>(null)
+  const [toRevoke, askRevoke] = useState<KnownHostView>()
+  const [toRemove, askRemove] = useState<KnownHostView[]>()
+  const [isImporting, setImporting] = useState(false)
+
+  const { single, selected } = list
+  const count = selected.length
+  const isWritable = ({ vaultId }: KnownHost) => !isViewOnly(vaults, vaultId)
+  const nameOf = (entry: KnownHost | undefined) => (entry ? entryName(entry, links.known(entry.hostPattern)) : '')
+  const removed = { count: toRemove?.length ?? 0, name: nameOf(toRemove?.[0]) }
+
+  async function mark(entry: KnownHostView, marker: 'revoked' | 'none') {
+    await updateEntity(entry, (newest) => ({ ...newest, marker }))
+    askRevoke(undefined)
+    toast({
+      title: t(marker === 'revoked' ? 'toast.revoked' : 'toast.unrevoked', { name: nameOf(entry) }),
+      variant: 'success',
+    })
+  }
+
+  async function remove(doomed: readonly KnownHost[]) {
+    await invoke('entities.delete', { ids: doomed.map(({ id }) => id) })
+    askRemove(undefined)
+    list.deselect()
+    toast({ title: t('toast.removed', removed), variant: 'success' })
+  }
+
+  async function importFile() {
+    const path = await pickPath({ title: t('import.pickFile') })
+    if (path === undefined) return
+    setImporting(true)
+    await attempt(async () => {
+      const { created } = await invoke('knownHosts.importFile', { path })
+      toast({ title: t('import.success', { count: created.known_host ?? 0 }), variant: 'success' })
+    })
+    setImporting(false)
+  }
+
+  function actionsOf(entry: KnownHostView): ActionEntry[] {
+    const copy = {
+      id: 'copy',
+      label: t('actions.copyFingerprint'),
+      onSelect: () => void copyText(entry.fingerprintSha256, t('toast.copied')),
+    }
+    if (!isWritable(entry)) return [copy]
+    return [
+      copy,
+      entry.marker === 'revoked'
+        ? { id: 'marker', label: t('actions.unrevoke'), onSelect: () => void attempt(() => mark(entry, 'none')) }
+        : { id: 'marker', label: t('actions.revoke'), opensDialog: true, onSelect: () => askRevoke(entry) },
+      { id: 'remove', label: t('actions.remove'), danger: true, opensDialog: true, onSelect: () => askRemove([entry]) },
+    ]
+  }
+
+  const importButton = { busy: isImporting, onClick: () => void importFile() }
+  return (
+    <div className="flex h-full flex-col">
+      <ScreenHeader
+        title={t('title')}
+        subtitle={t('intro')}
+        actions={<Button {...importButton}>{t('toolbar.import')}</Button>}
+        toolbar={
+          (entries.isPending || !list.isEmpty) && (
+            <SearchField
+              ref={search}
+              aria-label={t('toolbar.search')}
+              placeholder={t('toolbar.searchPlaceholder')}
+              value={list.query}
+              onChange={list.setQuery}
+              className="w-80"
+            />
+          )
+        }
+      />
+      <RecordList
+        list={list}
+        name="known-host"
+        label={t('list.label')}
+        source={entries}
+        search={search}
+        rowHeight={72}
+        renderRow={(entry, row) => <KnownHostItem {...row} entry={entry} links={links} readOnly={!isWritable(entry)} />}
+        menuOf={actionsOf}
+        canDelete={isWritable}
+        onDelete={askRemove}
+        selectionTexts={{
+          bar: t('select.bar'),
+          count: t('select.count', { count }),
+          clear: t('select.clear'),
+          delete: t('select.remove'),
+          menuDelete: t('menu.removeMany', { count }),
+        }}
+        empty={
+          <EmptyState
+            icon={<KnownHostsIcon />}
+            title={t('empty.title')}
+            description={t('empty.description')}
+            action={
+              <Button variant="primary" {...importButton}>
+                {t('empty.import')}
+              </Button>
+            }
+          />
+        }
+        noResults={
+          <EmptyState
+            title={t('search.noResultsTitle')}
+            description={t('search.noResultsDescription')}
+            action={<Button onClick={() => list.setQuery('')}>{t('search.clear')}</Button>}
+          />
+        }
+        detail={
+          single ? (
+            <KnownHostDetail
+              key={single.id}
+              entry={single}
+              links={links}
+              readOnly={!isWritable(single)}
+              actions={actionsOf(single)}
+              onBack={() => list.setDetailOpen(false)}
+            />
+          ) : (
+            <aside aria-label={t('detail.placeholderTitle')} className="flex flex-1 flex-col">
+              <EmptyState
+                title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
+                description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
+              />
+            </aside>
+          )
+        }
+      />
+      <Question
+        subject={toRevoke}
+        title={t('confirm.revokeTitle')}
+        description={t('confirm.revokeDescription', { name: nameOf(toRevoke) })}
+        confirmLabel={t('actions.revoke')}
+        act={(entry) => mark(entry, 'revoked')}
+        onCancel={() => askRevoke(undefined)}
+      />
+      <Question
+        subject={toRemove}
+        title={t('confirm.removeTitle', removed)}
+        description={t('confirm.removeDescription', removed)}
+        confirmLabel={t('actions.remove')}
+        act={remove}
+        onCancel={() => askRemove(undefined)}
+      />
+    </div>
+  )
+}
+
+interface QuestionProps<Subject> extends Pick<
+  ConfirmDialogProps,
+  'title' | 'description' | 'confirmLabel' | 'onCancel'
+> {
+  subject: Subject | undefined
+  act: (subject: Subject) => Promise<void>
+}
+
+/** Stays open while its act runs, and after it has failed. */
+function Question<Subject>({ subject, act, ...dialog }: QuestionProps<Subject>) {
+  const { submit, isBusy } = useSubmit(true, async () => subject && attempt(() => act(subject)))
+  return <ConfirmDialog {...dialog} open={subject !== undefined} destructive busy={isBusy} onConfirm={submit} />
+}

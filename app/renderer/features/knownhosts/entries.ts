@@ -1,0 +1,78 @@
+import { useEffect, useMemo, useState } from 'react'
+import type { Host, KnownHost } from '#core-model/hosts/hosts'
+import { compareNames } from '../../format/collate.ts'
+import { type Searchable, useRecordList } from '../../kit/screens/record-list.ts'
+import { HostLinks } from './host-links.ts'
+import { type KnownHostView, hostAndPort } from './names.ts'
+
+/** Between two new indexes of the search while links are being found, since each costs a pass over all entries. */
+const REINDEX_MS = 500
+
+/** The hosts of one entry; nothing while they are being looked for. */
+export function useLinkedHosts(links: HostLinks, { hostPattern }: KnownHost): readonly Host[] | undefined {
+  const [found, setFound] = useState<{ links: HostLinks; hostPattern: string; hosts?: readonly Host[] }>()
+  const hosts = found?.links === links && found.hostPattern === hostPattern ? found.hosts : links.known(hostPattern)
+  const isKnown = hosts !== undefined
+  useEffect(() => {
+    if (isKnown) return
+    const work = new AbortController()
+    void links
+      .find(hostPattern, work.signal)
+      .then((linked) => linked && setFound({ links, hostPattern, hosts: linked }))
+    return () => work.abort()
+  }, [links, hostPattern, isKnown])
+  return hosts
+}
+
+/** The entries in their order, searched also by the labels of their hosts, as far as those have been found. */
+export function useEntryList(entries: readonly KnownHostView[] | undefined, links: HostLinks) {
+  const sorted = useMemo(() => sortEntries(entries ?? []), [entries])
+  // A new object whenever more links are known.
+  const [indexed, setIndexed] = useState<{ links: HostLinks }>()
+  const list = useRecordList(
+    useMemo(
+      () => sorted.map(({ row, text }) => ({ row, text: text + labelsOf(indexed?.links.known(row.hostPattern)) })),
+      [sorted, indexed],
+    ),
+  )
+  const isSearching = list.query.trim() !== ''
+  useEffect(() => {
+    if (!isSearching) return
+    const work = new AbortController()
+    void findAll(sorted, links, work.signal, () => setIndexed({ links }))
+    return () => work.abort()
+  }, [sorted, links, isSearching])
+  return list
+}
+
+async function findAll(
+  entries: readonly Searchable<KnownHost>[],
+  links: HostLinks,
+  signal: AbortSignal,
+  onProgress: () => void,
+) {
+  let toldAt = performance.now()
+  for (const { row } of entries) {
+    if (!links.known(row.hostPattern)) await links.find(row.hostPattern, signal)
+    if (signal.aborted) return
+    if (performance.now() - toldAt < REINDEX_MS) continue
+    toldAt = performance.now()
+    onProgress()
+  }
+  onProgress()
+}
+
+function sortEntries(entries: readonly KnownHostView[]): Searchable<KnownHostView>[] {
+  return entries
+    .map((row) => ({ row, name: hostAndPort(row) }))
+    .sort(
+      (a, b) =>
+        compareNames(a.name, b.name) || compareNames(a.row.keyType, b.row.keyType) || compareNames(a.row.id, b.row.id),
+    )
+    .map(({ row, name }) => ({
+      row,
+      text: [row.hostPattern, name, row.keyType, row.fingerprintSha256, row.comment].join('\n').toLowerCase(),
+    }))
+}
+
+const labelsOf = (hosts: readonly Host[] = []): string => hosts.map(({ label }) => `\n${label.toLowerCase()}`).join('')

@@ -1,0 +1,50 @@
+import type { Host } from '#core-model/hosts/hosts'
+import { hostPatternMatches, knownHostPatternFor } from '#core-model/hosts/known-hosts'
+
+/** Short enough that a key press waits for no more than a frame. */
+const SLICE_MS = 4
+
+/** Hashes, wildcards and negations have to be tried against every host. */
+const NEEDS_TRYING = /[|*?!]/
+
+/** Which saved hosts a known_hosts pattern covers, by each host's address and its own port. */
+export class HostLinks {
+  readonly #hosts: readonly Host[]
+  readonly #placesByName: Map<string, number[]>
+  readonly #found = new Map<string, readonly Host[]>()
+  #sliceEnd = 0
+
+  constructor(hosts: readonly Host[]) {
+    this.#hosts = hosts
+    this.#placesByName = Map.groupBy(hosts.keys(), (at) =>
+      knownHostPatternFor(hosts[at]!.address.toLowerCase(), portOf(hosts[at]!)),
+    )
+  }
+
+  /** At once for plain names; for other patterns nothing until `find` has been through them. */
+  known(pattern: string): readonly Host[] | undefined {
+    if (NEEDS_TRYING.test(pattern)) return this.#found.get(pattern)
+    const names = new Set(pattern.split(',').map((name) => name.trim().toLowerCase()))
+    const places = [...names].flatMap((name) => this.#placesByName.get(name) ?? [])
+    return places.sort((a, b) => a - b).map((at) => this.#hosts[at]!)
+  }
+
+  /** Works in slices: one hash against 20,000 hosts takes a tenth of a second. Gives nothing once aborted. */
+  async find(pattern: string, signal: AbortSignal): Promise<readonly Host[] | undefined> {
+    const known = this.known(pattern)
+    if (known) return known
+    const linked = []
+    for (const host of this.#hosts) {
+      if (performance.now() > this.#sliceEnd) {
+        await new Promise((resolve) => setTimeout(resolve))
+        if (signal.aborted) return undefined
+        this.#sliceEnd = performance.now() + SLICE_MS
+      }
+      if (hostPatternMatches(pattern, host.address, portOf(host))) linked.push(host)
+    }
+    this.#found.set(pattern, linked)
+    return linked
+  }
+}
+
+const portOf = ({ config }: Host): number => config.sshPort ?? 22

@@ -1,0 +1,8 @@
+import { requestIntent } from '../state/intents.ts'
+import { navigateTo } from './navigation.ts'
+
+/** Goes to the hosts screen, with this host selected. */
+export function showHost(hostId: string): void {
+  requestIntent('hosts', { select: hostId })
+  navigateTo('hosts')
+}

@@ -1,0 +1,155 @@
+import { type ReactNode, type RefObject, useEffect, useMemo, useRef } from 'react'
+import { Button } from '../controls/Button.tsx'
+import { LoadFailure } from '../display/LoadFailure.tsx'
+import type { MenuEntry } from '../layers/menu-entries.ts'
+import { useListScreenKeys } from './list-screen-keys.ts'
+import type { ListRowProps } from './ListRow.tsx'
+import { MasterDetail } from './MasterDetail.tsx'
+import type { RecordListState } from './record-list.ts'
+import { SelectionBar } from './SelectionBar.tsx'
+import { type VirtualListHandle, VirtualList } from './VirtualList.tsx'
+
+/** What a row passes on to its `ListRow`. */
+export type RecordRowProps = Pick<ListRowProps, 'selected' | 'current' | 'menu' | 'rowProps'>
+
+export interface RecordListProps<Row extends { id: string }> {
+  list: RecordListState<Row>
+  /** Begins the ids of its rows in the page. */
+  name: string
+  label: string
+  rowHeight: number
+  renderRow: (row: Row, props: RecordRowProps) => ReactNode
+  /** Of one row. Several selected rows can only be deleted. */
+  menuOf: (row: Row) => MenuEntry[]
+  canDelete: (row: Row) => boolean
+  onDelete: (rows: Row[]) => void
+  /** For the rename shortcut; false when there is nothing to edit. */
+  onEdit?: () => boolean
+  selectionTexts: Record<'bar' | 'count' | 'clear' | 'delete' | 'menuDelete', string>
+  search: RefObject<HTMLInputElement | null>
+  /** The request for the rows. */
+  source: { isPending: boolean; error: Error | null; refetch: () => unknown }
+  /** Above the rows, while there are some. */
+  status?: ReactNode
+  empty: ReactNode
+  noResults: ReactNode
+  /** A `DetailFrame` for the one selected row, else a placeholder. */
+  detail: ReactNode
+}
+
+const GAP = 6
+
+/** The body of a list screen: rows of any number beside the detail of one, by pointer and by keyboard. */
+export function RecordList<Row extends { id: string }>(props: RecordListProps<Row>) {
+  const { list, name, label, rowHeight, renderRow, menuOf, canDelete, onDelete, onEdit, selectionTexts, search } = props
+  const { source, status, empty, noResults, detail } = props
+  const { rows, nav, selected } = list
+  const scroller = useRef<VirtualListHandle>(null)
+  const detailPane = useRef<HTMLDivElement>(null)
+  const rowDomId = (id: string) => `${name}-entry-${id}`
+  const deleteSelected = selected.every(canDelete) ? () => onDelete(selected) : undefined
+  const menuOfSeveral = deleteSelected
+    ? [{ id: 'delete', label: selectionTexts.menuDelete, danger: true, opensDialog: true, onSelect: deleteSelected }]
+    : []
+
+  function openDetail() {
+    list.setDetailOpen(true)
+    requestAnimationFrame(() => detailPane.current?.querySelector('section')?.focus())
+  }
+
+  useListScreenKeys({
+    nav,
+    listAttr: `${name}-list`,
+    rowDomId,
+    openDetail,
+    deleteSelected: () => deleteSelected?.(),
+    focusSearch: () => {
+      search.current?.focus()
+      search.current?.select()
+    },
+    editCurrent: () => onEdit?.() ?? false,
+  })
+
+  const cursorIndex = useMemo(
+    () => (nav.cursor === null ? -1 : rows.findIndex(({ id }) => id === nav.cursor)),
+    [rows, nav.cursor],
+  )
+  useEffect(() => {
+    if (cursorIndex >= 0) scroller.current?.scrollToIndex(cursorIndex)
+  }, [cursorIndex])
+
+  function drawRow(row: Row, index: number) {
+    const isSelected = nav.isSelected(row.id)
+    const rowProps: RecordRowProps['rowProps'] = {
+      id: rowDomId(row.id),
+      role: 'option',
+      'aria-selected': isSelected,
+      'aria-posinset': index + 1,
+      'aria-setsize': rows.length,
+      onClick: ({ ctrlKey, metaKey, shiftKey }) => {
+        const toggle = ctrlKey || metaKey
+        nav.click(row.id, { toggle, range: shiftKey })
+        // In a narrow window the detail would cover the rows that are yet to be added.
+        list.setDetailOpen(!toggle && !shiftKey)
+      },
+      onDoubleClick: openDetail,
+      onContextMenu: () => nav.rightClick(row.id),
+    }
+    const menu = isSelected && selected.length > 1 ? menuOfSeveral : menuOf(row)
+    return (
+      <div key={row.id} style={{ paddingBottom: GAP }}>
+        {renderRow(row, { selected: isSelected, current: nav.cursor === row.id, menu, rowProps })}
+      </div>
+    )
+  }
+
+  const failure = source.error && <LoadFailure error={source.error} onRetry={source.refetch} />
+  const body = (
+    <>
+      {selected.length > 1 && (
+        <SelectionBar
+          label={selectionTexts.bar}
+          count={selectionTexts.count}
+          clearLabel={selectionTexts.clear}
+          onClear={nav.clear}
+        >
+          {deleteSelected && (
+            <Button variant="caution" size="sm" onClick={deleteSelected}>
+              {selectionTexts.delete}
+            </Button>
+          )}
+        </SelectionBar>
+      )}
+      {rows.length > 0 && status}
+      <VirtualList
+        ref={scroller}
+        role="listbox"
+        tabIndex={0}
+        aria-label={label}
+        aria-multiselectable
+        aria-activedescendant={nav.cursor === null ? undefined : rowDomId(nav.cursor)}
+        {...{ [`data-${name}-list`]: '' }}
+        className="flex-1 px-4"
+        inset={12}
+        items={rows}
+        estimateSize={rowHeight + GAP}
+        loading={source.isPending}
+        empty={list.isEmpty ? (failure ?? empty) : noResults}
+        renderItem={drawRow}
+        onClick={({ target, currentTarget }) => target === currentTarget && nav.clear()}
+      />
+    </>
+  )
+  return (
+    <MasterDetail
+      empty={list.isEmpty && !source.isPending}
+      showingDetail={list.isDetailOpen && list.single !== undefined}
+      list={body}
+      detail={
+        <div ref={detailPane} className="contents">
+          {detail}
+        </div>
+      }
+    />
+  )
+}
