@@ -8,6 +8,21 @@ import type { Snippet, SnippetPackage } from '#core-model/snippets/snippets'
 type In = Pick<Vault, 'id'>
 export const base = ({ id }: In) => ({ id: newId(), vaultId: id, createdAt: 1, updatedAt: 1 })
 
+/** The person's own, or a team's. */
+export const vaultWith = (permission: Vault['permission']): Vault => ({
+  id: newId(),
+  kind: permission === 'owner' ? 'local' : 'team',
+  name: permission,
+  teamId: null,
+  permission,
+  keyVersion: 1,
+  loggingEnabled: false,
+  rotationRequired: false,
+})
+
+/** As a window is given it. */
+export const viewOf = <Row>(row: Row) => ({ ...row, revision: 1, dirty: false, localOnly: false })
+
 export const hostIn = (vault: In, fields: Partial<Host> = {}): Host => ({
   ...base(vault),
   type: 'host',

@@ -75,14 +75,17 @@ export function RuleItem({ row, selection, isCursor, actions, onClick, onContext
       rowProps={{
         id: rowDomId(rule.id),
         role: 'option',
-        'aria-label': name,
         'aria-selected': selection !== undefined,
         onClick,
         onDoubleClick: () => actions.toggle(rule),
         onContextMenu,
       }}
     >
-      {problem && <ErrorText small>{problem}</ErrorText>}
+      {problem && (
+        <ErrorText small className="-mt-1 pl-11">
+          {problem}
+        </ErrorText>
+      )}
     </ListRow>
   )
 }

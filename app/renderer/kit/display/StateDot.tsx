@@ -11,12 +11,6 @@ export interface StateDotProps {
 }
 
 const DOT = { on: 'bg-success', busy: 'animate-pulse bg-warning', off: 'bg-subtle', error: 'bg-danger' }
-const TEXT = {
-  on: 'font-semibold text-success',
-  busy: 'font-semibold text-warning',
-  off: 'text-subtle',
-  error: 'font-semibold text-danger',
-}
 
 export function StateDot({ tone, label, compact = false, className }: StateDotProps) {
   return (
@@ -26,7 +20,9 @@ export function StateDot({ tone, label, compact = false, className }: StateDotPr
       className={cn('relative inline-flex min-w-0 items-center gap-1.5', className)}
     >
       <span aria-hidden className={cn('size-2 shrink-0 rounded-full', DOT[tone])} />
-      <span className={compact ? 'sr-only' : `truncate text-xs ${TEXT[tone]}`}>{label}</span>
+      <span className={compact ? 'sr-only' : cn('truncate text-xs', tone === 'off' ? 'text-subtle' : 'font-medium')}>
+        {label}
+      </span>
     </span>
   )
 }

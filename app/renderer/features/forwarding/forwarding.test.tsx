@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { FwdApproval, FwdStatus } from '#contract/ipc/views/forwards'
+import { VelmarchError } from '#core-model/errors'
+import { hostIn, ruleFor, vaultWith, viewOf } from '../../../../test/profile/records.ts'
+import { seriousFindings } from '../../../../test/window/axe.ts'
+import type { Answers } from '../../../../test/window/bridge.ts'
+import { LOCKED, UNLOCKED, openWindow } from '../../../../test/window/frame.tsx'
+import './index.ts'
+
+const [own, theirs] = [vaultWith('owner'), vaultWith('view')]
+const [web, locked] = [hostIn(own, { label: 'web' }), hostIn(theirs, { label: 'gate' })]
+const database = ruleFor(web, { label: 'database', kind: 'local', bindPort: 5432, destHost: '::1', destPort: 5433 })
+const proxy = ruleFor(locked, { label: 'proxy' })
+
+const row = (name: string) => page.getByRole('option', { name: new RegExp(`^${name}`) })
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const status = (state: FwdStatus['state'], more?: Partial<FwdStatus>): FwdStatus => ({
+  ruleId: database.id,
+  state,
+  activeConnections: 0,
+  ...more,
+})
+
+const openRules = (answers: Answers = {}) =>
+  openWindow({
+    'vaults.list': () => [own, theirs],
+    'entities.list': ({ type }) => [web, locked, proxy, database].filter((entity) => entity.type === type).map(viewOf),
+    'fwd.status': () => [],
+    ...answers,
+  })
+
+test('a state that overtakes the first answer wins, and what changed under the lock is read afterwards', async () => {
+  const first = Promise.withResolvers<FwdStatus[]>()
+  const main = await openRules({ 'fwd.status': () => first.promise })
+  await expect.element(row('database')).toMatchTextContent('localhost:5432 → localhost:5433 via web')
+  main.emit('fwd.state', status('active', { boundPort: 5432, activeConnections: 2 }))
+  first.resolve([status('starting'), status('reconnecting', { ruleId: proxy.id, attempt: 3, maxAttempts: 10 })])
+  await expect.element(row('proxy')).toMatchTextContent('attempt 3 of 10')
+  await expect.element(row('database')).toMatchTextContent('Active :5432 · 2 connections')
+  await row('database').click()
+  expect(await seriousFindings()).toEqual([])
+
+  main.emit('lock.state', LOCKED)
+  main.answers['fwd.status'] = () => []
+  main.emit('lock.state', UNLOCKED)
+  await expect.element(row('database')).toMatchTextContent('Stopped')
+})
+
+test('approving starts the rule, and does not stop one that has started meanwhile', async () => {
+  const approval: FwdApproval = { ...database, ruleId: database.id, key: 'k', exposed: true, shared: false }
+  const main = await openRules({
+    'fwd.start': () => Promise.reject(new VelmarchError('FWD_NEEDS_APPROVAL', 'Approve it')),
+    'fwd.approval': () => approval,
+    'fwd.approve': () => undefined,
+  })
+  await row('database').dblClick()
+  await expect.element(page.getByRole('dialog')).toMatchTextContent('can use port 5432 without a password')
+  main.emit('fwd.state', status('active'))
+  main.answers['fwd.start'] = () => status('active')
+  await button('Approve and start').click()
+  await expect.poll(() => main.asked('fwd.start')).toHaveLength(2)
+  expect(main.asked('fwd.approve')).toEqual([{ ruleId: database.id, key: 'k' }])
+  expect(main.asked('fwd.stop')).toEqual([])
+})
+
+test('a refused start says why at its row, until the forward reports again', async () => {
+  const main = await openRules({
+    'fwd.start': () => Promise.reject(new VelmarchError('FWD_BIND_IN_USE', 'Port taken')),
+  })
+  await row('database').getByRole('switch').click()
+  await expect.element(row('database').getByRole('alert')).toHaveTextContent('Port taken')
+  main.emit('fwd.state', status('error', { error: { code: 1, kind: 'CONNECTION_LOST', message: 'Link lost' } }))
+  await expect.element(row('database').getByRole('alert')).toHaveTextContent('Link lost')
+})
+
+test('a selection that holds a view-only rule cannot be deleted', async () => {
+  const main = await openRules({ 'entities.delete': () => undefined })
+  await row('database').click()
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+  await expect.element(page.getByRole('toolbar', { name: 'Selection' })).toHaveTextContent('2 selected')
+  await userEvent.keyboard('{Home}{Delete}')
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
+  await expect.poll(() => main.asked('entities.delete')).toEqual([{ ids: [database.id] }])
+})
+
+test('a new rule goes into the vault of the one host that can be edited, and a refused save keeps the form', async () => {
+  const main = await openRules({ 'entities.save': () => Promise.reject(new VelmarchError('VALIDATION', 'No room')) })
+  await button('New rule').click()
+  await page.getByRole('radio', { name: /^Local/ }).click()
+  await userEvent.keyboard('{End}')
+  await page.getByLabelText('Rule name', { exact: true }).fill(' socks ')
+  await button('Create rule').click()
+  await expect.element(page.getByLabelText('Local port', { exact: true })).toHaveFocus()
+  await userEvent.keyboard('1081{Enter}')
+  await expect.element(page.getByRole('dialog').getByRole('alert')).toHaveTextContent('No room')
+  const [{ entity } = { entity: {} }] = main.asked('entities.save')
+  expect(entity).toMatchObject({ label: 'socks', kind: 'dynamic', bindPort: 1081, hostId: web.id, vaultId: own.id })
+  expect(entity).not.toHaveProperty('destHost')
+})
