@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
 import { startSshServer } from '../../test/servers/sshd.ts'
-import { logIn, shows } from '../../test/application/window-steps.ts'
+import { logIn, rowsOf, shows } from '../../test/application/window-steps.ts'
 
 const MEGABYTES = Number(process.argv[2] ?? 200)
 const ROUNDS = 2
@@ -53,6 +53,7 @@ await ended()
 console.log(`Ctrl-C ends a remote flood after ${(performance.now() - pressed).toFixed(0)} ms`)
 
 await page.keyboard.press('Control+Shift+W')
+await rowsOf(page).waitFor({ state: 'detached' })
 await page.keyboard.press('Control+L')
 await shows(page, /[$#]/)
 report('local shell ', await throughShell(), await fromMemory())

@@ -1,5 +1,8 @@
 import { vi } from 'vitest'
 import { utf8 } from '#core-model/bytes'
+import type { Host } from '#core-model/hosts/hosts'
+import { resolveHostConfig } from '#core-model/hosts/resolve-host'
+import { defaultSettings } from '#core-model/settings/settings'
 import { registerTerminalWorkspace } from '../../app/renderer/features/terminal/register.ts'
 import type { TerminalSpec } from '../../app/renderer/workspace/panes.ts'
 import { sessionOfPane } from '../../app/renderer/workspace/runtime/runtimes.ts'
@@ -12,6 +15,15 @@ export const QUICK: TerminalSpec = {
   target: { quick: { username: 'ada', address: 'web', port: 2222 } },
 }
 export const PATIENCE = { timeout: 20_000 }
+
+/** What "hosts.resolve" answers for a host that stands alone, under the settings as shipped. */
+export const resolvedAlone = (host: Host) =>
+  resolveHostConfig(host, {
+    defaults: defaultSettings(),
+    keysById: new Map(),
+    groupsById: new Map(),
+    identitiesById: new Map(),
+  })
 
 /** A window with working terminals. Its sessions are "s1", "s2" and so on. */
 export async function openWorkspace(answers: Answers = {}) {

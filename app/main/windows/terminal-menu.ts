@@ -67,8 +67,12 @@ export function buildTerminalMenu(mark: TerminalMenuMark, run: ContextMenuDeps['
   return gateAiEntries(mark.items, state).map((entry) => {
     if (!('id' in entry)) return { kind: 'separator' }
     const { id, label, disabled, checked } = entry
-    if (id === TERMINAL_MENU_PASTE_ID) return { kind: 'item', label, role: 'paste' }
+    if (id === TERMINAL_MENU_PASTE_ID) return { kind: 'item', label, role: 'paste', accelerator: clipboardKeys('V') }
     const click = () => run(mark.paneId, id)
-    return { kind: 'item', label, enabled: !disabled, ...(checked !== undefined && { checked }), click }
+    const keys = id === 'copy' && { accelerator: clipboardKeys('C') }
+    return { kind: 'item', label, enabled: !disabled, ...keys, ...(checked !== undefined && { checked }), click }
   })
 }
+
+/** In a terminal they are not the usual ones, except on macOS. */
+const clipboardKeys = (letter: string): string => `${process.platform === 'darwin' ? 'Cmd' : 'Ctrl+Shift'}+${letter}`

@@ -25,9 +25,9 @@ export function runAction(id: ActionId): boolean {
   })
 }
 
-/** Their default keys mean something to shells and terminal programs: Ctrl+E, Ctrl+/, Alt with a digit. */
+/** Their default keys mean something to shells and terminal programs: Ctrl+E, Ctrl+L, Ctrl+/, Alt with a digit. */
 export const yieldsToTerminal = (id: ActionId): boolean =>
-  id.startsWith('nav.') || id === 'sidebar.toggle' || id === 'hosts.edit' || id === 'help.field'
+  id.startsWith('nav.') || ['sidebar.toggle', 'hosts.edit', 'help.field', 'terminal.local'].includes(id)
 
 function register(registrations: Registrations, id: ActionId, handler: ActionHandler): () => void {
   const list = registrations.get(id) ?? []

@@ -9,6 +9,7 @@ import { InfoRow } from '../kit/forms/InfoRow.tsx'
 import { Input } from '../kit/controls/Input.tsx'
 import { MultiPicker } from '../kit/controls/MultiPicker.tsx'
 import { NumberField } from '../kit/controls/NumberField.tsx'
+import { PickRow } from '../kit/controls/PickRow.tsx'
 import { PolicyLock, managedSetting } from '../kit/forms/PolicyLock.tsx'
 import { SettingErrorsProvider, SettingLocksProvider } from '../kit/forms/RowError.tsx'
 import { RowText } from '../kit/forms/RowText.tsx'
@@ -106,6 +107,19 @@ export function FormsPage() {
             </SettingsGroup>
           </SettingLocksProvider>
         </SettingErrorsProvider>
+        <div className="grid grid-cols-3 gap-2">
+          {CURSORS.slice(0, 3).map(({ value, label }) => (
+            <PickRow
+              key={value}
+              selected={value === cursor}
+              selectedLabel="Selected"
+              hoverHint="Preview"
+              onClick={() => setCursor(value)}
+            >
+              {label}
+            </PickRow>
+          ))}
+        </div>
       </FormSection>
     </Specimens>
   )

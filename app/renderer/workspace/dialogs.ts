@@ -16,6 +16,7 @@ export type WorkspaceDialog =
   | { kind: 'paste'; paneId: string; text: string; lineCount: number; byteLength: number }
   | { kind: 'osc52'; paneId: string; text: string }
   | { kind: 'link'; url: string }
+  | { kind: 'upload'; paneId: string; files: File[]; reason: 'many' | 'large'; bytes: number }
   /** `awaiting` is the panes that stand at a password prompt. */
   | { kind: 'broadcast'; paneIds: string[]; sessionIds: string[]; data: string; awaiting: string[] }
   | { kind: 'saveHost'; paneId: string; target: { username: string; address: string; port: number } }

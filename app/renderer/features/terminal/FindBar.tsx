@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '../../commands/accelerators.ts'
 import type { PaneSlotProps } from '../../frame/registry.ts'
@@ -7,7 +7,9 @@ import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { ChevronIcon, CloseIcon } from '../../kit/icons.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
 import { getController } from '../../workspace/runtime/runtimes.ts'
-import type { SearchOptions } from '../../workspace/terminal/controller.ts'
+import type { SearchOptions, TerminalController } from '../../workspace/terminal/controller.ts'
+import { logicalLines } from '../../workspace/terminal/logical-lines.ts'
+import { findRunaway } from '../../workspace/terminal/pattern-trial.ts'
 import { useTerminalUi } from '../../workspace/terminal-ui.ts'
 import { closeFind } from './actions.ts'
 
@@ -27,27 +29,28 @@ function SearchRow({ paneId }: { paneId: string }) {
   const [search, setSearch] = useState({ query: '', caseSensitive: false, wholeWord: false, regex: false })
   const [isMissing, setMissing] = useState(false)
 
-  function find({ query, ...flags }: typeof search, how: SearchOptions): void {
+  const searches = useRef(0)
+
+  async function find({ query, ...flags }: typeof search, how: SearchOptions): Promise<void> {
     const terminal = getController(paneId)
-    let isFound = false
-    try {
-      isFound = terminal?.search(query, { ...flags, ...how }) ?? false
-    } catch {
-      // A pattern that is still being typed need not be a valid one.
-    }
+    const number = ++searches.current
+    const canSearch = !flags.regex || (terminal && (await isSearchable(terminal, query, flags.caseSensitive)))
+    if (number !== searches.current || useTerminalUi.getState().findPaneId !== paneId) return
+    const isFound = canSearch && terminal?.search(query, { ...flags, ...how })
     if (!isFound) terminal?.clearSearch()
     setMissing(query !== '' && !isFound)
   }
 
   function change(patch: Partial<typeof search>): void {
     setSearch({ ...search, ...patch })
-    find({ ...search, ...patch }, { incremental: true })
+    void find({ ...search, ...patch }, { incremental: true })
   }
 
   function onKeyDown({ key, shiftKey, target, nativeEvent }: KeyboardEvent): void {
     if (isComposing(nativeEvent)) return
     if (key === 'Escape') closeFind(paneId)
-    if (key === 'Enter' && target instanceof HTMLInputElement) find(search, { direction: shiftKey ? 'prev' : 'next' })
+    if (key === 'Enter' && target instanceof HTMLInputElement)
+      void find(search, { direction: shiftKey ? 'prev' : 'next' })
   }
 
   return (
@@ -79,10 +82,10 @@ function SearchRow({ paneId }: { paneId: string }) {
           {face}
         </IconButton>
       ))}
-      <IconButton size="sm" label={t('find.previous')} onClick={() => find(search, { direction: 'prev' })}>
+      <IconButton size="sm" label={t('find.previous')} onClick={() => void find(search, { direction: 'prev' })}>
         <ChevronIcon direction="down" className="rotate-180" />
       </IconButton>
-      <IconButton size="sm" label={t('find.next')} onClick={() => find(search, { direction: 'next' })}>
+      <IconButton size="sm" label={t('find.next')} onClick={() => void find(search, { direction: 'next' })}>
         <ChevronIcon direction="down" />
       </IconButton>
       <IconButton size="sm" label={t('find.close')} onClick={() => closeFind(paneId)}>
@@ -90,4 +93,13 @@ function SearchRow({ paneId }: { paneId: string }) {
       </IconButton>
     </search>
   )
+}
+
+/** A pattern that is still being typed need not be valid, and a valid one may never come to an end. */
+async function isSearchable({ raw }: TerminalController, source: string, caseSensitive: boolean): Promise<boolean> {
+  try {
+    return !(await findRunaway([new RegExp(source, caseSensitive ? 'g' : 'gi')], logicalLines(raw.buffer.active)))
+  } catch {
+    return false
+  }
 }

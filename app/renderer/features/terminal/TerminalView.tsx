@@ -1,4 +1,13 @@
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react'
+import {
+  type ClipboardEvent,
+  type DragEvent,
+  type KeyboardEvent,
+  type SyntheticEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { platform } from '../../bridge.ts'
 import type { PaneSlotProps } from '../../frame/registry.ts'
 import { isTakenByAddon } from '../../workspace/runtime/addons.ts'
@@ -6,13 +15,15 @@ import { copySelection, requestPaste } from '../../workspace/runtime/input.ts'
 import { attach } from '../../workspace/runtime/runtime.ts'
 import { focusTerminal } from '../../workspace/runtime/runtimes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
+import { tabs } from '../../workspace/tabs.ts'
 import { followMenuActions, markMenu } from './context-menu.ts'
 import { PaneSlot } from './PaneSlot.tsx'
 
-/** Lends the pane's terminal a place under its overlays, and takes keys and pastes before the widget does. */
+/** Lends the pane's terminal a place under its overlays, and takes keys, pastes and files before the widget does. */
 export function TerminalView({ pane, tab, isFocused }: PaneSlotProps) {
   const { paneId } = pane
   const holder = useRef<HTMLDivElement>(null)
+  const [isFileOver, setFileOver] = useState(false)
   const state = useWorkspaceStatus(({ panes }) => panes[paneId]?.state)
 
   useLayoutEffect(() => attach(paneId, holder.current!), [paneId])
@@ -38,11 +49,34 @@ export function TerminalView({ pane, tab, isFocused }: PaneSlotProps) {
 
   function onPaste(event: ClipboardEvent): void {
     take(event)
-    requestPaste(paneId, event.clipboardData.getData('text/plain'))
+    const text = event.clipboardData.getData('text/plain')
+    if (text === '') offerFiles(event.clipboardData)
+    else requestPaste(paneId, text)
+  }
+
+  function onDrag(event: DragEvent): void {
+    // A pane that is being moved is for the frame.
+    if (!event.dataTransfer.types.includes('Files')) return
+    take(event)
+    event.dataTransfer.dropEffect = 'copy'
+    setFileOver(event.type === 'dragover')
+    if (event.type !== 'drop') return
+    tabs.focusPane(paneId)
+    offerFiles(event.dataTransfer)
+  }
+
+  function offerFiles({ files }: DataTransfer): void {
+    if (files.length > 0) isTakenByAddon(paneId, (hooks) => hooks.onFiles?.([...files]))
   }
 
   return (
-    <div data-terminal-surface={paneId} className="relative min-w-0 flex-1">
+    <div
+      data-terminal-surface={paneId}
+      onDragOver={onDrag}
+      onDragLeave={onDrag}
+      onDrop={onDrag}
+      className="relative min-w-0 flex-1"
+    >
       <div
         ref={holder}
         onKeyDownCapture={onKeyDown}
@@ -51,6 +85,9 @@ export function TerminalView({ pane, tab, isFocused }: PaneSlotProps) {
         className="absolute inset-0 isolate"
       />
       <PaneSlot slot="overlay" pane={pane} tab={tab} isFocused={isFocused} />
+      {isFileOver && (
+        <div data-file-drop className="pointer-events-none absolute inset-0 border-2 border-primary bg-primary/10" />
+      )}
     </div>
   )
 }
@@ -61,7 +98,7 @@ function isCopyKey({ key, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): 
   return platform() === 'darwin' ? metaKey && !ctrlKey : ctrlKey && shiftKey
 }
 
-function take(event: KeyboardEvent | ClipboardEvent): void {
+function take(event: SyntheticEvent): void {
   event.preventDefault()
   event.stopPropagation()
 }

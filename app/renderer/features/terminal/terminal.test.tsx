@@ -2,10 +2,9 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
-import { resolveHostConfig } from '#core-model/hosts/resolve-host'
 import { defaultSettings } from '#core-model/settings/settings'
 import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
-import { PATIENCE, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
+import { PATIENCE, QUICK, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
 import { hostIn } from '../../../../test/profile/records.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { openDialog, useWorkspaceDialogs } from '../../workspace/dialogs.ts'
@@ -61,8 +60,7 @@ test('panes swap places by their headers, and the keys go to the one that was mo
 
 test('a host has its own look, and its first output is read in its charset', async () => {
   const legacy = hostIn({ id: newId() }, { config: { charset: 'ISO-8859-1', fontSize: 20 } })
-  const context = { defaults: defaultSettings(), keysById: new Map(), groupsById: new Map(), identitiesById: new Map() }
-  const { main, open, print } = await openWorkspace({ 'hosts.resolve': () => resolveHostConfig(legacy, context) })
+  const { main, open, print } = await openWorkspace({ 'hosts.resolve': () => resolvedAlone(legacy) })
   const paneId = await open({ protocol: 'ssh', target: { hostId: legacy.id } })
   await print('s1', Uint8Array.of(0x67, 0x72, 0xfc, 0x6e))
   await expect.element(page.getByText('grün')).toBeVisible()

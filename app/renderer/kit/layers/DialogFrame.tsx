@@ -14,6 +14,8 @@ export interface DialogFrameProps {
   /** Whether Escape and a press outside close it. */
   dismissible?: boolean
   placement?: 'center' | 'side'
+  /** It changes the look of what lies behind it, which must keep its true colours. */
+  undimmed?: boolean
   size?: keyof typeof DIALOG_WIDTH
   className?: string
   /** Prevent its default to keep the focus from going back to where it was. */
@@ -34,6 +36,7 @@ export function DialogFrame({
   footer,
   dismissible = true,
   placement = 'center',
+  undimmed = false,
   size = 'md',
   className,
   onCloseAutoFocus,
@@ -60,7 +63,8 @@ export function DialogFrame({
       <Dialog.Portal>
         <Dialog.Overlay
           className={cn(
-            'fixed inset-x-0 top-titlebar bottom-0 z-dialog flex bg-overlay',
+            'fixed inset-x-0 top-titlebar bottom-0 z-dialog flex',
+            !undimmed && 'bg-overlay',
             isSide ? 'justify-end' : 'items-center justify-center p-4',
           )}
         >

@@ -1,5 +1,6 @@
 import { invoke, send } from '../../bridge.ts'
 import { copyText } from '../../kit/clipboard.ts'
+import { overlayOpen } from '../../kit/layers/key-target.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { openDialog } from '../dialogs.ts'
@@ -9,7 +10,7 @@ import { tabOfPane } from '../tabs-store.ts'
 import { pasteGuard } from '../terminal/paste-guard.ts'
 import { isTerminalReport } from '#core-model/terminal/reports'
 import { isTakenByAddon } from './addons.ts'
-import { type InputOrigin, getController, sessionOfPane } from './runtimes.ts'
+import { type InputOrigin, focusTerminal, getController, sessionOfPane } from './runtimes.ts'
 
 /** The most that one "session.write" may name. */
 const SESSIONS_PER_WRITE = 16
@@ -30,6 +31,14 @@ export function handleInput(paneId: string, data: string, origin: InputOrigin = 
 /** What was typed while the session was being made. */
 export function typeAheadInto(paneId: string, text: string): void {
   if (text !== '') handleInput(paneId, text, 'typeAhead')
+}
+
+/** Types it without Enter, unless it holds a control character, which would act on the shell. Tells whether it did. */
+export function insertText(paneId: string, text: string): boolean {
+  if (/\p{Cc}/u.test(text)) return false
+  handleInput(paneId, text, 'inserted')
+  if (tabOps.focusedPane()?.paneId === paneId && !overlayOpen()) focusTerminal(paneId)
+  return true
 }
 
 /** To the pane's session, or to all of its tab while that broadcasts. */

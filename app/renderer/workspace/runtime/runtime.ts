@@ -69,7 +69,10 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
   ctl.onInput((text) => handleInput(paneId, text))
   ctl.onBinary((text) => handleBinary(paneId, text))
   ctl.onResize(() => sendSize(paneId))
-  ctl.raw.onSelectionChange(() => currentSettings().copyOnSelect && copySelection(paneId))
+  // A search selects too, but then the keyboard is in its bar.
+  ctl.raw.onSelectionChange(
+    () => currentSettings().copyOnSelect && el.contains(document.activeElement) && copySelection(paneId),
+  )
   attachAddons(runtime)
   // Its pane was given the focus before there was a terminal to take it.
   if (containers.has(paneId) && tabOps.focusedPane()?.paneId === paneId && !overlayOpen()) focusTerminal(paneId)

@@ -36,6 +36,8 @@ export interface AddonHooks {
   onKey?(event: KeyboardEvent): boolean | void
   /** Input on its way to the session. The widget's own replies to a program do not pass here. */
   onInput?(text: string, origin: InputOrigin): boolean | void
+  /** Files that were dropped on the terminal, or pasted into it. */
+  onFiles?(files: File[]): boolean | void
   /** Each chunk once the widget has parsed it, before it is acknowledged: slow work here slows the stream. */
   onOutput?(chunk: string | Uint8Array): void
   /** The options in effect: at once, and after every change of the settings, the host or the pane's own look. */

@@ -9,8 +9,14 @@ import '@xterm/xterm/css/xterm.css'
 import { createLogger } from '#core-model/logger'
 import type { TerminalOptions, TerminalTheme } from '#core-model/settings/settings-records'
 import { isComposing } from '../../commands/accelerators.ts'
+import { joinBoxLines } from './box-drawing.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
+import { blinkByTimer } from './cursor-blink.ts'
 import { createFloodWriter } from './flood.ts'
+import { isFontLoaded, loadFont } from './font-faces.ts'
+import { keyInput } from './keys.ts'
+import { leaveClicksToProgram } from './mouse.ts'
+import './terminal.css'
 
 const logger = createLogger('terminal-ui')
 
@@ -39,6 +45,8 @@ export interface TerminalController {
   readonly raw: Terminal
   /** `done` runs once the widget has parsed this output: only then may it be acknowledged. */
   write(data: string | Uint8Array, done?: () => void): void
+  /** A flood waits to be parsed: what the screen shows is outdated already. */
+  isBehind(): boolean
   paste(text: string): void
   onInput(listener: (text: string) => void): () => void
   /** Each character stands for one byte. */
@@ -81,6 +89,7 @@ export function createTerminal(
   hooks: TerminalHooks = {},
 ): TerminalController {
   let { theme, backgroundAlpha = 1, backspace } = options
+  let wantedFont: string | undefined
   let ligatures: Promise<LigaturesAddon | undefined> | undefined
 
   const openLink = (url: string) => hooks.onLink?.(url)
@@ -89,6 +98,7 @@ export function createTerminal(
     linkHandler: { activate: (_event, url) => openLink(url) },
     theme: widgetTheme(theme, backgroundAlpha),
     ...widgetOptions(options),
+    fontFamily: isFontLoaded(options.fontFamily) ? options.fontFamily : 'monospace',
     minimumContrastRatio: options.minimumContrastRatio ?? 1,
   })
   const fitter = new FitAddon()
@@ -122,16 +132,19 @@ export function createTerminal(
   terminal.onTitleChange((title) => hooks.onTitle?.(title))
   terminal.onBell(() => hooks.onBell?.())
   terminal.attachCustomKeyEventHandler((event) => {
-    if (event.type !== 'keydown' || event.key !== 'Backspace' || isComposing(event)) return true
+    const input = event.type === 'keydown' && !isComposing(event) && keyInput(event, backspace)
+    if (!input) return true
     event.preventDefault()
-    const isDelete = (backspace === 'del') !== event.ctrlKey
-    terminal.input((event.altKey ? '\x1b' : '') + (isDelete ? '\x7f' : '\b'))
+    terminal.input(input)
     return false
   })
   terminal.open(element)
   // Selections and typed text pass through this field, and a browser would save them as it saves a form.
   terminal.textarea?.setAttribute('autocomplete', 'off')
   paintGround()
+  joinBoxLines(terminal)
+  leaveClicksToProgram(terminal, element)
+  const stopBlinking = blinkByTimer(terminal, element)
   const writer = createFloodWriter(terminal)
   setLigatures(options.ligatures)
 
@@ -144,6 +157,19 @@ export function createTerminal(
     fit()
   })
   sight.observe(element)
+  setFont(options.fontFamily)
+
+  /** The widget measures a font once, when it is given it: a face that is still loading has to wait. */
+  function setFont(family: string): void {
+    wantedFont = family
+    const apply = () => {
+      if (family !== wantedFont || family === terminal.options.fontFamily) return
+      terminal.options.fontFamily = family
+      fit()
+    }
+    if (isFontLoaded(family)) apply()
+    else void loadFont(family).then(apply)
+  }
 
   /** What lies around and behind the cells. */
   function paintGround(): void {
@@ -162,6 +188,7 @@ export function createTerminal(
   return {
     raw: terminal,
     write: writer.write,
+    isBehind: writer.isBehind,
     paste: (text) => terminal.paste(text),
     onInput: (listener) => stopOf(terminal.onData(listener)),
     onBinary: (listener) => stopOf(terminal.onBinary(listener)),
@@ -177,7 +204,8 @@ export function createTerminal(
       Object.assign(terminal.options, widgetOptions(patch))
       backspace = patch.backspace ?? backspace
       if (patch.ligatures !== undefined) setLigatures(patch.ligatures)
-      if (patch.fontFamily ?? patch.fontSize ?? patch.lineHeight) fit()
+      if (patch.fontFamily) setFont(patch.fontFamily)
+      if (patch.fontSize ?? patch.lineHeight) fit()
     },
     search(query, { direction, highlight, ...flags } = {}) {
       const settings: ISearchOptions = { ...flags, ...(highlight && { decorations: SEARCH_DECORATIONS }) }
@@ -209,6 +237,8 @@ export function createTerminal(
     }),
     dispose() {
       sight.disconnect()
+      stopBlinking()
+      wantedFont = undefined
       writer.dispose()
       setLigatures(false)
       terminal.dispose()
@@ -219,7 +249,7 @@ export function createTerminal(
 /** The widget's names for the options given; absent ones stay absent, so that a patch changes nothing else. */
 function widgetOptions(options: Partial<TerminalOptions>) {
   const { boldText, boldIsBright, wordSeparator } = options
-  const plain = ['fontFamily', 'fontSize', 'lineHeight', 'scrollback', 'cursorStyle', 'cursorBlink'] as const
+  const plain = ['fontSize', 'lineHeight', 'scrollback', 'cursorStyle', 'cursorBlink'] as const
   const optional = ['macOptionIsMeta', 'minimumContrastRatio'] as const
   return {
     ...Object.fromEntries(

@@ -1,20 +1,14 @@
 import type { Terminal } from '@xterm/xterm'
+import { innerParts } from './inner.ts'
 
 /** Output that waits to be parsed. With more the widget is behind, and what it would draw is outdated already. */
 const BEHIND_BYTES = 128 * 1024
 /** Between two pictures of a flood: it is seen to run, and nobody could read it at any rate. */
 const PICTURE_MS = 50
 
-/** The widget offers no way to draw less. These are its inner names, hence its exact version. */
-interface Inner {
-  _core: {
-    _renderService: { _renderer: { value: { renderRows(first: number, last: number): void } } }
-    _viewport: { _sync(top?: number): void }
-  }
-}
-
 export interface FloodWriter {
   write: (data: string | Uint8Array, done?: () => void) => void
+  isBehind: () => boolean
   dispose(): void
 }
 
@@ -23,8 +17,7 @@ export interface FloodWriter {
  * the scroll bar at every line. While it is behind, both wait for the next picture.
  */
 export function createFloodWriter(terminal: Terminal): FloodWriter {
-  const { _renderService, _viewport: viewport } = (terminal as Terminal & Inner)._core
-  const renderer = _renderService._renderer.value
+  const { renderer, viewport } = innerParts(terminal)
   const drawRows = renderer.renderRows.bind(renderer)
   const moveScrollBar = viewport._sync.bind(viewport)
   let unparsed = 0
@@ -40,8 +33,9 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
     picture ??= window.setTimeout(drawPicture, PICTURE_MS)
   }
 
-  renderer.renderRows = (first, last) => (unparsed > BEHIND_BYTES ? putOff() : drawRows(first, last))
-  viewport._sync = (top) => (unparsed > BEHIND_BYTES ? putOff() : moveScrollBar(top))
+  const isBehind = () => unparsed > BEHIND_BYTES
+  renderer.renderRows = (first, last) => (isBehind() ? putOff() : drawRows(first, last))
+  viewport._sync = (top) => (isBehind() ? putOff() : moveScrollBar(top))
 
   return {
     write(data, done) {
@@ -51,6 +45,7 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
         done?.()
       })
     },
+    isBehind,
     dispose: () => clearTimeout(picture),
   }
 }

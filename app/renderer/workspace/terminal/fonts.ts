@@ -7,19 +7,24 @@ interface Font {
   license: License
 }
 
-/** The fonts that come with the application; widget.ts brings their faces. */
+/** The fonts that come with the application; font-faces.ts brings their faces. */
 export const FONTS: readonly Font[] = [
-  {
-    id: 'jetbrains-mono',
-    name: 'JetBrains Mono',
-    cssFamily: "'JetBrains Mono', monospace",
-    license: { spdxId: 'OFL-1.1', source: 'JetBrains Mono', url: 'https://github.com/JetBrains/JetBrainsMono' },
-  },
+  define('jetbrains-mono', 'JetBrains Mono', 'OFL-1.1', 'https://github.com/JetBrains/JetBrainsMono'),
+  define('fira-code', 'Fira Code', 'OFL-1.1', 'https://github.com/tonsky/FiraCode'),
+  define('cascadia-code', 'Cascadia Code', 'OFL-1.1', 'https://github.com/microsoft/cascadia-code'),
+  define('source-code-pro', 'Source Code Pro', 'OFL-1.1', 'https://github.com/adobe-fonts/source-code-pro'),
+  define('hack', 'Hack', 'MIT', 'https://github.com/source-foundry/Hack'),
 ]
+
+export const shippedFont = (nameOrId: string): Font | undefined =>
+  FONTS.find(({ id, name }) => nameOrId === name || nameOrId === id)
 
 /** Any other name is taken for a font of this computer. */
 export function cssFontFamily(name: string): string {
-  const shipped = FONTS.find((font) => font.name === name || font.id === name)
   // The widget writes it into a style sheet, and a shared host may name any font: nothing may end the quotes.
-  return shipped?.cssFamily ?? `'${name.replace(/['\\\n\r\f]/g, '')}', 'Cascadia Mono', Consolas, monospace`
+  return shippedFont(name)?.cssFamily ?? `'${name.replace(/['\\\n\r\f]/g, '')}', 'Cascadia Mono', Consolas, monospace`
+}
+
+function define(id: string, name: string, spdxId: string, url: string): Font {
+  return { id, name, cssFamily: `'${name}', monospace`, license: { spdxId, source: name, url } }
 }

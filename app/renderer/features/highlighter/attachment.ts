@@ -1,0 +1,130 @@
+import type { TerminalTheme } from '#core-model/settings/settings-records'
+import { type HighlightConfig, NO_HIGHLIGHT } from '../../workspace/highlight/config.ts'
+import { MAX_LINE_LENGTH, compileHighlighter } from '../../workspace/highlight/engine.ts'
+import { roleColors } from '../../workspace/highlight/roles.ts'
+import { isDiffHunkHeader, nextDiffState } from '../../workspace/highlight/sets/diff.ts'
+import type { TerminalController } from '../../workspace/terminal/controller.ts'
+import { findRunaway } from '../../workspace/terminal/pattern-trial.ts'
+import { type PaintedLine, erase, paint } from './paint.ts'
+import { trackPromptRows } from './prompt-rows.ts'
+import { type ReadLine, readWindow, startsInDiff } from './read-lines.ts'
+
+/** A pass starts after this much quiet, and no later than `MAX_WAIT_MS` after it was first asked for. */
+const SETTLE_MS = 48
+const MAX_WAIT_MS = 240
+
+export interface HighlighterAttachment {
+  configure(config: HighlightConfig, theme: TerminalTheme, minContrast: number): void
+  stats(): { passes: number; totalMs: number; maxMs: number; decorations: number }
+  dispose(): void
+}
+
+/** Keeps the colours of the lines in and around a terminal's viewport current. */
+export function attachHighlighter(ctl: TerminalController): HighlighterAttachment {
+  const terminal = ctl.raw
+  const promptRows = trackPromptRows(terminal)
+  const times = { passes: 0, totalMs: 0, maxMs: 0 }
+  let highlighter = compileHighlighter(NO_HIGHLIGHT)
+  let colors = roleColors({})
+  /** The signature is all that a line's colours depend on. */
+  let painted: (PaintedLine & { signature: string })[] = []
+  /** The texts that the keyword rules are known to get through. */
+  let tried = new Set<string>()
+  let isTrying = false
+  let timer: number | undefined
+  let firstRequest = 0
+
+  function schedule(): void {
+    if (!highlighter.active) return
+    if (timer === undefined) firstRequest = performance.now()
+    else if (performance.now() - firstRequest >= MAX_WAIT_MS - SETTLE_MS) return
+    clearTimeout(timer)
+    timer = window.setTimeout(() => void run(), SETTLE_MS)
+  }
+
+  async function run(): Promise<void> {
+    timer = undefined
+    // The lines of a flood are gone before they are drawn, and every marker slows each line that scrolls.
+    if (isTrying || ctl.isBehind()) return schedule()
+    if (highlighter.keywords.size > 0) await tryKeywords()
+    if (!highlighter.active || terminal.buffer.active.type !== 'normal') return
+
+    const start = performance.now()
+    pass()
+    const took = performance.now() - start
+    Object.assign(times, {
+      passes: times.passes + 1,
+      totalMs: times.totalMs + took,
+      maxMs: Math.max(times.maxMs, took),
+    })
+  }
+
+  async function tryKeywords(): Promise<void> {
+    const { keywords } = highlighter
+    const texts = readWindow(terminal).flatMap(({ text }) => (text.length > MAX_LINE_LENGTH ? [] : text))
+    const fresh = texts.filter((text) => !tried.has(text))
+    isTrying = true
+    let runaway: RegExp | undefined
+    while ((runaway = await findRunaway([...keywords.keys()], fresh))) keywords.delete(runaway)
+    isTrying = false
+    if (keywords === highlighter.keywords) tried = new Set(texts)
+  }
+
+  function pass(): void {
+    const buffer = terminal.buffer.active
+    const cursorRow = buffer.baseY + buffer.cursorY
+    // Output that came during the trial has asked for the next pass.
+    const isSafe = ({ text }: ReadLine) => highlighter.keywords.size === 0 || tried.has(text)
+    const lines = readWindow(terminal)
+    const old = new Set(painted)
+    const oldByRow = new Map(painted.map((line) => [line.markers[0]!.line, line]))
+    let inDiff = highlighter.smart && startsInDiff(buffer, lines[0]!.first)
+
+    painted = lines.flatMap((line) => {
+      const { first, last, text, cells } = line
+      const isTyped = (first <= cursorRow && cursorRow <= last) || promptRows.has(first)
+      const context = { inDiff: inDiff && !isDiffHunkHeader(text), builtins: !isTyped }
+      inDiff = nextDiffState(inDiff, text)
+      if (text === '' || !isSafe(line)) return []
+
+      const plain = cells.map(({ isPlain }) => Number(isPlain)).join('')
+      const signature = [isTyped, context.inDiff, terminal.cols, last - first, plain, text].join()
+      const before = oldByRow.get(first)
+      if (before?.signature !== signature || before.markers.some(({ isDisposed }) => isDisposed))
+        return { signature, ...paint(terminal, line, highlighter.line(text, context), colors) }
+      old.delete(before)
+      return before
+    })
+    old.forEach(erase)
+  }
+
+  function startAfresh(): void {
+    painted.splice(0).forEach(erase)
+    clearTimeout(timer)
+    timer = undefined
+    schedule()
+  }
+
+  const subscriptions = [
+    terminal.onWriteParsed(schedule),
+    terminal.onScroll(schedule),
+    terminal.onResize(schedule),
+    // At once: the widget would lay the colours over the same rows of a full-screen program.
+    terminal.buffer.onBufferChange(startAfresh),
+  ]
+
+  return {
+    configure(config, theme, minContrast) {
+      highlighter = compileHighlighter(config)
+      colors = roleColors(theme, minContrast)
+      tried = new Set()
+      startAfresh()
+    },
+    stats: () => ({ ...times, decorations: painted.flatMap(({ decorations }) => decorations).length }),
+    dispose() {
+      highlighter = compileHighlighter(NO_HIGHLIGHT)
+      startAfresh()
+      for (const held of [...subscriptions, promptRows]) held.dispose()
+    },
+  }
+}

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { defaultSettings } from '#core-model/settings/settings'
+import { forThisTest } from '../../../../test/window/frame.tsx'
+import { PATIENCE, openWorkspace } from '../../../../test/window/workspace.ts'
+import { setSessionAppearance } from '../../workspace/appearance.ts'
+import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
+import { getController } from '../../workspace/runtime/runtimes.ts'
+import { paneStatus } from '../../workspace/status.ts'
+import { highlightStats, highlighterAddon } from './addon.ts'
+
+async function openHighlighted(...patterns: string[]) {
+  const { main, open, print } = await openWorkspace()
+  forThisTest(registerTerminalAddon(highlighterAddon))
+  const keywordHighlight = { enabled: true, rules: patterns.map((regex) => ({ regex, color: '#d00' })) }
+  main.emit('settings.changed', { ...defaultSettings(), keywordHighlight })
+  const paneId = await open()
+  const { raw } = getController(paneId)!
+  // Until it is fitted to its pane, it has the widget's own size.
+  await expect.poll(() => [raw.cols, raw.rows], PATIENCE).not.toEqual([80, 24])
+  /** Of each row that has any, the characters that the highlighter has coloured. */
+  const coloured = () =>
+    Array.from(raw.element!.querySelector('.xterm-rows')!.children, (row) =>
+      Array.from(row.querySelectorAll('[style*="color"]'), ({ textContent }) => textContent).join(''),
+    ).filter(Boolean)
+  const shows = (...rows: string[]) => expect.poll(coloured, PATIENCE).toEqual(rows)
+  return { paneId, raw, shows, print: (text: string) => print('s1', text) }
+}
+
+test('plain output is coloured, across a wrap too; a keyword alone paints over the colours of a program', async () => {
+  const { paneId, raw, print, shows } = await openHighlighted('mine')
+  await print(`漢 ERROR \x1b[34mFAILED mine\x1b[m\r\n${'.'.repeat(raw.cols - 5)} 10.0.0.5\r\n`)
+  await shows('ERRORmine', '10.0', '.0.5')
+  setSessionAppearance(paneId, { smartHighlight: false })
+  await shows('mine')
+})
+
+test('prompts and typed commands keep their look, and the marks still reach the runtime', async () => {
+  const { paneId, print, shows } = await openHighlighted()
+  await print('$ ping 10.0.0.1')
+  await userEvent.keyboard('{Enter}')
+  await print('\r\n\x1b]133;A\x07/var/log\r\n$ ping 10.0.0.2\r\n\x1b]133;C\x07from 10.0.0.3\r\nfrom 10.0.0.4')
+  await shows('10.0.0.3')
+  expect(paneStatus(paneId).running).toBe(true)
+})
+
+test('a full-screen program is left alone', async () => {
+  const { paneId, print, shows } = await openHighlighted()
+  await print('ERROR\r\n')
+  await shows('ERROR')
+  await print('\x1b[?1049h\x1b[HERROR\r\n')
+  expect(highlightStats(paneId)?.decorations).toBe(0)
+  await print('\x1b[?1049l')
+  await shows('ERROR')
+})
+
+test('a diff is known by a header far above the screen, and a line that changes is painted anew', async () => {
+  const { print, shows } = await openHighlighted()
+  await print(`@@ -1 +1 @@\r\n${' same\r\n'.repeat(300)}+new\r\n`)
+  await shows('+new')
+  await print('\x1b[Ais OK\r\n')
+  await shows('OK')
+})
+
+test('a rule that would run for hours is dropped, and the others go on', async () => {
+  const { print, shows } = await openHighlighted(`${'a*'.repeat(12)}b`, 'mine')
+  await print(`${'a'.repeat(200)}\r\nmine\r\n`)
+  await shows('mine')
+})

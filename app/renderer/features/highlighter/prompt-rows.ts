@@ -1,0 +1,65 @@
+import type { IMarker, Terminal } from '@xterm/xterm'
+import { firstRowOfLine } from './read-lines.ts'
+
+const MAX_PROMPTS = 200
+const MAX_TYPED_LINES = 500
+
+/** From a prompt to the output of its command. */
+type Region = [start: IMarker, end: IMarker]
+
+/** Follows a row of the normal screen while the buffer scrolls. */
+export function markRow(terminal: Terminal, row: number): IMarker {
+  const { baseY, cursorY } = terminal.buffer.normal
+  return terminal.registerMarker(row - baseY - cursorY)
+}
+
+/** Which rows hold a prompt or a command that the person typed, by the shell's marks and by the Enter key. */
+export function trackPromptRows(terminal: Terminal) {
+  const regions: Region[] = []
+  const typedLines: IMarker[] = []
+  let openPrompt: IMarker | undefined
+  /** Without marks for output nothing would ever end an open prompt. */
+  let marksOutput = false
+
+  function onPromptMark(mark: string): boolean {
+    if (terminal.buffer.active.type !== 'normal') return false
+    if (mark.startsWith('A')) {
+      openPrompt?.dispose()
+      openPrompt = terminal.registerMarker()
+    } else if (mark.startsWith('C') && openPrompt) {
+      marksOutput = true
+      regions.push([openPrompt, terminal.registerMarker()])
+      openPrompt = undefined
+      if (regions.length > MAX_PROMPTS) for (const marker of regions.shift()!) marker.dispose()
+    }
+    // The mark is for the other handlers too.
+    return false
+  }
+
+  function onInput(text: string): void {
+    const buffer = terminal.buffer.active
+    if (!text.includes('\r') || buffer.type !== 'normal') return
+    typedLines.push(markRow(terminal, firstRowOfLine(buffer, buffer.baseY + buffer.cursorY)))
+    if (typedLines.length > MAX_TYPED_LINES) typedLines.shift()!.dispose()
+  }
+
+  const subscriptions = [terminal.parser.registerOscHandler(133, onPromptMark), terminal.onData(onInput)]
+
+  return {
+    has(row: number): boolean {
+      // A marker whose row has left the buffer is at -1.
+      const isInRegion = ([{ line: start }, { line: end }]: Region) =>
+        start >= 0 && row >= start && row < Math.max(end, start + 1)
+      const open = openPrompt?.line ?? -1
+      return (
+        row === open ||
+        (marksOutput && open >= 0 && row > open) ||
+        typedLines.some(({ line }) => line === row) ||
+        regions.some(isInRegion)
+      )
+    },
+    dispose(): void {
+      for (const held of [...subscriptions, ...regions.flat(), ...typedLines, openPrompt]) held?.dispose()
+    },
+  }
+}

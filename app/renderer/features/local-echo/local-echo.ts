@@ -1,0 +1,134 @@
+import type { TerminalOptions } from '#core-model/settings/settings-records'
+import { isSecretPromptLine, lastLine } from '#core-model/terminal/secret-prompt'
+
+type Mode = NonNullable<TerminalOptions['localEcho']>
+
+export interface LocalEchoView {
+  /** The cursor stands at the end of a line, and no full-screen program runs. */
+  canGuess(): boolean
+  /** Replaces the drawn guess. */
+  show(text: string): void
+}
+
+/** In mode "auto", a link is slow from this echo time on. */
+const LOCAL_ECHO_AUTO_RTT_MS = 100
+/** The least that a guess waits for its echo. */
+const LOCAL_ECHO_TIMEOUT_MS = 1000
+const MAX_PENDING = 64
+/** Output that comes later than this is no echo of the key. */
+const SAMPLE_WINDOW_MS = 2000
+const TAIL_LENGTH = 512
+/** One character that takes one cell. */
+const GUESSABLE = /^[\x20-\x7e\xa0-\u024f]$/
+const ESCAPES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g
+
+/**
+ * Draws keys before the host has echoed them. It only draws: what is sent and what the terminal holds stay as they are.
+ * Nothing is drawn before the host has echoed a key of the same line, so a secret never is.
+ */
+export class LocalEcho {
+  readonly #view: LocalEchoView
+  #mode: Mode = 'off'
+  /** Typed and not yet echoed. */
+  #pending = ''
+  #rttMs: number | undefined
+  /** When the key was typed whose echo is being timed. */
+  #sampleAt: number | undefined
+  /** Enter was typed, or a guess got no echo. */
+  #awaitsLineFeed = false
+  /** The host echoed something else; until Enter. */
+  #distrust = false
+  /** The host has echoed a key since its last prompt or line. */
+  #isShown = false
+  #tail = ''
+  #timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(view: LocalEchoView) {
+    this.#view = view
+  }
+
+  get mode(): Mode {
+    return this.#mode
+  }
+
+  setMode(mode: Mode): void {
+    this.#mode = mode
+    if (mode === 'off') this.#takeBack()
+  }
+
+  input(data: string): void {
+    // It sees no output then, so nothing would end what it began.
+    if (this.#mode === 'off') return
+    if (data === '\r') {
+      this.#distrust = false
+      this.#awaitsLineFeed = true
+      // What is pending is still to be matched with its echo.
+      return this.#draw(false)
+    }
+    if (!GUESSABLE.test(data)) return this.#takeBack()
+
+    this.#sampleAt ??= Date.now()
+    const hasRoom = this.#pending === '' ? this.#view.canGuess() : this.#pending.length < MAX_PENDING
+    if (!hasRoom || !this.#isActive()) return
+    this.#pending += data
+    this.#draw(this.#isShown)
+    this.#armTimer()
+  }
+
+  /** Once the widget has parsed it, so that the cursor stands where the guess goes on. */
+  output(text: string): void {
+    if (text === '') return
+    this.#endSample()
+    this.#tail = (this.#tail + text.slice(-TAIL_LENGTH)).slice(-TAIL_LENGTH)
+    if (text.includes('\n')) this.#awaitsLineFeed = false
+    if (this.#pending === '') return this.#takeBack()
+
+    const echoed = text.replace(ESCAPES, '')
+    if (echoed === '') return
+    const confirmed = echoed.slice(0, this.#pending.length)
+    if (!this.#pending.startsWith(confirmed)) {
+      this.#distrust = true
+      return this.#takeBack()
+    }
+    this.#pending = this.#pending.slice(confirmed.length)
+    // More than the echo may be a new line or a new prompt.
+    this.#draw(echoed === confirmed)
+    this.#armTimer()
+  }
+
+  dispose(): void {
+    this.#takeBack()
+  }
+
+  #isActive(): boolean {
+    if (this.#awaitsLineFeed || this.#distrust || isSecretPromptLine(lastLine(this.#tail))) return false
+    return this.#mode === 'always' || (this.#rttMs ?? 0) > LOCAL_ECHO_AUTO_RTT_MS
+  }
+
+  #endSample(): void {
+    const took = Date.now() - (this.#sampleAt ?? -Infinity)
+    this.#sampleAt = undefined
+    if (took <= SAMPLE_WINDOW_MS) this.#rttMs = Math.round(0.75 * (this.#rttMs ?? took) + 0.25 * took)
+  }
+
+  #draw(isShown: boolean): void {
+    if (isShown || this.#isShown) this.#view.show(isShown ? this.#pending : '')
+    this.#isShown = isShown
+  }
+
+  #takeBack(): void {
+    clearTimeout(this.#timer)
+    this.#pending = ''
+    this.#draw(false)
+  }
+
+  #armTimer(): void {
+    clearTimeout(this.#timer)
+    if (this.#pending === '') return
+    const giveUp = () => {
+      this.#awaitsLineFeed = true
+      this.#takeBack()
+    }
+    this.#timer = setTimeout(giveUp, Math.max(LOCAL_ECHO_TIMEOUT_MS, 3 * (this.#rttMs ?? 0)))
+  }
+}

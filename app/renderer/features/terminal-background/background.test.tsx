@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { defaultSettings } from '#core-model/settings/settings'
+import { forThisTest } from '../../../../test/window/frame.tsx'
+import { openWorkspace } from '../../../../test/window/workspace.ts'
+import { runtimes } from '../../workspace/runtime/runtimes.ts'
+import { refreshBackgroundImage, registerBackgroundPicture } from './background.ts'
+
+test('a picture shows through as far as the theme stays readable, and one of another type not at all', async () => {
+  let dataUrl = 'data:image/png;base64,AAAA'
+  const { main, open } = await openWorkspace({ 'terminalBackground.get': () => ({ dataUrl, width: 1, height: 1 }) })
+  forThisTest(registerBackgroundPicture())
+  const { el, ctl } = runtimes.get(await open())!
+  const look = (terminalThemeId: string) => {
+    main.emit('settings.changed', { ...defaultSettings(), terminalThemeId, 'terminal.backgroundOpacity': 50 })
+    return [getComputedStyle(el, '::before').backgroundImage, ctl.raw.options.theme?.background]
+  }
+  expect(look('dracula')).toEqual([`url("${dataUrl}")`, expect.stringMatching(/^#282a36[\da-f]{2}$/)])
+  expect(look('solarized-light')[1]).toBe('#fdf6e3')
+
+  dataUrl = 'data:image/svg+xml;base64,AAAA'
+  await refreshBackgroundImage()
+  expect(look('dracula')).toEqual(['none', '#282a36'])
+})

@@ -1,0 +1,58 @@
+import { useTranslation } from 'react-i18next'
+import { invoke } from '../../bridge.ts'
+import { formatBytes } from '../../format/bytes.ts'
+import type { PaneSlotProps, QueuedProps } from '../../frame/registry.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { ErrorText } from '../../kit/display/ErrorText.tsx'
+import { ProgressBar } from '../../kit/display/ProgressBar.tsx'
+import { ignoreFailure } from '../../state/subscriptions.ts'
+import { Question } from '../terminal/dialogs/Question.tsx'
+import { dismissUpload, startUpload, useTerminalUploads } from './uploads.ts'
+
+/** Across the top of the pane: the progress of its upload, or why that failed. */
+export function UploadStrip({ pane: { paneId, spec } }: PaneSlotProps) {
+  const { t } = useTranslation(['terminal', 'common'])
+  const upload = useTerminalUploads(({ byPane }) => byPane[paneId])
+  // Nothing is copied for a shell on this computer.
+  if (!upload || (spec.protocol === 'local' && !upload.error)) return null
+  const { uploadId, files: count, bytesDone, totalBytes, error } = upload
+  // One that has ended meanwhile needs no cancelling.
+  const cancel = () => ignoreFailure(invoke('terminal.uploadCancel', { uploadId }))
+
+  return (
+    <div
+      role={error ? 'alert' : 'status'}
+      className="absolute inset-x-2 top-2 flex flex-col gap-1.5 rounded-lg border bg-raised px-3 py-2 text-sm shadow-floating"
+    >
+      <div className="flex items-center justify-between gap-3">
+        <span className="truncate font-medium tabular-nums">
+          {error
+            ? t('upload.failed', { count })
+            : t('upload.running', { count, done: formatBytes(bytesDone), total: formatBytes(totalBytes) })}
+        </span>
+        <Button size="sm" onClick={error ? () => dismissUpload(paneId) : cancel}>
+          {error ? t('upload.dismiss') : t('common:actions.cancel')}
+        </Button>
+      </div>
+      {error ? (
+        <ErrorText small>{error}</ErrorText>
+      ) : (
+        <ProgressBar label={t('upload.progressLabel')} value={(100 * bytesDone) / totalBytes} />
+      )}
+    </div>
+  )
+}
+
+export function UploadQuestion({ paneId, files, reason, bytes, close }: QueuedProps<'upload'>) {
+  const { t } = useTranslation('terminal')
+  const amount = { count: files.length, size: formatBytes(bytes) }
+  return (
+    <Question
+      title={t(reason === 'many' ? 'upload.askManyTitle' : 'upload.askLargeTitle', amount)}
+      description={t('upload.askBody', amount)}
+      confirmLabel={t('upload.askConfirm')}
+      onConfirm={() => void startUpload(paneId, files)}
+      close={close}
+    />
+  )
+}

@@ -1,0 +1,3 @@
+import { registerTerminalUploads } from './register.ts'
+
+registerTerminalUploads()

@@ -1,0 +1,108 @@
+import { create } from 'zustand'
+import type { EventPayload } from '#contract/ipc/messages'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { TERMINAL_PASTE_MAX_BYTES, planTerminalUpload } from '#core-model/terminal/terminal-upload'
+import { invoke, pathForFile } from '../../bridge.ts'
+import { formatBytes } from '../../format/bytes.ts'
+import { errorLine } from '../../format/error-detail.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import { without } from '../../state/without.ts'
+import { openDialog } from '../../workspace/dialogs.ts'
+import { notifyError } from '../../workspace/notices.ts'
+import { insertText } from '../../workspace/runtime/input.ts'
+import { sessionOfPane } from '../../workspace/runtime/runtimes.ts'
+import { tabs } from '../../workspace/tabs.ts'
+
+type UploadEvent = EventPayload<'terminal.upload'>
+
+export interface Upload extends Pick<UploadEvent, 'uploadId' | 'files' | 'bytesDone' | 'totalBytes'> {
+  /** Only once it has failed. */
+  error?: string
+}
+
+/** The uploads that this window started, while they run or their failure is shown. */
+export const useTerminalUploads = create<{ byPane: Record<string, Upload> }>(() => ({ byPane: {} }))
+const { getState, setState } = useTerminalUploads
+
+/** Files that were dropped or pasted: they are put where the shell can reach them, and their paths are typed. */
+export function offerFiles(paneId: string, files: File[]): void {
+  const pane = tabs.getPane(paneId)
+  if (pane?.kind !== 'terminal') return
+  const plan = planTerminalUpload(pane.spec.protocol, files)
+  if (plan.kind === 'refuse') return plan.reason === 'empty' ? undefined : refuse(plan.reason)
+  if (plan.kind === 'local' || !plan.confirm) return void startUpload(paneId, files)
+  const { reason, bytes } = plan.confirm
+  if (freeSessionOf(paneId)) openDialog({ kind: 'upload', paneId, files, reason, bytes })
+}
+
+export async function startUpload(paneId: string, files: File[]): Promise<void> {
+  const sessionId = freeSessionOf(paneId)
+  if (!sessionId) return
+  const uploadId = newId()
+  // Before the request: its events may overtake its answer.
+  setUpload(paneId, {
+    uploadId,
+    files: files.length,
+    bytesDone: 0,
+    totalBytes: files.reduce((sum, { size }) => sum + size, 0),
+  })
+  try {
+    await invoke('terminal.upload', { uploadId, sessionId, files: await Promise.all(files.map(uploadItem)) })
+  } catch (error) {
+    if (getState().byPane[paneId]?.uploadId === uploadId) dismissUpload(paneId)
+    notifyError(error, i18n.t('terminal:upload.failedTitle'))
+  }
+}
+
+export function onUploadEvent(event: UploadEvent): void {
+  const { uploadId, status, files, bytesDone, totalBytes, insert } = event
+  const [paneId] = Object.entries(getState().byPane).find(([, upload]) => upload.uploadId === uploadId) ?? []
+  if (!paneId) return
+  const progress = { uploadId, files, bytesDone, totalBytes }
+  if (status === 'running') return setUpload(paneId, progress)
+  if (status === 'failed') return setUpload(paneId, { ...progress, error: failureText(event) })
+  dismissUpload(paneId)
+  if (status === 'ok' && insert && !insertText(paneId, insert))
+    setUpload(paneId, { ...progress, error: i18n.t('terminal:upload.unsafePath') })
+}
+
+export function dismissUpload(paneId: string): void {
+  setState(({ byPane }) => ({ byPane: without(byPane, paneId) }))
+}
+
+function setUpload(paneId: string, upload: Upload): void {
+  setState(({ byPane }) => ({ byPane: { ...byPane, [paneId]: upload } }))
+}
+
+/** The pane's session, if it can take files now; else the person is told why not. */
+function freeSessionOf(paneId: string): string | undefined {
+  const sessionId = sessionOfPane(paneId)
+  const upload = getState().byPane[paneId]
+  if (sessionId && (!upload || upload.error)) return sessionId
+  refuse(sessionId ? 'busy' : 'notConnected')
+  return undefined
+}
+
+function refuse(reason: 'telnet' | 'serial' | 'notConnected' | 'busy'): void {
+  notifyError(i18n.t(`terminal:upload.refused.${reason}`), i18n.t('terminal:upload.refusedTitle'))
+}
+
+async function uploadItem(file: File) {
+  const path = pathForFile(file)
+  if (path) return { path }
+  if (file.size > TERMINAL_PASTE_MAX_BYTES) {
+    const max = formatBytes(TERMINAL_PASTE_MAX_BYTES)
+    throw new VelmarchError('FILE_TOO_LARGE', i18n.t('terminal:upload.refused.pasteTooLarge', { max }))
+  }
+  return {
+    name: file.name || `pasted.${file.type.split('/')[1] ?? 'bin'}`,
+    data: new Uint8Array(await file.arrayBuffer()),
+  }
+}
+
+function failureText({ error }: UploadEvent): string {
+  if (!error) return i18n.t('terminal:upload.failedNoDetail')
+  const detail = errorLine(error)
+  return error.kind === 'SFTP_UNAVAILABLE' ? `${i18n.t('terminal:upload.refused.noSftp')} ${detail}` : detail
+}

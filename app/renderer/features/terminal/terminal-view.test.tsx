@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { TerminalMenuMark } from '#contract/ipc/views/menu'
+import { defaultSettings } from '#core-model/settings/settings'
+import { TERMINAL_MENU_MARK_ATTR } from '#core-model/terminal/terminal-menu'
+import { PATIENCE, openWorkspace } from '../../../../test/window/workspace.ts'
+import { setSessionAppearance } from '../../workspace/appearance.ts'
+import { commitSessionTheme, effectiveAppearanceOf, previewSessionTheme } from '../../workspace/runtime/look.ts'
+import { getController } from '../../workspace/runtime/runtimes.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { setFindPane } from '../../workspace/terminal-ui.ts'
+
+async function openTerminal() {
+  const { main, open, print } = await openWorkspace()
+  const paneId = await open()
+  const { raw } = getController(paneId)!
+  const written = () => main.sent('session.write').map(({ data }) => data)
+  return { main, paneId, raw, written, element: raw.element!, print: (text: string) => print('s1', text) }
+}
+
+function takeMark(): TerminalMenuMark | undefined {
+  const mark = document.documentElement.getAttribute(TERMINAL_MENU_MARK_ATTR)
+  document.documentElement.removeAttribute(TERMINAL_MENU_MARK_ATTR)
+  return mark ? TerminalMenuMark.parse(JSON.parse(mark)) : undefined
+}
+
+test('Ctrl+L and the other control keys go to the session, and the browser is told to keep none of it', async () => {
+  const { raw, written } = await openTerminal()
+  await userEvent.keyboard('{Control>}l/2{/Control}')
+  expect(written()).toEqual(['\x0c', '\x1f', '\x00'])
+  expect([tabs.listTabs().length, raw.textarea!.autocomplete]).toEqual([1, 'off'])
+})
+
+test('the cursor blinks without an animation that runs', async () => {
+  const { element } = await openTerminal()
+  const colour = () => getComputedStyle(element.querySelector('.xterm-cursor') ?? element).backgroundColor
+  const isLit = () => colour() !== 'rgba(0, 0, 0, 0)'
+  for (const phase of [true, false, true]) await expect.poll(isLit, PATIENCE).toBe(phase)
+  expect(element.getAnimations({ subtree: true }).map(({ playState }) => playState)).not.toContain('running')
+})
+
+test.each([
+  [14, 1.2],
+  [23, 2],
+])('box lines join at size %i and line height %d, also after a wide character', async (fontSize, lineHeight) => {
+  const { paneId, element, print } = await openTerminal()
+  setSessionAppearance(paneId, { fontSize, lineHeight })
+  await print('ab┌──\r\n漢\x1b[31m│')
+  const pictures = () => Array.from(element.querySelectorAll('.velmarch-box i'), (i) => i.getBoundingClientRect())
+  await expect.poll(() => pictures().length).toBe(3)
+  const [corner, across, down] = pictures()
+  expect([across!.left, down!.left, down!.top]).toEqual([corner!.right, corner!.left, corner!.bottom])
+})
+
+test('while a program listens to the mouse, a click is its alone, unless Shift is held', async () => {
+  const { element, print } = await openTerminal()
+  const isLeftToBrowser = (type: string, button: number, shiftKey = false) =>
+    element.dispatchEvent(new MouseEvent(type, { button, shiftKey, bubbles: true, cancelable: true }))
+  const acts = (shiftKey: boolean) => {
+    isLeftToBrowser('contextmenu', 2, shiftKey)
+    return { menu: takeMark() !== undefined, paste: isLeftToBrowser('mouseup', 1, shiftKey) }
+  }
+  expect(acts(false)).toEqual({ menu: true, paste: true })
+  await print('\x1b[?1000h')
+  expect([acts(false), acts(true)]).toEqual([
+    { menu: false, paste: false },
+    { menu: true, paste: true },
+  ])
+})
+
+test('the menu tells what is on and what cannot be done, and acts on its own pane only', async () => {
+  const { main, paneId, element } = await openTerminal()
+  main.emit('terminal.menuAction', { paneId: 'other', id: 'close' })
+  main.emit('terminal.menuAction', { paneId, id: 'smartHighlight' })
+  await userEvent.click(element, { button: 'right' })
+  expect(effectiveAppearanceOf(paneId).smartHighlight).toBe(false)
+  expect(takeMark()?.items).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ id: 'smartHighlight', checked: false }),
+      expect.objectContaining({ id: 'moveToNewTab', disabled: true }),
+    ]),
+  )
+})
+
+test('a theme that is tried is not kept, and one that is chosen is', async () => {
+  const { main, paneId, raw } = await openTerminal()
+  main.emit('settings.changed', { ...defaultSettings(), terminalThemeId: 'dracula' })
+  const backgrounds = [
+    () => previewSessionTheme(paneId, 'nord'),
+    () => previewSessionTheme(paneId),
+    () => commitSessionTheme(paneId, 'nord', 'test'),
+    () => previewSessionTheme(paneId, null),
+    () => commitSessionTheme(paneId, 'nord', 'test'),
+  ].map((step) => {
+    step()
+    return raw.options.theme?.background
+  })
+  expect(backgrounds).toEqual(['#2e3440', '#282a36', '#2e3440', '#282a36', '#2e3440'])
+})
+
+test('find steps both ways, and gives up on a pattern that is invalid or would never end', async () => {
+  const { paneId, raw, print } = await openTerminal()
+  await print(`one\r\ntwo\r\none\r\none\r\n${'a'.repeat(70)}!`)
+  setFindPane(paneId)
+  const field = page.getByRole('textbox', { name: 'Find in terminal' })
+  const foundRow = () => raw.getSelectionPosition()?.start.y
+  await field.fill('one')
+  await userEvent.keyboard('{Enter}{Enter}{Shift>}{Enter}{/Shift}')
+  expect(foundRow()).toBe(2)
+
+  await page.getByRole('button', { name: 'Regular expression' }).click()
+  for (const pattern of ['(', '(a+)+$']) {
+    await field.fill(pattern)
+    await expect.element(page.getByText('No results'), PATIENCE).toBeVisible()
+    await field.fill('t.o')
+    await expect.poll(foundRow, PATIENCE).toBe(1)
+  }
+  await userEvent.keyboard('{Escape}')
+  expect(document.activeElement).toBe(raw.textarea)
+})

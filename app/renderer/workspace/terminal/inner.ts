@@ -1,0 +1,21 @@
+import type { Terminal } from '@xterm/xterm'
+
+/** The widget offers no way to draw less, or otherwise. These are its inner names, hence its exact version. */
+interface Inner {
+  _core: {
+    _renderService: { _renderer: { value: Renderer } }
+    _viewport: { _sync(top?: number): void }
+  }
+}
+
+interface Renderer {
+  dimensions: { css: { cell: { width: number; height: number } } }
+  renderRows(first: number, last: number): void
+  _rowFactory: { createRow(line: unknown, row: number, ...rest: unknown[]): HTMLElement[] }
+}
+
+/** Of a widget that has been opened. */
+export function innerParts(terminal: Terminal) {
+  const { _renderService, _viewport: viewport } = (terminal as Terminal & Inner)._core
+  return { renderer: _renderService._renderer.value, viewport }
+}
