@@ -7,7 +7,7 @@ export interface ErrorDetail {
 /** Takes anything that was thrown, and the error records of the core. */
 export function describeError(error: unknown): ErrorDetail {
   if (typeof error !== 'object' || error === null) return { message: String(error) }
-  const path = textAt('details' in error ? error.details : undefined, 'path')
+  const path = detailText(error, 'path')
   const kind = textAt(error, 'kind') ?? textAt(error, 'code')
   return { message: textAt(error, 'message') || 'Unknown error', ...(path && { path }), ...(kind && { kind }) }
 }
@@ -18,7 +18,13 @@ export const formatErrorDetail = ({ message, path, kind }: ErrorDetail): string 
 /** "Permission denied (/etc/shadow) [SFTP_PERMISSION_DENIED]" */
 export const errorLine = (error: unknown): string => formatErrorDetail(describeError(error))
 
+/** One text of an error's details. */
+export const detailText = (error: unknown, name: string): string | undefined => textAt(memberOf(error, 'details'), name)
+
 function textAt(record: unknown, name: string): string | undefined {
-  const value: unknown = typeof record === 'object' && record !== null ? Reflect.get(record, name) : undefined
+  const value = memberOf(record, name)
   return typeof value === 'string' ? value : undefined
 }
+
+const memberOf = (record: unknown, name: string): unknown =>
+  typeof record === 'object' && record !== null ? Reflect.get(record, name) : undefined

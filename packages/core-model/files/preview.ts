@@ -65,6 +65,8 @@ export function previewExtension(name: string): string {
   return /[^/\\]\.([^./\\]*)$/.exec(name)?.[1]?.toLowerCase() ?? ''
 }
 
+export const isPreviewMedia = (name: string): boolean => PREVIEW_MEDIA.has(previewExtension(name))
+
 export interface ByteRange {
   start: number
   /** Inclusive. */

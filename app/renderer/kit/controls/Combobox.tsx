@@ -47,7 +47,7 @@ export function Combobox<Value extends string>(props: ComboboxProps<Value>) {
         >
           {icon}
           <span className={cn('flex-1 truncate', !chosen && 'text-subtle', foldClassName)}>{text}</span>
-          <ChevronIcon direction="down" className="size-3.5 text-muted" />
+          <ChevronIcon direction="down" className={cn('size-3.5 text-muted', foldClassName)} />
         </button>
       }
     >

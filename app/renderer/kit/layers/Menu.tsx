@@ -1,6 +1,7 @@
 import { DropdownMenu } from 'radix-ui'
 import { type FocusEvent, type ReactElement, useRef } from 'react'
 import type { ActionEntry, MenuEntry } from './menu-entries.ts'
+import { cn } from '../cn.ts'
 import { MenuEntries, menuClass } from './MenuEntries.tsx'
 import { FLOATING_OFFSETS } from '../styles.ts'
 
@@ -8,13 +9,15 @@ export interface MenuProps {
   trigger: ReactElement
   items: readonly MenuEntry[]
   align?: 'start' | 'center' | 'end'
+  /** Of the list. */
+  className?: string
   open?: boolean
   onOpenChange?: (open: boolean) => void
   /** Where the focus goes when the menu closes, if not to the trigger. */
   returnFocus?: () => HTMLElement | null | undefined
 }
 
-export function Menu({ trigger, items, align = 'start', open, onOpenChange, returnFocus }: MenuProps) {
+export function Menu({ trigger, items, align = 'start', className, open, onOpenChange, returnFocus }: MenuProps) {
   const triggerElement = useRef<HTMLButtonElement>(null)
   // An entry that takes the focus elsewhere waits until the menu has let go of it.
   const waiting = useRef<ActionEntry>(undefined)
@@ -45,7 +48,7 @@ export function Menu({ trigger, items, align = 'start', open, onOpenChange, retu
           {...FLOATING_OFFSETS}
           loop
           align={align}
-          className={menuClass}
+          className={cn(menuClass, className)}
           onCloseAutoFocus={closed}
           onFocus={enterByKeyboard}
         >

@@ -15,7 +15,7 @@ interface MenuEntriesProps {
   onChoose: (entry: ActionEntry) => void
 }
 
-export const menuClass = `${floatingClass} max-h-(--radix-popper-available-height) max-w-80 min-w-40 overflow-y-auto p-1`
+export const menuClass = `${floatingClass} max-h-(--radix-popper-available-height) min-w-40 preset:max-w-80 overflow-y-auto p-1`
 
 export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) {
   return items.map((entry) => {

@@ -1,0 +1,71 @@
+import { useEffect } from 'react'
+import { useTranslation } from 'react-i18next'
+import { registerActionOverride } from '../../commands/actions.ts'
+import { toast } from '../../kit/layers/toast.ts'
+import type { PaneTarget } from '../../workspace/files/targets.ts'
+import type { TransferItem } from '../../workspace/files/transfers.ts'
+import { sftpTitle } from '../../workspace/open-sftp.ts'
+import { useTabsStore } from '../../workspace/tabs-store.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { type Browser, connectAgain, filePanes, showsTarget, useSessionLive } from './browsers.ts'
+import { FilePane } from './pane/FilePane.tsx'
+import { focusList, hasFocus } from './pane/focus.ts'
+import { renameSelected } from './pane/pane-actions.ts'
+import { usePane } from './pane/pane-model.ts'
+import type { LostNotice } from './pane/PaneError.tsx'
+import { TransfersPanel } from './transfers/TransfersPanel.tsx'
+
+/** Two file panes side by side, and the transfers below them. */
+export function SftpBrowser({ browser: { left, right, record }, isActive }: { browser: Browser; isActive: boolean }) {
+  const { t } = useTranslation('sftp')
+  const { paneId, hostId, sessionId, origin } = record
+  const isSessionLive = useSessionLive(sessionId)
+  // Whether a transfer can be shown in its folder depends on both.
+  usePane(left, ({ fsTarget }) => fsTarget)
+  const isRightOpen = usePane(right, ({ fsTarget }) => fsTarget !== null)
+
+  useEffect(() => registerActionOverride('tab.rename', () => filePanes().filter(hasFocus).some(renameSelected)), [])
+
+  // The folders may have changed while the tab was not shown.
+  useEffect(() => {
+    for (const pane of [left, right]) if (pane.state.status === 'ready') void pane.refresh()
+  }, [left, right])
+
+  function chooseRight(target: PaneTarget): void {
+    if (target.kind !== 'host') return right.show(target)
+    const panes = Object.values(useTabsStore.getState().panes)
+    const open = panes.find((pane) => pane.kind === 'sftp' && pane.hostId === target.hostId)
+    if (!open) return tabs.retargetSftp(paneId, target.hostId, sftpTitle(target.label))
+    tabs.focusPane(open.paneId)
+    toast({ title: t('connections.resumed', { host: target.label }) })
+  }
+
+  const paneShowing = ({ dst }: TransferItem) => [left, right].find((pane) => showsTarget(pane, dst.target))
+
+  function reveal(item: TransferItem): void {
+    const pane = paneShowing(item)
+    if (!pane) return
+    void pane.goTo(item.dst.dir)
+    focusList(pane)
+  }
+
+  const lost: LostNotice = {
+    message: t('connections.sessionClosed'),
+    action: origin && { label: t('connections.connectAgain'), run: () => connectAgain(paneId, origin) },
+  }
+
+  return (
+    <div className="flex size-full flex-col bg-surface">
+      <div className="grid min-h-0 flex-1 grid-cols-2 divide-x">
+        <FilePane pane={left} onPickTarget={(target) => left.show(target)} />
+        <FilePane
+          pane={right}
+          takesFocus={isActive && isRightOpen}
+          onPickTarget={hostId || sessionId ? undefined : chooseRight}
+          lost={sessionId && !hostId && !isSessionLive ? lost : undefined}
+        />
+      </div>
+      <TransfersPanel onReveal={reveal} canReveal={(item) => paneShowing(item) !== undefined} />
+    </div>
+  )
+}

@@ -1,0 +1,118 @@
+import { type KeyboardEvent, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { hostTarget } from '../../format/host-display.ts'
+import { navigateTo } from '../../frame/navigation.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { SearchField } from '../../kit/controls/SearchField.tsx'
+import { Badge } from '../../kit/display/Badge.tsx'
+import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { HostGlyph } from '../../kit/display/HostGlyph.tsx'
+import { ComputerIcon, SftpIcon } from '../../kit/icons.tsx'
+import { ListRow } from '../../kit/screens/ListRow.tsx'
+import { VirtualList } from '../../kit/screens/VirtualList.tsx'
+import { screenTitleClass, sectionTitleClass } from '../../kit/styles.ts'
+import { requestIntent } from '../../state/intents.ts'
+import { useSettings } from '../../state/settings.ts'
+import { openSftpForHost, sftpTitle } from '../../workspace/open-sftp.ts'
+import { useTabsStore } from '../../workspace/tabs-store.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { type PickerHost, pickerRows, searchable, useSortedHosts } from './picker-rows.ts'
+
+const ROW_HEIGHT = 50
+
+/** The first screen of a new SFTP tab: the choice turns the pane into that connection. */
+export function SftpPicker({ paneId }: { paneId: string }) {
+  const { t } = useTranslation('sftp')
+  const { hosts, isPending, isSuccess } = useSortedHosts()
+  const remembered = useSettings(({ settings }) => settings.lastSftpPaths)
+  const panes = useTabsStore((workspace) => workspace.panes)
+  const [query, setQuery] = useState('')
+  const index = useMemo(() => searchable(hosts), [hosts])
+  const rows = useMemo(() => pickerRows(index, query, remembered), [index, query, remembered])
+
+  const isOpen = ({ id }: PickerHost) => Object.values(panes).some((pane) => pane.kind === 'sftp' && pane.hostId === id)
+
+  function choose(host: PickerHost): void {
+    if (!isOpen(host)) return tabs.retargetSftp(paneId, host.id, sftpTitle(host.label))
+    openSftpForHost(host)
+    tabs.closePane(paneId)
+  }
+
+  function chooseFirst({ key }: KeyboardEvent): void {
+    const first = rows.find((row) => typeof row !== 'string')
+    if (key === 'Enter' && first && query.trim() !== '') choose(first)
+  }
+
+  const localButton = (
+    <Button onClick={() => tabs.retargetSftp(paneId, null, t('start.localTitle'))}>
+      <ComputerIcon />
+      {t('start.local')}
+    </Button>
+  )
+
+  if (isSuccess && hosts.length === 0)
+    return (
+      <EmptyState
+        icon={<SftpIcon />}
+        title={t('start.noHostsTitle')}
+        description={t('start.noHostsDescription')}
+        action={
+          <>
+            <Button variant="primary" onClick={startNewHost}>
+              {t('start.newHost')}
+            </Button>
+            {localButton}
+          </>
+        }
+      />
+    )
+
+  return (
+    <div className="mx-auto flex h-full max-w-content flex-col gap-4 px-6 pt-8">
+      <div className="flex flex-col gap-1">
+        <h1 className={screenTitleClass}>{t('start.title')}</h1>
+        <p className="text-muted">{t('start.description')}</p>
+      </div>
+      <div className="flex gap-2">
+        <SearchField
+          autoFocus
+          aria-label={t('start.search')}
+          placeholder={t('start.search')}
+          value={query}
+          className="flex-1"
+          onChange={setQuery}
+          onKeyDown={chooseFirst}
+        />
+        {localButton}
+      </div>
+      <VirtualList
+        items={rows}
+        estimateSize={ROW_HEIGHT}
+        loading={isPending}
+        empty={<p className="py-6 text-center text-muted">{t('start.noMatch', { query: query.trim() })}</p>}
+        renderItem={(row) =>
+          typeof row === 'string' ? (
+            <h2 className={`${sectionTitleClass} py-2`}>{t(`start.${row}`)}</h2>
+          ) : (
+            <div className="pb-1">
+              <ListRow
+                density="dense"
+                leading={<HostGlyph host={row} />}
+                title={row.label}
+                subtitle={hostTarget(row)}
+                monoSubtitle
+                badge={isOpen(row) && <Badge>{t('start.open')}</Badge>}
+                onSelect={() => choose(row)}
+              />
+            </div>
+          )
+        }
+      />
+    </div>
+  )
+}
+
+function startNewHost(): void {
+  requestIntent('hosts', { newHost: true })
+  navigateTo('hosts')
+}

@@ -1,0 +1,122 @@
+import { create } from 'zustand'
+import { reportError } from '../../kit/layers/toast.ts'
+import { stopAll } from '../../state/subscriptions.ts'
+import { without } from '../../state/without.ts'
+import { LOCAL, type PaneTarget, fsTargetsEqual, releasePaneChannels } from '../../workspace/files/targets.ts'
+import { type FsTarget, onTransferDone } from '../../workspace/files/transfers.ts'
+import { sftpLabel } from '../../workspace/open-sftp.ts'
+import type { Panes, SftpPane, TerminalPane, TerminalSpec } from '../../workspace/panes.ts'
+import { paneStatus, useWorkspaceStatus } from '../../workspace/status.ts'
+import { useTabsStore } from '../../workspace/tabs-store.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { PaneModel } from './pane/pane-model.ts'
+
+/** The two sides of one SFTP pane. They live as long as the pane does, also while its tab is not shown. */
+export interface Browser {
+  left: PaneModel
+  right: PaneModel
+  /** The pane as it was last seen. */
+  record: SftpPane
+}
+
+/** By the id of the SFTP pane. */
+export const useBrowsers = create<Record<string, Browser>>(() => ({}))
+
+/** For an SFTP pane whose session has ended: the terminal that was opened to reach its machine again. */
+const awaitingSession = new Map<string, string>()
+
+export const filePanes = (): PaneModel[] =>
+  Object.values(useBrowsers.getState()).flatMap(({ left, right }) => [left, right])
+
+export function otherPane({ owner, side }: PaneModel): PaneModel | undefined {
+  return useBrowsers.getState()[owner]?.[side === 'left' ? 'right' : 'left']
+}
+
+export function showsTarget({ state: { fsTarget } }: PaneModel, target: FsTarget): boolean {
+  return fsTarget !== null && fsTargetsEqual(fsTarget, target)
+}
+
+export function followSftpPanes(): () => void {
+  syncPanes()
+  return stopAll(
+    useTabsStore.subscribe(({ panes }, before) => panes !== before.panes && syncPanes()),
+    useWorkspaceStatus.subscribe(attachAwaitedSessions),
+    onTransferDone(({ status, dst }) => {
+      for (const pane of filePanes()) if (status === 'ok' && showsTarget(pane, dst.target)) void pane.refresh()
+    }),
+    () => Object.keys(useBrowsers.getState()).forEach(closeBrowser),
+  )
+}
+
+/** Opens a terminal to where the pane came from. The pane goes on over that session once it is ready. */
+export function connectAgain(paneId: string, origin: TerminalSpec): void {
+  const awaited = awaitingSession.get(paneId)
+  if (awaited) return tabs.focusPane(awaited)
+  try {
+    awaitingSession.set(paneId, tabs.openSession(origin))
+  } catch (error) {
+    reportError(error)
+  }
+}
+
+export function terminalOfSession(panes: Panes, sessionId: string | null): TerminalPane | undefined {
+  const terminals = Object.values(panes).filter((pane) => pane.kind === 'terminal')
+  return sessionId ? terminals.find((pane) => pane.sessionId === sessionId) : undefined
+}
+
+export function useSessionLive(sessionId: string | null): boolean {
+  const paneId = useTabsStore(({ panes }) => terminalOfSession(panes, sessionId)?.paneId)
+  const state = useWorkspaceStatus(({ panes }) => paneId && panes[paneId]?.state)
+  return paneId !== undefined && state !== 'closed' && state !== 'error' && state !== 'disconnected'
+}
+
+function syncPanes(): void {
+  const { panes } = useTabsStore.getState()
+  for (const paneId of Object.keys(useBrowsers.getState())) if (!panes[paneId]) closeBrowser(paneId)
+  for (const pane of Object.values(panes)) {
+    if (pane.kind === 'sftp' && !pane.picker && !(pane.restored && pane.hostId)) syncBrowser(pane)
+  }
+  attachAwaitedSessions()
+}
+
+function syncBrowser(record: SftpPane): void {
+  const { paneId } = record
+  const known = useBrowsers.getState()[paneId]
+  if (known?.record === record) return
+  const { left, right } = known ?? { left: new PaneModel(paneId, 'left'), right: new PaneModel(paneId, 'right') }
+  useBrowsers.setState({ [paneId]: { left, right, record } })
+  if (!known) left.show(LOCAL)
+
+  const isSameHost = known?.record.hostId === record.hostId
+  if (isSameHost && known.record.sessionId === record.sessionId)
+    right.dispatch({ type: 'relabel', label: sftpLabel(record.title) })
+  else right.replace(targetOf(record), isSameHost ? right.state.path : undefined)
+}
+
+function closeBrowser(paneId: string): void {
+  const { left, right } = useBrowsers.getState()[paneId]!
+  useBrowsers.setState((browsers) => without(browsers, paneId), true)
+  awaitingSession.delete(paneId)
+  left.dispose()
+  right.dispose()
+  releasePaneChannels(paneId)
+}
+
+function attachAwaitedSessions(): void {
+  for (const [paneId, terminalId] of awaitingSession) {
+    const terminal = tabs.getPane(terminalId)
+    if (terminal?.kind !== 'terminal') awaitingSession.delete(paneId)
+    else if (terminal.sessionId && paneStatus(terminalId).state === 'ready') {
+      // First, for attaching changes the store whose listener this is.
+      awaitingSession.delete(paneId)
+      tabs.attachSession(paneId, terminal.sessionId)
+      tabs.focusPane(paneId)
+    }
+  }
+}
+
+function targetOf({ paneId, title, hostId, sessionId }: SftpPane): PaneTarget {
+  const own = { label: sftpLabel(title), connectionId: paneId }
+  if (sessionId) return { kind: 'session', sessionId, ...own, ...(hostId && { hostId }) }
+  return hostId ? { kind: 'host', hostId, ...own } : { kind: 'none' }
+}

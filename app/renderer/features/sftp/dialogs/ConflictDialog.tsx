@@ -1,0 +1,96 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { FsEntry } from '#core-model/connect/prompts'
+import { EDIT_IN_PLACE_XFER_PREFIX } from '#core-model/files/edit-in-place'
+import { formatBytes, formatMtime } from '../../../format/bytes.ts'
+import { shownName } from '../../../format/file-name.ts'
+import type { PromptProps } from '../../../frame/registry.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
+import { Badge } from '../../../kit/display/Badge.tsx'
+import { DialogFrame } from '../../../kit/layers/DialogFrame.tsx'
+
+const TRANSFER = {
+  title: 'conflict.title',
+  existing: 'conflict.existing',
+  incoming: 'conflict.incoming',
+  applyToAll: 'conflict.applyToAll',
+  cancel: 'conflict.cancel',
+  skip: 'conflict.skip',
+  keepBoth: 'conflict.keepBoth',
+  replace: 'conflict.replace',
+  replaceVariant: 'danger',
+} as const
+
+const SAVED_EDIT = {
+  title: 'editInPlace.uploadTitle',
+  existing: 'editInPlace.remote',
+  incoming: 'editInPlace.local',
+  applyToAll: 'editInPlace.uploadAll',
+  cancel: 'editInPlace.stop',
+  skip: 'editInPlace.notNow',
+  keepBoth: 'editInPlace.keepRemoteCopy',
+  replace: 'editInPlace.upload',
+  replaceVariant: 'primary',
+} as const
+
+const ACTIONS = ['cancel', 'skip', 'keepBoth', 'replace'] as const
+
+/** A file of a transfer is in the way, or a file that is edited in another program was saved. */
+export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xfer-conflict'>) {
+  const { t } = useTranslation('sftp')
+  const [applyToAll, setApplyToAll] = useState(false)
+  const { xferId, path, existing, incoming } = payload
+  const isEdit = xferId.startsWith(EDIT_IN_PLACE_XFER_PREFIX)
+  const texts = isEdit ? SAVED_EDIT : TRANSFER
+  return (
+    <DialogFrame
+      size={isEdit ? 'lg' : 'md'}
+      title={t(texts.title)}
+      description={
+        // The question comes while the person is typing: the next key must answer nothing.
+        <span ref={takeFocus} tabIndex={-1} className="font-mono text-sm outline-none">
+          {shownName(path)}
+        </span>
+      }
+      dismissible={false}
+      onDismiss={() => {}}
+      footer={ACTIONS.map((action) => (
+        <Button
+          key={action}
+          variant={action === 'replace' ? texts.replaceVariant : 'secondary'}
+          onClick={() => respond({ action, applyToAll })}
+        >
+          {t(texts[action])}
+        </Button>
+      ))}
+    >
+      <div className="grid grid-cols-2 gap-3">
+        <Side title={t(texts.existing)} entry={existing} isNewer={existing.mtime > incoming.mtime} />
+        <Side title={t(texts.incoming)} entry={incoming} isNewer={incoming.mtime > existing.mtime} />
+      </div>
+      <Checkbox
+        label={t(texts.applyToAll)}
+        help="sftp.conflictAll"
+        checked={applyToAll}
+        onCheckedChange={setApplyToAll}
+      />
+    </DialogFrame>
+  )
+}
+
+function Side({ title, entry, isNewer }: { title: string; entry: FsEntry; isNewer: boolean }) {
+  const { t } = useTranslation('sftp')
+  return (
+    <div role="group" aria-label={title} className="rounded-lg border px-3 py-2">
+      <p className="flex items-center justify-between gap-2 pb-1 font-semibold">
+        {title}
+        {isNewer && <Badge>{t('conflict.newer')}</Badge>}
+      </p>
+      <p>{formatBytes(entry.size)}</p>
+      <p className="text-muted">{formatMtime(entry.mtime)}</p>
+    </div>
+  )
+}
+
+const takeFocus = (element: HTMLElement | null) => element?.focus()

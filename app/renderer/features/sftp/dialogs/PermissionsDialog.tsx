@@ -1,0 +1,167 @@
+import { useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { FsEntry } from '#core-model/connect/prompts'
+import { shownName } from '../../../format/file-name.ts'
+import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
+import { Input } from '../../../kit/controls/Input.tsx'
+import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
+import { HelpText } from '../../../kit/display/HelpText.tsx'
+import { Field } from '../../../kit/forms/Field.tsx'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
+import { helpScope } from '../../../kit/help/help-scope.ts'
+import { InfoTip } from '../../../kit/help/InfoTip.tsx'
+import { RIGHTS, ROLES, bitOf } from '../mode.ts'
+import { hasFolder } from '../pane/entries.ts'
+import {
+  type Bits,
+  type PermissionChange,
+  changedId,
+  commonId,
+  isIdValid,
+  isOctalValid,
+  seedBits,
+  setBit,
+  typeOctal,
+} from './permissions.ts'
+
+interface PermissionsDialogProps {
+  entries: FsEntry[]
+  supportsOwner: boolean
+  onApply: (change: PermissionChange) => void
+  onClose: () => void
+}
+
+const IDS = ['uid', 'gid'] as const
+
+export function PermissionsDialog({ entries, supportsOwner, onApply, onClose }: PermissionsDialogProps) {
+  const { t } = useTranslation('sftp')
+  const id = useId()
+  const seeds = { uid: commonId(entries, 'uid'), gid: commonId(entries, 'gid') }
+  const [bits, setBits] = useState(() => seedBits(entries))
+  const [recursive, setRecursive] = useState(false)
+  const [only, setOnly] = useState<PermissionChange['only']>('all')
+  const [ids, setIds] = useState({ uid: String(seeds.uid ?? ''), gid: String(seeds.gid ?? '') })
+  const count = entries.length
+
+  function apply(): void {
+    const [uid, gid] = IDS.map((name) => changedId(ids[name], seeds[name]))
+    onApply({ mode: bits.mode, mask: bits.mask, recursive, only, uid, gid })
+  }
+
+  return (
+    <FormDialog
+      open
+      title={
+        count === 1
+          ? t('permissions.title', { name: shownName(entries[0]!.name) })
+          : t('permissions.titleMany', { count })
+      }
+      submitLabel={t('permissions.apply')}
+      submitDisabled={!isOctalValid(bits) || !isIdValid(ids.uid) || !isIdValid(ids.gid)}
+      onSubmit={apply}
+      onOpenChange={onClose}
+    >
+      <div className="grid grid-cols-[2fr_1fr] items-start gap-6">
+        <BitGrid bits={bits} onChange={setBits} />
+        <Field
+          label={t('permissions.octal')}
+          htmlFor={id}
+          help="sftp.octal"
+          error={!isOctalValid(bits) && t('permissions.octalInvalid')}
+        >
+          <Input
+            id={id}
+            inputMode="numeric"
+            className="font-mono"
+            placeholder={t('permissions.mixed')}
+            value={bits.octal}
+            onChange={({ target }) => setBits(typeOctal(bits, target.value))}
+          />
+        </Field>
+      </div>
+      {count > 1 && <HelpText>{t('permissions.mixedNote')}</HelpText>}
+      {hasFolder(entries) && (
+        <>
+          <Checkbox
+            label={count === 1 ? t('permissions.recursive') : t('permissions.recursiveMultiple', { count })}
+            help="sftp.recursive"
+            checked={recursive}
+            onCheckedChange={setRecursive}
+          />
+          <Field label={t('permissions.only')} htmlFor={`${id}-only`} help="sftp.chmodOnly">
+            <SegmentedControl
+              aria-label={t('permissions.only')}
+              value={only}
+              options={[
+                { value: 'all', label: t('permissions.onlyAll') },
+                { value: 'files', label: t('permissions.onlyFiles') },
+                { value: 'dirs', label: t('permissions.onlyDirs') },
+              ]}
+              onChange={setOnly}
+            />
+          </Field>
+        </>
+      )}
+      {supportsOwner && (
+        <div className="grid grid-cols-2 gap-3">
+          {IDS.map((name) => (
+            <Field
+              key={name}
+              label={t(`permissions.${name}`)}
+              htmlFor={`${id}-${name}`}
+              help={`sftp.${name}`}
+              error={!isIdValid(ids[name]) && t('permissions.idInvalid')}
+            >
+              <Input
+                id={`${id}-${name}`}
+                inputMode="numeric"
+                placeholder={t('permissions.unchanged')}
+                value={ids[name]}
+                onChange={({ target }) => setIds({ ...ids, [name]: target.value })}
+              />
+            </Field>
+          ))}
+        </div>
+      )}
+    </FormDialog>
+  )
+}
+
+function BitGrid({ bits, onChange }: { bits: Bits; onChange: (bits: Bits) => void }) {
+  const { t } = useTranslation('sftp')
+  return (
+    <table {...helpScope} className="table-fixed text-sm">
+      <thead>
+        <tr>
+          <td>
+            <InfoTip help="sftp.permissionBits" />
+          </td>
+          {(['read', 'write', 'execute'] as const).map((right) => (
+            <th key={right} className="w-1/4 pb-1 font-medium">
+              {t(`permissions.${right}`)}
+            </th>
+          ))}
+        </tr>
+      </thead>
+      <tbody>
+        {ROLES.map((role) => (
+          <tr key={role} className="h-control-sm">
+            <th className="text-left font-medium">{t(`permissions.${role}`)}</th>
+            {RIGHTS.map((kind) => {
+              const bit = bitOf(role, kind)
+              return (
+                <td key={kind} className="*:mx-auto">
+                  <Checkbox
+                    aria-label={t('permissions.checkbox', { role: t(`permissions.${role}`), kind })}
+                    checked={bits.mixed & bit ? 'indeterminate' : (bits.mode & bit) !== 0}
+                    onCheckedChange={(isSet) => onChange(setBit(bits, bit, isSet))}
+                  />
+                </td>
+              )
+            })}
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  )
+}

@@ -1,0 +1,154 @@
+import { useMutation, useQuery } from '@tanstack/react-query'
+import { useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TrashItemView } from '#contract/ipc/views/files'
+import { invoke } from '../../../bridge.ts'
+import { formatBytes, formatMtime } from '../../../format/bytes.ts'
+import { errorLine } from '../../../format/error-detail.ts'
+import { shownName } from '../../../format/file-name.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { EmptyState } from '../../../kit/display/EmptyState.tsx'
+import { TrashIcon, WarningIcon } from '../../../kit/icons.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { toast } from '../../../kit/layers/toast.ts'
+import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
+import { sftpIdOf } from '../../../workspace/files/targets.ts'
+import { reportFailure } from '../failures.ts'
+import type { PaneModel } from '../pane/pane-model.ts'
+
+interface TrashAction {
+  /** Returns the title of its success. */
+  run: () => Promise<string>
+  failureTitle: string
+}
+
+const ROW_HEIGHT = 53
+
+export function TrashDialog({ pane, onClose }: { pane: PaneModel; onClose: () => void }) {
+  const { t } = useTranslation(['sftp', 'common'])
+  const [sftpId] = useState(sftpIdOf(pane.state.fsTarget) ?? '')
+  const [asked, setAsked] = useState<TrashItemView | 'all'>()
+  const listing = useQuery({
+    queryKey: ['sftp.trash', useId()],
+    queryFn: () => invoke('sftp.trash.list', { sftpId }),
+    gcTime: 0,
+  })
+  const { mutate: perform, isPending: isBusy } = useMutation({
+    mutationFn: ({ run }: TrashAction) => run(),
+    onMutate: () => setAsked(undefined),
+    onSuccess: (title) => void toast({ title, variant: 'success' }),
+    onError: (error, { failureTitle }) => reportFailure(failureTitle, error),
+    onSettled: () => Promise.all([listing.refetch(), pane.refresh()]),
+  })
+  const items = listing.isSuccess ? listing.data.items : []
+
+  const restore = (item: TrashItemView): TrashAction => ({
+    failureTitle: t('trash.restoreFailed', { name: shownName(item.name) }),
+    async run() {
+      const dir = item.originalPath === null ? pane.state.path : undefined
+      const { path } = await invoke('sftp.trash.restore', { sftpId, item, dir })
+      return t('trash.restored', { path: shownName(path) })
+    },
+  })
+  const remove = (item: TrashItemView): TrashAction => ({
+    failureTitle: t('trash.deleteFailed', { name: shownName(item.name) }),
+    run: () =>
+      invoke('sftp.trash.remove', { sftpId, item }).then(() => t('trash.deleted', { name: shownName(item.name) })),
+  })
+  const empty: TrashAction = {
+    failureTitle: t('trash.emptyFailed'),
+    run: () => invoke('sftp.trash.empty', { sftpId }).then(({ count }) => t('trash.emptied', { count })),
+  }
+
+  return (
+    <Dialog
+      open
+      size="lg"
+      title={t('trash.title')}
+      description={listing.data ? t('trash.description', { path: listing.data.root }) : '\u00a0'}
+      onOpenChange={onClose}
+      footer={
+        <>
+          <Button className="text-danger" disabled={isBusy || items.length === 0} onClick={() => setAsked('all')}>
+            {t('trash.empty')}
+          </Button>
+          <Button autoFocus variant="primary" onClick={onClose}>
+            {t('common:actions.close')}
+          </Button>
+        </>
+      }
+    >
+      <VirtualList
+        role="list"
+        aria-label={t('trash.title')}
+        className="h-80"
+        items={items}
+        estimateSize={ROW_HEIGHT}
+        loading={listing.isPending}
+        empty={
+          listing.isError ? (
+            <EmptyState icon={<WarningIcon />} title={t('trash.loadFailed')} description={errorLine(listing.error)} />
+          ) : (
+            <EmptyState icon={<TrashIcon />} title={t('trash.none')} />
+          )
+        }
+        renderItem={(item) => (
+          <TrashRow
+            item={item}
+            isBusy={isBusy}
+            onRestore={() => perform(restore(item))}
+            onDelete={() => setAsked(item)}
+          />
+        )}
+      />
+      {asked && (
+        <ConfirmDialog
+          open
+          destructive
+          title={
+            asked === 'all'
+              ? t('trash.emptyTitle', { count: items.length })
+              : t('trash.deleteTitle', { name: shownName(asked.name) })
+          }
+          description={t('trash.deleteBody')}
+          confirmLabel={asked === 'all' ? t('trash.empty') : t('delete.permanently')}
+          onConfirm={() => perform(asked === 'all' ? empty : remove(asked))}
+          onCancel={() => setAsked(undefined)}
+        />
+      )}
+    </Dialog>
+  )
+}
+
+interface TrashRowProps {
+  item: TrashItemView
+  isBusy: boolean
+  onRestore: () => void
+  onDelete: () => void
+}
+
+function TrashRow({ item: { name, originalPath, type, size, deletedAt }, isBusy, onRestore, onDelete }: TrashRowProps) {
+  const { t } = useTranslation('sftp')
+  const place = originalPath && shownName(originalPath)
+  return (
+    <div role="listitem" className="flex items-center gap-1.5 border-b py-2 pr-1">
+      <div className="min-w-0 flex-1 pr-2">
+        <p className="truncate font-medium">{shownName(name)}</p>
+        <p className="flex text-sm whitespace-pre text-muted">
+          <span title={place ?? undefined} className="truncate">
+            {place ?? t('trash.unknownPlace')}
+          </span>
+          {` · ${type === 'dir' ? t('trash.folder') : formatBytes(size)}`}
+          {deletedAt !== null && ` · ${t('trash.deletedAt', { when: formatMtime(deletedAt) })}`}
+        </p>
+      </div>
+      <Button size="sm" disabled={isBusy} onClick={onRestore}>
+        {place ? t('trash.restore') : t('trash.restoreHere')}
+      </Button>
+      <Button size="sm" variant="text" disabled={isBusy} onClick={onDelete}>
+        {t('delete.permanently')}
+      </Button>
+    </div>
+  )
+}

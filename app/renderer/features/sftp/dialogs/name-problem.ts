@@ -1,0 +1,9 @@
+export type NameProblem = 'empty' | 'dot' | 'slash' | 'exists'
+
+/** Of a name that is trimmed already. */
+export function nameProblem(name: string, isTaken: (name: string) => boolean): NameProblem | null {
+  if (name === '') return 'empty'
+  if (name === '.' || name === '..') return 'dot'
+  if (name.includes('/') || name.includes('\0')) return 'slash'
+  return isTaken(name) ? 'exists' : null
+}

@@ -1,0 +1,3 @@
+import { registerSftpFeature } from './register.ts'
+
+registerSftpFeature()

@@ -1,0 +1,106 @@
+import { type FocusEvent, type KeyboardEvent, type MouseEvent, useEffect, useMemo, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { cn } from '../../../kit/cn.ts'
+import { EmptyState } from '../../../kit/display/EmptyState.tsx'
+import { FolderIcon } from '../../../kit/icons.tsx'
+import { ContextMenu } from '../../../kit/layers/ContextMenu.tsx'
+import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
+import { FLAT_ROW_HEIGHT } from '../../../kit/screens/FlatRow.tsx'
+import { VirtualList, type VirtualListHandle } from '../../../kit/screens/VirtualList.tsx'
+import { isRemote } from '../../../workspace/files/targets.ts'
+import { FileRow } from './FileRow.tsx'
+import { focusList, listId, rowId } from './focus.ts'
+import { useOtherKind } from './other-kind.ts'
+import { useDrop } from './pane-drag.ts'
+import { handleListKey } from './pane-keys.ts'
+import { blankMenuItems } from './pane-menus.ts'
+import { type PaneModel, usePane } from './pane-model.ts'
+
+export function FileList({ pane, takesFocus }: { pane: PaneModel; takesFocus: boolean }) {
+  const { t } = useTranslation('sftp')
+  const { target, status, path, sortedEntries, order, selection, cursor, error } = usePane(pane, (state) => state)
+  const hasOtherPane = useOtherKind(pane) !== 'none'
+  const { dropDir, dropProps } = useDrop(pane)
+  const list = useRef<VirtualListHandle>(null)
+  const cursorIndex = useMemo(() => (cursor === null ? -1 : order.indexOf(cursor)), [order, cursor])
+  const isBusy = status === 'connecting' || (status === 'loading' && path === '')
+
+  useEffect(() => document.getElementById(listId(pane))?.scrollTo(0, 0), [pane, path])
+  useEffect(() => {
+    if (cursorIndex >= 0) list.current?.scrollToIndex(cursorIndex)
+  }, [cursorIndex])
+  useEffect(() => {
+    if (takesFocus && !overlayOpen() && !isEditable(document.activeElement)) focusList(pane)
+  }, [pane, takesFocus])
+
+  // The rows' menus lie elsewhere in the page, but their events come through here as well.
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.target !== event.currentTarget || !handleListKey(pane, event)) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  function onClick({ target: clicked, currentTarget }: MouseEvent): void {
+    if (clicked instanceof Element && currentTarget.contains(clicked) && !clicked.closest('[role=option]'))
+      pane.dispatch({ type: 'clearSelection' })
+  }
+
+  // Not under the pointer: the list would scroll to its top between press and release.
+  function onFocus({ currentTarget }: FocusEvent): void {
+    if (cursor === null && currentTarget.matches(':focus-visible'))
+      pane.dispatch({ type: 'moveCursor', delta: 1, mode: 'cursor' })
+  }
+
+  const hint = target.kind === 'local' || hasOtherPane ? t('table.emptyHint') : t('table.emptyHintPlain')
+  return (
+    <ContextMenu items={blankMenuItems(pane)}>
+      <div {...dropProps} className="relative min-h-0 flex-1">
+        <VirtualList
+          ref={list}
+          id={listId(pane)}
+          role="listbox"
+          tabIndex={0}
+          aria-multiselectable
+          aria-label={t('table.label', { place: isRemote(target) ? target.label : t('target.local') })}
+          aria-activedescendant={cursorIndex >= 0 ? rowId(pane, cursorIndex) : undefined}
+          // With the keyboard in one of two lists, only that one shows its cursor.
+          className="px-1 [scrollbar-gutter:stable] not-focus:**:[.outline-1]:outline-transparent"
+          items={sortedEntries}
+          estimateSize={FLAT_ROW_HEIGHT}
+          inset={4}
+          loading={isBusy}
+          empty={
+            error ? <div /> : <EmptyState icon={<FolderIcon />} title={t('table.emptyTitle')} description={hint} />
+          }
+          renderItem={(entry, index) => {
+            const isSelected = selection.ids.has(entry.path)
+            return (
+              <FileRow
+                key={entry.path}
+                pane={pane}
+                entry={entry}
+                index={index}
+                count={order.length}
+                isSelected={isSelected}
+                isCurrent={index === cursorIndex}
+                isDropTarget={entry.path === dropDir}
+                isAlone={!isSelected || selection.ids.size === 1}
+                isRemote={isRemote(target)}
+                hasOtherPane={hasOtherPane}
+              />
+            )
+          }}
+          onKeyDown={onKeyDown}
+          onClick={onClick}
+          onFocus={onFocus}
+        />
+        <div
+          className={cn(
+            'pointer-events-none absolute inset-1 rounded-md border-2 border-dashed border-primary bg-primary/5',
+            dropDir !== path && 'hidden',
+          )}
+        />
+      </div>
+    </ContextMenu>
+  )
+}

@@ -1,0 +1,24 @@
+import type { FsEntry } from '#core-model/connect/prompts'
+
+export const SORT_KEYS = ['name', 'size', 'mtime', 'type'] as const
+export type SortKey = (typeof SORT_KEYS)[number]
+export type SortDir = 'asc' | 'desc'
+
+export const isDirLike = ({ type, linkTargetType }: FsEntry): boolean => type === 'dir' || linkTargetType === 'dir'
+export const isFileLike = ({ type, linkTargetType }: FsEntry): boolean => type === 'file' || linkTargetType === 'file'
+export const hasFolder = (entries: readonly FsEntry[]): boolean => entries.some(({ type }) => type === 'dir')
+export const pathsOf = (entries: readonly FsEntry[]): string[] => entries.map(({ path }) => path)
+
+/** Folders come first in both directions. Entries that compare equal keep their order. */
+export function sortEntries(entries: readonly FsEntry[], key: SortKey, direction: SortDir): FsEntry[] {
+  const { compare } = new Intl.Collator(undefined, { numeric: true })
+  const sign = direction === 'asc' ? 1 : -1
+  const orders: Record<SortKey, (a: FsEntry, b: FsEntry) => number> = {
+    name: (a, b) => sign * compare(a.name, b.name),
+    size: (a, b) => sign * (a.size - b.size),
+    mtime: (a, b) => sign * (a.mtime - b.mtime),
+    type: (a, b) => (a.type === b.type ? compare(a.name, b.name) : sign * compare(a.type, b.type)),
+  }
+  const order = orders[key]
+  return entries.toSorted((a, b) => Number(b.type === 'dir') - Number(a.type === 'dir') || order(a, b))
+}

@@ -1,0 +1,107 @@
+import type { FsEntry } from '#core-model/connect/prompts'
+import { VelmarchError, isVelmarchError } from '#core-model/errors'
+import { TRASH_MOVE_FAILED, isInTrash } from '#core-model/files/trash'
+import { invoke } from '../../../bridge.ts'
+import { detailText } from '../../../format/error-detail.ts'
+import { shownName } from '../../../format/file-name.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import type { TextKey } from '../../../i18n/keys.ts'
+import { toast } from '../../../kit/layers/toast.ts'
+import { currentSettings } from '../../../state/settings.ts'
+import { joinPath, parentPath } from '../../../workspace/files/paths.ts'
+import { sftpIdOf } from '../../../workspace/files/targets.ts'
+import type { FsTarget } from '../../../workspace/files/transfers.ts'
+import { openFileDialog } from '../dialogs/file-dialog.ts'
+import type { PermissionChange } from '../dialogs/permissions.ts'
+import { reportFailure } from '../failures.ts'
+import { pathsOf } from './entries.ts'
+import type { PaneModel } from './pane-model.ts'
+
+// Each of these reports its own outcome and lists the folder again. One over several entries stops at its first failure.
+
+export const mkdir = (pane: PaneModel, name: string) =>
+  run(pane, 'sftp:error.mkdir', async (target) => {
+    await invoke('fs.mkdir', { target, path: joinPath(pane.state.path, name) })
+    return created(name)
+  })
+
+export const createFile = (pane: PaneModel, name: string) =>
+  run(pane, 'sftp:error.newFile', async (target) => {
+    await invoke('fs.writeFile', { target, path: joinPath(pane.state.path, name), data: '', overwrite: false })
+    return created(name)
+  })
+
+export const symlink = (pane: PaneModel, name: string, targetPath: string) =>
+  run(pane, 'sftp:error.symlink', async (target) => {
+    await invoke('fs.symlink', { target, linkPath: joinPath(pane.state.path, name), targetPath })
+    return created(name)
+  })
+
+export const rename = (pane: PaneModel, { path, name }: FsEntry, newName: string) =>
+  run(pane, 'sftp:error.rename', async (target) => {
+    await invoke('fs.rename', { target, from: path, to: joinPath(parentPath(path), newName) })
+    return i18n.t('sftp:toast.renamed', { from: shownName(name), to: shownName(newName) })
+  })
+
+export const duplicate = (pane: PaneModel, { path }: FsEntry) =>
+  run(pane, 'sftp:error.duplicate', async (target) => void (await invoke('fs.duplicate', { target, path })))
+
+export const remove = (pane: PaneModel, entries: FsEntry[]) =>
+  run(pane, 'sftp:error.delete', async (target) => {
+    for (const path of pathsOf(entries)) await invoke('fs.remove', { target, path, recursive: true })
+    return i18n.t('sftp:toast.deleted', { count: entries.length })
+  })
+
+export const changePermissions = (pane: PaneModel, entries: FsEntry[], change: PermissionChange) =>
+  run(pane, 'sftp:error.permissions', async (target) => {
+    const { mode, mask, only, recursive, uid, gid } = change
+    const paths = pathsOf(entries)
+    const bits = { mode, mask, ...(only !== 'all' && { only }) }
+    if (mask !== 0) for (const path of paths) await invoke('fs.chmod', { target, path, recursive, ...bits })
+    if ((uid ?? gid) !== undefined)
+      for (const path of paths) await invoke('fs.chown', { target, path, recursive, uid, gid })
+    return i18n.t('sftp:toast.permissions', { count: entries.length })
+  })
+
+export function canTrash({ state: { fsTarget, home } }: PaneModel, entries: FsEntry[]): boolean {
+  const hasTrash = currentSettings()['sftp.trash'] && sftpIdOf(fsTarget) !== null
+  return hasTrash && !(home && entries.some(({ path }) => isInTrash(home, path)))
+}
+
+/** What the trash cannot take is offered for deleting. */
+export const moveToTrash = (pane: PaneModel, entries: FsEntry[]) =>
+  run(pane, 'sftp:error.trash', async (target) => {
+    if (target.kind !== 'sftp') throw new VelmarchError('VALIDATION', 'This pane has no trash')
+    try {
+      const views = entries.map(({ path, name, type, size }) => ({ path, name, type, size }))
+      await invoke('sftp.trash.move', { sftpId: target.sftpId, entries: views })
+      return i18n.t('sftp:toast.trashed', { count: entries.length })
+    } catch (error) {
+      if (!isVelmarchError(error, TRASH_MOVE_FAILED)) throw error
+      const left = entries.slice(Math.max(0, pathsOf(entries).indexOf(detailText(error, 'path') ?? '')))
+      openFileDialog(pane, { kind: 'trashFailed', entries: left, reason: detailText(error, 'reason') ?? error.message })
+      return undefined
+    }
+  })
+
+/** `change` returns the title of its success, if it has one. */
+async function run(
+  pane: PaneModel,
+  failure: Extract<TextKey<'sftp'>, `sftp:error.${string}`>,
+  change: (target: FsTarget) => Promise<string | undefined>,
+): Promise<void> {
+  const { fsTarget, path } = pane.state
+  pane.dispatch({ type: 'working', change: 1 })
+  try {
+    if (!fsTarget || !path) throw new VelmarchError('NOT_CONNECTED', 'Pane not connected')
+    const title = await change(fsTarget)
+    if (title) toast({ title, variant: 'success' })
+  } catch (error) {
+    reportFailure(i18n.t(failure), error)
+  }
+  pane.dispatch({ type: 'working', change: -1 })
+  // Also after a failure: the entries before it are changed.
+  await pane.refresh()
+}
+
+const created = (name: string): string => i18n.t('sftp:toast.created', { name: shownName(name) })

@@ -1,0 +1,87 @@
+import type { FsEntry } from '#core-model/connect/prompts'
+import { isVelmarchError, messageOf } from '#core-model/errors'
+import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
+import { isPreviewMedia } from '#core-model/files/preview'
+import { invoke } from '../../../bridge.ts'
+import { shownName } from '../../../format/file-name.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { copyText } from '../../../kit/clipboard.ts'
+import { pickPath } from '../../../kit/file-dialogs.ts'
+import { toast } from '../../../kit/layers/toast.ts'
+import { currentSettings } from '../../../state/settings.ts'
+import { LOCAL, sftpIdOf } from '../../../workspace/files/targets.ts'
+import { type TransferDestination, type TransferSource, transfers } from '../../../workspace/files/transfers.ts'
+import { otherPane } from '../browsers.ts'
+import { openFileDialog } from '../dialogs/file-dialog.ts'
+import { reportFailure } from '../failures.ts'
+import { isDirLike, isFileLike, pathsOf } from './entries.ts'
+import type { PaneModel } from './pane-model.ts'
+import { selectedEntries } from './pane-state.ts'
+
+// What keys, menus and drops do with entries, short of changing them: for that see file-operations.ts.
+
+export function goInto(pane: PaneModel, entry: FsEntry): void {
+  if (isDirLike(entry)) void pane.goTo(entry.path)
+}
+
+export function openEntry(pane: PaneModel, entry: FsEntry): void {
+  const { path, name, size, type } = entry
+  const isText = type === 'file' && size <= SFTP_TEXT_MAX_BYTES && !isPreviewMedia(name)
+  if (isText && sftpIdOf(pane.state.fsTarget)) openFileDialog(pane, { kind: 'editText', path })
+  else if (isFileLike(entry)) openFileDialog(pane, { kind: 'preview', path })
+  else goInto(pane, entry)
+}
+
+/** Whether there was exactly one entry to rename. */
+export function renameSelected(pane: PaneModel): boolean {
+  const [entry, ...others] = selectedEntries(pane.state)
+  if (!entry || others.length > 0) return false
+  openFileDialog(pane, { kind: 'rename', entry })
+  return true
+}
+
+export function requestTransfer(src: TransferSource, dst: TransferDestination): void {
+  transfers
+    .start(src, dst, currentSettings()['sftp.conflictDefault'])
+    .catch((error: unknown) => reportFailure(i18n.t('sftp:toast.startFailed'), error))
+}
+
+export function copyToOtherPane(pane: PaneModel, entries: FsEntry[]): void {
+  const [from, to] = [pane.state, otherPane(pane)?.state]
+  if (from.fsTarget && to?.fsTarget && to.path)
+    requestTransfer({ target: from.fsTarget, paths: pathsOf(entries) }, { target: to.fsTarget, dir: to.path })
+}
+
+export async function download({ state: { fsTarget } }: PaneModel, entries: FsEntry[]): Promise<void> {
+  const dir =
+    currentSettings()['sftp.downloadDir'] ||
+    (await pickPath({ directory: true, startIn: 'downloads', title: i18n.t('sftp:toast.downloadTo') }))
+  if (dir && fsTarget) requestTransfer({ target: fsTarget, paths: pathsOf(entries) }, { target: LOCAL, dir })
+}
+
+export function copyPaths(entries: FsEntry[]): void {
+  void copyText(pathsOf(entries).join('\n'), i18n.t('sftp:toast.pathCopied', { count: entries.length }))
+}
+
+/** In a program of this computer. Where the system's own choice is refused, the person is asked for one. */
+export async function editInPlace(
+  pane: PaneModel,
+  entry: FsEntry,
+  openWith?: { app: string; remember: boolean },
+): Promise<void> {
+  const sftpId = sftpIdOf(pane.state.fsTarget)
+  if (!sftpId) return
+  const path = shownName(entry.path)
+  try {
+    await invoke('sftp.editInPlace', { sftpId, path: entry.path, openWith })
+    toast({ title: i18n.t('sftp:editInPlace.opened', { path }) })
+  } catch (error) {
+    if (!isVelmarchError(error, 'OPEN_REFUSED')) {
+      toast({ title: i18n.t('sftp:editInPlace.failed', { path }), description: messageOf(error), variant: 'error' })
+      return
+    }
+    const title = i18n.t('sftp:editInPlace.refused', { name: shownName(entry.name) })
+    toast({ title, description: i18n.t('sftp:editInPlace.refusedHint'), variant: 'error' })
+    if (!openWith) openFileDialog(pane, { kind: 'openWith', entry })
+  }
+}

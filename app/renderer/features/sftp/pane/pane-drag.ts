@@ -1,0 +1,81 @@
+import { type DragEvent, useState } from 'react'
+import type { FsEntry } from '#core-model/connect/prompts'
+import { pathForFile } from '../../../bridge.ts'
+import { LOCAL, fsTargetsEqual } from '../../../workspace/files/targets.ts'
+import type { FsTarget } from '../../../workspace/files/transfers.ts'
+import { pathsOf } from './entries.ts'
+import { requestTransfer } from './pane-actions.ts'
+import type { PaneModel } from './pane-model.ts'
+import { scopeOf } from './pane-state.ts'
+
+export const DND_MIME = 'application/x-velmarch-sftp'
+
+interface Dragged {
+  fsTarget: FsTarget
+  paths: string[]
+  side: unknown
+}
+
+export function startDrag({ state, side }: PaneModel, entry: FsEntry, { dataTransfer }: DragEvent): void {
+  const { fsTarget } = state
+  if (!fsTarget) return
+  dataTransfer.setData(DND_MIME, JSON.stringify({ fsTarget, paths: pathsOf(scopeOf(state, entry)), side }))
+  dataTransfer.effectAllowed = 'copy'
+}
+
+/** For a list whose folder rows carry their index in `data-folder`. `dropDir` is where a drop would go just now. */
+export function useDrop(pane: PaneModel) {
+  const [dropDir, setDropDir] = useState<string>()
+
+  function dirUnder({ target }: DragEvent): string {
+    const index = target instanceof Element ? target.closest('[data-folder]')?.getAttribute('data-folder') : undefined
+    return (index && pane.state.order[Number(index)]) || pane.state.path
+  }
+
+  function onDragOver(event: DragEvent): void {
+    if (!isAccepted(event) || !pane.state.path) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'copy'
+    setDropDir(dirUnder(event))
+  }
+
+  function onDragLeave({ currentTarget, relatedTarget }: DragEvent): void {
+    if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setDropDir(undefined)
+  }
+
+  function onDrop(event: DragEvent): void {
+    setDropDir(undefined)
+    if (!isAccepted(event)) return
+    event.preventDefault()
+    copyDropped(pane, event.dataTransfer, dirUnder(event))
+  }
+
+  return { dropDir, dropProps: { onDragEnter: onDragOver, onDragOver, onDragLeave, onDrop } }
+}
+
+const isAccepted = ({ dataTransfer: { types } }: DragEvent) => types.includes('Files') || types.includes(DND_MIME)
+
+function copyDropped({ state: { fsTarget, path }, side }: PaneModel, data: DataTransfer, dir: string): void {
+  if (!fsTarget || !dir) return
+  const destination = { target: fsTarget, dir }
+  // What a browser or an archive lets one drag may lie in no file.
+  const files = Array.from(data.files, pathForFile).filter(Boolean)
+  if (files.length > 0) return requestTransfer({ target: LOCAL, paths: files }, destination)
+
+  const dragged = parseDragged(data.getData(DND_MIME))
+  if (!dragged || (dragged.side === side && fsTargetsEqual(dragged.fsTarget, fsTarget) && dir === path)) return
+  requestTransfer({ target: dragged.fsTarget, paths: dragged.paths }, destination)
+}
+
+/** Any program may have started the drag. */
+function parseDragged(text: string): Dragged | undefined {
+  try {
+    const { fsTarget, paths, side } = JSON.parse(text)
+    const isTarget = fsTarget.kind === 'local' || (fsTarget.kind === 'sftp' && typeof fsTarget.sftpId === 'string')
+    const hasPaths = Array.isArray(paths) && paths.length > 0 && paths.every((path) => typeof path === 'string')
+    return isTarget && hasPaths ? { fsTarget, paths, side } : undefined
+  } catch {
+    // Not JSON, or not an object with a target: nothing of ours was dropped.
+    return undefined
+  }
+}

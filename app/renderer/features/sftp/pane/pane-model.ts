@@ -1,0 +1,169 @@
+import { createStore, useStore } from 'zustand'
+import { isVelmarchError, messageOf } from '#core-model/errors'
+import { invoke } from '../../../bridge.ts'
+import { detailText } from '../../../format/error-detail.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { currentSettings } from '../../../state/settings.ts'
+import { parentPath } from '../../../workspace/files/paths.ts'
+import {
+  type PaneTarget,
+  forgetPaneTarget,
+  getRememberedPath,
+  isRemote,
+  openPaneTarget,
+  releasePaneTarget,
+  setRememberedPath,
+} from '../../../workspace/files/targets.ts'
+import { type SftpPaneAction, type SftpPaneState, initialState, reducer } from './pane-state.ts'
+import { expandHome, pathProblem } from './typed-path.ts'
+
+export type Side = 'left' | 'right'
+
+const SUDO_REASONS = [
+  'password-required',
+  'wrong-password',
+  'not-allowed',
+  'missing',
+  'needs-tty',
+  'no-sftp-server',
+  'failed',
+  'not-posix',
+  'cancelled',
+  'no-answer',
+] as const
+
+/** One side of a file browser: it opens its target and lists folders. Of all that it asks, the latest alone counts. */
+export class PaneModel {
+  readonly owner: string
+  readonly side: Side
+  readonly store = createStore<SftpPaneState>(() => initialState(currentSettings()['sftp.showHidden']))
+  /** Numbers openings and listings alike. */
+  #latest = 0
+  /** The folder that is asked for and not yet shown. */
+  #wanted: string | undefined
+
+  /** `owner`: the id of the SFTP pane, which holds the channels of both its sides. */
+  constructor(owner: string, side: Side) {
+    this.owner = owner
+    this.side = side
+  }
+
+  get state(): SftpPaneState {
+    return this.store.getState()
+  }
+
+  dispatch(action: SftpPaneAction): void {
+    this.store.setState((state) => reducer(state, action), true)
+  }
+
+  /** The channel of the former target stays open for its transfers, until the tab closes. */
+  show(target: PaneTarget, initialPath?: string): void {
+    this.#wanted = initialPath || undefined
+    this.dispatch({ type: 'connecting', target })
+    if (target.kind !== 'none') void this.#open(target)
+  }
+
+  /** Like `show`, and gives up the former target's channel. */
+  replace(target: PaneTarget, initialPath?: string): void {
+    releasePaneTarget(this.owner, this.state.target)
+    this.show(target, initialPath)
+  }
+
+  reconnect(): void {
+    const { target, path } = this.state
+    forgetPaneTarget(target)
+    this.show(target, path || this.#wanted)
+  }
+
+  toggleAdmin(): void {
+    const { target, path } = this.state
+    if (isRemote(target)) this.replace({ ...target, asRoot: !target.asRoot }, path || this.#wanted)
+  }
+
+  goTo(path: string): Promise<void> {
+    this.#wanted = path
+    return this.#list(path)
+  }
+
+  /** A folder that is on its way is not given up for the one that it will replace. */
+  async refresh(): Promise<void> {
+    const { status, path, home } = this.state
+    if (status !== 'connecting') await this.#list(this.#wanted ?? (path || home))
+  }
+
+  goUp(): void {
+    if (this.state.path) void this.goTo(parentPath(this.state.path))
+  }
+
+  submitPathDraft(): void {
+    const { pathDraft, path, home } = this.state
+    const problem = pathProblem(pathDraft ?? path)
+    if (problem) this.dispatch({ type: 'pathProblem', problem })
+    else void this.goTo(expandHome(pathDraft ?? path, home))
+  }
+
+  toggleHidden(): void {
+    this.dispatch({ type: 'toggleHidden' })
+    if (this.state.status === 'loading' || this.state.path) void this.refresh()
+  }
+
+  dispose(): void {
+    this.#latest++
+    this.dispatch({ type: 'connecting', target: { kind: 'none' } })
+  }
+
+  async #open(target: PaneTarget): Promise<void> {
+    const number = ++this.#latest
+    try {
+      const opened = await openPaneTarget(target, this.owner)
+      const folder = await firstFolder(target)
+      if (number !== this.#latest) return
+      this.dispatch({ type: 'connected', ...opened })
+      await this.#list(this.#wanted ?? (folder || opened.home))
+    } catch (error) {
+      if (number === this.#latest) this.dispatch({ type: 'error', message: openingFailure(error) })
+    }
+  }
+
+  async #list(path: string): Promise<void> {
+    const { target, fsTarget, showHidden, path: shown } = this.state
+    if (!fsTarget) return
+    const number = ++this.#latest
+    const keepsDraft = this.#wanted === undefined
+    this.dispatch({ type: 'loading' })
+    const outcome = await invoke('fs.list', { target: fsTarget, path, showHidden }).then(
+      (listing) => ({ type: 'loaded', ...listing }) as const,
+      (error: unknown) => ({ type: 'error', message: messageOf(error), isChannelLost: isChannelLost(error) }) as const,
+    )
+    if (number !== this.#latest) return
+    this.#wanted = undefined
+    this.dispatch({ ...outcome, keepsDraft })
+    if (outcome.type === 'loaded' && target.kind === 'host' && shown) setRememberedPath(target.hostId, outcome.path)
+  }
+}
+
+export const usePane = <Value>(pane: PaneModel, select: (state: SftpPaneState) => Value): Value =>
+  useStore(pane.store, select)
+
+/** A file that is not there has a code of its own: what is not found here is the channel. */
+export const isChannelLost = (error: unknown): boolean =>
+  ['CONNECTION_LOST', 'NOT_CONNECTED', 'NOT_FOUND', 'CORE_CRASHED'].some((code) => isVelmarchError(error, code))
+
+async function firstFolder(target: PaneTarget): Promise<string | null | undefined> {
+  if (target.kind === 'local') return currentSettings()['sftp.downloadDir']
+  if (target.kind !== 'host') return undefined
+  const { hostId } = target
+  // A host that cannot be read has no start folder.
+  const startFolder = () =>
+    invoke('hosts.resolve', { hostId }).then(
+      ({ sftpStartPath }) => sftpStartPath.value,
+      () => null,
+    )
+  return getRememberedPath(hostId) || startFolder()
+}
+
+function openingFailure(error: unknown): string {
+  if (isVelmarchError(error, 'CANCELLED')) return i18n.t('connect:reason.CANCELLED')
+  const reason = SUDO_REASONS.find((known) => known === detailText(error, 'sudo'))
+  return reason ? i18n.t(`sftp:admin.error.${reason}`) : messageOf(error)
+}

@@ -1,0 +1,66 @@
+import { type KeyboardEvent, type Ref, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isComposing } from '../../../commands/accelerators.ts'
+import { IconButton } from '../../../kit/controls/IconButton.tsx'
+import { Input } from '../../../kit/controls/Input.tsx'
+import { ArrowUpIcon, CloseIcon } from '../../../kit/icons.tsx'
+import { type Match, findMatches } from './text.ts'
+
+interface FindBarProps {
+  text: string
+  query: string
+  inputRef: Ref<HTMLInputElement>
+  onQuery: (query: string) => void
+  onMatch: (match: Match) => void
+  onClose: () => void
+}
+
+export function FindBar({ text, query, inputRef, onQuery, onMatch, onClose }: FindBarProps) {
+  const { t } = useTranslation('sftp')
+  const [index, setIndex] = useState(0)
+  const matches = useMemo(() => findMatches(text, query), [text, query])
+  const total = matches.length
+  const current = Math.min(index, total - 1)
+
+  function step(delta: 1 | -1): void {
+    if (total === 0) return
+    const next = (current + delta + total) % total
+    setIndex(next)
+    onMatch(matches[next]!)
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+    event.preventDefault()
+    step(event.shiftKey ? -1 : 1)
+  }
+
+  return (
+    <div role="search" className="flex items-center gap-1">
+      <Input
+        ref={inputRef}
+        aria-label={t('editor.find')}
+        placeholder={t('editor.find')}
+        value={query}
+        className="h-control-sm w-64"
+        onChange={({ target }) => {
+          onQuery(target.value)
+          setIndex(0)
+        }}
+        onKeyDown={onKeyDown}
+      />
+      <output className="min-w-16 px-1.5 text-sm text-muted tabular-nums">
+        {query !== '' && t('editor.matches', { current: current + 1, total })}
+      </output>
+      <IconButton size="sm" label={t('editor.previous')} disabled={total === 0} onClick={() => step(-1)}>
+        <ArrowUpIcon />
+      </IconButton>
+      <IconButton size="sm" label={t('editor.next')} disabled={total === 0} onClick={() => step(1)}>
+        <ArrowUpIcon className="rotate-180" />
+      </IconButton>
+      <IconButton size="sm" label={t('editor.closeFind')} onClick={onClose}>
+        <CloseIcon />
+      </IconButton>
+    </div>
+  )
+}

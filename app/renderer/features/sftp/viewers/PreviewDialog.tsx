@@ -1,0 +1,137 @@
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { PreviewInfo } from '#contract/ipc/views/files'
+import type { FsEntry } from '#core-model/connect/prompts'
+import { messageOf } from '#core-model/errors'
+import { invoke } from '../../../bridge.ts'
+import { formatBytes, formatMtime } from '../../../format/bytes.ts'
+import { shownName } from '../../../format/file-name.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { IconButton } from '../../../kit/controls/IconButton.tsx'
+import { EmptyState } from '../../../kit/display/EmptyState.tsx'
+import { ChevronIcon, WarningIcon } from '../../../kit/icons.tsx'
+import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { isAppBlocked, useCloseOnLock } from '../../../state/lock.ts'
+import { ignoreFailure } from '../../../state/subscriptions.ts'
+import { basename } from '../../../workspace/files/paths.ts'
+import type { FsTarget } from '../../../workspace/files/transfers.ts'
+import { replaceFileDialog } from '../dialogs/file-dialog.ts'
+import { isFileLike } from '../pane/entries.ts'
+import { download } from '../pane/pane-actions.ts'
+import { type PaneModel, usePane } from '../pane/pane-model.ts'
+import { Opening } from './Opening.tsx'
+import { PreviewContent } from './PreviewContent.tsx'
+
+export function PreviewDialog({ pane, path, onClose }: { pane: PaneModel; path: string; onClose: () => void }) {
+  const { t } = useTranslation(['sftp', 'common'])
+  const fsTarget = usePane(pane, (state) => state.fsTarget)
+  const entries = usePane(pane, ({ sortedEntries }) => sortedEntries)
+  const files = useMemo(() => entries.filter(isFileLike), [entries])
+  const { info, error } = usePreview(fsTarget, path)
+  const body = useRef<HTMLDivElement>(null)
+  // A film would play on behind the lock.
+  useCloseOnLock(onClose)
+
+  const index = files.findIndex((file) => file.path === path)
+  const [previous, entry, next] = index < 0 ? [] : [files[index - 1], files[index], files[index + 1]]
+  const name = shownName(entry?.name ?? basename(path))
+  const { size, mtime } = info ?? entry ?? {}
+
+  function show(file: FsEntry | undefined): void {
+    if (!file) return
+    pane.dispatch({ type: 'click', path: file.path })
+    replaceFileDialog(pane, { kind: 'preview', path: file.path })
+  }
+
+  // On the window: a button that is disabled under the keyboard leaves the focus nowhere.
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const { key, target } = event
+    if (event.ctrlKey || event.metaKey || event.altKey || event.defaultPrevented || isAppBlocked()) return
+    if (!(target instanceof Element)) return
+    if (target !== document.body && !body.current?.closest('[role=dialog]')?.contains(target)) return
+    if (key === 'F3') onClose()
+    else if (target.matches('video, audio, textarea')) return
+    else if (key === 'ArrowLeft') show(previous)
+    else if (key === 'ArrowRight') show(next)
+    else return
+    event.preventDefault()
+  })
+  useEffect(() => {
+    addEventListener('keydown', onKeyDown)
+    return () => removeEventListener('keydown', onKeyDown)
+  }, [])
+
+  return (
+    <Dialog
+      open
+      size="full"
+      title={name}
+      description={[size !== undefined && formatBytes(size), mtime && formatMtime(mtime)].filter(Boolean).join(' · ')}
+      onOpenChange={onClose}
+      footer={
+        <>
+          <div className="mr-auto flex items-center gap-2">
+            <IconButton
+              variant="secondary"
+              label={t('preview.previous')}
+              disabled={!previous}
+              onClick={() => show(previous)}
+            >
+              <ChevronIcon direction="left" />
+            </IconButton>
+            <IconButton variant="secondary" label={t('preview.next')} disabled={!next} onClick={() => show(next)}>
+              <ChevronIcon />
+            </IconButton>
+            {entry && (
+              <span className="text-sm text-muted tabular-nums">
+                {t('preview.position', { index: index + 1, total: files.length })}
+              </span>
+            )}
+          </div>
+          {entry && fsTarget?.kind === 'sftp' && (
+            <>
+              <Button onClick={() => void download(pane, [entry])}>{t('menu.download')}</Button>
+              <Button onClick={() => replaceFileDialog(pane, { kind: 'openWith', entry })}>{t('menu.openWith')}</Button>
+              {info?.kind === 'text' && (
+                <Button onClick={() => replaceFileDialog(pane, { kind: 'editText', path })}>{t('menu.edit')}</Button>
+              )}
+            </>
+          )}
+          <Button autoFocus variant="primary" onClick={onClose}>
+            {t('common:actions.close')}
+          </Button>
+        </>
+      }
+    >
+      <div ref={body} data-shortcuts="local" className="flex min-h-0 flex-1 flex-col">
+        {info ? (
+          <PreviewContent key={info.previewId} info={info} name={name} />
+        ) : error ? (
+          <EmptyState icon={<WarningIcon />} title={t('preview.failed')} description={shownName(error)} />
+        ) : (
+          <Opening>{t('preview.loading')}</Opening>
+        )}
+      </div>
+    </Dialog>
+  )
+}
+
+/** Holds the preview of one file open. One whose answer comes after its time is closed all the same. */
+function usePreview(target: FsTarget | null, path: string): { info?: PreviewInfo; error?: string } {
+  const [result, setResult] = useState<{ info?: PreviewInfo; error?: string; path: string }>()
+  useEffect(() => {
+    if (!target) return undefined
+    let isWanted = true
+    const opening = invoke('preview.open', { target, path })
+    opening.then(
+      (info) => isWanted && setResult({ info, path }),
+      (error: unknown) => isWanted && setResult({ error: messageOf(error), path }),
+    )
+    return () => {
+      isWanted = false
+      setResult(undefined)
+      ignoreFailure(opening.then(({ previewId }) => invoke('preview.close', { previewId })))
+    }
+  }, [target, path])
+  return result?.path === path ? result : {}
+}

@@ -1,0 +1,69 @@
+import { useEffect, useMemo, useState } from 'react'
+import { VelmarchError, isVelmarchError, messageOf } from '#core-model/errors'
+import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
+import { invoke } from '../../../bridge.ts'
+import { shownName } from '../../../format/file-name.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { toast } from '../../../kit/layers/toast.ts'
+import { basename } from '../../../workspace/files/paths.ts'
+import { sftpIdOf } from '../../../workspace/files/targets.ts'
+import type { PaneModel } from '../pane/pane-model.ts'
+import { lineCount } from './text.ts'
+
+/** A remote file while it is edited. It is read once, and saved over whatever channel the pane has by then. */
+export function useRemoteText(pane: PaneModel, path: string) {
+  const [saved, setSaved] = useState<string>()
+  const [text, setText] = useState('')
+  const [loadError, setLoadError] = useState<string>()
+  const [isSaving, setSaving] = useState(false)
+  const lines = useMemo(() => lineCount(text), [text])
+  const bytes = useMemo(() => new TextEncoder().encode(text).length, [text])
+
+  useEffect(() => {
+    let isWanted = true
+    read(pane, path).then(
+      (content) => isWanted && [setSaved, setText].forEach((set) => set(content)),
+      (error: unknown) => isWanted && setLoadError(loadFailure(error)),
+    )
+    return () => void (isWanted = false)
+  }, [pane, path])
+
+  const isReady = saved !== undefined
+  const isDirty = isReady && text !== saved
+  const isOverLimit = bytes > SFTP_TEXT_MAX_BYTES
+  const canSave = isDirty && !isSaving && !isOverLimit
+
+  async function save(): Promise<void> {
+    if (!canSave) return
+    setSaving(true)
+    try {
+      await invoke('sftp.writeText', { sftpId: channelOf(pane), path, text })
+      setSaved(text)
+      toast({ title: i18n.t('sftp:editor.saved', { name: shownName(basename(path)) }), variant: 'success' })
+    } catch (error) {
+      toast({ title: i18n.t('sftp:editor.saveFailed'), description: messageOf(error), variant: 'error' })
+    }
+    setSaving(false)
+    // After a failure too: the pane finds out whether its channel is gone.
+    await pane.refresh()
+  }
+
+  return { text, setText, lines, bytes, loadError, isReady, isDirty, isOverLimit, isSaving, canSave, save }
+}
+
+async function read(pane: PaneModel, path: string): Promise<string> {
+  const { text } = await invoke('sftp.readText', { sftpId: channelOf(pane), path })
+  // As a text area holds it, so that a position in the one is the same in the other.
+  return text.replace(/\r\n?/g, '\n')
+}
+
+function channelOf(pane: PaneModel): string {
+  const sftpId = sftpIdOf(pane.state.fsTarget)
+  if (!sftpId) throw new VelmarchError('NOT_CONNECTED', 'Pane not connected')
+  return sftpId
+}
+
+function loadFailure(error: unknown): string {
+  if (isVelmarchError(error, 'FILE_TOO_LARGE')) return i18n.t('sftp:editor.tooLarge')
+  return isVelmarchError(error, 'NOT_TEXT') ? i18n.t('sftp:editor.notText') : messageOf(error)
+}
