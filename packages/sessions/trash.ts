@@ -1,14 +1,13 @@
 import { randomInt } from 'node:crypto'
 import { type TrashEntryView, TrashItemView } from '#contract/ipc/views/files'
 import { messageOf, VelmarchError } from '#core-model/errors'
+import { isInTrash, TRASH_MOVE_FAILED, trashRoot } from '#core-model/files/trash'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
 import type { FsEntry, FsTarget } from '#rpc/types'
 import { baseNameOf, joinPath, parentOf, unlessMissing } from './remote-files.ts'
 
-export const TRASH_DIR_NAME = '.velmarch-trash'
 export const TRASH_INFO_NAME = '.velmarch-trash.json'
-export const TRASH_MOVE_FAILED = 'TRASH_MOVE_FAILED'
 const INFO_MAX_BYTES = 65_536
 const PRIVATE = 0o700
 /** A server has only so many handles, and an info file that it cannot open would look lost. */
@@ -36,19 +35,21 @@ export class TrashMoveError extends VelmarchError {
 /** A folder in the home folder on a host. Each item is a folder in it, with what was deleted and a note of its place. */
 export class SftpTrash {
   readonly root: string
+  readonly #home: string
   readonly #core: CoreClient
   readonly #target: FsTarget
   readonly #clock: () => number
 
   constructor(core: CoreClient, sftpId: string, home: string, clock = Date.now) {
-    this.root = joinPath(home, TRASH_DIR_NAME)
+    this.root = trashRoot(home)
+    this.#home = home
     this.#core = core
     this.#target = { kind: 'sftp', sftpId }
     this.#clock = clock
   }
 
   contains(path: string): boolean {
-    return `${path}/`.startsWith(`${this.root}/`)
+    return isInTrash(this.#home, path)
   }
 
   /** Stops at the first that cannot be moved. */
@@ -75,6 +76,9 @@ export class SftpTrash {
     const wanted = dir === undefined ? item.originalPath : joinPath(dir, item.name)
     if (wanted === null)
       throw new VelmarchError('VALIDATION', `It is not known where ${item.name} was; choose a folder to restore it to`)
+    // There it would be removed with the item's own folder.
+    if (this.contains(wanted))
+      throw new VelmarchError('VALIDATION', 'Nothing is restored into the trash. Go to another folder first.')
     const folder = parentOf(wanted)
     const name = baseNameOf(wanted)
     await this.#makeFolders(folder)

@@ -129,6 +129,8 @@ test('an item whose note is lost or lies is read from its folder', async () => {
   expect(items).toMatchObject(['a', 'b'].map((name) => ({ name, originalPath: null, deletedAt: null })))
   const item = items[0]!
   await expect(main.invoke('sftp.trash.restore', { sftpId, item })).rejects.toThrow('It is not known where a was')
+  const ownFolder = { sftpId, item, dir: join(home, '.velmarch-trash/lost') }
+  await expect(main.invoke('sftp.trash.restore', ownFolder)).rejects.toThrow('Nothing is restored into the trash')
   expect(await main.invoke('sftp.trash.restore', { sftpId, item, dir: home })).toEqual({ path: join(home, 'a') })
   expect(await main.invoke('sftp.trash.empty', { sftpId })).toEqual({ count: 1 })
   expect(await trashed()).toEqual([])

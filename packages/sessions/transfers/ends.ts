@@ -1,8 +1,10 @@
+import { sep } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { VelmarchError } from '#core-model/errors'
 import type { Params } from '#rpc/methods'
 import type { FsTarget } from '#rpc/types'
 import type { SftpChannels } from '../session/sftp.ts'
-import type { Place } from './unfinished.ts'
+import { isSamePlace, type Place } from './unfinished.ts'
 
 // A transfer names channels, and channels close. These find the way from one to its host, and back to an open one.
 
@@ -35,4 +37,19 @@ export function rebind(channels: ChannelLookups, params: Params<'xfer.start'>): 
     throw new VelmarchError('NOT_CONNECTED', message, { sftpId: old })
   }
   return { ...params, src: open(params.src), dst: open(params.dst) }
+}
+
+/** Also between two channels to one host. */
+export function refuseCopyIntoItself(
+  channels: ChannelLookups,
+  { src, dst }: Pick<Params<'xfer.start'>, 'src' | 'dst'>,
+): void {
+  const from = placeOf(channels, src.target)
+  const isOneSystem = from
+    ? isSamePlace(from, placeOf(channels, dst.target))
+    : isDeepStrictEqual(src.target, dst.target)
+  const separator = src.target.kind === 'local' ? sep : '/'
+  const asFolder = (path: string) => (path.endsWith(separator) ? path : path + separator)
+  const path = isOneSystem && src.paths.find((source) => asFolder(dst.dir).startsWith(asFolder(source)))
+  if (path) throw new VelmarchError('VALIDATION', 'A folder cannot be copied into itself', { path })
 }

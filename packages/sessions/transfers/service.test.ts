@@ -201,3 +201,13 @@ test('discarding spares a part file that a later transfer writes or has left, an
   await reaches(live, 'ok')
   expectWhole()
 })
+
+test('a folder is not copied into itself, by whichever channel', async () => {
+  const { transfers, here, there, openFiles, reaches } = await setUp()
+  const [one, other] = [await openFiles(), await openFiles()]
+  const copy = (from: FsTarget, path: string, to: FsTarget, dir: string) =>
+    transfers.start({ src: { target: from, paths: [path] }, dst: { target: to, dir } })
+  await expect(copy(LOCAL, here, LOCAL, here)).rejects.toThrow('into itself')
+  await expect(copy(one, there, other, `${there}/below`)).rejects.toThrow('into itself')
+  await reaches((await copy(LOCAL, join(here, 'big'), LOCAL, join(here, 'bigger'))).xferId, 'ok')
+})

@@ -9,7 +9,7 @@ import { errorKind, toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { keepNewest } from '../keep-newest.ts'
 import { unlessMissing } from '../remote-files.ts'
-import { type ChannelLookups, placeOf, rebind, targetOf } from './ends.ts'
+import { type ChannelLookups, placeOf, rebind, refuseCopyIntoItself, targetOf } from './ends.ts'
 import { isSamePlace, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
 
 /** The transfers of which the core may have told before it has answered their start. */
@@ -64,6 +64,7 @@ export class TransferService {
   }
 
   async start(input: XferInput): Promise<Started> {
+    refuseCopyIntoItself(this.#channels, input)
     return this.#begin(this.#withDefaults(input))
   }
 

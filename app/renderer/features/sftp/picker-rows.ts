@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
 import type { Settings } from '#core-model/settings/settings'
+import { byLabel } from '../../format/collate.ts'
 import { hostTarget } from '../../format/host-display.ts'
 import { useHosts } from '../../state/entities.ts'
 
@@ -13,10 +14,7 @@ const RECENT_MAX = 5
 
 export function useSortedHosts() {
   const { data, isPending, isSuccess } = useHosts()
-  const hosts = useMemo(() => {
-    const { compare } = new Intl.Collator(undefined, { numeric: true })
-    return data?.toSorted((a, b) => compare(a.label, b.label)) ?? []
-  }, [data])
+  const hosts = useMemo(() => data?.toSorted(byLabel) ?? [], [data])
   return { hosts, isPending, isSuccess }
 }
 

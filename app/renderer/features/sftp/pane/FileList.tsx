@@ -25,7 +25,9 @@ export function FileList({ pane, takesFocus }: { pane: PaneModel; takesFocus: bo
   const cursorIndex = useMemo(() => (cursor === null ? -1 : order.indexOf(cursor)), [order, cursor])
   const isBusy = status === 'connecting' || (status === 'loading' && path === '')
 
-  useEffect(() => document.getElementById(listId(pane))?.scrollTo(0, 0), [pane, path])
+  useEffect(() => {
+    document.getElementById(listId(pane))?.scrollTo(0, 0)
+  }, [pane, path])
   useEffect(() => {
     if (cursorIndex >= 0) list.current?.scrollToIndex(cursorIndex)
   }, [cursorIndex])
@@ -72,24 +74,18 @@ export function FileList({ pane, takesFocus }: { pane: PaneModel; takesFocus: bo
           empty={
             error ? <div /> : <EmptyState icon={<FolderIcon />} title={t('table.emptyTitle')} description={hint} />
           }
-          renderItem={(entry, index) => {
-            const isSelected = selection.ids.has(entry.path)
-            return (
-              <FileRow
-                key={entry.path}
-                pane={pane}
-                entry={entry}
-                index={index}
-                count={order.length}
-                isSelected={isSelected}
-                isCurrent={index === cursorIndex}
-                isDropTarget={entry.path === dropDir}
-                isAlone={!isSelected || selection.ids.size === 1}
-                isRemote={isRemote(target)}
-                hasOtherPane={hasOtherPane}
-              />
-            )
-          }}
+          renderItem={(entry, index) => (
+            <FileRow
+              key={entry.path}
+              pane={pane}
+              entry={entry}
+              index={index}
+              count={order.length}
+              isSelected={selection.ids.has(entry.path)}
+              isCurrent={index === cursorIndex}
+              isDropTarget={entry.path === dropDir}
+            />
+          )}
           onKeyDown={onKeyDown}
           onClick={onClick}
           onFocus={onFocus}

@@ -12,10 +12,10 @@ import { isDirLike } from './entries.ts'
 import { focusList, rowId } from './focus.ts'
 import { goInto } from './pane-actions.ts'
 import { startDrag } from './pane-drag.ts'
-import { type RowMenuContext, menuItemsFor } from './pane-menus.ts'
+import { menuItemsFor } from './pane-menus.ts'
 import type { PaneModel } from './pane-model.ts'
 
-interface FileRowProps extends RowMenuContext {
+interface FileRowProps {
   pane: PaneModel
   entry: FsEntry
   index: number
@@ -45,7 +45,7 @@ export const FileRow = memo(function FileRow(props: FileRowProps) {
       selected={isSelected}
       current={isCurrent}
       dropTarget={isDropTarget}
-      menu={menuItemsFor(pane, entry, props)}
+      menu={() => menuItemsFor(pane, entry)}
       menuLabel={t('table.actions', { name })}
       rowProps={{
         id: rowId(pane, index),

@@ -1,4 +1,5 @@
 import type { FsEntry } from '#core-model/connect/prompts'
+import { byName, compareNames } from '../../../format/collate.ts'
 
 export const SORT_KEYS = ['name', 'size', 'mtime', 'type'] as const
 export type SortKey = (typeof SORT_KEYS)[number]
@@ -11,13 +12,12 @@ export const pathsOf = (entries: readonly FsEntry[]): string[] => entries.map(({
 
 /** Folders come first in both directions. Entries that compare equal keep their order. */
 export function sortEntries(entries: readonly FsEntry[], key: SortKey, direction: SortDir): FsEntry[] {
-  const { compare } = new Intl.Collator(undefined, { numeric: true })
   const sign = direction === 'asc' ? 1 : -1
   const orders: Record<SortKey, (a: FsEntry, b: FsEntry) => number> = {
-    name: (a, b) => sign * compare(a.name, b.name),
+    name: (a, b) => sign * byName(a, b),
     size: (a, b) => sign * (a.size - b.size),
     mtime: (a, b) => sign * (a.mtime - b.mtime),
-    type: (a, b) => (a.type === b.type ? compare(a.name, b.name) : sign * compare(a.type, b.type)),
+    type: (a, b) => (a.type === b.type ? byName(a, b) : sign * compareNames(a.type, b.type)),
   }
   const order = orders[key]
   return entries.toSorted((a, b) => Number(b.type === 'dir') - Number(a.type === 'dir') || order(a, b))

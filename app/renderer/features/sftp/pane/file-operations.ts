@@ -44,7 +44,9 @@ export const rename = (pane: PaneModel, { path, name }: FsEntry, newName: string
   })
 
 export const duplicate = (pane: PaneModel, { path }: FsEntry) =>
-  run(pane, 'sftp:error.duplicate', async (target) => void (await invoke('fs.duplicate', { target, path })))
+  run(pane, 'sftp:error.duplicate', async (target) => {
+    await invoke('fs.duplicate', { target, path })
+  })
 
 export const remove = (pane: PaneModel, entries: FsEntry[]) =>
   run(pane, 'sftp:error.delete', async (target) => {
@@ -88,7 +90,7 @@ export const moveToTrash = (pane: PaneModel, entries: FsEntry[]) =>
 async function run(
   pane: PaneModel,
   failure: Extract<TextKey<'sftp'>, `sftp:error.${string}`>,
-  change: (target: FsTarget) => Promise<string | undefined>,
+  change: (target: FsTarget) => Promise<string | void>,
 ): Promise<void> {
   const { fsTarget, path } = pane.state
   pane.dispatch({ type: 'working', change: 1 })

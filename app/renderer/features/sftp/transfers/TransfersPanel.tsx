@@ -75,7 +75,9 @@ function Cards(props: RevealProps) {
   const unfinished = useUnfinishedStore(({ list }) => list)
   const queue = useRef<HTMLUListElement>(null)
   const newest = order.at(-1)
-  useEffect(() => void queue.current?.lastElementChild?.scrollIntoView({ block: 'nearest' }), [newest])
+  useEffect(() => {
+    queue.current?.lastElementChild?.scrollIntoView({ block: 'nearest' })
+  }, [newest])
 
   if (order.length === 0 && unfinished.length === 0)
     return <EmptyState title={t('transfers.emptyTitle')} description={t('transfers.empty')} />
