@@ -18,6 +18,7 @@ import { useConnectProgress } from '../../app/renderer/workspace/connect-progres
 import { useWorkspaceDialogs } from '../../app/renderer/workspace/dialogs.ts'
 import { useWorkspaceStatus } from '../../app/renderer/workspace/status.ts'
 import { useTabsStore } from '../../app/renderer/workspace/tabs-store.ts'
+import { useTerminalUi } from '../../app/renderer/workspace/terminal-ui.ts'
 import '../../app/renderer/theme.css'
 import { type Answers, type FakeBridge, installFakeBridge } from './bridge.ts'
 
@@ -54,6 +55,7 @@ export function resetStores(): void {
   reset(usePromptsStore)
   reset(useSettings)
   reset(useTabsStore)
+  reset(useTerminalUi)
   reset(useToastStore)
   reset(useUiStore)
   reset(useWorkspaceDialogs)

@@ -115,7 +115,7 @@ export function eventToAccelerator(event: KeyboardEvent): string | undefined {
 export const isComposing = (event: KeyboardEvent): boolean => event.isComposing || event.keyCode === 229
 
 /** The plus key is written "+" alone, or as a second plus at the end. */
-function partsOf(accelerator: string): string[] {
+export function partsOf(accelerator: string): string[] {
   const parts = accelerator.split('+').filter(Boolean)
   return accelerator === '+' || accelerator.endsWith('++') ? [...parts, '+'] : parts
 }

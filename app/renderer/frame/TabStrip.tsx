@@ -13,10 +13,9 @@ import { getTabStrip, useRegistered } from './registry.ts'
 const MIDDLE_BUTTON = 1
 
 export function TabStrip() {
-  const { t } = useTranslation()
   const strip = useRegistered(getTabStrip) ?? PlainTabs
   return (
-    <div role="tablist" aria-label={t('app.tabs')} className="flex h-full min-w-0 flex-1 items-center">
+    <div className="flex h-full min-w-0 flex-1 items-center">
       <Boundary name="tab-strip" whenFailed={() => <PlainTabs />}>
         {createElement(strip)}
       </Boundary>
@@ -38,7 +37,11 @@ function PlainTabs() {
   }
 
   return (
-    <div className="flex min-w-0 gap-1 overflow-x-auto p-1 [scrollbar-width:none]">
+    <div
+      role="tablist"
+      aria-label={t('app.tabs')}
+      className="flex min-w-0 gap-1 overflow-x-auto p-1 [scrollbar-width:none]"
+    >
       {open.map(({ id, title }) => (
         <div
           key={id}

@@ -1,7 +1,7 @@
 import { i18n } from '../i18n/i18n.ts'
 import type { ActionEntry, CheckEntry } from '../kit/layers/menu-entries.ts'
 import { setSessionAppearance } from './appearance.ts'
-import { effectiveAppearanceOf, useEffectiveAppearance } from './runtime/look.ts'
+import { effectiveAppearanceOf } from './runtime/look.ts'
 import { showSessionAppearance } from './terminal-ui.ts'
 
 export const appearanceMenuEntry = (paneId: string): ActionEntry => ({
@@ -20,6 +20,3 @@ export function smartHighlightMenuEntry(paneId: string): CheckEntry {
     onSelect: () => setSessionAppearance(paneId, { smartHighlight: !checked }),
   }
 }
-
-/** Keeps the tick of a menu that is drawn by the page current. */
-export const useSmartHighlightMenuState = (paneId: string): boolean => useEffectiveAppearance(paneId).smartHighlight

@@ -33,6 +33,11 @@ export function openDialog(dialog: WorkspaceDialog): void {
   useWorkspaceDialogs.setState(({ dialogs }) => ({ dialogs: [...dialogs, dialog] }))
 }
 
+/** For a dialog with a key of its own, which may be held down or pressed again while it stands. */
+export function openOnce(dialog: WorkspaceDialog): void {
+  if (!useWorkspaceDialogs.getState().dialogs.some(({ kind }) => kind === dialog.kind)) openDialog(dialog)
+}
+
 export function closeDialog(dialog: WorkspaceDialog): void {
   useWorkspaceDialogs.setState(({ dialogs }) => ({ dialogs: dialogs.filter((other) => other !== dialog) }))
 }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useId, useRef, useState } from 'react'
+import { type KeyboardEvent, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '../../commands/accelerators.ts'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
@@ -9,7 +9,6 @@ import { UI_SCALE_ROOT_PX, useUiScale } from '../../theme/scale.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
 import { type PaletteMode, usePaletteEntries } from './entries.ts'
 import { GROUPS, PaletteRow, ROW_REM } from './PaletteRow.tsx'
-import type { PaletteEntry } from './ranking.ts'
 
 interface PaletteSearchProps {
   mode: PaletteMode
@@ -18,25 +17,28 @@ interface PaletteSearchProps {
   closeThen: (run: () => unknown) => void
 }
 
-type Host = NonNullable<PaletteEntry['host']>
-
 export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchProps) {
   const { t } = useTranslation(['palette', 'common'])
   const [query, setQuery] = useState('')
   const [highlightId, setHighlightId] = useState('')
-  const [picked, setPicked] = useState<Host[]>([])
+  const [pickedIds, setPickedIds] = useState<string[]>([])
   const list = useRef<VirtualListHandle>(null)
   const listId = useId()
   const rowHeight = ROW_REM * UI_SCALE_ROOT_PX[useUiScale()]
 
-  const { entries, isLoading } = usePaletteEntries(query, mode, hasTerminals)
+  const { entries, hosts, isLoading } = usePaletteEntries(query, mode, hasTerminals)
   const found = highlightId ? entries.indexOf(highlightId) : 0
   const at = Math.max(0, found)
   const highlighted = entries.at(at)
   const isNewTab = mode === 'new-tab'
 
-  const isPicked = (host: Host) => picked.some(({ id }) => id === host.id)
-  const pick = (host: Host) => setPicked(isPicked(host) ? picked.filter(({ id }) => id !== host.id) : [...picked, host])
+  // A host may be deleted, here or on another device, while it is picked.
+  const picked = useMemo(
+    () => pickedIds.flatMap((id) => hosts.find((host) => host.id === id) ?? []),
+    [pickedIds, hosts],
+  )
+  const pick = (id: string) =>
+    setPickedIds(pickedIds.includes(id) ? pickedIds.filter((other) => other !== id) : [...pickedIds, id])
   const openPicked = () => closeThen(() => openHosts(picked, picked.length > 1 ? 'newWorkspace' : 'tab'))
 
   function search(text: string): void {
@@ -54,7 +56,7 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
 
   function enter({ ctrlKey, metaKey, shiftKey }: KeyboardEvent): void {
     if (isNewTab && (ctrlKey || metaKey)) {
-      if (highlighted?.host) pick(highlighted.host)
+      if (highlighted?.hostId) pick(highlighted.hostId)
     } else if (shiftKey && picked.length > 0) openPicked()
     else if (highlighted) closeThen(highlighted.run)
   }
@@ -108,10 +110,10 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
             isHighlighted={index === at}
             pick={
               isNewTab &&
-              entry.host && {
+              entry.hostId !== undefined && {
                 label: t('newTab.select', { label: entry.label }),
-                isPicked: isPicked(entry.host),
-                toggle: () => pick(entry.host!),
+                isPicked: pickedIds.includes(entry.hostId),
+                toggle: () => pick(entry.hostId!),
               }
             }
             onHighlight={() => setHighlightId(entry.id)}

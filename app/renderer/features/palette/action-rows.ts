@@ -2,11 +2,16 @@ import type { ActionId } from '#core-model/settings/shortcuts'
 import { hasAction, runAction } from '../../commands/actions.ts'
 import { openNewWindow } from '../../frame/chrome.ts'
 import { navigateTo, openSettingsSection } from '../../frame/navigation.ts'
-import { getNav } from '../../frame/registry.ts'
+import { getDialog, getNav } from '../../frame/registry.ts'
 import type english from '../../i18n/en/palette.json'
 import { requestIntent } from '../../state/intents.ts'
+import { useUiStore } from '../../state/ui.ts'
+import { type WorkspaceDialog, openDialog } from '../../workspace/dialogs.ts'
+import { reconnectAll } from '../../workspace/runtime/connection.ts'
+import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { activeTab } from '../../workspace/tabs-store.ts'
+import { showSessionAppearance } from '../../workspace/terminal-ui.ts'
 
 export interface ActionRow {
   /** Its key among the palette's "actions" texts. */
@@ -22,6 +27,7 @@ const hasTab = () => activeTab() !== undefined
 const hasSplit = () => activeTab()?.layout.type === 'split'
 /** Whichever screen is shown. */
 const hasTerminal = () => tabOps.focusedPane()?.kind === 'terminal'
+const hasWaitingPane = () => Object.keys(useWorkspaceStatus.getState().pendingConnect).length > 0
 const hasDestination = (id: string) => () => getNav(id) !== undefined
 
 /** A row is listed only while some feature stands behind it. */
@@ -32,6 +38,30 @@ const runs = (name: ActionRow['name'], action: ActionId, when: () => boolean = a
   run: () => runAction(action),
 })
 
+/** Such an action does nothing behind another screen, so its row brings the tab forward first. */
+const runsOnTab = (name: ActionRow['name'], action: ActionId, when: () => boolean): ActionRow => ({
+  ...runs(name, action, when),
+  run() {
+    useUiStore.getState().showTabs()
+    runAction(action)
+  },
+})
+
+const opens = (name: ActionRow['name'], dialog: WorkspaceDialog, when: () => boolean = always): ActionRow => ({
+  name,
+  isListed: () => getDialog(dialog.kind) !== undefined && when(),
+  run: () => openDialog({ ...dialog }),
+})
+
+const forTerminal = (name: ActionRow['name'], act: (paneId: string) => void): ActionRow => ({
+  name,
+  isListed: hasTerminal,
+  run() {
+    const pane = tabOps.focusedPane()
+    if (pane) act(pane.paneId)
+  },
+})
+
 export const NEW_TAB_ACTIONS = [runs('local', 'terminal.local'), runs('serial', 'terminal.serial')]
 
 export const ACTIONS: ActionRow[] = [
@@ -40,17 +70,23 @@ export const ACTIONS: ActionRow[] = [
   runs('newSftp', 'sftp.new'),
   { name: 'newHost', isListed: hasDestination('hosts'), run: newHost },
   { name: 'importSshConfig', isListed: hasDestination('settings'), run: importSshConfig },
-  runs('broadcast', 'broadcast.toggle', hasTab),
-  runs('mode', 'workspace.toggleMode', hasTab),
-  runs('splitRight', 'pane.splitRight', hasTerminal),
-  runs('splitDown', 'pane.splitDown', hasTerminal),
-  runs('moveToNewTab', 'pane.moveToNewTab', hasSplit),
-  runs('splitIntoTabs', 'tab.splitIntoTabs', hasSplit),
-  runs('saveWorkspace', 'workspace.save', hasTab),
-  runs('find', 'terminal.find', hasTerminal),
+  runsOnTab('broadcast', 'broadcast.toggle', hasTab),
+  runsOnTab('mode', 'workspace.toggleMode', hasTab),
+  runsOnTab('splitRight', 'pane.splitRight', hasTerminal),
+  runsOnTab('splitDown', 'pane.splitDown', hasTerminal),
+  runsOnTab('moveToNewTab', 'pane.moveToNewTab', hasSplit),
+  runsOnTab('splitIntoTabs', 'tab.splitIntoTabs', hasSplit),
+  runsOnTab('saveWorkspace', 'workspace.save', hasTab),
+  opens('saveAll', { kind: 'saveTemplate', tabId: null }, hasTab),
+  opens('templates', { kind: 'templates' }),
+  runsOnTab('find', 'terminal.find', hasTerminal),
   runs('sidePanel', 'terminal.sidePanel'),
-  runs('clear', 'terminal.clear', hasTerminal),
-  runs('reset', 'terminal.reset', hasTerminal),
+  runsOnTab('clear', 'terminal.clear', hasTerminal),
+  runsOnTab('reset', 'terminal.reset', hasTerminal),
+  forTerminal('appearance', showSessionAppearance),
+  forTerminal('connectionLog', (paneId) => openDialog({ kind: 'connLog', paneId })),
+  { name: 'reconnectAll', isListed: hasWaitingPane, run: reconnectAll },
+  opens('shortcuts', { kind: 'shortcuts' }),
   { name: 'newWindow', isListed: always, run: openNewWindow },
   runs('zoomIn', 'zoom.in'),
   runs('zoomOut', 'zoom.out'),

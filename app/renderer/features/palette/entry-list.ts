@@ -14,25 +14,6 @@ export const listOf = (entries: PaletteEntry[]): EntryList => ({
   indexOf: (id) => entries.findIndex((entry) => entry.id === id),
 })
 
-/** The id of a record's entry is the prefix and the record's own. */
-export function recordList<Item extends { id: string }>(
-  prefix: string,
-  records: Item[],
-  entryOf: (record: Item) => Omit<PaletteEntry, 'id'>,
-): EntryList {
-  return {
-    length: records.length,
-    at(index) {
-      const record = records[index]
-      return record && { id: prefix + record.id, ...entryOf(record) }
-    },
-    indexOf(id) {
-      const recordId = id.slice(prefix.length)
-      return id.startsWith(prefix) ? records.findIndex((record) => record.id === recordId) : -1
-    },
-  }
-}
-
 export function joined(first: EntryList, second: EntryList): EntryList {
   return {
     length: first.length + second.length,

@@ -13,7 +13,7 @@ import { tabs } from '../../workspace/tabs.ts'
 import { LockOverlay } from '../lock/LockOverlay.tsx'
 import { ACTIONS } from './action-rows.ts'
 import './index.ts'
-import { matchScore } from './ranking.ts'
+import { scorerFor } from './ranking.ts'
 
 const library = makeLibrary(3)
 const hosts = ['web 10', 'db', 'web 9'].map((label, at) => ({
@@ -32,7 +32,7 @@ const press = (key: string) => userEvent.keyboard(`{Control>}${key}{/Control}`)
 
 async function openWithHosts() {
   const main = await openWindow({
-    'entities.list': () => hosts,
+    'entities.list': ({ type }) => (type === 'host' ? hosts : []),
     'hosts.resolve': ({ hostId }) =>
       resolveHostConfig(
         hosts.find(({ id }) => id === hostId)!,
@@ -49,10 +49,11 @@ test.each([
   ['webserver', 79.4],
   ['prod-web', 60],
   ['myweb', 39.8],
+  ['myweb web', 60],
   ['w-e-b', 16],
   ['bew', 0],
 ])('"web" scores %s %d', (text, score) => {
-  expect(matchScore(' Web', text)).toBeCloseTo(score)
+  expect(scorerFor(' Web')(text)).toBeCloseTo(score)
 })
 
 test('it offers nothing that no feature stands behind', async () => {
@@ -80,7 +81,21 @@ test.each([
   ['', ['db', 'web 9', 'web 10', 'Collapse or expand the sidebar', 'New tab', 'New window']],
   ['web', ['web 9', 'web 10', 'Telnet: web 9', 'Telnet: web 10']],
   ['telnet db', ['Telnet: db']],
-  ['ops@10.0.0.1', ['db', 'Telnet: db']],
+  ['wb9', ['web 9', 'Telnet: web 9']],
+  [
+    'b ',
+    [
+      'db',
+      'web 9',
+      'web 10',
+      'Telnet: db',
+      'Telnet: web 9',
+      'Telnet: web 10',
+      'New tab',
+      'Collapse or expand the sidebar',
+    ],
+  ],
+  ['ops@10.0.0.1', ['db']],
   ['me@10.0.0.1', ['Connect to me@10.0.0.1']],
   ['me@other', ['Connect to me@other']],
   ['ssh -p 2200 db1', ['Connect to db1:2200']],
@@ -114,6 +129,16 @@ test('picked hosts open as one workspace, in the order picked', async () => {
   await userEvent.keyboard('{Shift>}{Enter}{/Shift}')
   await expect.poll(() => tabOps.allTerminalPanes().map(({ title }) => title)).toEqual(['web 10', 'db'])
   expect(tabs.listTabs()).toHaveLength(1)
+})
+
+test('a picked host that is deleted meanwhile is left out', async () => {
+  const main = await openWithHosts()
+  await press('t')
+  for (const name of ['Select db', 'Select web 9']) await page.getByRole('checkbox', { name }).click()
+  main.answers['entities.list'] = () => hosts.filter(({ label }) => label !== 'db')
+  main.emit('entities.changed', { types: ['host'], ids: [hosts[1]!.id] })
+  await palette.getByRole('button', { name: 'Open 1 as workspace' }).click()
+  await expect.poll(() => tabOps.allTerminalPanes().map(({ title }) => title)).toEqual(['web 9'])
 })
 
 test('keys of an input method choose and close nothing; Escape gives the focus back', async () => {

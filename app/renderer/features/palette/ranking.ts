@@ -1,43 +1,62 @@
-export const GROUP_ORDER = ['quick', 'host', 'tab', 'action'] as const
+import { byLabel } from '../../format/collate.ts'
+
+export const GROUP_ORDER = ['quick', 'host', 'tab', 'workspace', 'action'] as const
 
 export interface PaletteEntry {
   id: string
   group: (typeof GROUP_ORDER)[number]
   label: string
   detail?: string
+  /** Searched like the detail, but not shown. */
+  keyword?: string
   /** An accelerator. */
   shortcut?: string
   /** The saved host that it opens, which can be picked together with others. */
-  host?: { id: string; label: string }
+  hostId?: string
   run: () => unknown
 }
 
-/** From 0 to 100: the whole text, its beginning, a word's beginning, anywhere, and last its letters in order. */
-export function matchScore(query: string, text: string): number {
-  const wanted = query.trim().toLowerCase()
-  const lower = text.toLowerCase()
-  if (wanted === '') return 1
-  if (lower === wanted) return 100
-  if (lower.startsWith(wanted)) return 80 - Math.min(20, lower.length - wanted.length) / 10
-  if (lower.split(/[\s@._:/-]+/).some((word) => word.startsWith(wanted))) return 60
-  if (lower.includes(wanted)) return 40 - Math.min(10, lower.indexOf(wanted)) / 10
+/** What a match counts for in anything but the label. */
+export const BESIDE_LABEL = 0.9
 
-  let end = 0
-  for (const letter of wanted.split('')) {
-    end = lower.indexOf(letter, end) + 1
+const WORD_BREAK = /[\s@._:/-]/
+
+/**
+ * Scores texts in lower case from 0 to 100: the whole text, its beginning, a word's beginning, anywhere, and last its
+ * letters in order. It runs some 80,000 times for a letter, so it allocates nothing.
+ */
+export function scorerFor(query: string): (text: string) => number {
+  const wanted = query.trim().toLowerCase()
+  const letters = wanted.split('')
+  const isOneWord = !WORD_BREAK.test(wanted)
+  if (wanted === '') return () => 1
+
+  return (text) => {
+    const first = text.indexOf(letters[0]!)
+    let end = first + 1
+    for (let at = 1; at < letters.length && end > 0; at++) end = text.indexOf(letters[at]!, end) + 1
     if (end === 0) return 0
+
+    const found = text.indexOf(wanted, first)
+    if (found < 0) return 10 + (10 * wanted.length) / (end - first)
+    if (found === 0) return text.length === wanted.length ? 100 : 80 - Math.min(20, text.length - wanted.length) / 10
+    for (let at = found; isOneWord && at > 0; at = text.indexOf(wanted, at + 1))
+      if (WORD_BREAK.test(text[at - 1]!)) return 60
+    return 40 - Math.min(10, found) / 10
   }
-  return 10 + (10 * wanted.length) / (end - lower.indexOf(wanted[0]!))
 }
 
-export const itemScore = (query: string, { label, detail }: PaletteEntry): number =>
-  Math.max(matchScore(query, label), detail ? 0.9 * matchScore(query, detail) : 0)
-
 /** Those that match: by group, the best first, equal ones in alphabetical order. */
-export function rankItems(entries: PaletteEntry[], query: string, collator: Intl.Collator): PaletteEntry[] {
+export function rankItems(entries: PaletteEntry[], query: string): PaletteEntry[] {
+  const score = scorerFor(query)
+  const beside = (text?: string) => (text ? BESIDE_LABEL * score(text.toLowerCase()) : 0)
   return entries
-    .map((entry) => ({ entry, group: GROUP_ORDER.indexOf(entry.group), score: itemScore(query, entry) }))
+    .map((entry) => ({
+      entry,
+      group: GROUP_ORDER.indexOf(entry.group),
+      score: Math.max(score(entry.label.toLowerCase()), beside(entry.detail), beside(entry.keyword)),
+    }))
     .filter(({ score }) => score > 0)
-    .sort((a, b) => a.group - b.group || b.score - a.score || collator.compare(a.entry.label, b.entry.label))
+    .sort((a, b) => a.group - b.group || b.score - a.score || byLabel(a.entry, b.entry))
     .map(({ entry }) => entry)
 }

@@ -4,9 +4,10 @@ import { cn } from '../../kit/cn.ts'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import type { Pane } from '../../workspace/panes.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
-import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
+import { type Tab, tabOfPane, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { PANE_MIME, PaneHeader } from './PaneHeader.tsx'
+import { PANE_MIME, carries, hasLeft, takeDrop } from './drag.ts'
+import { PaneHeader } from './PaneHeader.tsx'
 import { PaneSlot } from './PaneSlot.tsx'
 import { TerminalView } from './TerminalView.tsx'
 
@@ -19,7 +20,7 @@ export function PaneFrame({ tab, paneId, isOneOfMany }: { tab: Tab; paneId: stri
   const focus = () => isFocused || tabs.focusPane(paneId)
 
   function dragOver(event: DragEvent): void {
-    if (!event.dataTransfer.types.includes(PANE_MIME)) return
+    if (!carries(event, PANE_MIME)) return
     event.preventDefault()
     setDropTarget(true)
   }
@@ -28,8 +29,8 @@ export function PaneFrame({ tab, paneId, isOneOfMany }: { tab: Tab; paneId: stri
     setDropTarget(false)
     const dragged = event.dataTransfer.getData(PANE_MIME)
     if (!dragged) return
-    event.preventDefault()
-    tabOps.swapPanes(tab.id, dragged, paneId)
+    const isOwn = tabOfPane(dragged)?.id === tab.id
+    takeDrop(event, () => (isOwn ? tabOps.swapPanes(tab.id, dragged, paneId) : tabOps.movePaneToTab(dragged, tab.id)))
   }
 
   return (
@@ -37,7 +38,7 @@ export function PaneFrame({ tab, paneId, isOneOfMany }: { tab: Tab; paneId: stri
       aria-label={pane.title}
       onMouseDownCapture={focus}
       onDragOver={dragOver}
-      onDragLeave={() => setDropTarget(false)}
+      onDragLeave={(event) => hasLeft(event) && setDropTarget(false)}
       onDrop={drop}
       className="relative flex size-full min-w-0 flex-col overflow-hidden"
     >

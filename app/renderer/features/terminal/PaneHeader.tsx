@@ -1,19 +1,25 @@
 import { Rows2 } from 'lucide-react'
-import type { DragEvent } from 'react'
+import { type ComponentProps, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { Badge } from '../../kit/display/Badge.tsx'
 import { cn } from '../../kit/cn.ts'
 import { IconButton } from '../../kit/controls/IconButton.tsx'
-import { CloseIcon, type Icon, SplitIcon, icon } from '../../kit/icons.tsx'
+import { Badge } from '../../kit/display/Badge.tsx'
+import { TabColorMark } from '../../kit/display/TabColor.tsx'
+import { CloseIcon, type Icon, MoreIcon, SplitIcon, icon } from '../../kit/icons.tsx'
+import { Menu } from '../../kit/layers/Menu.tsx'
 import { requestClosePane } from '../../workspace/close-requests.ts'
-import type { Pane } from '../../workspace/panes.ts'
+import { usePaneColor } from '../../workspace/pane-color.ts'
+import type { Pane, TerminalPane } from '../../workspace/panes.ts'
 import { usePaneStatus } from '../../workspace/status.ts'
+import { StatusDot } from '../../workspace/StatusDot.tsx'
 import type { Tab } from '../../workspace/tabs-store.ts'
 import { splitPane } from './actions.ts'
+import { PANE_MIME, startDrag } from './drag.ts'
+import { folderName } from './folder-name.ts'
+import { keyboardTarget } from './keyboard.ts'
+import { useLiveEntries } from './menus/live-entries.ts'
+import { sessionMenuEntries } from './menus/session-menu.ts'
 import { PaneSlot } from './PaneSlot.tsx'
-import { StatusDot } from '../../workspace/StatusDot.tsx'
-
-export const PANE_MIME = 'application/x-velmarch-pane'
 
 const STATE_WORDS = {
   idle: 'connecting',
@@ -28,59 +34,94 @@ const STATE_WORDS = {
 
 const SplitDownIcon = icon(Rows2)
 
-/** Names the pane and the state of its session, and is the handle that it is dragged by. */
+/**
+ * Names the pane and the state of its session, and is the handle that it is dragged by. As it narrows it gives up what
+ * the menu, the dot and the bar say too, and keeps the name and the close button to the last.
+ */
 export function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
   const { t } = useTranslation('terminal')
   const { paneId, title } = pane
   const { state, remoteTitle, cwd } = usePaneStatus(paneId)
+  const color = usePaneColor(tab, pane)
   const isTerminal = pane.kind === 'terminal'
-
-  function startDrag({ dataTransfer }: DragEvent): void {
-    dataTransfer.setData(PANE_MIME, paneId)
-    dataTransfer.effectAllowed = 'move'
-  }
+  const isFocused = tab.focusedPaneId === paneId
 
   return (
     <header
-      draggable={tab.layout.type === 'split'}
-      onDragStart={startDrag}
+      draggable
+      onDragStart={(event) => startDrag(event, PANE_MIME, paneId)}
       className={cn(
-        'flex h-control shrink-0 items-center gap-2 border-b pr-1 pl-3 text-sm [[draggable=true]]:cursor-grab',
-        tab.focusedPaneId === paneId ? 'bg-raised' : 'bg-surface text-muted',
+        '@container h-control shrink-0 cursor-grab border-b text-sm',
+        isFocused ? 'bg-raised' : 'bg-surface text-muted',
       )}
     >
-      <StatusDot paneIds={[paneId]} />
-      <span title={title} className="max-w-3/5 min-w-8 truncate font-medium">
-        {title}
-      </span>
-      {remoteTitle && remoteTitle !== title && (
-        <span title={remoteTitle} className="max-w-max flex-1 truncate text-muted">
-          {remoteTitle}
+      <div className="flex h-full items-center pl-1 @min-[7rem]:gap-1.5 @min-[7rem]:pr-1 @min-[7rem]:pl-2.5">
+        <span className="flex items-center gap-1.5 @max-[7rem]:hidden">
+          <StatusDot paneIds={[paneId]} />
+          <TabColorMark color={color} />
         </span>
-      )}
-      {isTerminal && <span className="shrink-0 text-subtle">{t(`sessionMenu.state.${STATE_WORDS[state]}`)}</span>}
-      {cwd && <span className="max-w-max flex-1 truncate text-subtle">· {folderName(cwd)}</span>}
-      {isTerminal && <PaneSlot slot="header" pane={pane} tab={tab} isFocused={tab.focusedPaneId === paneId} />}
-      {isTerminal && tab.broadcast && <Badge tone="warning">{t('broadcast.badge')}</Badge>}
-      <div className="ml-auto flex shrink-0">
-        {isTerminal && (
-          <>
-            <Tool label={t('pane.splitRight')} icon={SplitIcon} onClick={() => splitPane(paneId, 'right')} />
-            <Tool label={t('pane.splitDown')} icon={SplitDownIcon} onClick={() => splitPane(paneId, 'down')} />
-          </>
-        )}
-        <Tool label={t('pane.close')} icon={CloseIcon} onClick={() => requestClosePane(paneId)} />
+        <span title={title} className="truncate font-medium @min-[16rem]:max-w-3/5 @min-[16rem]:min-w-8">
+          {title}
+        </span>
+        <div className="flex min-w-0 flex-1 items-center gap-2 pl-0.5 @max-[16rem]:hidden">
+          {remoteTitle && remoteTitle !== title && (
+            <span title={remoteTitle} className="max-w-max flex-1 truncate text-muted">
+              {remoteTitle}
+            </span>
+          )}
+          {isTerminal && <span className="truncate text-subtle">{t(`sessionMenu.state.${STATE_WORDS[state]}`)}</span>}
+          {cwd && (
+            <span title={cwd} className="max-w-max flex-1 truncate text-subtle">
+              · {folderName(cwd)}
+            </span>
+          )}
+        </div>
+        {isTerminal && <PaneSlot slot="header" pane={pane} tab={tab} isFocused={isFocused} />}
+        <div className="ml-auto flex shrink-0 items-center">
+          {isTerminal && (
+            <>
+              <span className="flex items-center @max-[24rem]:hidden">
+                {tab.broadcast && <Badge tone="warning">{t('broadcast.badge')}</Badge>}
+                <Tool label={t('pane.splitRight')} icon={SplitIcon} onClick={() => splitPane(paneId, 'right')} />
+                <Tool label={t('pane.splitDown')} icon={SplitDownIcon} onClick={() => splitPane(paneId, 'down')} />
+              </span>
+              <SessionMenu tab={tab} pane={pane} />
+            </>
+          )}
+          <Tool
+            label={t('pane.close')}
+            icon={CloseIcon}
+            onClick={() => requestClosePane(paneId)}
+            className="@max-[7rem]:w-4"
+          />
+        </div>
       </div>
     </header>
   )
 }
 
-function Tool({ label, icon: Picture, onClick }: { label: string; icon: Icon; onClick: () => void }) {
+function SessionMenu({ tab, pane }: { tab: Tab; pane: TerminalPane }) {
+  const { t } = useTranslation('terminal')
+  const [isOpen, setOpen] = useState(false)
+  const items = useLiveEntries(isOpen, () => sessionMenuEntries(t, pane, tab))
   return (
-    <IconButton label={label} onClick={onClick} className="size-6 text-muted hover:text-text">
+    <Menu
+      align="end"
+      items={items}
+      open={isOpen}
+      onOpenChange={setOpen}
+      returnFocus={keyboardTarget}
+      trigger={
+        <Tool label={t('sessionMenu.labelFor', { title: pane.title })} icon={MoreIcon} className="@max-[9rem]:hidden" />
+      }
+    />
+  )
+}
+
+function Tool({ icon: Picture, className, ...button }: ComponentProps<typeof IconButton> & { icon: Icon }) {
+  return (
+    <IconButton {...button} className={cn('size-6 text-muted hover:text-text', className)}>
       <Picture className="size-3.5" />
     </IconButton>
   )
 }
-
-const folderName = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? '/'

@@ -1,37 +1,51 @@
 import { Fragment } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Group, Panel, Separator } from 'react-resizable-panels'
-import { Button } from '../../kit/controls/Button.tsx'
+import { Boundary } from '../../frame/Boundary.tsx'
+import { lazyNamed } from '../../frame/lazy.ts'
 import { cn } from '../../kit/cn.ts'
-import { BroadcastIcon } from '../../kit/icons.tsx'
-import { SegmentedControl } from '../../kit/controls/SegmentedControl.tsx'
-import { type Layout, MAX_PANES, countLeaves, leafIds } from '../../workspace/layout.ts'
-import { focusTerminal } from '../../workspace/runtime/runtimes.ts'
+import { isEditable, overlayOpen } from '../../kit/layers/key-target.ts'
+import { type Layout, leafIds, normalizeSizes } from '../../workspace/layout.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
+import { StatusDot } from '../../workspace/StatusDot.tsx'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
+import { useTerminalUi } from '../../workspace/terminal-ui.ts'
+import { returnKeyboard } from './keyboard.ts'
 import { PaneFrame } from './PaneFrame.tsx'
-import { StatusDot } from '../../workspace/StatusDot.tsx'
+import { WorkspaceBar } from './WorkspaceBar.tsx'
+
+const SidePanel = lazyNamed(() => import('./side/SidePanel.tsx'), 'SidePanel')
 
 /** The panes of one tab: side by side, or one at a time beside a list of them. */
 export function TabWorkspace({ tabId }: { tabId: string }) {
   const tab = useTabsStore((workspace) => workspace.tabs.find(({ id }) => id === tabId))
+  const hasSidePanel = useTerminalUi(({ sidePanelOpen }) => sidePanelOpen)
   if (!tab) return null
   const isSplit = tab.layout.type === 'split'
 
-  // After the pointer has used a bar, a header or a separator, typing goes on in the terminal.
-  const returnKeyboard = () =>
-    document.activeElement?.closest('[data-terminal-surface]') ?? focusTerminal(tab.focusedPaneId)
-
   return (
-    <div onPointerUp={returnKeyboard} onDragEnd={returnKeyboard} className="flex size-full min-h-0 flex-col">
-      {(isSplit || tab.broadcast) && <WorkspaceBar tab={tab} />}
-      <div className="flex min-h-0 flex-1">
-        {isSplit && tab.viewMode === 'focus' ? <FocusView tab={tab} /> : <LayoutView tab={tab} node={tab.layout} />}
+    <div className="flex size-full min-h-0">
+      <div onPointerUp={afterPointer} onDragEnd={afterPointer} className="flex min-w-0 flex-1 flex-col">
+        <WorkspaceBar tab={tab} />
+        <div className="flex min-h-0 flex-1">
+          {isSplit && tab.viewMode === 'focus' ? <FocusView tab={tab} /> : <LayoutView tab={tab} node={tab.layout} />}
+        </div>
       </div>
+      {hasSidePanel && (
+        <Boundary name="side-panel">
+          <SidePanel tab={tab} />
+        </Boundary>
+      )}
     </div>
   )
+}
+
+/** A bar, a header or a separator does not keep the keyboard; a menu, a field or the terminal's own overlays do. */
+function afterPointer(): void {
+  const focused = document.activeElement
+  if (!overlayOpen() && !isEditable(focused) && !focused?.closest('[data-terminal-surface]')) returnKeyboard()
 }
 
 function LayoutView({ tab, node, path = [] }: { tab: Tab; node: Layout; path?: number[] }) {
@@ -39,6 +53,7 @@ function LayoutView({ tab, node, path = [] }: { tab: Tab; node: Layout; path?: n
     return <PaneFrame key={node.paneId} tab={tab} paneId={node.paneId} isOneOfMany={path.length > 0} />
 
   const panelIds = node.children.map((child) => leafIds(child).join(','))
+  const stored = normalizeSizes(node.sizes, node.children.length)
   const isRow = node.direction === 'row'
   return (
     <Group
@@ -60,7 +75,7 @@ function LayoutView({ tab, node, path = [] }: { tab: Tab; node: Layout; path?: n
               )}
             />
           )}
-          <Panel id={panelIds[at]} defaultSize={`${node.sizes[at]}%`} minSize="4%" className="size-full">
+          <Panel id={panelIds[at]} defaultSize={`${stored[at]}%`} minSize="4%" className="size-full">
             <LayoutView tab={tab} node={child} path={[...path, at]} />
           </Panel>
         </Fragment>
@@ -102,44 +117,5 @@ function FocusEntry({ paneId, isCurrent }: { paneId: string; isCurrent: boolean 
       <StatusDot paneIds={[paneId]} />
       <span className="truncate">{title}</span>
     </button>
-  )
-}
-
-function WorkspaceBar({ tab }: { tab: Tab }) {
-  const { t } = useTranslation('terminal')
-  const count = countLeaves(tab.layout)
-  return (
-    <div
-      className={cn(
-        'flex h-10 shrink-0 items-center gap-3 border-b px-2 text-sm',
-        tab.broadcast ? 'border-warning bg-warning-surface' : 'bg-surface',
-      )}
-    >
-      {count > 1 && (
-        <>
-          <SegmentedControl
-            aria-label={t('mode.label')}
-            value={tab.viewMode}
-            options={[
-              { value: 'split', label: t('mode.split') },
-              { value: 'focus', label: t('mode.focus') },
-            ]}
-            onChange={(mode) => mode !== tab.viewMode && tabs.toggleViewMode(tab.id)}
-          />
-          <span className="whitespace-nowrap text-muted">{t('panes.count', { count, max: MAX_PANES })}</span>
-        </>
-      )}
-      {tab.broadcast && (
-        <>
-          <output className="ml-auto flex min-w-0 items-center gap-1.5 font-medium text-warning">
-            <BroadcastIcon className="animate-pulse" />
-            <span className="truncate">{t('broadcast.active', { count: tabOps.terminalPanesOf(tab.id).length })}</span>
-          </output>
-          <Button size="sm" onClick={() => tabs.setBroadcast(tab.id, false)}>
-            {t('broadcast.stop')}
-          </Button>
-        </>
-      )}
-    </div>
   )
 }

@@ -1,19 +1,28 @@
 import { stepFontSize } from '#core-model/appearance/fonts'
 import type { ActionId } from '#core-model/settings/shortcuts'
 import { registerAction } from '../../commands/actions.ts'
-import { workspaceVisible } from '../../frame/navigation.ts'
+import { isSftpPicker, workspaceVisible } from '../../frame/navigation.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { clearSessionAppearance, setSessionAppearance } from '../../workspace/appearance.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
-import type { SplitSide } from '../../workspace/layout.ts'
-import { notifyPaneLimit } from '../../workspace/notices.ts'
+import { openOnce } from '../../workspace/dialogs.ts'
+import { type SplitSide, leafIds } from '../../workspace/layout.ts'
+import { notifyError, notifyPaneLimit } from '../../workspace/notices.ts'
 import { openLocalTerminal } from '../../workspace/open-local.ts'
 import { effectiveAppearanceOf } from '../../workspace/runtime/look.ts'
 import { focusTerminal, getController } from '../../workspace/runtime/runtimes.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, activeTab } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { setFindPane, useTerminalUi } from '../../workspace/terminal-ui.ts'
+import { updateTemplate } from '../../workspace/templates.ts'
+import {
+  setFindPane,
+  toggleSidePanel,
+  toggleSidePanelTab,
+  toggleTabMenu,
+  useTerminalUi,
+} from '../../workspace/terminal-ui.ts'
+import { returnKeyboard } from './keyboard.ts'
 
 export function closeFind(paneId: string): void {
   setFindPane(null)
@@ -30,11 +39,31 @@ export function splitPane(paneId: string, side: SplitSide): void {
   }
 }
 
+export const startRenaming = (renamingTabId: string): void => useTerminalUi.setState({ renamingTabId })
+
+/** A file pane that still asks for its host has nothing to open a second time. */
+export const canDuplicate = ({ layout }: Tab): boolean =>
+  !leafIds(layout)
+    .map(tabs.getPane)
+    .some((pane) => pane && isSftpPicker(pane))
+
+/** A tab that broadcasts can always be told to stop. */
+export const canBroadcast = ({ id, broadcast }: Tab): boolean => broadcast || tabOps.terminalPanesOf(id).length > 1
+
 export function registerTerminalActions(): () => void {
   return stopAll(
     registerAction('terminal.local', () => openLocalTerminal()),
+    registerAction('terminal.serial', () => openOnce({ kind: 'serial' })),
+    registerAction('terminal.sidePanel', () => withKeyboardBack(toggleSidePanel)),
+    registerAction(
+      'terminal.themes',
+      () => focusedTerminal() !== undefined && withKeyboardBack(() => toggleSidePanelTab('themes')),
+    ),
 
-    onVisibleTab('tab.duplicate', ({ id }) => tabs.duplicateTab(id)),
+    onVisibleTab('tab.rename', ({ id }) => startRenaming(id)),
+    onVisibleTab('tab.duplicate', (tab) => canDuplicate(tab) && tabs.duplicateTab(tab.id)),
+    onVisibleTab('tab.menu', toggleTabMenu),
+    onVisibleTab('workspace.save', saveWorkspace),
     onVisibleTab('tab.splitIntoTabs', ({ id }) => tabOps.splitTabIntoTabs(id)),
     onVisibleTab('broadcast.toggle', ({ id, broadcast }) => tabs.setBroadcast(id, !broadcast)),
     onVisibleTab('workspace.toggleMode', ({ id }) => tabs.toggleViewMode(id)),
@@ -70,9 +99,26 @@ function onVisibleTab(id: ActionId, act: (tab: Tab) => void): () => void {
 /** The key is taken even without a terminal: the browser would search or zoom the page for it. */
 function onFocusedTerminal(id: ActionId, act: (paneId: string) => void): () => void {
   return registerAction(id, () => {
-    const pane = tabOps.focusedPane()
-    if (workspaceVisible() && pane?.kind === 'terminal') act(pane.paneId)
+    const paneId = focusedTerminal()
+    if (paneId) act(paneId)
   })
+}
+
+function focusedTerminal(): string | undefined {
+  const pane = tabOps.focusedPane()
+  return workspaceVisible() && pane?.kind === 'terminal' ? pane.paneId : undefined
+}
+
+/** The focus may have been in the panel that closes. */
+function withKeyboardBack(togglePanel: () => void): void {
+  togglePanel()
+  if (!useTerminalUi.getState().sidePanelOpen) returnKeyboard()
+}
+
+/** Into the workspace that the tab belongs to; one that belongs to none is asked for a name. */
+function saveWorkspace({ id, templateId }: Tab): void {
+  if (templateId) updateTemplate(id).catch(notifyError)
+  else openOnce({ kind: 'saveTemplate', tabId: id })
 }
 
 function zoom(paneId: string, steps: number): void {

@@ -8,7 +8,7 @@ import { tabs } from '../../workspace/tabs.ts'
 
 const logger = createLogger('terminal-feature')
 
-/** Open panes take the new label of their host. Those of a deleted host keep their title. */
+/** Open panes take the new label of their host. */
 export function followHostTitles(): () => void {
   return on('entities.changed', ({ types }) => {
     if (!types.includes('host')) return
@@ -18,11 +18,17 @@ export function followHostTitles(): () => void {
   })
 }
 
-/** One by one: a few hosts are open, of perhaps thousands. */
-async function syncHostTitles(): Promise<void> {
+/** One by one: a few hosts are open, of perhaps thousands. Of a deleted host, only a file pane that never connected goes. */
+export async function syncHostTitles(): Promise<void> {
   const hostIds = new Set(Object.values(useTabsStore.getState().panes).flatMap((pane) => hostIdOf(pane) ?? []))
   for (const id of hostIds) {
     const host = await invoke('entities.get', { id })
     if (host?.type === 'host') tabs.retitleHost(id, host.label, sftpTitle(host.label))
+    else closeRestoredFilePanes(id)
   }
+}
+
+function closeRestoredFilePanes(hostId: string): void {
+  for (const pane of Object.values(useTabsStore.getState().panes))
+    if (pane.kind === 'sftp' && pane.restored && pane.hostId === hostId) tabs.closePane(pane.paneId)
 }

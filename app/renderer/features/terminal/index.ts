@@ -1,5 +1,5 @@
-import { followHostTitles } from './host-titles.ts'
+import { bootTerminalFeature } from './boot.ts'
 import { registerTerminalWorkspace } from './register.ts'
 
 registerTerminalWorkspace()
-followHostTitles()
+bootTerminalFeature()

@@ -1,24 +1,50 @@
-import { registerDialog, registerOverlay, registerPaneSlot, registerTabRenderer } from '../../frame/registry.ts'
+import { lazyNamed } from '../../frame/lazy.ts'
+import {
+  registerDialog,
+  registerOverlay,
+  registerPaneSlot,
+  registerTabRenderer,
+  registerTabStrip,
+} from '../../frame/registry.ts'
+import { useSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
+import { useSessionAppearanceStore } from '../../workspace/appearance.ts'
+import { appearanceMenuEntry, smartHighlightMenuEntry } from '../../workspace/appearance-menu.ts'
 import { installTerminalRuntime } from '../../workspace/runtime/install.ts'
+import { registerSessionMenuEntries } from '../../workspace/session-menu-entries.ts'
 import { registerTerminalActions } from './actions.ts'
 import { ConfirmCloseDialog, ConfirmCloseManyDialog } from './dialogs/CloseDialogs.tsx'
 import { SaveHostDialog, TelnetWarningDialog } from './dialogs/HostDialogs.tsx'
+import { SaveTemplateDialog, TemplatesDialog } from './dialogs/TemplateDialogs.tsx'
 import { TerminalDialogs } from './dialogs/TerminalDialogs.tsx'
 import { BroadcastDialog, LinkDialog, Osc52Dialog, PasteDialog } from './dialogs/TerminalQuestions.tsx'
 import { FindBar } from './FindBar.tsx'
 import { ReconnectOverlay } from './ReconnectOverlay.tsx'
+import { TabBar } from './tab-bar/TabBar.tsx'
 import { TabWorkspace } from './TabWorkspace.tsx'
 
 /** Tabs with working terminals, and nothing that rides on them. Returns the function that undoes it. */
 export function registerTerminalWorkspace(): () => void {
   return stopAll(
     registerTabRenderer(TabWorkspace),
+    registerTabStrip(TabBar),
     installTerminalRuntime(),
     registerTerminalActions(),
 
     registerPaneSlot({ id: 'reconnect', slot: 'overlay', order: 40, component: ReconnectOverlay }),
     registerPaneSlot({ id: 'find', slot: 'overlay', order: 60, component: FindBar }),
+
+    registerSessionMenuEntries({
+      order: 20,
+      menus: ['session', 'tab'],
+      entriesFor: ({ paneId }) => [appearanceMenuEntry(paneId)],
+    }),
+    registerSessionMenuEntries({
+      order: 30,
+      menus: ['session'],
+      entriesFor: ({ paneId }) => [smartHighlightMenuEntry(paneId)],
+      subscribe: (listener) => stopAll(useSessionAppearanceStore.subscribe(listener), useSettings.subscribe(listener)),
+    }),
 
     registerOverlay({ id: 'terminal-dialogs', order: 50, component: TerminalDialogs }),
     registerDialog('paste', PasteDialog),
@@ -29,5 +55,19 @@ export function registerTerminalWorkspace(): () => void {
     registerDialog('confirmCloseMany', ConfirmCloseManyDialog),
     registerDialog('telnetWarning', TelnetWarningDialog),
     registerDialog('saveHost', SaveHostDialog),
+    registerDialog('saveTemplate', SaveTemplateDialog),
+    registerDialog('templates', TemplatesDialog),
+    registerDialog(
+      'saveSnippet',
+      lazyNamed(() => import('./dialogs/SaveSnippetDialog.tsx'), 'SaveSnippetDialog'),
+    ),
+    registerDialog(
+      'serial',
+      lazyNamed(() => import('./dialogs/SerialDialog.tsx'), 'SerialDialog'),
+    ),
+    registerDialog(
+      'shortcuts',
+      lazyNamed(() => import('./dialogs/ShortcutsEditor.tsx'), 'ShortcutsEditor'),
+    ),
   )
 }

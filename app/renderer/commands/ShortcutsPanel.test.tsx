@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { defaultSettings } from '#core-model/settings/settings'
+import { seriousFindings } from '../../../test/window/axe.ts'
+import { openWorkspace } from '../../../test/window/workspace.ts'
+import { currentSettings } from '../state/settings.ts'
+import { openDialog } from '../workspace/dialogs.ts'
+import { tabs } from '../workspace/tabs.ts'
+import { isValidAccelerator } from './rebinding.ts'
+
+const row = (action: string) => page.getByRole('listitem').filter({ hasText: action })
+const overrides = () => [currentSettings().shortcuts, currentSettings().shortcutsLocal]
+
+async function openPanel(): Promise<void> {
+  await openWorkspace({ 'settings.set': ({ patch }) => ({ ...defaultSettings(), ...patch }) })
+  openDialog({ kind: 'shortcuts' })
+}
+
+async function record(action: string, keys: string): Promise<void> {
+  await page.getByRole('button', { name: `Change shortcut for ${action}:` }).click()
+  await userEvent.keyboard(keys)
+}
+
+test.each([
+  ['A', false],
+  ['Shift+A', false],
+  ['Ctrl+Shift', false],
+  ['F5', true],
+  ['Ctrl++', true],
+  ['Alt+Shift+J', true],
+])('%s may be a shortcut: %s', (accelerator, isValid) => {
+  expect(isValidAccelerator(accelerator, 'linux')).toBe(isValid)
+})
+
+test('a key that is taken neither runs nor is saved until it is reassigned; its owner’s reset flags both', async () => {
+  await openPanel()
+  await record('Go to Hosts', '{Control>}l{/Control}')
+  await expect.element(page.getByRole('alert')).toMatchTextContent('Ctrl+L is already used by: New local terminal.')
+  expect([tabs.listTabs(), overrides()]).toEqual([[], [{}, {}]])
+  expect(await seriousFindings()).toEqual([])
+
+  await page.getByRole('button', { name: 'Reassign' }).click()
+  await expect.poll(overrides).toEqual([{ 'terminal.local': '' }, { 'nav.hosts': 'Ctrl+L' }])
+  await row('New local terminal').getByRole('button', { name: 'Reset' }).click()
+  await expect.poll(() => page.getByText('Conflict', { exact: true }).elements()).toHaveLength(2)
+})
+
+test('Escape ends a recording and no more; a bare letter is refused; the default needs no override', async () => {
+  await openPanel()
+  await record('New tab', '{Escape}')
+  await record('New tab', 'a')
+  await expect.element(row('New tab').getByText('Use a modifier key')).toBeVisible()
+  await record('New tab', '{Control>}{Alt>}j{/Alt}{/Control}')
+  await expect.poll(overrides).toEqual([{ 'tab.new': 'Ctrl+Alt+J' }, {}])
+  await record('New tab', '{Control>}t{/Control}')
+  await expect.poll(overrides).toEqual([{}, {}])
+})

@@ -1,0 +1,37 @@
+import { ACTION_IDS, type ActionId, DEFAULT_SHORTCUTS, type ShortcutMap } from '#core-model/settings/shortcuts'
+import { type ShortcutPlatform, normalizeAccelerator, partsOf } from './accelerators.ts'
+
+/** The other actions that have this key. */
+export function conflictsFor(map: ShortcutMap, actionId: ActionId, accelerator: string, platform: string): ActionId[] {
+  const wanted = normalizeAccelerator(accelerator, platform)
+  if (wanted === '') return []
+  return ACTION_IDS.filter((id) => id !== actionId && normalizeAccelerator(map[id] ?? '', platform) === wanted)
+}
+
+/** A key that types something needs Ctrl, Cmd or Alt with it; a function key may stand alone. */
+export function isValidAccelerator(accelerator: string, platform: string): boolean {
+  const parts = partsOf(normalizeAccelerator(accelerator, platform))
+  const key = parts.pop() ?? ''
+  if (/^(?:Ctrl|Cmd|Alt|Shift|)$/.test(key)) return false
+  return /^F\d\d?$/.test(key) || parts.some((modifier) => modifier !== 'Shift')
+}
+
+/** The default needs no override; the actions in `unbind` are left without a key. */
+export function rebind(
+  overrides: ShortcutMap,
+  actionId: ActionId,
+  accelerator: string,
+  unbind: readonly ActionId[],
+  platform: ShortcutPlatform,
+): ShortcutMap {
+  return {
+    ...resetBinding(overrides, actionId),
+    ...(accelerator !== DEFAULT_SHORTCUTS[platform][actionId] && { [actionId]: accelerator }),
+    ...Object.fromEntries(unbind.map((id) => [id, ''])),
+  }
+}
+
+export function resetBinding(overrides: ShortcutMap, actionId: ActionId): ShortcutMap {
+  const { [actionId]: _, ...others } = overrides
+  return others
+}

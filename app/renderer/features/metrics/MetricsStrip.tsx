@@ -1,0 +1,87 @@
+import { useQuery } from '@tanstack/react-query'
+import { useTranslation } from 'react-i18next'
+import { invoke } from '../../bridge.ts'
+import type { PaneSlotProps } from '../../frame/registry.ts'
+import { useIsAppBlocked } from '../../state/lock.ts'
+import { useResolvedHost } from '../../state/queries.ts'
+import { hostIdOf } from '../../workspace/panes.ts'
+import { useWorkspaceStatus } from '../../workspace/status.ts'
+
+/** Each reading runs a command on the host. */
+const METRICS_INTERVAL_MS = 5000
+
+/** The load of a host that has the strip turned on. */
+export function MetricsStrip({ pane }: PaneSlotProps) {
+  const isOn = useResolvedHost(hostIdOf(pane)).data?.metricsStrip.value
+  return isOn && pane.sessionId && <Readings paneId={pane.paneId} sessionId={pane.sessionId} />
+}
+
+/** Reads only while it can be seen: it is drawn for panes on screen alone, and the query rests while the page is hidden. */
+function Readings({ paneId, sessionId }: { paneId: string; sessionId: string }) {
+  const { t } = useTranslation('terminal')
+  const isReady = useWorkspaceStatus(({ panes }) => panes[paneId]?.state === 'ready')
+  const isAppBlocked = useIsAppBlocked()
+  const { data: reading } = useQuery({
+    queryKey: ['metrics.sample', sessionId],
+    queryFn: () => invoke('metrics.sample', { sessionId }),
+    enabled: isReady && !isAppBlocked,
+    staleTime: METRICS_INTERVAL_MS,
+    refetchInterval: METRICS_INTERVAL_MS,
+    refetchOnWindowFocus: true,
+  })
+  if (reading?.state !== 'ok') return null
+
+  const { cpuPercent, mem, disk } = reading
+  const usage = ({ used, total }: { used: number; total: number }) => ({
+    percent: (100 * used) / total,
+    text: t('metrics.ofGib', { used: gib(used), total: gib(total) }),
+  })
+  return (
+    // Not announced: it changes every few seconds.
+    <div
+      role="status"
+      aria-live="off"
+      aria-label={t('metrics.label')}
+      className="flex h-6 shrink-0 items-center gap-4 overflow-hidden border-b bg-surface px-2.5 text-xs"
+    >
+      {cpuPercent !== null && (
+        <Meter
+          label={t('metrics.cpu')}
+          percent={cpuPercent}
+          text={t('metrics.percent', { pct: Math.round(cpuPercent) })}
+        />
+      )}
+      {mem && <Meter label={t('metrics.mem')} {...usage(mem)} />}
+      {disk && <Meter label={t('metrics.disk')} {...usage(disk)} />}
+    </div>
+  )
+}
+
+function Meter({ label, percent, text }: { label: string; percent: number; text: string }) {
+  // Nothing of nothing is not a number.
+  const value = Math.min(100, Math.max(0, Math.round(percent) || 0))
+  const tone = value >= 90 ? 'bg-danger' : value >= 75 ? 'bg-warning' : 'bg-primary'
+  return (
+    <div
+      role="meter"
+      aria-label={label}
+      aria-valuemin={0}
+      aria-valuemax={100}
+      aria-valuenow={value}
+      aria-valuetext={text}
+      title={text}
+      className="grid grid-cols-[auto_3rem_minmax(0,auto)] items-center gap-1.5"
+    >
+      <span className="text-muted">{label}</span>
+      <span className="h-1 overflow-hidden rounded-full bg-pressed">
+        <span className={`block h-full ${tone}`} style={{ width: `${value}%` }} />
+      </span>
+      <span className="truncate tabular-nums">{text}</span>
+    </div>
+  )
+}
+
+function gib(bytes: number): string {
+  const value = bytes / 1024 ** 3
+  return value.toFixed(value >= 100 ? 0 : 1)
+}

@@ -1,0 +1,109 @@
+import type { EntityView } from '#contract/ipc/views/entities'
+import { byLabel } from '../../format/collate.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
+import type { EntryList } from './entry-list.ts'
+import { BESIDE_LABEL, type PaletteEntry, scorerFor } from './ranking.ts'
+
+export type Host = EntityView<'host'>
+
+/** A host with the texts that are searched, in lower case. */
+interface Indexed {
+  host: Host
+  label: string
+  telnetLabel: string
+  address: string
+  /** With the user's name, where the host has one. */
+  detail: string
+}
+
+const indexes = new WeakMap<Host[], { language: string; rows: Indexed[] }>()
+
+/**
+ * The hosts that match, the best first, and with `withTelnet` a second entry for each. Of equal ones those over telnet
+ * come last, so that Enter never prefers the unencrypted way.
+ */
+export function hostEntries(hosts: Host[], query: string, withTelnet: boolean): EntryList {
+  const rows = indexOf(hosts)
+  const { length } = rows
+  // A number below `length` stands for that host, one from there on for it over telnet.
+  const ranked = bestFirst(scoresOf(rows, query, withTelnet))
+  return {
+    length: ranked.length,
+    at(index) {
+      const found = ranked[index]
+      if (found === undefined) return undefined
+      return found < length ? hostEntry(rows[found]!.host) : telnetEntry(rows[found - length]!.host)
+    },
+    indexOf(id) {
+      const [kind, hostId] = id.split(':')
+      const row = kind === 'host' || kind === 'telnet' ? rows.findIndex(({ host }) => host.id === hostId) : -1
+      return row < 0 ? -1 : ranked.indexOf(kind === 'host' ? row : length + row)
+    },
+  }
+}
+
+/** In alphabetical order. Made once for a list, not for each letter typed or each time the palette opens. */
+function indexOf(hosts: Host[]): Indexed[] {
+  const known = indexes.get(hosts)
+  if (known?.language === i18n.language) return known.rows
+  // Translating 20,000 labels one by one would take half a second.
+  const aroundLabel = telnetLabel('\0').split('\0')
+  const rows = hosts.toSorted(byLabel).map((host) => ({
+    host,
+    label: host.label.toLowerCase(),
+    telnetLabel: aroundLabel.join(host.label).toLowerCase(),
+    address: host.address.toLowerCase(),
+    detail: detailOf(host).toLowerCase(),
+  }))
+  indexes.set(hosts, { language: i18n.language, rows })
+  return rows
+}
+
+function scoresOf(rows: Indexed[], query: string, withTelnet: boolean): Float64Array {
+  const score = scorerFor(query)
+  const scores = new Float64Array(withTelnet ? 2 * rows.length : rows.length)
+  const byProtocol = score('telnet')
+  rows.forEach(({ label, telnetLabel, address, detail }, at) => {
+    const byName = score(label)
+    const byAddress = score(address)
+    const byDetail = detail === address ? 0 : score(detail)
+    scores[at] = Math.max(byName, BESIDE_LABEL * Math.max(byAddress, byDetail))
+    if (withTelnet)
+      scores[rows.length + at] = Math.max(score(telnetLabel), BESIDE_LABEL * Math.max(byProtocol, byName, byAddress))
+  })
+  return scores
+}
+
+/** The places of the scores above 0. There are few different scores: grouping by them is linear, and keeps the order of equal ones. */
+function bestFirst(scores: Float64Array): number[] {
+  const groups = new Map<number, number[]>()
+  scores.forEach((score, at) => {
+    if (score === 0) return
+    const group = groups.get(score)
+    if (group) group.push(at)
+    else groups.set(score, [at])
+  })
+  const [best = [], ...others] = [...groups].sort(([a], [b]) => b - a).map(([, group]) => group)
+  return best.concat(...others)
+}
+
+const detailOf = ({ config: { username }, address }: Host): string => (username ? `${username}@${address}` : address)
+const telnetLabel = (label: string): string => i18n.t('palette:host.openTelnet', { label })
+
+const hostEntry = (host: Host): PaletteEntry => ({
+  id: `host:${host.id}`,
+  group: 'host',
+  label: host.label,
+  detail: detailOf(host),
+  hostId: host.id,
+  run: () => openHosts([host]),
+})
+
+const telnetEntry = (host: Host): PaletteEntry => ({
+  id: `telnet:${host.id}`,
+  group: 'host',
+  label: telnetLabel(host.label),
+  detail: host.address,
+  run: () => openTelnet(host),
+})

@@ -1,0 +1,36 @@
+import { messageOf } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { invoke } from '../../bridge.ts'
+import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
+import { loadSettings } from '../../state/settings.ts'
+import { stopAll } from '../../state/subscriptions.ts'
+import { followHostTitles, syncHostTitles } from './host-titles.ts'
+import { restoreLastSession, startAutoSave } from './last-session.ts'
+
+const logger = createLogger('terminal-feature')
+
+/** Once the window is unlocked, brings the last session back and keeps it saved. Returns the function that stops it. */
+export function bootTerminalFeature(): () => void {
+  const unlocked = Promise.withResolvers<void>()
+  // Listening first: the unlock may come between the question and its answer.
+  const stops = [followHostTitles(), onAppUnblocked(unlocked.resolve)]
+  let isStopped = false
+
+  async function start(): Promise<void> {
+    // A request that fails counts as unlocked.
+    const status = await invoke('lock.status').catch(() => null)
+    if (status?.locked || isAppBlocked()) await unlocked.promise
+    await loadSettings()
+    if (isStopped) return
+    await restoreLastSession()
+      .then(syncHostTitles)
+      .catch((error: unknown) => logger.warn('last session restore failed', { error: messageOf(error) }))
+    if (!isStopped) stops.push(startAutoSave())
+  }
+
+  void start()
+  return () => {
+    isStopped = true
+    stopAll(...stops)()
+  }
+}

@@ -1,0 +1,89 @@
+import { messageOf } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import type { WorkspaceTab } from '#core-model/records/workspace'
+import { invoke } from '../../bridge.ts'
+import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
+import { currentSettings, patchSettings } from '../../state/settings.ts'
+import { stopAll } from '../../state/subscriptions.ts'
+import { leafIds } from '../../workspace/layout.ts'
+import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-tabs.ts'
+import { setPendingConnect, useWorkspaceStatus } from '../../workspace/status.ts'
+import { tabOps } from '../../workspace/tab-ops.ts'
+import { useTabsStore } from '../../workspace/tabs-store.ts'
+import { tabs } from '../../workspace/tabs.ts'
+
+/** Dragging a separator or walking through folders is one write, not dozens. */
+const SAVE_DEBOUNCE_MS = 1000
+
+const logger = createLogger('workspace-persistence')
+const warn = (what: string) => (error: unknown) => logger.warn(what, { error: messageOf(error) })
+
+/** Reopens the tabs that were open last. Nothing connects until the person asks for it. */
+export async function restoreLastSession(): Promise<void> {
+  const saved = await invoke('workspace.loadLastSession')
+  const tabIds = openWorkspaceTabs(saved?.tabs ?? [])
+  // In the same turn as the opening: at the next, the runtime connects every pane that does not wait.
+  for (const { paneId } of tabIds.flatMap((id) => tabOps.terminalPanesOf(id))) setPendingConnect(paneId, true)
+  for (const sftp of currentSettings().lastSftpTabs) tabs.openSftp({ ...sftp, duplicate: true, restored: true })
+  const active = tabIds[saved?.activeTabIndex ?? 0] ?? tabIds.at(-1)
+  if (active) tabs.activateTab(active)
+}
+
+/** Saves the tabs whenever they or their working folders have changed, until the returned function is called. */
+export function startAutoSave(delayMs = SAVE_DEBOUNCE_MS): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isDue = false
+  let lastSent = ''
+
+  function schedule(): void {
+    isDue = true
+    clearTimeout(timer)
+    timer = setTimeout(save, delayMs)
+  }
+
+  function save(): void {
+    // It would be refused; the unlock schedules it again.
+    if (isAppBlocked()) return
+    isDue = false
+    saveSftpTabs()
+    const layout = toLastSession()
+    const text = JSON.stringify(layout)
+    if (text === lastSent) return
+    lastSent = text
+    invoke('workspace.saveLastSession', { layout }).catch(warn('workspace.saveLastSession failed'))
+  }
+
+  return stopAll(
+    useTabsStore.subscribe(schedule),
+    useWorkspaceStatus.subscribe(({ panes }, before) => {
+      if (panes !== before.panes && Object.keys(panes).some((id) => panes[id]?.cwd !== before.panes[id]?.cwd))
+        schedule()
+    }),
+    onAppUnblocked(() => isDue && schedule()),
+    () => clearTimeout(timer),
+  )
+}
+
+function toLastSession(): { tabs: WorkspaceTab[]; activeTabIndex: number } {
+  const { tabs: open, activeTabId } = useTabsStore.getState()
+  const kept = open.flatMap(({ id }) => {
+    const saved = toSavableWorkspaceTab(id)
+    return saved ? [{ id, saved }] : []
+  })
+  return {
+    tabs: kept.map(({ saved }) => saved),
+    activeTabIndex: Math.max(
+      0,
+      kept.findIndex(({ id }) => id === activeTabId),
+    ),
+  }
+}
+
+function saveSftpTabs(): void {
+  const panes = useTabsStore.getState().tabs.flatMap(({ layout }) => leafIds(layout).map(tabs.getPane))
+  const lastSftpTabs = panes.flatMap((pane) =>
+    pane?.kind === 'sftp' && pane.hostId ? [{ hostId: pane.hostId, title: pane.title }] : [],
+  )
+  if (JSON.stringify(lastSftpTabs) !== JSON.stringify(currentSettings().lastSftpTabs))
+    patchSettings({ lastSftpTabs }).catch(warn('could not save the open SFTP tabs'))
+}

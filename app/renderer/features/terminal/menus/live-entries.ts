@@ -1,0 +1,31 @@
+import { useEffect, useReducer } from 'react'
+import type { ActionEntry, MenuEntry, MenuSeparator } from '../../../kit/layers/menu-entries.ts'
+import { stopAll } from '../../../state/subscriptions.ts'
+import { subscribeRegisteredEntries } from '../../../workspace/session-menu-entries.ts'
+import { useWorkspaceStatus } from '../../../workspace/status.ts'
+import { useTabsStore } from '../../../workspace/tabs-store.ts'
+
+/** Every tab and every pane has a menu. Only the open one is built, and kept current. */
+export function useLiveEntries(isOpen: boolean, build: () => MenuEntry[]): MenuEntry[] {
+  const [, redraw] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => {
+    if (!isOpen) return undefined
+    return stopAll(
+      useTabsStore.subscribe(redraw),
+      useWorkspaceStatus.subscribe(redraw),
+      ...subscribeRegisteredEntries(redraw),
+    )
+  }, [isOpen])
+  return isOpen ? build() : []
+}
+
+/** It runs once the menu has given the focus back, so that what it opens may take the focus from there. */
+export const entry = (id: string, label: string, onSelect: () => unknown, isEnabled = true): ActionEntry => ({
+  id,
+  label,
+  onSelect,
+  disabled: !isEnabled,
+  movesFocus: true,
+})
+
+export const separator = (id: string): MenuSeparator => ({ id, type: 'separator' })

@@ -1,0 +1,158 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { EntityView } from '#contract/ipc/views/entities'
+import { newId } from '#core-model/ids'
+import type { LayoutNode, PaneSpec, WorkspaceTab } from '#core-model/records/workspace'
+import { defaultSettings } from '#core-model/settings/settings'
+import { vaultWith, viewOf } from '../../../../test/profile/records.ts'
+import type { Answers } from '../../../../test/window/bridge.ts'
+import { LOCKED, UNLOCKED, forThisTest } from '../../../../test/window/frame.tsx'
+import { PATIENCE, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
+import { openDialog } from '../../workspace/dialogs.ts'
+import type { TerminalSpec } from '../../workspace/panes.ts'
+import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-tabs.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { saveTemplate } from '../../workspace/templates.ts'
+import { bootTerminalFeature } from './boot.ts'
+import { startAutoSave } from './last-session.ts'
+
+const LOCAL: TerminalSpec = { protocol: 'local', target: { local: {} } }
+const hostId = newId()
+const pane = (paneId: string, spec: PaneSpec): LayoutNode => ({ type: 'pane', paneId, spec })
+const web = (cwd?: string) => pane('web', { kind: 'host', hostId, protocol: 'ssh', title: 'web', cwd })
+const SPLIT: WorkspaceTab = {
+  title: 'deploy',
+  root: {
+    type: 'split',
+    direction: 'column',
+    sizes: [70, 30],
+    children: [web('/srv'), pane('here', { kind: 'local', cwd: '/tmp' })],
+  },
+  viewMode: 'focus',
+  focusedPaneId: 'here',
+  color: 'teal',
+}
+const SERIAL: WorkspaceTab = {
+  title: '/dev/ttyS0',
+  root: pane('line', { kind: 'serial', path: '/dev/ttyS0' }),
+  viewMode: 'split',
+  focusedPaneId: 'line',
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+
+/** A vault that keeps what is saved in it. */
+function vault(): Answers & { 'entities.list': () => EntityView[] } {
+  const records = new Map<string, EntityView>()
+  return {
+    'vaults.list': () => [vaultWith('owner')],
+    'entities.list': () => [...records.values()],
+    'entities.get': ({ id }) => records.get(id) ?? null,
+    'entities.delete': ({ ids }) => ids.forEach((id) => records.delete(id)),
+    'entities.save'({ entity }) {
+      const stored = viewOf(entity) as EntityView
+      records.set(stored.id, stored)
+      return stored
+    },
+  }
+}
+
+test('saved tabs open as they were saved, and a second time under other ids', async () => {
+  await openWorkspace()
+  const saved = [SPLIT, SERIAL]
+  expect(openWorkspaceTabs(saved).map(toSavableWorkspaceTab)).toEqual(saved)
+  openWorkspaceTabs(saved)
+  const open = tabs.listTabs()
+  expect(new Set(open.flatMap(({ paneIds }) => paneIds)).size).toBe(6)
+  expect(open.map(({ customTitle }) => customTitle)).toEqual([true, false, true, false])
+  expect(open[2]?.focusedPaneId).toBe(open[2]?.paneIds[1])
+})
+
+test('a quick connection is left out of what is saved by itself, and refused when a tab is saved on purpose', async () => {
+  const { open } = await openWorkspace(vault())
+  const local = await open(LOCAL)
+  await open(QUICK, 'right')
+  const tabId = tabs.activeTabId()!
+  expect(toSavableWorkspaceTab(tabId)).toMatchObject({ root: { type: 'pane', paneId: local }, focusedPaneId: local })
+  await expect(saveTemplate(tabId, 'both')).rejects.toThrow('Quick-connect panes cannot be saved')
+})
+
+test('a tab is asked for its name once, shows what is unsaved, and is saved into the same workspace after that', async () => {
+  const store = vault()
+  const { main, open } = await openWorkspace(store)
+  await open(LOCAL)
+  const mark = page.getByRole('tab').getByRole('img', { name: 'Unsaved workspace changes' })
+  await userEvent.keyboard('{Control>}ss{/Control}')
+  await page.getByLabelText('Workspace name', { exact: true }).fill(' build ')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(mark.query()).toBeNull()
+
+  main.emit('session.state', { sessionId: 's1', state: 'ready', cwd: '/src' })
+  await expect.element(mark).toBeVisible()
+  await userEvent.keyboard('{Control>}s{/Control}')
+  await expect.element(mark).not.toBeInTheDocument()
+  expect(store['entities.list']()).toMatchObject([{ name: 'build', tabs: [{ root: { spec: { cwd: '/src' } } }] }])
+})
+
+test('a workspace is renamed once, not after Escape, and deleted only by a second press', async () => {
+  const store = vault()
+  const { main, open } = await openWorkspace(store)
+  await open(LOCAL)
+  await saveTemplate(tabs.activeTabId()!, 'old')
+  openDialog({ kind: 'templates' })
+  for (const keys of ['lost{Escape}', 'new{Enter}']) {
+    await button('Rename').click()
+    await userEvent.keyboard(keys)
+  }
+  await button('Delete').click()
+  expect([store['entities.list'](), main.asked('entities.save')]).toMatchObject([[{ name: 'new' }], { length: 2 }])
+  await button('Confirm delete').click()
+  await expect.poll(() => tabs.listTabs()[0]?.templateId).toBeNull()
+  expect(store['entities.list']()).toEqual([])
+})
+
+test('the last session comes back after the unlock; nothing connects unasked, and then each pane enters its folder', async () => {
+  const { main } = await openWorkspace({
+    'lock.status': () => LOCKED,
+    'settings.get': () => ({ ...defaultSettings(), lastSftpTabs: [{ hostId, title: 'SFTP · web' }] }),
+    'workspace.loadLastSession': () => ({ tabs: [SERIAL, SPLIT], activeTabIndex: 5 }),
+    'workspace.restorePane': () => ({ scheduled: true }),
+    'entities.get': () => null,
+  })
+  forThisTest(bootTerminalFeature())
+  await vi.waitUntil(() => main.asked('lock.status').length > 1, PATIENCE)
+  expect(main.asked('workspace.loadLastSession')).toEqual([])
+  main.emit('lock.state', UNLOCKED)
+
+  await expect.element(page.getByRole('tab', { name: 'deploy', selected: true })).toBeVisible()
+  // The file pane's host is gone.
+  await expect.poll(() => tabs.listTabs().map(({ title }) => title)).toEqual(['/dev/ttyS0', 'deploy'])
+  expect(main.asked('session.open')).toEqual([])
+  await button('Reconnect all (3)').click()
+  await expect.poll(() => main.asked('workspace.restorePane')).toMatchObject([{ pane: { hostId, cwd: '/srv' } }])
+  expect(main.asked('session.open').map(({ target }) => target)).toContainEqual({ local: { cwd: '/tmp' } })
+})
+
+test('the layout is saved when it or a folder changes, never twice the same, and after the lock what fell under it', async () => {
+  const { main, open } = await openWorkspace({ 'workspace.saveLastSession': () => {} })
+  await open(LOCAL)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  forThisTest(startAutoSave(), () => void vi.useRealTimers())
+  function savedAfter(change: () => void) {
+    const before = main.asked('workspace.saveLastSession').length
+    change()
+    vi.advanceTimersByTime(1000)
+    return main
+      .asked('workspace.saveLastSession')
+      .slice(before)
+      .map(({ layout }) => layout.tabs)
+  }
+  const enter = (cwd: string) => main.emit('session.state', { sessionId: 's1', state: 'ready', cwd })
+
+  expect(savedAfter(() => ['/a', '/b'].forEach(enter))).toMatchObject([[{ root: { spec: { cwd: '/b' } } }]])
+  expect(savedAfter(() => tabs.setBroadcast(tabs.activeTabId()!, true))).toEqual([])
+  main.emit('lock.state', LOCKED)
+  expect(savedAfter(() => enter('/c'))).toEqual([])
+  expect(savedAfter(() => main.emit('lock.state', UNLOCKED))).toMatchObject([[{ root: { spec: { cwd: '/c' } } }]])
+})

@@ -1,0 +1,143 @@
+import { type DragEvent, type RefCallback, type WheelEvent, memo, useCallback, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { showSessionsOverview, useCurrentDestination } from '../../../frame/navigation.ts'
+import { getNavItems, useRegistered } from '../../../frame/registry.ts'
+import { cn } from '../../../kit/cn.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { IconButton } from '../../../kit/controls/IconButton.tsx'
+import { OverviewIcon, PlusIcon } from '../../../kit/icons.tsx'
+import { useUiStore } from '../../../state/ui.ts'
+import { UI_SCALE_ROOT_PX, useUiScale } from '../../../theme/scale.ts'
+import { NewSessionMenu } from '../../../workspace/NewSessionMenu.tsx'
+import { tabOps } from '../../../workspace/tab-ops.ts'
+import { activeTab, useTabsStore } from '../../../workspace/tabs-store.ts'
+import { useTerminalUi } from '../../../workspace/terminal-ui.ts'
+import { PANE_MIME, carries, hasLeft, takeDrop } from '../drag.ts'
+import { GAP_REM, stripDensity } from './density.ts'
+import { groupSelectedTabs, selectedTabs } from './selection.ts'
+import { TabItem } from './TabItem.tsx'
+import { WorkspaceControls } from './WorkspaceControls.tsx'
+
+/** The window's tabs, with the way to start one and the controls of the one on screen. */
+export function TabBar() {
+  const { t } = useTranslation(['terminal', 'common'])
+  const workspace = useTabsStore()
+  const shown = useUiStore(({ view }) => view === 'tabs') ? activeTab(workspace) : undefined
+  const selected = selectedTabs(useTerminalUi(({ selectedTabIds }) => selectedTabIds))
+  const [isDropTarget, setDropTarget] = useState(false)
+
+  const [stripRem, measureStrip] = useWidthRem()
+  const [controlsRem, measureControls] = useWidthRem()
+  const hasTools = shown !== undefined && workspace.panes[shown.focusedPaneId]?.kind === 'terminal'
+  const titles = workspace.tabs.map(({ title }) => title)
+  const density = stripDensity(stripRem, titles, hasTools, controlsRem && controlsRem + GAP_REM)
+
+  /** A tab under the pointer has had the drag first. */
+  const isOverFreeStrip = (event: DragEvent) => carries(event, PANE_MIME) && !event.defaultPrevented
+
+  function dragOver(event: DragEvent): void {
+    const isTarget = isOverFreeStrip(event)
+    if (isTarget) event.preventDefault()
+    setDropTarget(isTarget)
+  }
+
+  function drop(event: DragEvent): void {
+    setDropTarget(false)
+    if (isOverFreeStrip(event)) takeDrop(event, () => tabOps.movePaneToNewTab(event.dataTransfer.getData(PANE_MIME)))
+  }
+
+  return (
+    <div
+      ref={measureStrip}
+      title={isDropTarget ? t('tabs.dropNewTab') : undefined}
+      onDragOver={dragOver}
+      onDragLeave={(event) => hasLeft(event) && setDropTarget(false)}
+      onDrop={drop}
+      className={cn(
+        'flex h-full min-w-0 flex-1 items-center gap-1',
+        isDropTarget && 'rounded-md outline-2 -outline-offset-2 outline-primary',
+      )}
+    >
+      <OverviewButton isTabShown={shown !== undefined} showsText={density < 2} />
+      <div
+        role="tablist"
+        aria-label={t('common:app.tabs')}
+        onWheel={scrollSideways}
+        className="-mb-px flex min-w-0 items-end gap-1 self-stretch overflow-x-auto overflow-y-hidden [scrollbar-width:none]"
+      >
+        {workspace.tabs.map((tab) => (
+          <TabItem
+            key={tab.id}
+            tab={tab}
+            isShown={tab === shown}
+            isSelected={selected.includes(tab.id)}
+            isTabStop={tab.id === workspace.activeTabId}
+          />
+        ))}
+      </div>
+      <NewTabButton />
+      {selected.length > 1 && (
+        <Button variant="primary" size="sm" onClick={groupSelectedTabs}>
+          {t('tabs.groupSelected', { count: selected.length })}
+        </Button>
+      )}
+      {shown && (
+        <div ref={measureControls} className="ml-auto flex shrink-0 items-center gap-1">
+          <WorkspaceControls tab={shown} density={hasTools ? density : 0} />
+        </div>
+      )}
+    </div>
+  )
+}
+
+function OverviewButton({ isTabShown, showsText }: { isTabShown: boolean; showsText: boolean }) {
+  const { t } = useTranslation('terminal')
+  const items = useRegistered(getNavItems)
+  const destination = useCurrentDestination(items)
+  const isPressed = !isTabShown && items.some(({ id, workspace }) => workspace && id === destination)
+  return (
+    <Button
+      variant="text"
+      size="sm"
+      aria-label={t('tabs.overview')}
+      title={t('tabs.overview')}
+      aria-pressed={isPressed}
+      onClick={() => showSessionsOverview()}
+      className={cn('px-1.5!', isPressed ? 'bg-primary-surface text-primary' : 'text-muted')}
+    >
+      <OverviewIcon />
+      {showsText && t('tabs.overview')}
+    </Button>
+  )
+}
+
+const NewTabButton = memo(function NewTabButton() {
+  const { t } = useTranslation('terminal')
+  return (
+    <NewSessionMenu
+      trigger={
+        <IconButton size="sm" label={t('tabs.new')} className="text-muted">
+          <PlusIcon />
+        </IconButton>
+      }
+    />
+  )
+})
+
+/** The width of the element that gets the returned ref; 0 while there is none. */
+function useWidthRem(): [number, RefCallback<HTMLElement>] {
+  const [width, setWidth] = useState(0)
+  const measure = useCallback((element: HTMLElement | null) => {
+    const observer = new ResizeObserver(([entry]) => setWidth(entry!.contentRect.width))
+    observer.observe(element!)
+    return () => {
+      observer.disconnect()
+      setWidth(0)
+    }
+  }, [])
+  return [width / UI_SCALE_ROOT_PX[useUiScale()], measure]
+}
+
+function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent): void {
+  if (deltaX === 0) currentTarget.scrollBy({ left: deltaY })
+}

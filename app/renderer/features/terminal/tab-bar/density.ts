@@ -1,0 +1,32 @@
+/** From 1 on the controls are icons, from 2 the overview button is one too, and at 3 the tools fold into the tab menu. */
+export type Density = 0 | 1 | 2 | 3
+
+// In rem. What the tabs want is estimated from the length of their titles, so that no text has to be laid out for it.
+const TAB_COMFORT_REM = 10
+const TAB_MIN_REM = 6
+const TAB_CHROME_REM = 5
+const CHAR_REM = 0.5
+export const GAP_REM = 0.25
+/** All but the tabs at the first three levels, beside a terminal. */
+const STRIP_FIXED_REM = [34, 29.5, 22] as const
+/** All but the tabs and the workspace controls, beside any other pane. */
+const STRIP_BARE_REM = 12.5
+
+export function tabsWantRem(titles: readonly string[]): number {
+  const want = ({ length }: string) =>
+    Math.min(TAB_COMFORT_REM, Math.max(TAB_MIN_REM, TAB_CHROME_REM + length * CHAR_REM))
+  return titles.reduce((sum, title) => sum + want(title) + GAP_REM, -GAP_REM)
+}
+
+/** The roomiest level that leaves the tabs what they want. The width is 0 until it has been measured. */
+export function stripDensity(
+  widthRem: number,
+  titles: readonly string[],
+  hasTools: boolean,
+  controlsRem: number,
+): Density {
+  if (widthRem === 0 || titles.length === 0) return 0
+  const spare = widthRem - tabsWantRem(titles)
+  if (!hasTools) return spare >= STRIP_BARE_REM + controlsRem ? 0 : 2
+  return ([0, 1, 2] as const).find((level) => spare >= STRIP_FIXED_REM[level]) ?? 3
+}

@@ -1,0 +1,139 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { seriousFindings } from '../../../../../test/window/axe.ts'
+import { forThisTest } from '../../../../../test/window/frame.tsx'
+import { QUICK, openWorkspace } from '../../../../../test/window/workspace.ts'
+import { registerSessionMenuEntries } from '../../../workspace/session-menu-entries.ts'
+import { setPendingConnect } from '../../../workspace/status.ts'
+import { tabOps } from '../../../workspace/tab-ops.ts'
+import { tabs } from '../../../workspace/tabs.ts'
+
+const tab = (name: string) => page.getByRole('tab', { name, exact: true })
+const item = (name: string) => page.getByRole('menuitem', { name, exact: true })
+const titles = () => tabs.listTabs().map(({ title }) => title)
+const disabledItems = () =>
+  [...document.querySelectorAll('[role=menuitem][data-disabled]')].map((each) => each.textContent)
+
+async function openTabs(...names: string[]) {
+  const workspace = await openWorkspace()
+  for (const title of names) await workspace.open({ ...QUICK, title })
+  return workspace
+}
+
+/** Its panes wait to be connected, which spares the test sixteen widgets. */
+function openFullTab(): void {
+  const tabId = tabOps.openWorkspace(Array.from({ length: 16 }, () => QUICK))
+  for (const { paneId } of tabOps.terminalPanesOf(tabId)) setPendingConnect(paneId, true)
+}
+
+test.each([
+  ['its right quarter', 'c', 0.9, ['b', 'c', 'a']],
+  ['its left quarter', 'c', 0.1, ['b', 'a', 'c']],
+  ['the left quarter of its neighbour', 'b', 0.1, ['a', 'b', 'c']],
+  ['its middle', 'c', 0.5, ['b', 'c +1']],
+])('a tab dropped on another, at %s', async (_, target, across, expected) => {
+  const { main } = await openTabs('a', 'b', 'c')
+  const x = tab(target).element().clientWidth * across
+  await userEvent.dragAndDrop(tab('a'), tab(target), { targetPosition: { x, y: 15 } })
+  expect([titles(), main.asked('session.close')]).toEqual([expected, []])
+})
+
+test('a pane is dragged onto a tab to join it, and onto the free strip to leave it', async () => {
+  await openTabs('a', 'b')
+  const header = page.getByRole('region', { name: 'b' }).getByText('b', { exact: true })
+  await userEvent.dragAndDrop(header, tab('a'))
+  expect(titles()).toEqual(['a +1'])
+  await userEvent.dragAndDrop(header, page.getByRole('button', { name: 'New tab' }))
+  expect(titles()).toEqual(['a', 'b'])
+})
+
+test('a merge beyond the limit says so and keeps tabs and selection', async () => {
+  await openTabs('a')
+  openFullTab()
+  await tab('a').click({ modifiers: ['Control'] })
+  const group = page.getByRole('button', { name: 'Group 2 tabs into workspace' })
+  await group.click()
+  await expect.element(page.getByText('Pane limit reached').first()).toBeVisible()
+  await expect.element(group).toBeVisible()
+  expect(titles()).toHaveLength(2)
+})
+
+test('selected tabs are grouped in the order of the strip, without those closed since', async () => {
+  await openTabs('a', 'b', 'c', 'd', 'e')
+  await tab('a').click({ modifiers: ['Shift'] })
+  await tab('c').click({ modifiers: ['Control'] })
+  await tab('d').click({ button: 'middle' })
+  await page.getByRole('button', { name: 'Group 3 tabs into workspace' }).click()
+  expect(tabOps.allTerminalPanes().map(({ title }) => title)).toEqual(['a', 'b', 'e', 'c'])
+  expect(titles()).toEqual(['a +2', 'c'])
+})
+
+test('a tab is renamed in place; no key of that reaches the shell or a shortcut, and the next one does', async () => {
+  const { main } = await openTabs('a')
+  await userEvent.keyboard('{F2}build{Control>}{Shift>}W{/Shift}{/Control}{Enter}1')
+  expect(titles()).toEqual(['build'])
+  await tab('build').dblClick()
+  await userEvent.keyboard('lost{Escape}2')
+  expect(titles()).toEqual(['build'])
+
+  await tab('build').click({ button: 'right' })
+  await item('Rename').click()
+  await page.getByLabelText('Tab name').fill('  ')
+  await userEvent.keyboard('{Enter}3')
+  expect([titles(), main.sent('session.write').map(({ data }) => data)]).toEqual([['a'], ['1', '2', '3']])
+})
+
+test('the tab menu follows its session while open, takes the entries of features, and gives the keys back', async () => {
+  const { main } = await openTabs('a')
+  const entriesFor = ({ title }: { title: string }) => [{ id: 'x', label: `Record ${title}`, onSelect() {} }]
+  forThisTest(registerSessionMenuEntries({ order: 1, menus: ['tab'], entriesFor }))
+  await userEvent.keyboard('{Control>}{Shift>}M{/Shift}{/Control}')
+  await expect.element(item('Record a')).toBeVisible()
+  expect(disabledItems().slice(0, 2)).toEqual(['Reconnect', 'Broadcast input to all panes'])
+  main.emit('session.state', { sessionId: 's1', state: 'closed' })
+  await expect.poll(() => disabledItems()[0]).toBe('Disconnect')
+  main.emit('session.state', { sessionId: 's1', state: 'ready' })
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('textbox', { name: 'Terminal input' })).toHaveFocus()
+})
+
+test('closing the other tabs asks once and names the busy one; disconnecting asks and keeps the pane', async () => {
+  const { main, print } = await openTabs('a', 'b', 'c')
+  for (const sessionId of ['s1', 's3']) await print(sessionId, '\x1b]133;C\x07')
+  await tab('c').click({ button: 'right' })
+  await item('Close other tabs').click()
+  await expect.element(page.getByRole('dialog', { name: 'Close 2 tabs?' }).getByRole('listitem')).toHaveTextContent('a')
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
+
+  await page.getByRole('button', { name: 'Session menu for c' }).click()
+  await item('Disconnect').click()
+  await page.getByRole('dialog', { name: 'Disconnect c?' }).getByRole('button', { name: 'Disconnect' }).click()
+  expect([titles(), main.asked('session.close')]).toMatchObject([['c'], { length: 3 }])
+})
+
+test('in a narrow window the tools fold into the menu, and sixteen panes keep their names and close buttons', async () => {
+  await openTabs('a long title', 'another long one')
+  await page.viewport(900, 600)
+  openFullTab()
+  await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument()
+  for (const pane of page.getByRole('region', { name: 'ada@web' }).all()) {
+    const { right } = pane.element().getBoundingClientRect()
+    expect(
+      pane.getByRole('button', { name: 'Close pane' }).element().getBoundingClientRect().right,
+    ).toBeLessThanOrEqual(right)
+    expect(pane.getByTitle('ada@web', { exact: true }).element().clientWidth).toBeGreaterThan(40)
+  }
+  await page.getByRole('button', { name: /^Tab menu/ }).click()
+  await page.getByRole('menuitemcheckbox', { name: /^Side panel/ }).click()
+  await expect.element(page.getByRole('complementary', { name: 'Terminal side panel' })).toBeVisible()
+})
+
+test('axe finds nothing serious in a coloured, broadcasting workspace with its side panel', async () => {
+  const { open } = await openTabs('a', 'b')
+  await open(QUICK, 'right')
+  tabs.setTabColor(tabs.activeTabId()!, 'red')
+  await userEvent.keyboard('{Control>}{Alt>}b{/Alt}{Shift>}T{/Shift}{/Control}')
+  await expect.element(page.getByText('Theme for this session: ada@web, right pane')).toBeVisible()
+  // The colours of a theme's sample are the theme's own.
+  expect((await seriousFindings()).filter((finding) => !finding.includes('style="color'))).toEqual([])
+})
