@@ -102,10 +102,8 @@ export class BrowserHost {
 
   async #start(): Promise<Browser> {
     const { name, userData, devServer } = this.#options
-    const flags = [`--class=${name}`]
+    const flags = [`--class=${name}`, ...displayFlags()]
     if (devServer) flags.push(`--proxy-bypass-list=<-loopback>;${new URL(devServer).host}`)
-    // Also under Wayland: only there can a window be placed and lose its frame.
-    if (process.platform === 'linux' && process.env['DISPLAY']) flags.push('--ozone-platform=x11')
     const browser = await startBrowser(join(userData, 'browser'), ...flags)
     const { root, closed } = browser.devTools
     root.on('Target.attachedToTarget', (event) => void this.#attached(browser, event))
@@ -230,4 +228,15 @@ export class BrowserHost {
       if (!this.#isEnding) this.#options.failed(error)
     })
   }
+}
+
+function displayFlags(): string[] {
+  if (process.platform !== 'linux') return []
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env
+  if (!WAYLAND_DISPLAY) return DISPLAY ? ['--ozone-platform=x11'] : []
+  // Only under X can a window be placed and lose its frame. Weston leaves it where it first appears, and at the usual
+  // place its title bar would lie beneath the panel.
+  if (DISPLAY) return ['--ozone-platform=x11', '--window-position=80,80']
+  // Where the compositor draws no title bar the browser does. The second flag takes the right-click menu out of that.
+  return ['--ozone-platform=wayland', '--force-app-mode']
 }

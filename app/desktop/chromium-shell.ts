@@ -94,6 +94,10 @@ class ChromiumShell implements DesktopShell {
     this.links = this.#system.links
   }
 
+  probeAbilities(): Promise<void> {
+    return this.#system.probeAbilities()
+  }
+
   claimInstance(argv: string[]): Promise<boolean> {
     return claimInstance(this.folder('userData'), argv, (later) => this.#listeners.emit('secondInstance', later))
   }

@@ -35,6 +35,8 @@ export interface DesktopShell {
   /** Of the parts that it runs on; "browser" comes with `start`. */
   readonly versions: Record<string, string>
   readonly can: ReadonlySet<Ability>
+  /** Asks the window manager, and takes from `can` what that does not allow. Never fails. */
+  probeAbilities(): Promise<void>
 
   /** False: a copy with the same user data runs already, and has got `argv` as "secondInstance". */
   claimInstance(argv: string[]): Promise<boolean>

@@ -49,6 +49,8 @@ export class Page {
   #link: PageLink | null = null
   #readyReceiver = ''
   #isReloading = false
+  /** The browser has begun a reload of its own: under Wayland its title bar has a menu that offers one. */
+  #isBrowserReloading = false
   #silentPings = 0
   #toolsId: string | undefined
 
@@ -93,7 +95,7 @@ export class Page {
 
   /** The page asks for its document: whatever stood there before is over. */
   documentRequested(): void {
-    this.#isReloading = false
+    this.#isReloading = this.#isBrowserReloading = false
     if (this.#dropDocument()) this.#owner.navigating()
   }
 
@@ -171,10 +173,14 @@ export class Page {
       if (!frame.parentId && !frame.url.startsWith(`${origin}/`))
         page.send('Page.navigate', { url: address }).catch(ignoreGone)
     })
+    page.on('Page.frameStartedNavigating', ({ navigationType }) => {
+      this.#isBrowserReloading = navigationType.startsWith('reload') && !this.#isReloading
+    })
     page.on('Page.javascriptDialogOpening', ({ type }) => {
       const accept = type === 'beforeunload' && this.#isReloading
       page.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone)
-      if (type === 'beforeunload' && !accept) this.#owner.closeWanted()
+      if (type === 'beforeunload' && !accept && !this.#isBrowserReloading) this.#owner.closeWanted()
+      this.#isBrowserReloading = false
     })
     page.on('Runtime.consoleAPICalled', ({ type, args }) => {
       if (type === 'error') this.#owner.complained(args.map((arg) => arg.description ?? String(arg.value)).join(' '))

@@ -8,9 +8,10 @@ import { BusNotifications } from './notifications.ts'
 import { watchPower } from './power.ts'
 import { findProgram } from './programs.ts'
 import { prefersDark } from './user.ts'
+import { findWaylandClipboard } from './wayland-clipboard.ts'
 import { XClipboard } from './x-clipboard.ts'
 import { XServer } from './x-server.ts'
-import { findXWindow, keepXWindow, type XWindowLook } from './x-window.ts'
+import { findXWindow, hidesItsWindows, keepXWindow, type XWindowLook } from './x-window.ts'
 
 export interface NativeWindowOptions extends XWindowLook {
   /** The process that has just opened the window, and the name that it gives its windows. */
@@ -34,22 +35,24 @@ export class System {
   readonly secrets: Keyring
   readonly links: DesktopLinks
   readonly clipboard: Clipboard = {
-    readText: async () => (await this.#xClipboard()).readText(),
-    write: async (formats) => (await this.#xClipboard()).write(formats),
+    readText: async () => (await this.#openClipboard()).readText(),
+    write: async (formats) => (await this.#openClipboard()).write(formats),
   }
   readonly #display = process.platform === 'linux' ? process.env['DISPLAY'] : undefined
+  readonly #waylandClipboard = this.#display ? undefined : findWaylandClipboard()
   readonly #sessionBus = sessionBus()
   readonly #systemBus = systemBus()
   readonly #windows = new Set<number>()
   #server: Promise<XServer> | undefined
-  #clipboard: Promise<XClipboard> | undefined
+  #clipboard: Promise<Clipboard> | undefined
 
   /** `command` starts the application. */
   constructor(application: string, command: string[]) {
     this.notify = new BusNotifications(this.#sessionBus, application)
     this.secrets = new Keyring(this.#sessionBus, application)
     this.links = new DesktopLinks(application, command)
-    if (this.#display) this.can.add('frameless').add('clipboard')
+    if (this.#display) this.can.add('frameless')
+    if (this.#display || this.#waylandClipboard) this.can.add('clipboard')
     if (this.#display || process.platform !== 'linux') this.can.add('placeWindows')
     if ((this.#display || process.env['WAYLAND_DISPLAY']) && findProgram(DIALOG_PROGRAM)) this.can.add('fileDialogs')
     if (findProgram('xdg-mime')) this.can.add('links')
@@ -64,17 +67,32 @@ export class System {
     await withTimeout(START_PATIENCE_MS, 'The bus', listening).catch(() => {})
   }
 
-  /** Null where windows cannot be reached from outside. */
+  /** A compositor that tells X nothing of its windows, as Weston, lets none move itself: without a frame it is stuck. */
+  async probeAbilities(): Promise<void> {
+    if (!this.#display || !process.env['WAYLAND_DISPLAY']) return
+    // A display that does not answer is the first window's to report.
+    if (
+      !(await this.#xServer()
+        .then(hidesItsWindows)
+        .catch(() => false))
+    )
+      return
+    this.can.delete('frameless')
+    this.can.delete('placeWindows')
+  }
+
+  /** Null where the window cannot be reached from outside. It then keeps the system's frame. */
   async adopt({ pid, name, changed, ...look }: NativeWindowOptions): Promise<NativeWindow | null> {
     if (!this.#display) return null
     const server = await this.#xServer()
     const id = await findXWindow(server, pid, name, this.#windows)
+    if (id === undefined) return null
     const off = await keepXWindow(server, id, look, changed)
     this.#windows.add(id)
     const tie = (dialogPid: number) =>
       void findXWindow(server, dialogPid, DIALOG_PROGRAM, this.#windows)
-        .then((dialog) => server.setNumbers(dialog, 'WM_TRANSIENT_FOR', 'WINDOW', [id]))
-        // Answered already, or not on this display.
+        .then(async (dialog) => dialog && server.setNumbers(dialog, 'WM_TRANSIENT_FOR', 'WINDOW', [id]))
+        // Answered already.
         .catch(() => {})
     return { tie, release: () => this.#windows.delete(id) && off() }
   }
@@ -102,7 +120,8 @@ export class System {
     return (this.#server ??= XServer.connect(this.#display))
   }
 
-  #xClipboard(): Promise<XClipboard> {
+  async #openClipboard(): Promise<Clipboard> {
+    if (this.#waylandClipboard) return this.#waylandClipboard
     return (this.#clipboard ??= this.#xServer().then((server) => new XClipboard(server)))
   }
 }

@@ -4,6 +4,7 @@ import type { XServer } from './x-server.ts'
 
 const FIND_ATTEMPTS = 250
 const FIND_PAUSE_MS = 20
+const CLIENT_LIST = '_NET_CLIENT_LIST'
 const MOTIF_HINTS = '_MOTIF_WM_HINTS'
 const NO_DECORATIONS = [2, 0, 0, 0, 0]
 const ICON = '_NET_WM_ICON'
@@ -20,7 +21,12 @@ export interface XWindowLook {
 }
 
 /** The window of this process and class that is not among the `known`. The server may hear of it later than we do. */
-export async function findXWindow(server: XServer, pid: number, name: string, known: Set<number>): Promise<number> {
+export async function findXWindow(
+  server: XServer,
+  pid: number,
+  name: string,
+  known: Set<number>,
+): Promise<number | undefined> {
   const isWanted = async (id: number) =>
     (await server.numbers(id, '_NET_WM_PID'))[0] === pid &&
     (await server.property(id, 'WM_CLASS')).data.toString().startsWith(`${name}\0`)
@@ -31,7 +37,13 @@ export async function findXWindow(server: XServer, pid: number, name: string, kn
     if (id) return id
     await delay(FIND_PAUSE_MS)
   }
-  throw new Error('The window is not on the display')
+  return undefined
+}
+
+/** Whether there is a window manager, and one that keeps no list of its windows. */
+export async function hidesItsWindows(server: XServer): Promise<boolean> {
+  const supported = await server.numbers(server.root, '_NET_SUPPORTED')
+  return supported.length > 0 && !supported.includes(await server.atom(CLIENT_LIST))
 }
 
 /**
@@ -79,9 +91,16 @@ export async function keepXWindow(server: XServer, id: number, look: XWindowLook
   })
 }
 
-/** A window manager takes windows out from under the root, and lists them. */
+/** A window manager takes windows out from under the root. Most list them; Weston's only puts each into a frame. */
 async function topWindows(server: XServer): Promise<number[]> {
-  if ((await server.numbers(server.root, '_NET_SUPPORTED')).length > 0)
-    return server.numbers(server.root, '_NET_CLIENT_LIST')
-  return (await server.ask<{ children: number[] }>((reply) => server.client.QueryTree(server.root, reply))).children
+  const listed = await server.numbers(server.root, CLIENT_LIST)
+  if (listed.length > 0) return listed
+  const frames = await childrenOf(server, server.root)
+  // One of them may have gone meanwhile.
+  const framed = await Promise.all(frames.map((frame) => childrenOf(server, frame).catch(() => [])))
+  return [...frames, ...framed.flat()]
+}
+
+async function childrenOf(server: XServer, window: number): Promise<number[]> {
+  return (await server.ask<{ children: number[] }>((reply) => server.client.QueryTree(window, reply))).children
 }

@@ -61,6 +61,7 @@ export class WindowChrome {
     const prefsPath = join(desktop.folder('userData'), 'window-chrome.json')
     const { systemTitleBar = false } = (await readRecord(prefsPath, ChromePrefs)) ?? {}
     const wanted = decideChrome({ platform, systemTitleBar, env, isWsl: isWsl(), exists: existsSync })
+    await desktop.probeAbilities()
     const style = wanted.style === 'system' || desktop.can.has(wanted.style) ? wanted.style : 'system'
     // Only a page that draws the buttons itself needs the desktop asked.
     const probe = { platform, env: style === 'frameless' ? env : {}, ...systemControlsSideProbe() }
