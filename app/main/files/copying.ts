@@ -4,7 +4,7 @@ import type { CoreClient } from '#rpc/client'
 import { RpcError, RpcErrorCode } from '#rpc/errors'
 import { throwIfCancelled, unlessCancelled } from '#sessions/connect/cancel'
 import type { SessionManager } from '#sessions/session/manager'
-import type { SftpOpenOut } from '#sessions/session/sftp'
+import type { SftpOpenOut } from '#sessions/sftp/channels'
 import { isLive, type TransferService, type XferInput } from '#sessions/transfers/service'
 
 export const LOCAL = { kind: 'local' } as const

@@ -24,7 +24,7 @@ import { type ReconnectOptions, ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionHooks, SessionInfo } from './records.ts'
 import { type SecretScope, secretScopeOf } from './secret-scope.ts'
 import { Session, type SessionContext } from './session.ts'
-import { type SftpChannelInfo, SftpChannels, type SftpOpenOut, type SftpOptions } from './sftp.ts'
+import { type SftpChannelInfo, SftpChannels, type SftpOpenOut, type SftpOptions } from '../sftp/channels.ts'
 import { type SessionStatus, StatusTracker } from './status.ts'
 
 const STEADY_DELAY_SEC = 60

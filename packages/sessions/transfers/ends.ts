@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { VelmarchError } from '#core-model/errors'
 import type { Params } from '#rpc/methods'
 import type { FsTarget } from '#rpc/types'
-import type { SftpChannels } from '../session/sftp.ts'
+import type { SftpChannels } from '../sftp/channels.ts'
 import { isSamePlace, type Place } from './unfinished.ts'
 
 // A transfer names channels, and channels close. These find the way from one to its host, and back to an open one.
