@@ -130,6 +130,7 @@ export class VelmarchApp {
     this.exporter = new ExportService(entities, { importer, backupKdf, beforeOverwrite: beforeImport })
     this.snapshots = new SnapshotService(entities, options.snapshots)
     this.lock = new AppLock(context, settings, options.secretStoreFallback ? 'passphrase' : 'pin', options.lockKdf)
+    this.lock.onChange(({ locked }) => locked && this.importer.forgetPreviews())
     this.#link = new AccountLink({
       context,
       guard,

@@ -70,13 +70,25 @@ export interface ExportSource {
   keyPath?(keyId: string): string
 }
 
+export interface ImportInput {
+  /** Empty for a folder of session files. */
+  content: string
+  /** As the person gave it. */
+  path?: string
+  /** Texts that were read beforehand, by path. */
+  files?: Record<string, string>
+  /** From the header of a CSV column to the field it stands for. */
+  mapping?: Record<string, string>
+  /** The paths that a pattern of an Include line names. */
+  glob?: (pattern: string) => Promise<string[]>
+}
+
+/** For a path as an import writes it. Null when the file cannot or may not be read. */
+export type ReadFile = (path: string) => Promise<string | null>
+
 /** Reads and writes the formats of other programs. */
 export interface ImporterPort {
-  parse(
-    kind: ImportKind,
-    input: { content: string; path?: string; files?: Record<string, string>; mapping?: Record<string, string> },
-    readFile: (path: string) => Promise<string | null>,
-  ): Promise<ImportDraft>
-  toSshConfig(source: ExportSource): string
-  toCsv(source: ExportSource): string
+  parse(kind: ImportKind, input: ImportInput, readFile: ReadFile): Promise<ImportDraft>
+  toSshConfig(source: ExportSource): Promise<string>
+  toCsv(source: ExportSource): Promise<string>
 }

@@ -48,6 +48,15 @@ export async function checkKeysOnly(app: VelmarchApp, sent: EntityInput): Promis
   if (block) throw refusal(block, 'logs in to its hosts with keys only')
 }
 
+/** Of these vaults, or of all. The person is told which team objects, where the service would only leave a vault out. */
+export async function refusePlaintextExport(app: VelmarchApp, vaultIds: string[] | undefined): Promise<void> {
+  const vaults = await app.vaults.list()
+  const block = plaintextExportBlock(app.policy.current(), teamOfVault(vaults), vaultIds ?? vaults.map(({ id }) => id))
+  if (!block) return
+  const { teamName, key, teamId } = block
+  throw new VelmarchError('POLICY_LOCKED', `${teamName ?? 'A team'} blocks exports without encryption`, { key, teamId })
+}
+
 function firstBlock(
   policies: DevicePolicies,
   teams: (string | null)[],

@@ -17,8 +17,8 @@ export const jsonImporter: ImporterPort = {
     stats: { hosts: 0, groups: 0, rules: 0, skipped: 0 },
     ...JSON.parse(content),
   }),
-  toSshConfig: ({ hosts }) => hosts.map(({ label }) => label).join(),
-  toCsv: ({ hosts }) => hosts.map(({ label }) => label).join(),
+  toSshConfig: async ({ hosts }) => hosts.map(({ label }) => label).join(),
+  toCsv: async ({ hosts }) => hosts.map(({ label }) => label).join(),
 }
 
 export const draftInput = (draft: Partial<ImportDraft>) => ({ content: JSON.stringify(draft) })

@@ -1,5 +1,7 @@
 import { SaveGrants } from '#sessions/save-grants'
 import { FileServices } from '../files/services.ts'
+import { createCloudSync } from '../import/cloud.ts'
+import { SshConfigLink } from '../import/ssh-config-link.ts'
 import { createDiscovery } from './discovery.ts'
 import { ProfileLifecycle } from './lifecycle.ts'
 import { createLinks } from './links.ts'
@@ -15,6 +17,8 @@ export class AppContainer extends ProfileLifecycle {
   readonly discovery = createDiscovery(this)
   readonly presence = createPresence(this)
   readonly files = new FileServices(this)
+  readonly sshConfig = new SshConfigLink(this)
+  readonly cloud = createCloudSync(this)
 
   /** With the picture behind the terminals, where the backup holds one. */
   restoreBackup(bytes: Uint8Array, password: string) {
@@ -23,6 +27,6 @@ export class AppContainer extends ProfileLifecycle {
       const look = await this.files.terminalBackground.restore(record)
       if (look) await settings.set(look)
     }
-    return exporter.restore(bytes, password, { device })
+    return this.sshConfig.whileRestoring(() => exporter.restore(bytes, password, { device }))
   }
 }

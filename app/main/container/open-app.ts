@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { createLogger } from '#core-model/logger'
 import type { CryptoProvider } from '#crypto/provider'
+import { coreImport } from '#import/importer'
 import { VelmarchApp } from '#services/app'
 import { openNodeSqlite } from '#store/driver'
 import type { FileSecretStore, SecretMode } from '../profile/secrets-file.ts'
@@ -29,6 +30,7 @@ export async function openApp(
       secretStoreFallback: mode === 'passphrase',
       clipboard,
       sync: options.createSync,
+      importer: coreImport,
       parseKey: ({ content }) => parseKey(core, content),
       signCert: async (request) => (await core.client()).request('keys.signCert', request),
       snapshots: { storage: new FileSnapshotStorage(paths.snapshots), appVersion },

@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises'
+import { constants, open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { validationError } from '#services/vault-rules'
 
@@ -15,8 +15,17 @@ interface Limits {
 /** A file that a person named. A device or a pipe would be read for ever. */
 export async function readChosenFile(path: string, limits: Limits = {}): Promise<Buffer> {
   const { maxBytes = Infinity, notAFile = 'Choose a file, not a device, a pipe or a folder', tooLarge = '' } = limits
-  const found = await stat(path)
+  // Or a pipe would not even open before it has a writer.
+  await using file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK)
+  const found = await file.stat()
   if (!found.isFile()) throw validationError(notAFile)
-  if (found.size > maxBytes) throw validationError(tooLarge)
-  return readFile(path)
+  if (found.size > maxBytes) throw validationError(tooLarge, { max: maxBytes })
+  const room = Buffer.alloc(found.size + 1)
+  let filled = 0
+  while (filled < room.length) {
+    const { bytesRead } = await file.read(room, filled, room.length - filled, filled)
+    if (bytesRead === 0) return room.subarray(0, filled)
+    filled += bytesRead
+  }
+  throw validationError('The file changed while it was being read')
 }

@@ -9,10 +9,15 @@ const SETTLED_MS = 200
  * another file in its place. Answers the way to end the watch.
  */
 export function watchSettled(path: string, onChange: () => void): () => void {
+  return watchAnyChange(path, (now) => now.nlink > 0 && onChange())
+}
+
+/** As `watchSettled`, and also when the file has gone. */
+export function watchAnyChange(path: string, onChange: (now: Stats) => void): () => void {
   let timer: NodeJS.Timeout | undefined
   const changed = (now: Stats) => {
     clearTimeout(timer)
-    if (now.nlink > 0) timer = setTimeout(onChange, SETTLED_MS)
+    timer = setTimeout(onChange, SETTLED_MS, now)
   }
   watchFile(path, { interval: POLL_MS, persistent: false }, changed)
   return () => {

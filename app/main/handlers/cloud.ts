@@ -1,6 +1,15 @@
+import { PROVIDERS } from '#import/cloud/cloud-sync'
+import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
-import { refuseAbsent } from './absent.ts'
 
-export function registerCloudHandlers(router: Router): void {
-  refuseAbsent(router, ['cloud.'], 'This build has no cloud providers')
+export function registerCloudHandlers(router: Router, { cloud }: AppContainer): void {
+  router.handle('cloud.providers.list', () => PROVIDERS)
+  router.handle('cloud.credentials.set', ({ groupId, region, ...keys }) =>
+    cloud().setCredentials(groupId, keys, region),
+  )
+  router.handle('cloud.credentials.status', async ({ groupId }) => ({
+    configured: await cloud().hasCredentials(groupId),
+  }))
+  router.handle('cloud.credentials.clear', ({ groupId }) => cloud().clearCredentials(groupId))
+  router.handle('cloud.group.sync', ({ groupId }) => cloud().syncGroup(groupId))
 }

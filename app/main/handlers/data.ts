@@ -1,12 +1,11 @@
 import { VelmarchError } from '#core-model/errors'
 import { SNIPPETS_FILE_MAX_BYTES } from '#core-model/snippets/snippets-file'
-import type { VelmarchApp } from '#services/app'
 import { importSnippetsJson } from '#services/import/snippets'
 import type { AppContainer } from '../container/container.ts'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 import type { Router } from '../ipc/router.ts'
-import { plaintextExportBlock, teamOfVault } from '#services/team-rules'
+import { refusePlaintextExport } from '#services/team-rules'
 
 /** What leaves the vaults as a file and comes back, and what was: snapshots and histories. */
 export function registerDataHandlers(router: Router, container: AppContainer): void {
@@ -45,7 +44,7 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
     return snapshot
   })
   router.handle('snapshots.preview', ({ id }) => snapshots().preview(id))
-  router.handle('snapshots.restore', ({ id }) => snapshots().restore(id))
+  router.handle('snapshots.restore', ({ id }) => container.sshConfig.whileRestoring(() => snapshots().restore(id)))
   router.handle('snapshots.delete', ({ id }) => snapshots().delete(id))
   router.handle('snapshots.export', async ({ id, path, password }, { senderId }) => {
     const file = saveGrants.take(senderId, path)
@@ -55,13 +54,4 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
   router.handle('history.list', ({ kind, hostId }) => container.app.history.list(kind, hostId))
   router.handle('history.clear', ({ kind, hostId }) => container.app.history.clear(kind, hostId))
   router.handle('logs.setVaultLogging', ({ vaultId, enabled }) => container.app.vaults.setLogging(vaultId, enabled))
-}
-
-/** Of these vaults, or of all. The person is told which team objects, where the service would only leave a vault out. */
-async function refusePlaintextExport(app: VelmarchApp, vaultIds: string[] | undefined): Promise<void> {
-  const vaults = await app.vaults.list()
-  const block = plaintextExportBlock(app.policy.current(), teamOfVault(vaults), vaultIds ?? vaults.map(({ id }) => id))
-  if (!block) return
-  const { teamName, key, teamId } = block
-  throw new VelmarchError('POLICY_LOCKED', `${teamName ?? 'A team'} blocks exports without encryption`, { key, teamId })
 }

@@ -1,10 +1,34 @@
+import { tailscaleDevices } from '#import/cloud/tailnet'
+import { refusePlaintextExport } from '#services/team-rules'
+import type { AppContainer } from '../container/container.ts'
+import { expandHome } from '../disk/read-chosen.ts'
+import { writeWhole } from '../disk/write-whole.ts'
+import { loginName } from '../import/login-name.ts'
+import { previewImport } from '../import/preview.ts'
+import { readText } from '../import/readers.ts'
+import { runTool } from '../import/run-tool.ts'
 import type { Router } from '../ipc/router.ts'
-import { refuseAbsent } from './absent.ts'
 
-export function registerImportHandlers(router: Router): void {
-  refuseAbsent(
-    router,
-    ['import.preview', 'import.commit', 'export.sshConfig', 'export.csv', 'knownHosts.importFile', 'tailscale.devices'],
-    'This build neither reads nor writes the formats of other programs',
-  )
+/** The formats of other programs, in and out. */
+export function registerImportHandlers(router: Router, container: AppContainer): void {
+  const { home, platform, fetch } = container.options
+
+  router.handle('import.preview', (request) => previewImport(container, request))
+  router.handle('import.commit', ({ previewId, choices }) => container.app.importer.commit(previewId, choices))
+  router.handle('knownHosts.importFile', async ({ path, vaultId }) => {
+    const { knownHosts, vaults } = container.app
+    const text = await readText(expandHome(path, home), platform)
+    return knownHosts.importFile(text, vaultId ?? (await vaults.personal()).id)
+  })
+  router.handle('tailscale.devices', async (input) => ({
+    devices: await tailscaleDevices(input, { exec: runTool, fetch, platform }),
+    loginName: loginName(),
+  }))
+
+  for (const format of ['sshConfig', 'csv'] as const)
+    router.handle(`export.${format}`, async ({ vaultId, path }, { senderId }) => {
+      await refusePlaintextExport(container.app, vaultId ? [vaultId] : undefined)
+      const file = container.saveGrants.take(senderId, path)
+      await writeWhole(file, await container.app.exporter[format]({ vaultId }))
+    })
 }

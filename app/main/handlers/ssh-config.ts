@@ -1,6 +1,6 @@
+import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
-import { refuseAbsent } from './absent.ts'
 
-export function registerSshConfigHandlers(router: Router): void {
-  refuseAbsent(router, ['sshConfig.state'], 'This build has no link with ssh_config')
+export function registerSshConfigHandlers(router: Router, container: AppContainer): void {
+  router.handle('sshConfig.state', () => container.sshConfig.state())
 }

@@ -1,9 +1,10 @@
+import { isDeepStrictEqual } from 'node:util'
 import { type EntityType, newRecord } from '#core-model/base'
 import type { SshKey } from '#core-model/keys/credentials'
 import { cutText } from '#core-model/text/cut-text'
 import type { Entity } from '#core-model/records/entities'
 import { messageOf } from '#core-model/errors'
-import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { type ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import type { ImportChoices, ImportDraft, ImportPreview, ImportReport } from '#core-model/records/import-records'
 import { tagKey } from '#core-model/records/tags'
@@ -21,6 +22,9 @@ export interface KeyFile {
   path: string
   read: KeyMaterial | { problem: string }
 }
+
+/** An ssh_config that says nothing of these means these, whatever an earlier import left in its group. */
+const SSH_DEFAULTS: ConfigOverrides = { username: null, sshPort: 22, agentForwarding: 'off', env: {} }
 
 type DraftHost = ImportDraft['hosts'][number]
 type Content<Record = Entity> = Record extends Entity ? Omit<Record, keyof ReturnType<typeof newRecord>> : never
@@ -55,6 +59,8 @@ class Commit {
   readonly #keyIds = new Map<string | undefined, string>()
   readonly #identityIds = new Map<string | undefined, string>()
   readonly #groupIds = new Map<string | null, string>()
+  /** What the hosts of a draft group must set themselves, since a saved group with other settings stands for it. */
+  readonly #uninherited = new Map<string | null, ConfigOverrides>()
   readonly #written = new Map<string, Host>()
   /** Saved hosts that stay in place of the draft's, and only get what they lack. */
   readonly #retained = new Map<string, Host>()
@@ -98,6 +104,7 @@ class Commit {
   async groups(): Promise<void> {
     const saved = await this.#entities.list('group', this.#vaultId)
     const ids = new Map(saved.map(({ parentGroupId, name, id }) => [`${parentGroupId} ${name}`, id]))
+    const savedConfigs = new Map(saved.map(({ id, config }) => [id, config]))
     const waiting = new Map(this.#draft.groups.map((group) => [group.draftId, group]))
     const place = async (draftId: string | null): Promise<void> => {
       const group = waiting.get(draftId ?? '')
@@ -108,8 +115,16 @@ class Commit {
       const { name } = group
       const parentGroupId = this.#parentOf(group)
       await this.#attempt(`Group "${name}" not imported`, async () => {
-        const content = { type: 'group', name, parentGroupId, config: cleanDraftConfig(group.config) } as const
-        this.#groupIds.set(group.draftId, await this.#findOrCreate(ids, `${parentGroupId} ${name}`, content))
+        const config = cleanDraftConfig(group.config)
+        const id = await this.#findOrCreate(ids, `${parentGroupId} ${name}`, {
+          type: 'group',
+          name,
+          parentGroupId,
+          config,
+        })
+        this.#groupIds.set(group.draftId, id)
+        const unset = this.#draft.source === 'ssh_config' ? SSH_DEFAULTS : {}
+        this.#uninherited.set(group.draftId, settingsLostIn(savedConfigs.get(id) ?? config, config, unset))
       })
     }
     for (const { draftId } of this.#draft.groups) await place(draftId)
@@ -196,7 +211,12 @@ class Commit {
       label: draft.label,
       address: draft.address.trim(),
       notes: draft.notes,
-      config: { ...cleanDraftConfig(draft.config), ...(identityId && { identityId }), ...(keyId && { keyId }) },
+      config: {
+        ...this.#uninherited.get(draft.parentDraftId),
+        ...cleanDraftConfig(draft.config),
+        ...(identityId && { identityId }),
+        ...(keyId && { keyId }),
+      },
       tagIds: [...tagIds],
       parentGroupId: this.#parentOf(draft) ?? replaced?.parentGroupId ?? null,
     })
@@ -253,6 +273,13 @@ class Commit {
   #warn(message: string): void {
     this.#report.warnings.push({ message })
   }
+}
+
+/** What of `wanted` a host would not inherit from a group with the `saved` settings. `unset` stands for what it lacks. */
+function settingsLostIn(saved: ConfigOverrides, wanted: ConfigOverrides, unset: ConfigOverrides): ConfigOverrides {
+  const lost = { ...unset, ...wanted }
+  for (const field of INHERITABLE_FIELDS) if (isDeepStrictEqual(saved[field], wanted[field])) delete lost[field]
+  return lost
 }
 
 /** An id in a foreign file must not make its host log in with one of the person's keys. */

@@ -1,7 +1,6 @@
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
 import { messageOf, VelmarchError } from '#core-model/errors'
-import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import type {
   ImportChoices,
@@ -11,8 +10,9 @@ import type {
   ImportReport,
 } from '#core-model/records/import-records'
 import { assertWritable, getVault, validationError } from '../vault-rules.ts'
-import type { EntityService, ImporterPort } from '../context.ts'
+import type { EntityService, ImporterPort, ImportInput, ReadFile } from '../context.ts'
 import { commitDraft, type KeyFile, type KeyMaterial } from './commit.ts'
+import { findConflicts } from './conflicts.ts'
 
 const MAX_PREVIEWS = 16
 
@@ -38,23 +38,23 @@ export class ImportService {
 
   async preview(
     kind: ImportKind,
-    input: Parameters<ImporterPort['parse']>[1],
-    { vaultId, readFile }: { vaultId?: string; readFile?: (path: string) => Promise<string | null> } = {},
+    input: ImportInput,
+    { vaultId, readFile }: { vaultId?: string; readFile?: ReadFile } = {},
   ): Promise<ImportPreview> {
     const { importer } = this.#options
     if (!importer) throw new VelmarchError('NOT_AVAILABLE', 'This build reads no files of other programs')
     const held = new Map(Object.entries(input.files ?? {}))
     const draft = await importer.parse(kind, input, async (path) => held.get(path) ?? readFile?.(path) ?? null)
 
-    const saved = Map.groupBy(await this.#entities.list('host', vaultId), likenessOf)
-    const conflicts = draft.hosts.flatMap((host) => {
-      const existing = saved.get(likenessOf(host))?.[0]
-      return existing ? { draftId: host.draftId, existingId: existing.id, dedupeKey: host.dedupeKey } : []
-    })
-    const preview = { previewId: newId(), draft, conflicts }
+    const preview = { previewId: newId(), draft, conflicts: await findConflicts(this.#entities, draft, vaultId) }
     this.#previews.set(preview.previewId, preview)
     for (const id of [...this.#previews.keys()].slice(0, -MAX_PREVIEWS)) this.#previews.delete(id)
     return preview
+  }
+
+  /** They hold passwords and key texts. */
+  forgetPreviews(): void {
+    this.#previews.clear()
   }
 
   async commit(previewId: string, choices: ImportChoices): Promise<ImportReport> {
@@ -81,17 +81,19 @@ export class ImportService {
     const { parseKey } = this.#options
     const chosen = new Map(Object.entries(choices.keys ?? {}))
     const files: KeyFile[] = []
+    // Thousands of hosts may name one file.
+    const byContent = new Map<string, KeyFile['read']>()
     for (const { draftId, path, content } of draft.keysToParse) {
       let read: KeyFile['read'] = { problem: 'no key parser available' }
       if (!(chosen.get(draftId) ?? !isSharedVault(vault))) read = { problem: 'not selected' }
-      else if (parseKey) read = await parseKey({ path, content }).catch((error) => ({ problem: messageOf(error) }))
+      else if (parseKey) {
+        read =
+          byContent.get(content) ??
+          (await parseKey({ path, content }).catch((error) => ({ problem: messageOf(error) })))
+        byContent.set(content, read)
+      }
       files.push({ draftId, path, read })
     }
     return files
   }
-}
-
-/** Equal for two hosts that a person would take for the same. */
-function likenessOf({ label, address, config }: Pick<Host, 'label' | 'address' | 'config'>): string {
-  return JSON.stringify([label, address.trim().toLowerCase(), config.sshPort ?? 22])
 }

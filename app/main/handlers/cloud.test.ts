@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import { containerForTest } from '../../../test/main/container.ts'
+import { groupIn } from '../../../test/profile/records.ts'
+import { startHttpServer } from '../../../test/servers/http.ts'
+
+const instance = (id: string, fields = '') => `<item><instanceId>${id}</instanceId>${fields}</item>`
+const page = (instances: string, more = '') =>
+  `<?xml version="1.0"?><DescribeInstancesResponse xmlns="http://ec2.amazonaws.com/doc/2016-11-15/"><reservationSet>
+<item><groupSet/><instancesSet>${instances}</instancesSet></item></reservationSet>${more}</DescribeInstancesResponse>`
+
+const KEYS = { accessKeyId: 'AKID', secretAccessKey: 'secret', region: 'eu-west-1' }
+
+async function start() {
+  const aws = { status: 200, pages: [page(instance('i-1'))] }
+  const { fetch } = await startHttpServer(({ url = '', headers }, response) => {
+    const isSigned = /AKID\/\d{8}\/eu-west-1\/ec2/.test(headers.authorization ?? '')
+    response.writeHead(isSigned ? aws.status : 401).end(aws.pages[Number(/NextToken=(\d)/.exec(url)?.[1] ?? 0)])
+  })
+  const { invoke, container } = await containerForTest({ fetch })
+  const { entities, vaults } = container.app
+  const vault = await vaults.personal()
+  const keyless = await entities.save(groupIn(vault, { cloudSync: { provider: 'aws-ec2', enabled: true } }))
+  const { id: groupId } = await entities.save(groupIn(vault))
+  await invoke('cloud.credentials.set', { groupId, ...KEYS })
+  const hosts = async () => (await entities.list('host')).map(({ label, address }) => `${label} ${address}`).sort()
+  const sync = () => invoke('cloud.group.sync', { groupId })
+  return { aws, invoke, container, entities, groupId, keyless, hosts, sync }
+}
+
+test('a group follows the instances of all pages, once each, and keeps what the person changed', async () => {
+  const { aws, entities, hosts, sync } = await start()
+  const named =
+    '<tagSet><item><key>x</key><value>y</value></item><item><key>Name</key><value>R&amp;D</value></item></tagSet>'
+  const addresses = '<privateIpAddress>10.0.0.1</privateIpAddress><ipAddress>192.0.2.1</ipAddress>'
+  aws.pages = [page(instance('i-1', addresses + named), '<nextToken>1</nextToken>'), page(instance('i-2'))]
+  const [{ added }] = await Promise.all([sync(), sync()])
+  expect(await hosts()).toEqual(['R&D 192.0.2.1', 'i-2 i-2'])
+
+  const first = (await entities.list('host')).find(({ id }) => id === added[0])!
+  await entities.save({ ...first, label: 'mine' })
+  aws.pages = [page(instance('i-1', '<privateIpAddress>10.0.0.1</privateIpAddress>'))]
+  expect(await sync()).toEqual({ added: [], removed: [added[1]] })
+  expect(await hosts()).toEqual(['mine 10.0.0.1'])
+})
+
+test('an answer that is refused, cut short or no list deletes no host', async () => {
+  const { aws, hosts, sync } = await start()
+  await sync()
+  const answers: (typeof aws)[] = [
+    { status: 403, pages: [page('')] },
+    { status: 200, pages: ['<html>Please log in</html>'] },
+    { status: 200, pages: [page('').slice(0, -5)] },
+    { status: 200, pages: [page('', '<nextToken>1</nextToken>'), ''] },
+  ]
+  for (const answer of answers) {
+    Object.assign(aws, answer)
+    await expect(sync()).rejects.toMatchObject({ code: 'CLOUD_API_ERROR' })
+  }
+  expect(await hosts()).toEqual(['i-1 i-1'])
+})
+
+test('a group that always fails does not keep the others from their refresh, which comes when it is due', async () => {
+  const { aws, container, hosts } = await start()
+  const tick = () => expect(container.cloud().refreshDue()).rejects.toThrow('No cloud credentials set')
+  await tick()
+  await tick()
+  aws.pages = [page('')]
+  await tick()
+  expect(await hosts()).toEqual(['i-1 i-1'])
+})
+
+test('credentials are kept only with a usable region, and until they are cleared', async () => {
+  const { invoke, groupId, keyless } = await start()
+  const isConfigured = async (id: string) => (await invoke('cloud.credentials.status', { groupId: id })).configured
+  const refused = invoke('cloud.credentials.set', { ...KEYS, groupId: keyless.id, region: 'evil.example/' })
+  await expect(refused).rejects.toThrow('Invalid AWS region')
+  expect([await isConfigured(keyless.id), await isConfigured(groupId)]).toEqual([false, true])
+  await invoke('cloud.credentials.clear', { groupId })
+  expect(await isConfigured(groupId)).toBe(false)
+})

@@ -1,0 +1,11 @@
+import { CloudSyncService } from '#import/cloud/cloud-sync'
+import type { ProfileContext } from '../context/context.ts'
+
+/** Gives the service of the open profile, and fails like `context.app` before it has opened. */
+export function createCloudSync(context: ProfileContext): () => CloudSyncService {
+  let service: CloudSyncService | undefined
+  const cloud = () => (service ??= new CloudSyncService(context.app.entities, context.options.fetch))
+  context.on('opened', () => cloud().startAutoRefresh())
+  context.onClose('services', () => service?.dispose())
+  return cloud
+}

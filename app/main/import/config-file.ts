@@ -1,0 +1,70 @@
+import { isUtf8 } from 'node:buffer'
+import { chmod, realpath, stat, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { applyChanges, type Change } from '#import/ssh-config/link/changes'
+import type { ConfigReader } from '#import/ssh-config/linked'
+import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
+import { replaceWhole } from '../disk/write-whole.ts'
+import { globFiles, ifMissing } from './glob.ts'
+import { IMPORT_TEXT_MAX_BYTES } from './readers.ts'
+
+/** The person's own ~/.ssh/config, with the files that it includes. */
+export class UserConfigFile implements ConfigReader {
+  readonly path: string
+  readonly #home: string
+
+  constructor(home: string) {
+    this.path = join(home, '.ssh', 'config')
+    this.#home = home
+  }
+
+  expand(path: string): string {
+    return expandHome(path, this.#home)
+  }
+
+  async read(path = this.path): Promise<string | null> {
+    const file = this.expand(path)
+    // ssh finds nothing in an included folder or device either.
+    if (file !== this.path && !(await stat(file).catch(ifMissing))?.isFile()) return null
+    return (await readBytes(file))?.toString() ?? null
+  }
+
+  glob(pattern: string): Promise<string[]> {
+    return globFiles(this.expand(pattern))
+  }
+
+  /**
+   * Applies the changes to the main file as it is now. Answers why some, or all, are not in it; fails only when it
+   * cannot be read.
+   */
+  async edit(changes: Change[]): Promise<Error | undefined> {
+    const bytes = (await readBytes(this.path)) ?? Buffer.alloc(0)
+    const original = bytes.toString()
+    const { text, refusal } = await applyChanges(original, changes)
+    if (text === original) return refusal
+    if (!isUtf8(bytes)) return new Error(`${this.path} is not UTF-8 text, and writing it would damage it`)
+    return this.#write(text).then(
+      () => refusal,
+      (failure: Error) => failure,
+    )
+  }
+
+  /** A symbolic link stays one, and its target keeps its mode. */
+  async #write(text: string): Promise<void> {
+    const file = (await realpath(this.path).catch(ifMissing)) ?? this.path
+    const mode = ((await stat(file).catch(ifMissing))?.mode ?? 0o600) & 0o777
+    await replaceWhole(file, async (temporary) => {
+      await writeFile(temporary, text)
+      await chmod(temporary, mode)
+    })
+  }
+}
+
+function readBytes(path: string): Promise<Buffer | undefined> {
+  const limits = {
+    maxBytes: IMPORT_TEXT_MAX_BYTES,
+    tooLarge: `${path} is too large`,
+    notAFile: `${path} is not a file`,
+  }
+  return readChosenFile(path, limits).catch(ifMissing)
+}

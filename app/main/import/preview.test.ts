@@ -1,0 +1,111 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, truncateSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { ImportKind } from '#core-model/records/import-records'
+import { SAMPLES } from '../../../test/import/samples.ts'
+import { writeFiles } from '../../../test/import/ssh.ts'
+import { containerForTest } from '../../../test/main/container.ts'
+import { startSshServer } from '../../../test/servers/sshd.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { readPuttySessions } from './putty-registry.ts'
+import { readText } from './readers.ts'
+
+async function start() {
+  const main = await containerForTest()
+  const { app } = main.container
+  const choices = { perConflict: {}, targetVaultId: (await app.vaults.personal()).id }
+  const commit = ({ previewId }: { previewId: string }) => main.invoke('import.commit', { previewId, choices })
+  return { ...main, app, commit }
+}
+
+test('an imported host connects with its key, through its jump host', async () => {
+  const [gate, target, main] = await Promise.all([startSshServer(), startSshServer(), start()])
+  for (const server of [gate, target]) onTestFinished(server.stop)
+  const block = (alias: string, { host, port, username }: typeof gate) =>
+    `Host ${alias}\n HostName ${host}\n Port ${port}\n User ${username}\n IdentityFile ~/.ssh/${alias}\n`
+  const config = `${block('gate', gate)}${block('web', target)} ProxyJump gate`
+  const hostKeys = [gate, target].map(({ host, port }) =>
+    execFileSync('ssh-keyscan', ['-p', `${port}`, host], { stdio: 'pipe' }),
+  )
+  writeFiles(join(main.dir, '.ssh'), {
+    config,
+    gate: gate.privateKey,
+    web: target.privateKey,
+    known: hostKeys.join(''),
+  })
+
+  const known = await main.invoke('knownHosts.importFile', { path: '~/.ssh/known' })
+  const preview = await main.invoke('import.preview', { kind: 'ssh_config', path: '~/.ssh/config' })
+  expect(JSON.stringify(preview)).not.toContain('PRIVATE KEY')
+  expect([known.warnings, (await main.commit(preview)).created]).toEqual([[], { key: 2, group: 1, host: 2 }])
+  const web = (await main.app.entities.list('host')).find(({ label }) => label === 'web')!
+  await (await main.container.sessions()).withHostConnection(web.id, async () => {})
+  await expect.poll(() => [gate.accepted(), target.accepted()]).toEqual([1, 1])
+})
+
+test('every format is committed whole, with the passwords that the window never saw', async () => {
+  const main = await start()
+  for (const kind of ImportKind.options) {
+    writeFiles(main.dir, { [kind]: Buffer.from(`\ufeff${SAMPLES[kind]}`, kind === 'putty_reg' ? 'utf16le' : 'utf8') })
+    const preview = await main.invoke('import.preview', { kind, path: `~/${kind}` })
+    const { stats, warnings } = preview.draft
+    expect(JSON.stringify(preview)).not.toContain('secret')
+    const report = await main.commit(preview)
+    const { host = 0, port_forward_rule: rule = 0, known_host: known = 0 } = report.created
+    expect(host + known, kind).toBeGreaterThan(0)
+    expect([host, rule, report.warnings]).toEqual([stats.hosts, stats.rules, warnings])
+  }
+  const passwords = (await main.app.entities.list('host')).flatMap(
+    ({ config }) => config.password ?? config.proxy?.password ?? [],
+  )
+  expect(passwords.sort()).toEqual(['=secret', 'secret', 'secret\\'])
+})
+
+test('a file elsewhere is read once it is allowed, and a share never', async () => {
+  const { invoke } = await start()
+  const elsewhere = temporaryFolder()
+  writeFiles(elsewhere, { 'more.conf': 'Host far' })
+  const request = { kind: 'ssh_config', content: `Include ${elsewhere}/*.conf /${elsewhere}/more.conf` } as const
+
+  const { draft, outsideFiles } = await invoke('import.preview', request)
+  expect([draft.stats.hosts, outsideFiles]).toEqual([0, [join(elsewhere, 'more.conf')]])
+  expect(draft.warnings.at(-1)?.message).toContain('is a network or device path, which an import never opens')
+  const allowed = await invoke('import.preview', { ...request, allowFiles: outsideFiles })
+  expect([allowed.draft.stats.hosts, allowed.outsideFiles]).toEqual([1, undefined])
+})
+
+test('a folder of sessions is read; pipes, devices and huge files are refused', async () => {
+  const { invoke, dir } = await start()
+  writeFiles(dir, { 'Sessions/Prod/web.ini': '\ufeffS:"Hostname"=w', huge: '' })
+  truncateSync(join(dir, 'huge'), 16 * 2 ** 20 + 1)
+  execFileSync('mkfifo', [join(dir, 'pipe')])
+  const { draft } = await invoke('import.preview', { kind: 'securecrt', path: '~/Sessions' })
+  expect(draft.stats).toEqual({ groups: 1, hosts: 1, rules: 0, skipped: 0 })
+
+  for (const path of ['~/pipe', '~/Sessions', '/dev/zero'])
+    await expect(invoke('import.preview', { kind: 'csv', path })).rejects.toThrow('not a device, a pipe or a folder')
+  await expect(invoke('import.preview', { kind: 'csv', path: '~/huge' })).rejects.toThrow('at most 16 MiB')
+  await expect(readText('C:\\keys\\com1 .txt', 'win32')).rejects.toThrow(/^Choose a file, not a device$/)
+})
+
+test('a preview does not outlive the lock', async () => {
+  const { invoke, app, commit } = await start()
+  const preview = await invoke('import.preview', { kind: 'csv', content: SAMPLES.csv })
+  await app.lock.setPin('123456')
+  app.lock.lockNow()
+  await app.lock.unlock('123456')
+  await expect(commit(preview)).rejects.toMatchObject({ code: 'PREVIEW_NOT_FOUND' })
+})
+
+test('the registry is exported to a file that does not stay', async () => {
+  let file = ''
+  const text = await readPuttySessions('win32', { windir: 'D:\\Win' }, async (tool, args) => {
+    file = args[2]!
+    writeFileSync(file, `\ufeff${tool}`, 'utf16le')
+    return ''
+  })
+  expect([text, existsSync(file)]).toEqual(['D:\\Win\\System32\\reg.exe', false])
+  await expect(readPuttySessions('win32', {}, () => Promise.reject({ code: 1 }))).rejects.toThrow('No saved PuTTY')
+  await expect(readPuttySessions('linux')).rejects.toThrow('import a .reg file')
+})

@@ -1,0 +1,40 @@
+import { stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import type { InvokeInput } from '#contract/ipc/invoke'
+import type { ImportPreview } from '#core-model/records/import-records'
+import type { ImportInput } from '#services/context'
+import type { ProfileContext } from '../context/context.ts'
+import { expandHome } from '../disk/read-chosen.ts'
+import { readPuttySessions } from './putty-registry.ts'
+import { guardedImportReader, type ImportGuard, readIniFolder, readText } from './readers.ts'
+
+type Request = InvokeInput<'import.preview'>
+
+/** With passwords and key texts, which the channel's schema keeps from the window. */
+export async function previewImport({ app, options }: ProfileContext, request: Request): Promise<ImportPreview> {
+  const { home, platform } = options
+  const { kind, mapping, allowFiles: allow } = request
+  const path = request.registry ? undefined : request.path
+  const importPath = path && resolve(expandHome(path, home))
+  const guard = guardedImportReader({ home, platform, importPath, allow })
+  const input = { ...(await readSource(request, importPath, platform)), path, mapping, glob: guard.glob }
+  return withUnread(await app.importer.preview(kind, input, { readFile: guard.readFile }), guard)
+}
+
+async function readSource(request: Request, path: string | undefined, platform: string): Promise<ImportInput> {
+  const { kind, content, files, registry } = request
+  if (registry) return { content: await readPuttySessions(platform), files }
+  if (content !== undefined || !path) return { content: content ?? '', files }
+  if (kind === 'securecrt' && (await stat(path)).isDirectory())
+    return { content: '', files: { ...(await readIniFolder(path)), ...files } }
+  return { content: await readText(path, platform), files }
+}
+
+function withUnread(preview: ImportPreview, { refused, outside }: ImportGuard): ImportPreview {
+  const unread = [...refused].map((file) => ({
+    file,
+    message: `Not read: ${file} is a network or device path, which an import never opens`,
+  }))
+  const draft = { ...preview.draft, warnings: [...preview.draft.warnings, ...unread] }
+  return { ...preview, draft, ...(outside.size > 0 && { outsideFiles: [...outside] }) }
+}

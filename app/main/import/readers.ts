@@ -1,0 +1,104 @@
+// Importers open no file themselves. These read for them, and only what an import may see.
+import { readdir } from 'node:fs/promises'
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { checkImportSize, MAX_IMPORT_BYTES } from '#import/draft'
+import type { ReadFile } from '#services/context'
+import { validationError } from '#services/vault-rules'
+import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
+import { globFiles } from './glob.ts'
+
+export const IMPORT_TEXT_MAX_BYTES = 16 * 2 ** 20
+export const MAX_IMPORT_FOLDER_FILES = 10_000
+
+const TEXT_LIMITS = {
+  maxBytes: IMPORT_TEXT_MAX_BYTES,
+  tooLarge: 'That file is too large: an import reads at most 16 MiB',
+}
+
+export interface GuardOptions {
+  home: string
+  platform: string
+  /** Absolute. */
+  importPath?: string
+  /** As the import writes them. */
+  allow?: string[]
+}
+
+export interface ImportGuard {
+  readFile: ReadFile
+  glob: (pattern: string) => Promise<string[]>
+  /** Asked for and not read, until the person allows it. */
+  outside: Set<string>
+  /** Never read: opening a share already tells its server the person's login. */
+  refused: Set<string>
+}
+
+export async function readText(path: string, platform: string): Promise<string> {
+  if (isDeviceName(path, platform)) throw validationError('Choose a file, not a device')
+  return decodeText(await readChosenFile(path, TEXT_LIMITS))
+}
+
+/** Windows writes its registry exports in UTF-16. */
+export function decodeText(bytes: Uint8Array): string {
+  return new TextDecoder(bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'utf-8').decode(bytes)
+}
+
+/** For the files that an import names: those in the home folder or beside the import file, and the allowed ones. */
+export function guardedImportReader({ home, platform, importPath, allow = [] }: GuardOptions): ImportGuard {
+  const base = importPath === undefined ? home : dirname(importPath)
+  const allowed = new Set(allow)
+  const [outside, refused] = [new Set<string>(), new Set<string>()]
+  const locate = (path: string) => {
+    if (!/^\s*[/\\]{2}/.test(path) && !isDeviceName(path, platform)) return resolve(base, expandHome(path, home))
+    refused.add(path)
+    return undefined
+  }
+  // A failure to read or to list becomes the importer's own warning.
+  return {
+    outside,
+    refused,
+    async readFile(path) {
+      const file = locate(path)
+      if (!file) return null
+      if (isInside(home, file) || isInside(base, file) || allowed.has(path))
+        return readText(file, platform).catch(() => null)
+      outside.add(path)
+      return null
+    },
+    async glob(pattern) {
+      const absolute = locate(pattern)
+      return absolute ? globFiles(absolute).catch(() => []) : []
+    },
+  }
+}
+
+/** The texts of the .ini files below a folder, by their paths within it. Links are not followed. */
+export async function readIniFolder(root: string): Promise<Record<string, string>> {
+  const files: Record<string, string> = {}
+  let [count, length] = [0, 0]
+  async function walk(folder: string[]): Promise<void> {
+    for (const entry of await readdir(join(root, ...folder), { withFileTypes: true })) {
+      const path = [...folder, entry.name]
+      if (entry.isDirectory()) await walk(path)
+      if (!entry.isFile() || !/\.ini$/i.test(entry.name)) continue
+      if (++count > MAX_IMPORT_FOLDER_FILES)
+        throw validationError('Too many session files in the import folder', { max: MAX_IMPORT_FOLDER_FILES })
+      const text = decodeText(await readChosenFile(join(root, ...path), TEXT_LIMITS))
+      files[path.join('/')] = text
+      length += text.length
+      if (length > MAX_IMPORT_BYTES) checkImportSize({ content: '', files })
+    }
+  }
+  await walk([])
+  return files
+}
+
+function isDeviceName(path: string, platform: string): boolean {
+  const [stem = ''] = (path.split(/[/\\]/).at(-1) ?? '').split('.')
+  return platform === 'win32' && /^(?:CON|PRN|AUX|NUL|(?:COM|LPT)[\d¹²³]|CONIN\$|CONOUT\$) *$/i.test(stem)
+}
+
+function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path)
+  return !way.startsWith('..') && !isAbsolute(way)
+}

@@ -1,0 +1,156 @@
+// The import, the link and the export, judged by what OpenSSH's own client makes of the same files.
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { parseUserHostPort } from '#import/addresses'
+import { askSsh, writeFiles } from '../../../test/import/ssh.ts'
+import { containerForTest, type TestContainer } from '../../../test/main/container.ts'
+import { groupIn, hostIn } from '../../../test/profile/records.ts'
+import { loginName } from './login-name.ts'
+
+/** "DIR" stands for the folder of the files: ssh would look for a relative Include in the real home folder. */
+const CONFIGS: [name: string, aliases: string, files: Record<string, string>][] = [
+  [
+    'spellings, quotes, comments and CRLF',
+    'a b c d',
+    {
+      config: `Host=a # prod\r\n\tHOSTNAME = a.example # was b\r\n  Port=2222\r\n  User "build bot"\r\n#Host off\r
+Host "b" 'c'\r\n  User DOM\\ann#1\r\n  HostName %h.corp\r\nHost d\r\n  User o\\'"neil x"y\r\n`,
+    },
+  ],
+  [
+    'patterns, negation and the first value',
+    'web-1 web-10 db.prod bastion',
+    {
+      config: `Host web-?\n User www\nHost web-1 web-10 db.prod bastion\n Port 2201\nHost *.prod !db.*\n User no
+Host web-1\n Port 9\n User late\n HostName fe80::1%%eth0\nHost !bastion\n User never\nHost * !bastion\n ProxyJump bastion\nHost *\n User all\n Port 7`,
+    },
+  ],
+  [
+    'Include with globs, after which the block goes on',
+    'a b own deep',
+    {
+      config:
+        'Include DIR/conf.d/[!x]* DIR/none\nUser alice\nHost own\n Include DIR/for-own\n Port 2200\nHost *\n Port 2022',
+      'conf.d/2': 'Host b a\n HostName second\n User bob',
+      'conf.d/1': 'Host a\n HostName first\nMatch all\nHost *\nInclude DIR/deep',
+      'conf.d/x': 'Host excluded',
+      'conf.d/.1.swp': 'Host hidden',
+      deep: 'Host deep\n Port 1',
+      'for-own': 'HostName own.example\nHost *\n Port 2300',
+    },
+  ],
+  [
+    'jump hosts',
+    'gate one two uri direct command',
+    {
+      config: `Host gate\n HostName 10.0.0.1\n User ops\n ProxyJump none\nHost one\n ProxyJump gate # the only way
+Host two\n ProxyJump root@gate:2200,[::1]:23\nHost uri\n ProxyJump ssh://me@far.example:24\nHost direct\n ProxyJump NONE
+Host command\n ProxyCommand nc %h %p\nHost one two direct command\n ProxyJump ignored.example`,
+    },
+  ],
+]
+
+function loginBySsh(file: string, alias: string) {
+  const loginOf = (hop: string) => {
+    const { user, host, port } = parseUserHostPort(hop)
+    const said = askSsh(file, host)
+    return `${user ?? said['user']?.[0]}@${said['hostname']?.[0]}:${port ?? said['port']?.[0]}`
+  }
+  return [...(askSsh(file, alias)['proxyjump']?.[0]?.split(',') ?? []), alias].map(loginOf)
+}
+
+async function loginByUs({ container }: TestContainer, hostId: string) {
+  const { entities, hosts } = container.app
+  const { hops, resolved } = await hosts.buildConnectContext(hostId)
+  const host = (await entities.list('host')).find(({ id }) => id === hostId)!
+  return [...hops, { host, resolved }].map(
+    (hop) => `${hop.resolved.effectiveUsername.value ?? loginName()}@${hop.host.address}:${hop.resolved.sshPort.value}`,
+  )
+}
+
+async function importFile(
+  { invoke, container }: TestContainer,
+  path: string,
+  kind: 'ssh_config' | 'csv' = 'ssh_config',
+) {
+  const { previewId } = await invoke('import.preview', { kind, path })
+  const choices = { perConflict: {}, targetVaultId: (await container.app.vaults.personal()).id }
+  return invoke('import.commit', { previewId, choices })
+}
+
+test.each(CONFIGS)('%s', async (_, names, files) => {
+  const main = await containerForTest()
+  const folder = join(main.dir, '.ssh')
+  const file = join(folder, 'config')
+  for (const [name, text] of Object.entries(files)) writeFiles(folder, { [name]: text.replaceAll('DIR', folder) })
+  const aliases = names.split(' ')
+
+  await importFile(main, file)
+  const imported = await main.container.app.entities.list('host')
+  await main.container.app.settings.set({ 'ssh.configLink': true })
+  const { hosts: linked } = await main.invoke('sshConfig.state')
+
+  expect(new Set(linked.flatMap(({ alias, derived }) => (derived ? [] : alias)))).toEqual(new Set(aliases))
+  expect(imported).toHaveLength(linked.length)
+  for (const alias of aliases) {
+    const login = loginBySsh(file, alias)
+    const ids = [imported.find(({ label }) => label === alias)!.id, linked.find((host) => host.alias === alias)!.hostId]
+    expect(await Promise.all(ids.map((id) => loginByUs(main, id))), alias).toEqual([login, login])
+  }
+})
+
+test('the hosts of a second file inherit nothing from the first, and come only once', async () => {
+  const main = await containerForTest()
+  const files = { a: 'User alice\nPort 2201\nHost a', b: 'Port 2202\nHost b', c: 'User carol\nHost c' }
+  writeFiles(main.dir, files)
+  for (const name of 'abcabc') await importFile(main, join(main.dir, name))
+  const hosts = await main.container.app.entities.list('host')
+  expect(hosts).toHaveLength(3)
+  for (const { id, label } of hosts) expect(await loginByUs(main, id)).toEqual(loginBySsh(join(main.dir, label), label))
+})
+
+async function exportTo(main: TestContainer, format: 'sshConfig' | 'csv') {
+  main.desktop.picks.push(join(main.dir, format))
+  const path = (await main.invoke('dialog.saveFile', {})).path!
+  await main.invoke(`export.${format}`, { path })
+  return path
+}
+
+test('an export is read by ssh as the hosts are, and imported again without doubles', async () => {
+  const main = await containerForTest()
+  const { entities, vaults } = main.container.app
+  const vault = await vaults.personal()
+  const group = groupIn(vault, { config: { sshPort: 2222, username: 'ops' } })
+  const gate = hostIn(vault, { label: '=Gate, "EU"', address: 'gate.example', parentGroupId: group.id })
+  const inner = hostIn(vault, { label: 'inner', address: 'fe80::1%eth0', config: { username: 'in' } })
+  const config = { username: 'build "bot"', hostChain: [gate.id, inner.id], env: { A: 'b c', D: "e'#" } }
+  const web = hostIn(vault, { label: 'web', address: '10.0.0.5', config })
+  for (const record of [group, gate, inner, web]) await entities.save(record)
+
+  const file = await exportTo(main, 'sshConfig')
+  expect(loginBySsh(file, 'web')).toEqual(await loginByUs(main, web.id))
+  expect(askSsh(file, 'web')['setenv']).toEqual(['A=b c', "D=e'#"])
+  for (const report of [await importFile(main, file), await importFile(main, await exportTo(main, 'csv'), 'csv')])
+    expect([report.created.host, report.skipped, report.warnings]).toEqual([undefined, 3, []])
+})
+
+test('no value of a record becomes a directive, a pattern or a command of an export', async () => {
+  const main = await containerForTest()
+  const vault = await main.container.app.vaults.personal()
+  const attack = 'x\nProxyCommand id'
+  const hop = hostIn(vault, { label: '$(id)', address: 'hop.example', config: { username: '`id`' } })
+  const hosts = [
+    hop,
+    hostIn(vault, { label: '*', address: 'evil.example' }),
+    hostIn(vault, { label: 'web', config: { username: attack, env: { A: attack }, hostChain: [hop.id] } }),
+    hostIn(vault, { label: 'web', config: { sshPort: 9 } }),
+    hostIn(vault, { label: `web ${attack}` }),
+  ]
+  for (const host of hosts) await main.container.app.entities.save(host)
+
+  const file = await exportTo(main, 'sshConfig')
+  expect(askSsh(file, 'web')).toMatchObject({ user: [loginName()], port: ['22'], proxyjump: ['hop.example'] })
+  expect(askSsh(file, 'web-2')['port']).toEqual(['9'])
+  expect(askSsh(file, 'other')['hostname']).toEqual(['other'])
+  for (const name of ['web', 'x']) expect(askSsh(file, name)).not.toHaveProperty('proxycommand')
+})

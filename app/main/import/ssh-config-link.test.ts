@@ -1,0 +1,182 @@
+import { execFileSync } from 'node:child_process'
+import { chmodSync, lstatSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import type { Host } from '#core-model/hosts/hosts'
+import { eventually } from '../../../test/core/sessions.ts'
+import { writeFiles } from '../../../test/import/ssh.ts'
+import { installation } from '../../../test/main/installation.ts'
+import { hostIn, ruleFor } from '../../../test/profile/records.ts'
+import { startSshServer } from '../../../test/servers/sshd.ts'
+
+/** With what no record can hold, which must survive every edit. */
+const CONFIG = `# mine
+Include more
+
+Host web # prod
+\tUser ann
+\tRemoteForward 0 localhost:22
+\tLocalForward 8080 db:5432
+
+Host far
+  ProxyJump web,${Array.from('abcdefghi', (hop) => `${hop}.example`).join()}
+
+Host *
+  Compression yes
+`
+
+async function link(files: Record<string, string | Uint8Array> = { config: CONFIG, more: 'Host included\n Port 1' }) {
+  const computer = installation()
+  const main = await computer.start()
+  const { app } = main.container
+  const folder = join(main.dir, '.ssh')
+  const path = join(folder, 'config')
+  const write = (texts: typeof files) => writeFiles(folder, texts)
+  write(files)
+  await app.settings.set({ 'ssh.configLink': true })
+  const state = () => main.invoke('sshConfig.state')
+  const { groupId } = await state()
+  const vault = await app.vaults.personal()
+  const host = async (name: string) => (await app.entities.list('host')).find(({ label }) => label === name)
+  const edit = async (name: string, { config, ...fields }: Partial<Host>) => {
+    const saved = (await host(name))!
+    return app.entities.save({ ...saved, ...fields, config: { ...saved.config, ...config } })
+  }
+  const add = (fields: Partial<Host>) => app.entities.save(hostIn(vault, { parentGroupId: groupId, ...fields }))
+  return { computer, main, app, path, groupId, write, state, host, edit, add, text: () => readFileSync(path, 'utf8') }
+}
+
+test('an edit on either side shows on the other by itself, and only the lines that were meant change', async () => {
+  const { main, app, write, host, edit, add, text } = await link()
+  const web = await edit('web', { notes: 'mine', config: { sshPort: 2222 } })
+  let expected = CONFIG.replace('db:5432\n', '$&\tPort 2222\n')
+  await expect.poll(text, { timeout: 20_000 }).toBe(expected)
+
+  expected = expected.replace('User ann', 'User bob')
+  write({ config: expected })
+  await eventually(async () => (await host('web'))?.config.username === 'bob')
+  write({ more: 'Host other' })
+  await main.until('sshConfig.changed', ({ hosts }) => hosts.some(({ alias }) => alias === 'other'))
+  expect(await host('included')).toBeUndefined()
+
+  await edit('web', { label: 'www' })
+  await app.entities.delete((await app.entities.list('port_forward_rule')).map(({ id }) => id))
+  await app.entities.save(ruleFor(web, { kind: 'dynamic', bindAddress: '127.0.0.1', bindPort: 1080 }))
+  const made = await add({ label: 'new', address: '10.0.0.9', config: { sshPort: 22, hostChain: [web.id] } })
+  expected = expected
+    .replaceAll(' web', ' www')
+    .replace('\tLocalForward 8080 db:5432\n\tPort 2222\n', '\tPort 2222\n\tHostName web\n\tDynamicForward 1080\n')
+  const block = 'Host new\n    HostName 10.0.0.9\n    ProxyJump www\n\n'
+  await expect.poll(text, { timeout: 20_000 }).toBe(expected.replace('Host *', `${block}$&`))
+  await app.entities.delete([made.id])
+  await expect.poll(text, { timeout: 20_000 }).toBe(expected)
+  expect(await host('www')).toMatchObject({ id: web.id, notes: 'mine', localOnly: true })
+  expect((await host('far'))?.config.hostChain).toHaveLength(8)
+})
+
+test('edits of one host on both sides at once meet', async () => {
+  const { write, state, host, edit } = await link()
+  await edit('web', { config: { sshPort: 2222 } })
+  write({ config: CONFIG.replace('User ann', 'User bob') })
+  await state()
+  expect((await host('web'))?.config).toEqual({ username: 'bob', sshPort: 2222 })
+})
+
+test('what the file cannot take is undone, with the reason', async () => {
+  const { state, host, edit, add, text, groupId } = await link()
+  await edit('included', { config: { sshPort: 2 } })
+  await edit('far', { parentGroupId: null })
+  expect((await state()).error).toBeNull()
+  expect([(await host('included'))?.config.sshPort, (await host('far'))?.parentGroupId]).toEqual([1, groupId])
+
+  await add({ label: '*' })
+  expect((await state()).error).toContain('cannot be written')
+  await edit('web', { label: 'included' })
+  expect((await state()).error).toBe('A Host block already names included')
+  expect([text(), await host('*'), (await host('web'))?.label]).toEqual([CONFIG, undefined, 'web'])
+})
+
+test('a file that cannot be read, or not as it is, is neither empty nor written', async () => {
+  const { path, write, state, host, edit, add, text } = await link()
+  await edit('web', { notes: 'mine' })
+  renameSync(path, `${path}.aside`)
+  symlinkSync(path, path)
+  await add({ label: 'new', address: 'new' })
+  expect((await state()).error).toContain('ELOOP')
+  renameSync(`${path}.aside`, path)
+  expect((await state()).error).toBeNull()
+  expect(text()).toBe(CONFIG.replace('Host *', 'Host new\n\n$&'))
+
+  const latin1 = Buffer.from(`# café\n${CONFIG}`, 'latin1')
+  write({ config: latin1 })
+  await edit('web', { config: { sshPort: 2 } })
+  expect((await state()).error).toContain('is not UTF-8 text')
+  expect(readFileSync(path)).toEqual(latin1)
+
+  // A host that the file spoils for a while keeps its record, and is not taken for a new one.
+  const spoiled = CONFIG.replace('User ann', 'HostName "no address"')
+  write({ config: spoiled })
+  expect((await state()).hosts.map(({ alias }) => alias)).not.toContain('web')
+  expect([(await state()).error, text(), (await host('web'))?.notes]).toEqual([null, spoiled, 'mine'])
+})
+
+test('a symbolic link stays one, with the mode of its target; a missing file is made private', async () => {
+  const { main, path, state, add, host } = await link({})
+  await add({ label: 'first' })
+  await state()
+  expect([join(path, '..'), path].map((file) => statSync(file).mode & 0o777)).toEqual([0o700, 0o600])
+
+  const target = join(main.dir, 'dotfiles', 'config')
+  mkdirSync(join(target, '..'))
+  renameSync(path, target)
+  chmodSync(target, 0o664)
+  symlinkSync(target, path)
+  await add({ label: 'second' })
+  await state()
+  expect(readFileSync(target, 'utf8')).toContain('Host second')
+  expect([lstatSync(path).isSymbolicLink(), statSync(target).mode & 0o777]).toEqual([true, 0o664])
+  rmSync(target)
+  await eventually(async () => !(await host('first')))
+})
+
+test('neither a restore nor the end of the link touches the file', async () => {
+  const { main, app, write, state, host, text, groupId } = await link({ config: 'Host old\n' })
+  const { id } = await main.invoke('snapshots.create')
+  write({ config: CONFIG })
+  await state()
+  await main.invoke('snapshots.restore', { id })
+  await state()
+  expect([text(), (await host('web'))?.label]).toEqual([CONFIG, 'web'])
+
+  await app.entities.delete([groupId!])
+  await main.until('sshConfig.changed', ({ enabled }) => !enabled)
+  expect([text(), await app.entities.list('host'), app.settings.get()['ssh.configLink']]).toEqual([CONFIG, [], false])
+})
+
+test('an edit just before quitting is written, and the next start finds the same records', async () => {
+  const { computer, app, edit, text, groupId } = await link()
+  const [group] = await app.entities.list('group')
+  await app.entities.save({ ...group!, name: 'Renamed' })
+  const { id } = await edit('web', { config: { username: 'bob' } })
+  const { invoke } = await computer.start()
+  expect(text()).toBe(CONFIG.replace('User ann', 'User bob'))
+  const state = await invoke('sshConfig.state')
+  expect([state.groupId, state.hosts.find(({ alias }) => alias === 'web')?.hostId]).toEqual([groupId, id])
+})
+
+test('a linked host connects through its ProxyCommand with a default key, and asks for no passphrase', async () => {
+  const server = await startSshServer()
+  onTestFinished(() => server.stop())
+  const pipe = `const s = net.connect(${server.port}, '${server.host}'); process.stdin.pipe(s).pipe(process.stdout)`
+  const config = `Host web\n User ${server.username}\n ProxyCommand ${process.execPath} -e "${pipe}"`
+  const { main, path, host } = await link({ config, id_ed25519: server.privateKey })
+  execFileSync('ssh-keygen', ['-q', '-t', 'ecdsa', '-N', 'locked', '-f', join(path, '..', 'id_ecdsa')])
+  const { id } = (await host('web'))!
+  expect((await main.container.sshConfig.linkedConnect(id))?.keys).toMatchObject([{ keyRef: 'file:~/.ssh/id_ed25519' }])
+
+  const connected = (await main.container.sessions()).withHostConnection(id, async () => {})
+  const { promptId } = await main.until('prompt.request', ({ kind }) => kind === 'hostkey-new')
+  await main.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
+  await connected
+  await expect.poll(server.accepted).toBe(1)
+})

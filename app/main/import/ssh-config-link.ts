@@ -1,0 +1,210 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
+import type { EntityType } from '#core-model/base'
+import { messageOf } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { TaskQueue } from '#core-model/task-queue'
+import { type Change, findChanges } from '#import/ssh-config/link/changes'
+import { isWritableEntry, type LinkedFolder, type LinkEntry } from '#import/ssh-config/link/entries'
+import { reconcile, removeFolder } from '#import/ssh-config/link/folder'
+import { type LinkedConfig, readLinkedConfig } from '#import/ssh-config/linked'
+import type { EntityService } from '#services/context'
+import type { LinkedConnect } from '#sessions/connect/ports'
+import type { ProfileContext } from '../context/context.ts'
+import { watchAnyChange } from '../disk/watch.ts'
+import { UserConfigFile } from './config-file.ts'
+import { linkedConnectOf } from './linked-connect.ts'
+
+const WRITE_DEBOUNCE_MS = 250
+const READ_DEBOUNCE_MS = 150
+const LINKED_TYPES = new Set<EntityType>(['host', 'group', 'port_forward_rule'])
+
+const logger = createLogger('ssh-config-link')
+
+/** Both sides as the last successful job left them. */
+interface Linked {
+  config: LinkedConfig
+  folder: LinkedFolder
+  /** Why an edit was undone instead of written. It is shown until either side changes again. */
+  refusal?: Error
+}
+
+/** While its setting is on, keeps a local-only folder of hosts and the person's ~/.ssh/config in step, both ways. */
+export class SshConfigLink {
+  readonly #context: ProfileContext
+  readonly #file: UserConfigFile
+  readonly #jobs = new TaskQueue()
+  /** The unsubscribe functions, by path. */
+  readonly #watchers = new Map<string, () => void>()
+  #isEnabled = false
+  #linked: Linked | undefined
+  #failure: string | undefined
+  #writeTimer: NodeJS.Timeout | undefined
+  #readTimer: NodeJS.Timeout | undefined
+
+  constructor(context: ProfileContext) {
+    this.#context = context
+    this.#file = new UserConfigFile(context.options.home)
+    // No job acts under the lock, so the unlock catches up.
+    for (const event of ['opened', 'unlocked'] as const) context.on(event, () => this.#run(() => this.#refresh()))
+    context.on('settingsChanged', (settings, previous) => {
+      if (settings['ssh.configLink'] !== previous['ssh.configLink']) void this.#run(() => this.#refresh())
+    })
+    context.on('entitiesChanged', ({ types }) => {
+      if (!this.#isEnabled || context.isClosed || !types.some((type) => LINKED_TYPES.has(type))) return
+      clearTimeout(this.#writeTimer)
+      this.#writeTimer = setTimeout(() => void this.#run(() => this.#flushWrites()), WRITE_DEBOUNCE_MS)
+    })
+    context.on('sessionsMade', ({ deps }) => {
+      deps.linkedConnect = (hostId) => this.linkedConnect(hostId)
+    })
+    context.onClose('services', () => this.#dispose())
+  }
+
+  /** With pending edits written and a changed file read: an editor asks this before it saves. */
+  async state(): Promise<SshConfigLinkState> {
+    await this.#run(async () => {
+      if (!this.#isEnabled) return
+      const known = this.#linked?.config.files.get(this.#file.path) ?? null
+      await (this.#failure || known !== (await this.#file.read()) ? this.#reread() : this.#flushWrites())
+    })
+    return this.#snapshotState()
+  }
+
+  /** Null for a host that is not linked. */
+  async linkedConnect(hostId: string): Promise<LinkedConnect | null> {
+    // A connection at the start must not overtake the first reading.
+    if (!this.#linked) await this.#jobs.settled()
+    const entry = this.#linked?.folder.entries.get(hostId)
+    return entry ? linkedConnectOf(entry.host, this.#context.options.home) : null
+  }
+
+  /** What a restore does to the folder is no edit: written back, it would undo all that the file has gained since. */
+  whileRestoring<Result>(restore: () => Promise<Result>): Promise<Result> {
+    return this.#jobs.run(async () => {
+      await this.#attempt(() => this.#flushWrites())
+      return restore().finally(() => {
+        this.#linked = undefined
+        return this.#attempt(() => this.#reread())
+      })
+    })
+  }
+
+  /** All that reads the file, writes it or changes the folder is a job, one at a time. */
+  #run(job: () => Promise<void>): Promise<void> {
+    return this.#jobs.run(() => this.#attempt(job))
+  }
+
+  async #attempt(job: () => Promise<void>): Promise<void> {
+    if (this.#context.isLocked()) return
+    await job().catch((error: unknown) => {
+      this.#failure = messageOf(error)
+      logger.warn('the ~/.ssh/config link failed', { error: this.#failure })
+      this.#emit()
+    })
+  }
+
+  async #refresh(): Promise<void> {
+    const { settings, entities } = this.#context.app
+    const wasEnabled = this.#isEnabled
+    this.#isEnabled = settings.get()['ssh.configLink']
+    if (this.#isEnabled) return this.#reread()
+    if (!wasEnabled) return
+    this.#watch([])
+    const folder = this.#linked?.folder
+    this.#linked = this.#failure = undefined
+    await removeFolder(entities, folder)
+    this.#emit()
+  }
+
+  #flushWrites(): Promise<void> {
+    return this.#synchronize((changes) => changes.length > 0)
+  }
+
+  #reread(): Promise<void> {
+    return this.#synchronize(() => true)
+  }
+
+  /**
+   * Writes the folder's edits into the file, then the file into the folder. It is one transaction, so that no edit can
+   * come in between and be overwritten, and a failure leaves the folder as `#linked` knows it.
+   */
+  async #synchronize(isNeeded: (changes: Change[]) => boolean): Promise<void> {
+    if (!this.#isEnabled) return
+    const { entities, settings } = this.#context.app
+    const before = this.#linked
+    if (!before) this.#watch([this.#file.path])
+    const outcome = await entities.transaction(async (inner) => {
+      if (before && !(await inner.get(before.folder.groupId))) return 'folder deleted'
+      const changes = before ? await findChanges(inner, before.folder) : []
+      return isNeeded(changes) ? this.#exchange(inner, changes) : 'unchanged'
+    })
+    if (outcome === 'folder deleted') await settings.set({ 'ssh.configLink': false })
+    if (typeof outcome === 'string') return
+
+    const { hosts, files } = outcome.config
+    if (!before) logger.info('~/.ssh/config linked', { hosts: hosts.length, files: files.size })
+    this.#linked = outcome
+    this.#failure = undefined
+    this.#watch([this.#file.path, ...files.keys()])
+    this.#emit()
+  }
+
+  async #exchange(entities: EntityService, changes: Change[]): Promise<Linked> {
+    const before = this.#linked
+    const refusal = changes.length > 0 ? await this.#file.edit(changes) : undefined
+    if (refusal) logger.warn('the ~/.ssh/config link failed', { error: refusal.message })
+    const config = await readLinkedConfig(this.#file.path, this.#file)
+    const folder = await reconcile(entities, config.hosts, before?.folder)
+    const isAsBefore = changes.length === 0 && isDeepStrictEqual(config.files, before?.config.files)
+    return { config, folder, refusal: isAsBefore ? before?.refusal : refusal }
+  }
+
+  #watch(paths: string[]): void {
+    const wanted = new Set(this.#context.isClosed ? [] : paths.map((path) => this.#file.expand(path)))
+    for (const [path, stop] of this.#watchers) if (!wanted.has(path) && this.#watchers.delete(path)) stop()
+    for (const path of wanted.difference(this.#watchers)) {
+      this.#watchers.set(path, watchAnyChange(path, this.#fileChanged))
+      // It may have changed between the reading and the watch.
+      this.#fileChanged()
+    }
+  }
+
+  readonly #fileChanged = (): void => {
+    clearTimeout(this.#readTimer)
+    this.#readTimer = setTimeout(() => void this.#run(() => this.#reread()), READ_DEBOUNCE_MS)
+  }
+
+  #emit(): void {
+    this.#context.options.events.emit('sshConfig.changed', this.#snapshotState())
+  }
+
+  #snapshotState(): SshConfigLinkState {
+    const { path } = this.#file
+    const { config, folder, refusal } = this.#linked ?? {}
+    return {
+      enabled: this.#isEnabled,
+      path,
+      groupId: folder?.groupId ?? null,
+      error: this.#failure ?? refusal?.message ?? null,
+      missingIncludes: config?.missingIncludes ?? [],
+      hosts: Array.from(folder?.entries.values() ?? [], (entry) => viewOf(entry, path)),
+    }
+  }
+
+  /** At the next start the file wins, so what was edited just now is written first. */
+  async #dispose(): Promise<void> {
+    clearTimeout(this.#writeTimer)
+    clearTimeout(this.#readTimer)
+    this.#watch([])
+    await this.#run(() => this.#flushWrites())
+  }
+}
+
+function viewOf(entry: LinkEntry, mainPath: string): SshConfigLinkState['hosts'][number] {
+  const { hostId, host, snapshot } = entry
+  const { file = mainPath, line = 0, version = '', identityFiles = [], notes = [], proxyCommand } = host ?? {}
+  const facts = { file, line, version, identityFiles, identitiesOnly: host?.identitiesOnly ?? false, notes }
+  const readOnly = !isWritableEntry(entry)
+  return { hostId, alias: snapshot.label, derived: !host, readOnly, ...facts, ...(proxyCommand && { proxyCommand }) }
+}

@@ -1,0 +1,16 @@
+// The importer words this warning and the hosts screen reads it, so both ends stand here.
+import type { ImportWarning } from './import-records.ts'
+
+const UNREAD_KEY = /^IdentityFile '(.*)' for host '.*' could not be read$/s
+
+export function unreadKeyWarning(path: string, alias: string): ImportWarning {
+  return { directive: 'IdentityFile', message: `IdentityFile '${path}' for host '${alias}' could not be read` }
+}
+
+/** The names of the key files that an import of ssh_config could not read, each once. */
+export function missingKeyFiles(warnings: readonly ImportWarning[]): string[] {
+  const paths = warnings.flatMap(({ directive, message }) =>
+    directive === 'IdentityFile' ? (UNREAD_KEY.exec(message)?.[1] ?? []) : [],
+  )
+  return [...new Set(paths.map((path) => path.split(/[/\\]/).at(-1) ?? path))]
+}

@@ -1,0 +1,189 @@
+import type { InvokeAnswer } from '#contract/ipc/invoke'
+import { newRecord } from '#core-model/base'
+import { messageOf, VelmarchError } from '#core-model/errors'
+import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'
+import { createLogger } from '#core-model/logger'
+import { TaskQueue } from '#core-model/task-queue'
+import { cutText } from '#core-model/text/cut-text'
+import { cloudCredentialSecretNames } from '#services/cloud-secrets'
+import type { EntityService } from '#services/context'
+import { validationError } from '#services/vault-rules'
+import type { AwsCredentials } from './aws-signature.ts'
+import { assertAwsRegion, describeInstances, type Ec2Instance } from './ec2.ts'
+
+export const PROVIDERS: InvokeAnswer<'cloud.providers.list'> = [
+  { id: 'aws-ec2', name: 'AWS EC2', available: true },
+  { id: 'aws-lightsail', name: 'AWS Lightsail', available: false },
+  { id: 'digitalocean', name: 'DigitalOcean', available: false },
+  { id: 'azure', name: 'Azure', available: false },
+]
+
+const DEFAULT_REGION = 'us-east-1'
+const DEFAULT_REFRESH_MINUTES = 15
+const TICK_MS = 60_000
+
+const logger = createLogger('cloud')
+
+type PassResult = InvokeAnswer<'cloud.group.sync'>
+type Listed = ReadonlyMap<string, Ec2Instance & { region: string }>
+
+/** Keeps the hosts of cloud groups in step with the instances of their accounts. It only ever reads from the cloud. */
+export class CloudSyncService {
+  readonly #entities: EntityService
+  readonly #fetch: typeof fetch
+  /** By group. */
+  readonly #passes = new Map<string, TaskQueue>()
+  readonly #ending = new AbortController()
+  #timer: NodeJS.Timeout | undefined
+  #lastFailedId: string | undefined
+
+  constructor(entities: EntityService, http: typeof fetch) {
+    this.#entities = entities
+    this.#fetch = http
+  }
+
+  /** Makes the group a cloud group of that region. The credentials stay on this device. */
+  setCredentials(groupId: string, credentials: AwsCredentials, region: string): Promise<void> {
+    return this.#entities.transaction(async (inner) => {
+      const group = await groupById(inner, groupId)
+      const link = group.cloudSync ?? { provider: 'aws-ec2', enabled: true }
+      assertAwsRegion(region)
+      await inner.save({ ...group, cloudSync: { ...link, regions: [region] } })
+      const { accessKeyId, secretAccessKey, sessionToken } = credentials
+      await storeSecrets(inner, groupId, [accessKeyId, secretAccessKey, sessionToken])
+    })
+  }
+
+  async hasCredentials(groupId: string): Promise<boolean> {
+    await groupById(this.#entities, groupId)
+    return (await this.#getCredentials(groupId)) !== undefined
+  }
+
+  async clearCredentials(groupId: string): Promise<void> {
+    await groupById(this.#entities, groupId)
+    await storeSecrets(this.#entities, groupId, [])
+  }
+
+  /** No host changes unless every region has been listed whole. */
+  syncGroup(groupId: string): Promise<PassResult> {
+    const passes = this.#passes.get(groupId) ?? new TaskQueue()
+    this.#passes.set(groupId, passes)
+    return passes.run(async () => {
+      const listed = await this.#listInstances(await cloudGroup(this.#entities, groupId))
+      // The group and its hosts are read anew: the person, or another device, may have changed them meanwhile.
+      return this.#entities.transaction(async (inner) => mirror(inner, await cloudGroup(inner, groupId), listed))
+    })
+  }
+
+  /** Ends at the first failure. The next call begins after that group, so that it cannot starve the others. */
+  async refreshDue(): Promise<void> {
+    const now = this.#entities.context.clock()
+    const groups = await this.#entities.list('group')
+    const start = groups.findIndex(({ id }) => id === this.#lastFailedId) + 1
+    for (const { id, cloudSync } of [...groups.slice(start), ...groups.slice(0, start)]) {
+      if (!cloudSync || !isDue(cloudSync, now)) continue
+      await this.syncGroup(id).catch((error: unknown) => {
+        this.#lastFailedId = id
+        throw error
+      })
+    }
+  }
+
+  startAutoRefresh(intervalMs = TICK_MS): void {
+    const tick = async () => {
+      // A pass that the person starts shows its failure.
+      await this.refreshDue().catch((error: unknown) => logger.debug('refresh failed', { error: messageOf(error) }))
+      this.#timer?.refresh()
+    }
+    this.#timer ??= setTimeout(() => void tick(), intervalMs).unref()
+  }
+
+  async dispose(): Promise<void> {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    this.#ending.abort()
+    await Promise.all(this.#passes.values().map((passes) => passes.settled()))
+  }
+
+  async #listInstances({ id, cloudSync }: CloudGroup): Promise<Listed> {
+    const credentials = await this.#getCredentials(id)
+    if (!credentials) throw validationError(`No cloud credentials set for group ${id}`)
+    const options = { nameFilter: cloudSync.filter, signal: this.#ending.signal }
+    const listed = []
+    for (const region of cloudSync.regions?.length ? cloudSync.regions : [DEFAULT_REGION])
+      for (const instance of await describeInstances(this.#fetch, credentials, region, options))
+        listed.push({ ...instance, region })
+    return new Map(listed.map((instance) => [instance.instanceId, instance]))
+  }
+
+  async #getCredentials(groupId: string): Promise<AwsCredentials | undefined> {
+    const { secrets } = this.#entities.context.store
+    const names = cloudCredentialSecretNames(groupId)
+    const [accessKeyId, secretAccessKey, sessionToken] = await Promise.all(names.map((name) => secrets.get(name)))
+    return accessKeyId && secretAccessKey
+      ? { accessKeyId, secretAccessKey, ...(sessionToken && { sessionToken }) }
+      : undefined
+  }
+}
+
+type CloudGroup = Group & { cloudSync: CloudSyncConfig }
+
+async function mirror(entities: EntityService, group: CloudGroup, listed: Listed): Promise<PassResult> {
+  const now = entities.context.clock()
+  const hosts = (await entities.list('host', group.vaultId)).filter(
+    ({ parentGroupId, cloudRef }) => parentGroupId === group.id && cloudRef,
+  )
+  const byInstance = Map.groupBy(hosts, ({ cloudRef }) => cloudRef?.instanceId)
+  const added = []
+  for (const { instanceId, name, publicIp, privateIp, region } of listed.values()) {
+    const address = publicIp ?? privateIp ?? instanceId
+    const known = byInstance.get(instanceId)
+    for (const host of known ?? []) if (host.address !== address) await entities.save({ ...host, address })
+    if (known) continue
+    const host: Host = {
+      ...newRecord(group.vaultId, now),
+      type: 'host',
+      label: cutText(name ?? instanceId, 256),
+      address,
+      parentGroupId: group.id,
+      tagIds: [],
+      notes: '',
+      config: {},
+      cloudRef: { provider: 'aws', instanceId, region },
+    }
+    await entities.save(host)
+    added.push(host.id)
+  }
+  const removed = hosts.filter(({ cloudRef }) => !listed.has(cloudRef?.instanceId ?? '')).map(({ id }) => id)
+  await entities.delete(removed)
+  await entities.save({ ...group, cloudSync: { ...group.cloudSync, lastRefreshAt: now } })
+  return { added, removed }
+}
+
+function isDue({ enabled, lastRefreshAt, refreshMinutes = DEFAULT_REFRESH_MINUTES }: CloudSyncConfig, now: number) {
+  return enabled && (lastRefreshAt === undefined || now - lastRefreshAt >= refreshMinutes * 60_000)
+}
+
+async function cloudGroup(entities: EntityService, id: string): Promise<CloudGroup> {
+  const group = await entities.require(id)
+  if (group.type !== 'group') throw validationError(`${id} is not a group`)
+  const { cloudSync } = group
+  if (!cloudSync) throw validationError(`Group ${id} has no cloudSync config`)
+  if (cloudSync.provider !== 'aws-ec2')
+    throw new VelmarchError('NOT_AVAILABLE', `Cloud provider '${cloudSync.provider}' is not implemented yet`)
+  return { ...group, cloudSync }
+}
+
+async function groupById(entities: EntityService, id: string): Promise<Group> {
+  const group = await entities.get(id)
+  if (group?.type !== 'group') throw new VelmarchError('NOT_FOUND', `Group ${id} not found`, { id })
+  return group
+}
+
+/** In the order of their names. One without a value is deleted. */
+async function storeSecrets({ context }: EntityService, groupId: string, values: (string | undefined)[]) {
+  for (const [at, name] of cloudCredentialSecretNames(groupId).entries()) {
+    const value = values[at]
+    await (value ? context.store.secrets.set(name, value) : context.store.secrets.delete(name))
+  }
+}

@@ -1,0 +1,165 @@
+import { ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
+import type { ImportDraft, ImportKind, ImportWarning } from '#core-model/records/import-records'
+import type { ImportInput, ReadFile } from '#services/context'
+import { validationError } from '#services/vault-rules'
+import { forwardLabel, type ForwardSpec, type Target } from './addresses.ts'
+import { partsOf } from './text.ts'
+
+export const MAX_IMPORT_BYTES = 10 * 2 ** 20
+export const MAX_IMPORT_HOSTS = 20_000
+
+/** A file of the wrong kind earns a warning for each of a million lines, and all of them would go to the window. */
+const MAX_WARNINGS = 2 * MAX_IMPORT_HOSTS
+/** One Host line can give each of its forwards to thousands of aliases. */
+const MAX_RULES = 5 * MAX_IMPORT_HOSTS
+
+export type DraftHost = ImportDraft['hosts'][number]
+export type Place = Omit<ImportWarning, 'message'>
+type NewHost = Pick<DraftHost, 'label' | 'address' | 'config'> & Partial<Omit<DraftHost, 'dedupeKey'>>
+
+export function checkImportSize({ content, files = {} }: ImportInput): void {
+  const bytes = Object.values(files).reduce((sum, text) => sum + Buffer.byteLength(text), Buffer.byteLength(content))
+  if (bytes > MAX_IMPORT_BYTES) throw validationError(`Import payload exceeds ${MAX_IMPORT_BYTES} bytes (got ${bytes})`)
+}
+
+export function buildDedupeKey(label: string, address: string, port: number): string {
+  return `${label.trim()}|${address.trim()}|${port}`.toLowerCase()
+}
+
+/** Empty values are left out, so that the host inherits them. */
+export function loginConfig({ user, password, port }: Omit<Target, 'host'> & { password?: string }): ConfigOverrides {
+  return { ...(port && { sshPort: port }), ...(user && { username: user }), ...(password && { password }) }
+}
+
+/** What an importer has found so far. It gives out the draft ids and keeps the draft within its limits. */
+export class DraftBuilder {
+  readonly #draft: ImportDraft
+  readonly #readFile: ReadFile
+  readonly #groupIds = new Map<string, string>()
+  readonly #keyTexts = new Map<string, string | null>()
+  readonly #sharedKeyIds = new Map<string, string | undefined>()
+  readonly #truncated = new Set<string>()
+  #lastId = 0
+
+  constructor(source: ImportKind, input: ImportInput, readFile: ReadFile = async () => null) {
+    checkImportSize(input)
+    this.#draft = emptyDraft(source)
+    this.#readFile = readFile
+  }
+
+  nextId(): string {
+    return `d${++this.#lastId}`
+  }
+
+  warn(message: string, place: Place = {}): ImportWarning {
+    const warning = { ...place, message }
+    if (this.#draft.warnings.length < MAX_WARNINGS) this.#draft.warnings.push(warning)
+    else this.#truncate(`Only the first ${MAX_WARNINGS} warnings are listed`)
+    return warning
+  }
+
+  /** Warns of an entry that is left out. */
+  skip(message: string, place?: Place): void {
+    this.warn(message, place)
+    this.#draft.stats.skipped++
+  }
+
+  addGroup(name: string, parentDraftId: string | null, config: ConfigOverrides = {}): string {
+    const draftId = this.nextId()
+    this.#draft.groups.push({ draftId, parentDraftId, name, config: this.#usable(config, name) })
+    return draftId
+  }
+
+  /** The innermost group of a path; each group on the way is made once. */
+  groupAt(path: string, separator: string, parentId: string | null = null): string | null {
+    return partsOf(path, separator).reduce((parent, name) => {
+      const key = `${parent} ${name}`
+      const id = this.#groupIds.get(key) ?? this.addGroup(name, parent)
+      this.#groupIds.set(key, id)
+      return id
+    }, parentId)
+  }
+
+  /** The host as it stands in the draft; nothing once the draft is full. */
+  addHost({ draftId = this.nextId(), keyDraftId, ...fields }: NewHost): DraftHost | undefined {
+    if (this.#draft.hosts.length >= MAX_IMPORT_HOSTS) {
+      this.#draft.stats.skipped++
+      this.#truncate(`Import truncated at ${MAX_IMPORT_HOSTS} hosts`)
+      return undefined
+    }
+    const { label, address, parentDraftId = null, notes = '', tagNames = [], chainDraftIds = [] } = fields
+    const config = this.#usable(fields.config, label)
+    const dedupeKey = buildDedupeKey(label, address, config.sshPort ?? config.telnetPort ?? 22)
+    const host: DraftHost = {
+      draftId,
+      parentDraftId,
+      label,
+      address,
+      notes,
+      config,
+      tagNames,
+      chainDraftIds,
+      dedupeKey,
+    }
+    if (keyDraftId) host.keyDraftId = keyDraftId
+    this.#draft.hosts.push(host)
+    return host
+  }
+
+  /** The draft id of a new key; nothing when its file cannot be read. */
+  async addKey(path: string): Promise<string | undefined> {
+    if (!this.#keyTexts.has(path)) this.#keyTexts.set(path, await this.#readFile(path))
+    const content = this.#keyTexts.get(path)
+    if (typeof content !== 'string') return undefined
+    const draftId = this.nextId()
+    this.#draft.keysToParse.push({ draftId, path, content })
+    return draftId
+  }
+
+  /** As `addKey`, with one key for all hosts that name the same path. */
+  async shareKey(path: string): Promise<string | undefined> {
+    if (!this.#sharedKeyIds.has(path)) this.#sharedKeyIds.set(path, await this.addKey(path))
+    return this.#sharedKeyIds.get(path)
+  }
+
+  addRule({ draftId }: DraftHost, forward: ForwardSpec, label = forwardLabel(forward)): void {
+    if (this.#draft.rules.length < MAX_RULES) this.#draft.rules.push({ hostDraftId: draftId, label, ...forward })
+    else this.#truncate(`Import truncated at ${MAX_RULES} forwarding rules`)
+  }
+
+  addKnownHost(entry: ImportDraft['knownHosts'][number]): void {
+    this.#draft.knownHosts.push(entry)
+  }
+
+  finish(): ImportDraft {
+    const { hosts, groups, rules, stats } = this.#draft
+    return { ...this.#draft, stats: { ...stats, hosts: hosts.length, groups: groups.length, rules: rules.length } }
+  }
+
+  #truncate(message: string): void {
+    if (!this.#truncated.has(message)) this.#draft.warnings.push({ message })
+    this.#truncated.add(message)
+  }
+
+  /** One value that a record cannot hold would make the whole draft invalid. */
+  #usable(config: ConfigOverrides, owner: string): ConfigOverrides {
+    const { error } = ConfigOverrides.safeParse(config)
+    if (!error) return config
+    const usable = { ...config }
+    for (const field of INHERITABLE_FIELDS.filter((name) => error.issues.some(({ path }) => path[0] === name))) {
+      delete usable[field]
+      this.warn(`Invalid ${field} for '${owner}' (ignored)`)
+    }
+    return usable
+  }
+}
+
+export function emptyDraft(source: ImportKind): ImportDraft {
+  const lists = { groups: [], hosts: [], identities: [], keysToParse: [], rules: [], knownHosts: [], warnings: [] }
+  return { source, ...lists, stats: { hosts: 0, groups: 0, rules: 0, skipped: 0 } }
+}
+
+/** Where a warning about the import file belongs. Pasted text has no file. */
+export function fileOf({ path }: Pick<ImportInput, 'path'>): Place {
+  return path === undefined ? {} : { file: path }
+}

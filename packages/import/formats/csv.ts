@@ -1,0 +1,147 @@
+import type { Group, Host } from '#core-model/hosts/hosts'
+import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
+import type { ImportDraft } from '#core-model/records/import-records'
+import { csvCell, csvCellValue } from '#core-model/text/csv'
+import type { ExportSource, ImportInput } from '#services/context'
+import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
+import { DraftBuilder, fileOf, loginConfig, type Place } from '../draft.ts'
+import { partsOf, portOf } from '../text.ts'
+
+export const CSV_TEMPLATE_COLUMNS = [
+  'label',
+  'address',
+  'protocol',
+  'port',
+  'username',
+  'password',
+  'group',
+  'tags',
+  'vault',
+] as const
+type Column = (typeof CSV_TEMPLATE_COLUMNS)[number]
+
+const VALID_PROTOCOLS = ['ssh', 'telnet', 'mosh', 'serial', 'local']
+const MAX_GROUP_LEVELS = 100
+
+interface Row {
+  cells: string[]
+  /** Where it begins. */
+  line: number
+  /** The text ends inside one of its quoted cells. */
+  isCutOff: boolean
+}
+
+export async function parseCsv(input: ImportInput): Promise<ImportDraft> {
+  const draft = new DraftBuilder('csv', input)
+  let columns: Map<string, number> | undefined
+  for await (const { cells, line, isCutOff } of rowsOf(input.content)) {
+    const place = { ...fileOf(input), line }
+    if (isCutOff) draft.skip('The file ends inside a quoted cell; this row is not imported', place)
+    else if (!columns) {
+      columns = columnsOf(cells, input.mapping)
+      if (columns.has('label') && columns.has('address')) continue
+      draft.warn("CSV header has no mapping for the required 'label'/'address' columns", fileOf(input))
+      break
+    } else if (cells.length > 1 || cells[0])
+      addRow(draft, (column) => cells[columns?.get(column) ?? -1]?.trim() ?? '', place)
+  }
+  return draft.finish()
+}
+
+/** With saved passwords in the clear, as other programs need them. */
+export async function toCsv(source: ExportSource): Promise<string> {
+  const groups = new Map(source.groups.map((group) => [group.id, group]))
+  const tagNames = new Map(source.tags.map(({ id, name }) => [id, name]))
+  const rows = await mapInSlices(source.hosts, (host) => {
+    const resolved = source.resolve(host.id)
+    const protocol = protocolOf(resolved)
+    const cells: Record<Column, string | null> = {
+      label: host.label,
+      address: host.address,
+      protocol,
+      port: String(protocol === 'telnet' ? (resolved.telnetPort.value ?? 23) : (resolved.sshPort.value ?? 22)),
+      username: resolved.effectiveUsername.value,
+      password: resolved.effectivePassword.value,
+      group: groupPath(host, groups),
+      tags: host.tagIds.flatMap((id) => tagNames.get(id) ?? []).join(';'),
+      vault: null,
+    }
+    return CSV_TEMPLATE_COLUMNS.map((column) => csvCell(cells[column])).join()
+  })
+  return [CSV_TEMPLATE_COLUMNS.join(), ...rows, ''].join('\r\n')
+}
+
+function addRow(draft: DraftBuilder, cell: (column: Column) => string, place: Place): void {
+  const [label, address] = [cell('label'), cell('address')]
+  if (!label || !address)
+    return draft.skip(`Row missing required label/address (label="${label}", address="${address}")`, place)
+  const port = portOf(cell('port'))
+  if (cell('port') && !port) draft.warn(`Invalid port '${cell('port')}' for host '${label}'; defaulting to 22`, place)
+  const protocol = cell('protocol').toLowerCase()
+  if (protocol && !VALID_PROTOCOLS.includes(protocol))
+    draft.warn(`Unknown protocol '${cell('protocol')}' for host '${label}' (ignored)`, place)
+
+  const config = {
+    ...(port && (protocol === 'telnet' ? { telnetPort: port } : { sshPort: port })),
+    ...(protocol === 'mosh' && { moshEnabled: true }),
+    ...loginConfig({ user: cell('username'), password: cell('password') }),
+  }
+  const parentDraftId = draft.groupAt(cell('group'), '/')
+  draft.addHost({ parentDraftId, label, address, config, tagNames: partsOf(cell('tags'), ';') })
+}
+
+async function* rowsOf(text: string): AsyncGenerator<Row> {
+  let row: Row = { cells: [], line: 1, isCutOff: false }
+  let cell = ''
+  let line = 1
+  let isQuoted = false
+  let closedAt = -1
+  for (const { 0: token, index } of text.matchAll(/[^",\r\n]+|./gs)) {
+    if (token === '\n') line++
+    if (token === '"') {
+      // A quote right after the one that closed is one of the text.
+      if (!isQuoted && closedAt === index) cell += token
+      if (isQuoted) closedAt = index + 1
+      isQuoted = !isQuoted
+    } else if (isQuoted || !',\r\n'.includes(token)) cell += token
+    else if (token !== '\r') {
+      row.cells.push(csvCellValue(cell))
+      cell = ''
+      if (token === ',') continue
+      yield row
+      await yieldIfOverdue()
+      row = { cells: [], line, isCutOff: false }
+    }
+  }
+  if (cell || isQuoted || row.cells.length > 0)
+    yield { ...row, cells: [...row.cells, csvCellValue(cell)], isCutOff: isQuoted }
+}
+
+/** Where each column stands. A mapped header wins over one that has the name itself; else the last one does. */
+function columnsOf(header: string[], mapping: Record<string, string> = {}): Map<string, number> {
+  const plain = (text: string) => text.trim().toLowerCase()
+  const mapped = new Map(Object.entries(mapping).map(([from, to]) => [plain(from), plain(to)]))
+  const byOwnName = new Map<string, number>()
+  const byMapping = new Map<string, number>()
+  header.map(plain).forEach((name, index) => {
+    const column = mapped.get(name)
+    if (column === undefined) byOwnName.set(name, index)
+    else byMapping.set(column, index)
+  })
+  return new Map([...byOwnName, ...byMapping])
+}
+
+function protocolOf({ moshEnabled, telnetPort, sshPort }: ResolvedHostConfig): string {
+  if (moshEnabled.value) return 'mosh'
+  return telnetPort.source.kind !== 'default' && sshPort.source.kind === 'default' ? 'telnet' : 'ssh'
+}
+
+function groupPath({ parentGroupId }: Host, groups: ReadonlyMap<string | null, Group>): string {
+  const names = []
+  let group = groups.get(parentGroupId)
+  while (group && names.length < MAX_GROUP_LEVELS) {
+    names.unshift(group.name)
+    group = groups.get(group.parentGroupId)
+  }
+  return names.join('/')
+}

@@ -1,0 +1,86 @@
+import { messageOf } from '#core-model/errors'
+import type { ImportDraft } from '#core-model/records/import-records'
+import type { ImportInput, ReadFile } from '#services/context'
+import { yieldIfOverdue } from '#store/time-slice'
+import { DraftBuilder, fileOf, loginConfig } from '../draft.ts'
+import { partsOf, portOf } from '../text.ts'
+
+const TOP_LISTS = ['hosts', 'sessions', 'connections', 'items']
+const FOLDER_LISTS = [...TOP_LISTS, 'children', 'folders']
+const ADDRESS = ['host', 'hostname', 'address', 'ip', 'server']
+const NAME = ['name', 'label', 'title', 'alias']
+const USERNAME = ['user', 'username', 'login']
+const PASSWORD = ['password', 'pass']
+const KEY_FILE = ['identityfile', 'keyfile', 'privatekeypath', 'key']
+
+/** The members of an object that are not null, by their names in lower case. */
+type Entry = ReadonlyMap<string, unknown>
+
+/** A list of hosts, an object that holds one, or a tree of named folders. */
+export async function parseJsonImport(input: ImportInput, readFile: ReadFile): Promise<ImportDraft> {
+  const draft = new DraftBuilder('json', input, readFile)
+  let top: unknown
+  try {
+    top = JSON.parse(input.content)
+  } catch (error) {
+    // The parser quotes the text around the fault, which may be a password.
+    draft.warn(`Invalid JSON: ${messageOf(error).replace(/, (?:\.{3})?".*/s, '')}`, fileOf(input))
+  }
+  if (typeof top === 'object' && top !== null) {
+    const list = Array.isArray(top) ? top : listsOf(entryOf(top), TOP_LISTS)[0]
+    await walk(draft, list ?? top, null)
+  }
+  return draft.finish()
+}
+
+async function walk(draft: DraftBuilder, value: unknown, groupId: string | null): Promise<void> {
+  // Also what keeps the stack flat, however deep the file is nested.
+  await yieldIfOverdue()
+  if (value === null) return
+  if (typeof value !== 'object') return draft.skip('Skipped a non-object JSON entry')
+  if (Array.isArray(value)) {
+    for (const element of value) await walk(draft, element, groupId)
+    return
+  }
+  const entry = entryOf(value)
+  if (ADDRESS.some((key) => entry.has(key))) return addHost(draft, entry, groupId)
+
+  const folderId = draft.groupAt(textOf(entry, NAME) ?? '', '/', groupId)
+  const lists = listsOf(entry, FOLDER_LISTS)
+  if (lists.length === 0) draft.skip('Skipped a JSON entry with no host/address field and no recognized session list')
+  await walk(draft, lists, folderId)
+}
+
+async function addHost(draft: DraftBuilder, entry: Entry, parentDraftId: string | null): Promise<void> {
+  const address = textOf(entry, ADDRESS)
+  if (!address) return
+  const label = textOf(entry, NAME) ?? address
+  const login = { user: textOf(entry, USERNAME), password: textOf(entry, PASSWORD), port: portOf(entry.get('port')) }
+  const keyPath = textOf(entry, KEY_FILE)
+  const keyDraftId = keyPath && (await draft.addKey(keyPath))
+  // Some lists hold the key itself under "key".
+  const shownPath = keyPath?.replace(/\n.*/s, '…')
+  if (keyPath && !keyDraftId) draft.warn(`Key file '${shownPath}' for '${label}' could not be read`)
+  const tagNames = tagsOf(entry.get('tags'))
+  draft.addHost({ parentDraftId, label, address, config: loginConfig(login), tagNames, keyDraftId })
+}
+
+function entryOf(value: object): Entry {
+  const present = Object.entries(value).filter(([, member]) => member !== null)
+  return new Map(present.reverse().map(([key, member]) => [key.toLowerCase(), member]))
+}
+
+function listsOf(entry: Entry, keys: string[]): unknown[][] {
+  return keys.map((key) => entry.get(key)).filter((value) => Array.isArray(value))
+}
+
+/** Only the first of the keys that is present counts, whatever it holds. */
+function textOf(entry: Entry, keys: string[]): string | undefined {
+  const value = entry.get(keys.find((key) => entry.has(key)) ?? '')
+  return (typeof value === 'string' && value.trim()) || undefined
+}
+
+function tagsOf(value: unknown): string[] {
+  if (typeof value === 'string') return partsOf(value, /[;,]/)
+  return Array.isArray(value) ? value.flatMap((tag) => (typeof tag === 'string' && tag.trim()) || []) : []
+}

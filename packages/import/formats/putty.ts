@@ -1,0 +1,149 @@
+import type { ProxySpec } from '#core-model/hosts/host-config'
+import type { ImportDraft } from '#core-model/records/import-records'
+import type { ImportInput, ReadFile } from '#services/context'
+import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
+import { forwardOf, type Target } from '../addresses.ts'
+import { DraftBuilder, type DraftHost, fileOf, loginConfig, type Place } from '../draft.ts'
+import { linesOf, partsOf, splitOnce } from '../text.ts'
+import { FORWARD_LETTERS, HostsByTarget } from './targets.ts'
+
+/** Below the current user's key of the registry. */
+export const PUTTY_SESSIONS_KEY = 'Software\\SimonTatham\\PuTTY\\Sessions'
+const SESSION_SECTION = `[HKEY_CURRENT_USER\\${PUTTY_SESSIONS_KEY}\\`.toLowerCase()
+
+const PROXY_TYPES = new Map<number, ProxySpec['type']>([
+  [2, 'socks5'],
+  [3, 'http'],
+])
+const PROXY_NONE = 0
+const PROXY_SSH = 6
+
+interface Session {
+  name: string
+  /** Without the empty ones. */
+  texts: Map<string, string>
+  numbers: Map<string, number>
+}
+
+/** The text of a registry export. */
+export async function parsePuttyReg(input: ImportInput, readFile: ReadFile): Promise<ImportDraft> {
+  const draft = new DraftBuilder('putty_reg', input, readFile)
+  const byName = new Map<string, DraftHost>()
+  const jumps = new Map<DraftHost, Target>()
+  for (const session of await readSessions(input.content)) {
+    await yieldIfOverdue()
+    if (session.name.toLowerCase() === 'default settings') continue
+    const host = await addSession(draft, session, fileOf(input))
+    if (!host) continue
+    byName.set(session.name, host)
+    const jump = jumpOf(session)
+    if (jump) jumps.set(host, jump)
+    addForwards(draft, host, session, fileOf(input))
+  }
+
+  const hops = new HostsByTarget(draft)
+  await mapInSlices(jumps, ([host, jump]) => {
+    const hop = byName.get(jump.host) ?? hops.findOrAdd(jump)
+    if (hop && hop !== host) host.chainDraftIds = [hop.draftId]
+  })
+  return draft.finish()
+}
+
+async function addSession(draft: DraftBuilder, session: Session, file: Place): Promise<DraftHost | void> {
+  const { name, texts, numbers } = session
+  const protocol = texts.get('Protocol') ?? 'ssh'
+  if (protocol === 'serial') return draft.skip(`PuTTY session '${name}' is a serial line, not a host; skipped`, file)
+  if (protocol !== 'ssh' && protocol !== 'telnet')
+    draft.warn(`PuTTY session '${name}' uses ${protocol}, not SSH; imported using SSH defaults`, file)
+  const method = numbers.get('ProxyMethod') ?? PROXY_NONE
+  if (![PROXY_NONE, PROXY_SSH, ...PROXY_TYPES.keys()].includes(method))
+    draft.warn(`PuTTY proxy method ${method} for session '${name}' is not supported (ignored)`, {
+      ...file,
+      directive: 'ProxyMethod',
+    })
+
+  const [userName, hostName = ''] = [texts.get('UserName'), texts.get('HostName')]
+  const [user, address] = (!userName && splitOnce(hostName, '@')) || [userName, hostName]
+  const port = numbers.get('PortNumber')
+  const proxy = proxyOf(session)
+  const config = {
+    ...loginConfig({ user }),
+    ...(port && (protocol === 'telnet' ? { telnetPort: port } : { sshPort: port })),
+    ...(proxy && { proxy }),
+  }
+
+  const draftId = draft.nextId()
+  const keyPath = texts.get('PublicKeyFile')
+  const keyDraftId = keyPath && (await draft.addKey(keyPath))
+  if (keyPath && !keyDraftId)
+    draft.warn(`PuTTY key file '${keyPath}' for session '${name}' could not be read`, {
+      ...file,
+      directive: 'PublicKeyFile',
+    })
+  return draft.addHost({ draftId, label: name, address: address || name, config, keyDraftId })
+}
+
+function proxyOf({ texts, numbers }: Session): ProxySpec | undefined {
+  const type = PROXY_TYPES.get(numbers.get('ProxyMethod') ?? PROXY_NONE)
+  const [host, username, password] = ['ProxyHost', 'ProxyUsername', 'ProxyPassword'].map((name) => texts.get(name))
+  const port = numbers.get('ProxyPort')
+  if (!type || !host || !port) return undefined
+  return { type, host, port, ...(username && { username }), ...(password && { password }) }
+}
+
+function jumpOf({ texts, numbers }: Session): Target | undefined {
+  const host = texts.get('ProxyHost')
+  if (numbers.get('ProxyMethod') !== PROXY_SSH || !host) return undefined
+  return { host, port: numbers.get('ProxyPort'), user: texts.get('ProxyUsername') }
+}
+
+/** "L8080=intranet:80,D1080" */
+function addForwards(draft: DraftBuilder, host: DraftHost, { name, texts }: Session, file: Place): void {
+  for (const entry of partsOf(texts.get('PortForwardings') ?? '', ',')) {
+    const kind = FORWARD_LETTERS.get(entry.charAt(0).toUpperCase())
+    const [bindSide, destination] = splitOnce(entry.slice(1), '=') ?? [entry.slice(1)]
+    const forward = kind && forwardOf(kind, bindSide, destination)
+    if (forward) draft.addRule(host, forward)
+    else
+      draft.warn(`Unparsable PuTTY forward '${entry}' for session '${name}' (skipped)`, {
+        ...file,
+        directive: 'PortForwardings',
+      })
+  }
+}
+
+async function readSessions(content: string): Promise<Session[]> {
+  const sessions: Session[] = []
+  let session: Session | undefined
+  for await (const text of joinedLines(content)) {
+    if (text.startsWith('[')) {
+      const name = sessionNameOf(text)
+      session = name ? { name, texts: new Map(), numbers: new Map() } : undefined
+      if (session) sessions.push(session)
+      continue
+    }
+    const [, name = '', quoted, hex] = /^"([^"]+)"=\s*(?:"(.*)"|dword:([\da-f]+))$/is.exec(text) ?? []
+    if (quoted) session?.texts.set(name, quoted.replace(/\\(.)/gs, '$1'))
+    if (hex) session?.numbers.set(name, parseInt(hex, 16))
+  }
+  return sessions
+}
+
+function sessionNameOf(section: string): string | undefined {
+  if (!section.toLowerCase().startsWith(SESSION_SECTION) || !section.endsWith(']')) return undefined
+  const escaped = section.slice(SESSION_SECTION.length, -1)
+  return escaped.replace(/%([\da-f]{2})/gi, (_, hex: string) => String.fromCharCode(parseInt(hex, 16)))
+}
+
+/** A line that ends in a backslash goes on in the next. */
+async function* joinedLines(content: string): AsyncGenerator<string> {
+  let begun = ''
+  for await (const [text] of linesOf(content)) {
+    if (text.endsWith('\\')) begun += text.trimStart().slice(0, -1)
+    else {
+      yield (begun + text.trimStart()).trim()
+      begun = ''
+    }
+  }
+  yield begun.trim()
+}

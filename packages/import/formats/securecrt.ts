@@ -1,0 +1,88 @@
+import type { ImportDraft } from '#core-model/records/import-records'
+import type { ImportInput, ReadFile } from '#services/context'
+import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
+import { DraftBuilder, type DraftHost, fileOf, loginConfig } from '../draft.ts'
+import { parseXml } from '../xml.ts'
+import { findSessionsKey, readIniSession, readXmlSessions, type Session } from './securecrt-sessions.ts'
+
+/** Longer than any chain that can be saved, so that the commit still tells of it. */
+const MAX_FOLLOWED_HOPS = 16
+
+/** A folder of session files, one such file, or an XML export. */
+export async function parseSecureCrt(input: ImportInput, readFile?: ReadFile): Promise<ImportDraft> {
+  const draft = new DraftBuilder('securecrt', input, readFile)
+  const imported = new Map<DraftHost, Session>()
+  await mapInSlices(await readSessions(draft, input), (session) => {
+    const host = addSession(draft, session)
+    if (host) imported.set(host, session)
+  })
+  await addChains(draft, imported)
+
+  for (const [host, session] of imported) {
+    await yieldIfOverdue()
+    const keyPath = (session.texts.get('identity filename v2') ?? '').replace(/::[a-z\d]+$/i, '').trim()
+    const keyDraftId = keyPath && (await draft.shareKey(keyPath))
+    if (keyDraftId) host.keyDraftId = keyDraftId
+    else if (keyPath)
+      draft.warn(`Key file '${keyPath}' for SecureCRT session '${host.label}' could not be read`, fileOf(session))
+  }
+  return draft.finish()
+}
+
+async function readSessions(draft: DraftBuilder, { content, path, files = {} }: ImportInput): Promise<Session[]> {
+  const sessions = []
+  for (const [file, text] of Object.entries(files))
+    if (/\.ini$/i.test(file)) sessions.push(await readIniSession(text, file))
+  if (sessions.length > 0)
+    return sessions.filter(({ label }) => label.toLowerCase() !== 'default' && label !== '__FolderData__')
+
+  if (!content.trimStart().startsWith('<'))
+    return content.trim() ? [{ ...(await readIniSession(content, path)), folder: '' }] : []
+  const key = findSessionsKey(await parseXml(content))
+  if (!key) draft.warn("SecureCRT XML export has no 'Sessions' key; nothing imported")
+  else if (!key.isClosed) draft.warn('SecureCRT XML export is cut off; sessions may be missing')
+  return key ? readXmlSessions(key) : []
+}
+
+function addSession(draft: DraftBuilder, session: Session): DraftHost | void {
+  const { label, folder, texts, port } = session
+  const [name, file] = [`SecureCRT session '${label}'`, fileOf(session)]
+  if (session.isCutOff) return draft.skip(`${name} is cut off; skipped`, file)
+  const address = texts.get('hostname')
+  if (!address) return draft.skip(`${name} has no Hostname; skipped`, file)
+  if (texts.has('password') || texts.has('password v2'))
+    draft.warn(`${name} has a saved password; it is encrypted by SecureCRT and was not imported`, file)
+  const protocol = texts.get('protocol name') ?? 'ssh'
+  if (!/^ssh[12]?$/i.test(protocol))
+    draft.warn(`${name} uses protocol '${protocol}' (not SSH); imported using SSH defaults`, file)
+
+  const parentDraftId = draft.groupAt(folder, '/')
+  const config = loginConfig({ user: texts.get('username'), port })
+  return draft.addHost({ parentDraftId, label, address, notes: texts.get('description'), config })
+}
+
+/** A session names one other as its "firewall", which may name the next. */
+async function addChains(draft: DraftBuilder, imported: ReadonlyMap<DraftHost, Session>): Promise<void> {
+  const keyOf = (path: string) => path.replace(/^\/+/, '').toLowerCase()
+  const byPath = new Map(imported.entries().map(([host, { folder, label }]) => [keyOf(`${folder}/${label}`), host]))
+  const hops = new Map<DraftHost, DraftHost>()
+  await mapInSlices(imported, ([host, session]) => {
+    const through = /^session:\s*(.+)/is.exec(session.texts.get('firewall name') ?? '')?.[1]?.replaceAll('\\', '/')
+    if (!through) return
+    const hop = byPath.get(keyOf(through))
+    if (hop && hop !== host) hops.set(host, hop)
+    else
+      draft.warn(
+        `SecureCRT session '${host.label}' goes through session '${through}', which is not in this import; imported without it`,
+        fileOf(session),
+      )
+  })
+
+  await mapInSlices(hops.keys(), (host) => {
+    const chain = host.chainDraftIds
+    for (let hop = hops.get(host); hop && hop !== host; hop = hops.get(hop)) {
+      if (chain.includes(hop.draftId) || chain.length === MAX_FOLLOWED_HOPS) break
+      chain.unshift(hop.draftId)
+    }
+  })
+}

@@ -1,0 +1,203 @@
+import { expect, test } from 'vitest'
+import { ImportDraft, ImportKind } from '#core-model/records/import-records'
+import { missingKeyFiles } from '#core-model/records/unread-keys'
+import type { ImportInput } from '#services/context'
+import { SAMPLES } from '../../test/import/samples.ts'
+import { coreImport } from './importer.ts'
+
+async function parse(kind: ImportKind, content = SAMPLES[kind], more: Partial<ImportInput> = {}) {
+  const readFile = async (path: string) => (path === '~/key' ? 'KEY' : null)
+  return ImportDraft.parse(await coreImport.parse(kind, { content, ...more }, readFile))
+}
+
+/** With names in place of draft ids, and without what is empty. */
+function outline({ groups, hosts, rules, keysToParse, warnings, stats }: ImportDraft) {
+  const pathOf = (id: string | null): string => {
+    const group = groups.find(({ draftId }) => draftId === id)
+    return group ? `${pathOf(group.parentDraftId)}${group.name}/` : ''
+  }
+  const entries = hosts.map(({ draftId, parentDraftId, label, address, config, notes, ...host }) => {
+    const more = {
+      notes,
+      tags: host.tagNames.join(),
+      via: host.chainDraftIds.map((id) => hosts.find((hop) => hop.draftId === id)?.label).join(),
+      key: keysToParse.find((key) => key.draftId === host.keyDraftId)?.content,
+      rules: rules.flatMap((rule) => (rule.hostDraftId === draftId ? rule.label : [])).join(),
+    }
+    const present = Object.fromEntries(Object.entries(more).filter(([, value]) => value))
+    return [pathOf(parentDraftId) + label, { address, ...config, ...present }]
+  })
+  const messages = warnings.map(({ line, message }) => (line ? `${line}: ${message}` : message))
+  return { hosts: Object.fromEntries(entries), warnings: messages, skipped: stats.skipped }
+}
+
+test('CSV', async () => {
+  expect(outline(await parse('csv'))).toEqual({
+    hosts: {
+      'Prod/Web/a, "b"': { address: '10.0.0.1', sshPort: 2222, username: 'ann', password: '=secret', tags: 'x,y' },
+      'two\nlines': { address: 'old.example', telnetPort: 23 },
+      odd: { address: 'odd.example' },
+    },
+    warnings: [
+      '6: Row missing required label/address (label="", address="")',
+      "7: Invalid port 'abc' for host 'odd'; defaulting to 22",
+      "7: Unknown protocol 'rdp' for host 'odd' (ignored)",
+    ],
+    skipped: 1,
+  })
+  const mapped = await parse('csv', 'Name,Server,address\nA ,right,wrong', {
+    mapping: { ' name': 'Label', server: 'address' },
+  })
+  expect(mapped.hosts).toMatchObject([{ label: 'A', address: 'right', dedupeKey: 'a|right|22' }])
+})
+
+test('JSON', async () => {
+  expect(outline(await parse('json'))).toEqual({
+    hosts: {
+      'Prod/a/b/w1': { address: 'w1', sshPort: 2222, username: 'ann', password: 'secret', tags: 'x,y,z' },
+      'Prod/Two': { address: 'w2', key: 'KEY' },
+      'Prod/w3': { address: 'w3' },
+    },
+    warnings: ["Key file 'gone' for 'w3' could not be read", 'Skipped a non-object JSON entry'],
+    skipped: 1,
+  })
+})
+
+test('known_hosts', async () => {
+  const { knownHosts, warnings } = await parse('known_hosts')
+  expect(knownHosts.map((entry) => Object.values(entry))).toEqual([
+    ['[gw]:2222', 2222, 'ssh-ed25519', 'AAAA', 'none', 'laptop key'],
+    ['*.corp', 22, 'ssh-rsa', 'BBBB', 'cert-authority'],
+  ])
+  expect(warnings).toEqual([4, 5].map((line) => ({ line, message: 'Malformed known_hosts line' })))
+})
+
+test('MobaXterm', async () => {
+  expect(outline(await parse('mobaxterm'))).toEqual({
+    hosts: {
+      gate: { address: 'Bastion', sshPort: 22, username: 'OPS', rules: 'web' },
+      'Prod/Web/db': { address: '10.0.0.7', sshPort: 2222, username: 'admin', via: 'gate,b2', key: 'KEY' },
+      'Prod/Web/desk': { address: 'win', sshPort: 3389, username: 'bob' },
+      b2: { address: 'b2', sshPort: 2201 },
+      other: { address: 'other', sshPort: 22, rules: 'SOCKS 127.0.0.1:1080' },
+    },
+    warnings: [
+      "Session 'desk' uses MobaXterm protocol #91 (not SSH); imported using SSH defaults",
+      "MobaXterm entry 'bad' has an unrecognized bookmark format; skipped",
+      "MobaXterm tunnel 'SSHTunnel3' has an unrecognized format; skipped",
+    ],
+    skipped: 2,
+  })
+})
+
+test('PuTTY', async () => {
+  const rules = '127.0.0.1:8080 → intranet:80,::1:9000 ← localhost:3000,SOCKS 127.0.0.1:1080'
+  expect(outline(await parse('putty_reg'))).toEqual({
+    hosts: {
+      'My Server': { address: 'db1', username: 'admin', sshPort: 2222, via: 'bastion', key: 'KEY', rules },
+      proxied: {
+        address: 'proxied',
+        proxy: { type: 'socks5', host: 'socks.example', port: 1080, password: 'secret\\' },
+      },
+      bastion: { address: 'bastion', sshPort: 22 },
+    },
+    warnings: [
+      "Unparsable PuTTY forward 'L99999=a:1' for session 'My Server' (skipped)",
+      "Invalid sshPort for 'proxied' (ignored)",
+      "PuTTY session 'line' is a serial line, not a host; skipped",
+    ],
+    skipped: 1,
+  })
+})
+
+test('SecureCRT, as an export and as session files', async () => {
+  expect(outline(await parse('securecrt'))).toEqual({
+    hosts: {
+      'R&D/web': { address: 'w1', sshPort: 2222, notes: 'one\ntwo', via: 'outer,inner', key: 'KEY' },
+      inner: { address: 'i', via: 'outer' },
+      outer: { address: 'o', username: 'ann' },
+    },
+    warnings: [
+      "SecureCRT session 'web' has a saved password; it is encrypted by SecureCRT and was not imported",
+      "SecureCRT session 'Default' has no Hostname; skipped",
+    ],
+    skipped: 1,
+  })
+  const web = `S:"Hostname"=w\nS:"Password V2"=\nD:"[SSH1] Port"=00000001\nS:"Protocol Name"=SSH2\nD:"[SSH2] Port"=000008ae
+D:"Firewall Port"=00000002\nZ:"Description"=00000002\n one\n S:"Hostname"=no\nS:"Firewall Name"=Session:loop`
+  const loop = 'S:"Hostname"=l\nS:"Firewall Name"=Session:Prod\\web'
+  const files = { 'Sessions/Prod/web.INI': web, 'loop.ini': loop, 'Default.ini': loop, 'a.ini.bak': loop }
+  expect(outline(await parse('securecrt', '', { files }))).toEqual({
+    hosts: {
+      'Prod/web': { address: 'w', sshPort: 2222, notes: 'one\nS:"Hostname"=no', via: 'loop' },
+      loop: { address: 'l', via: 'web' },
+    },
+    warnings: [],
+    skipped: 0,
+  })
+})
+
+test('ssh_config', async () => {
+  const draft = await parse('ssh_config')
+  const web = { address: '10.0.0.5', env: { A: 'b c' }, key: 'KEY' }
+  expect(draft.groups).toMatchObject([{ draftId: 'd1', config: { username: 'admin', keepaliveIntervalSec: 30 } }])
+  expect(outline(draft)).toEqual({
+    hosts: {
+      'Imported/web': { ...web, sshPort: 2222, rules: '127.0.0.1:8080 → localhost:80' },
+      'Imported/db': { address: 'db', agentForwarding: 'auth-key', via: 'web,ops@web' },
+      'Imported/ops@web': { ...web, sshPort: 2200, username: 'ops' },
+    },
+    warnings: [
+      "2: Include 'gone' matched no files",
+      expect.stringMatching(/^3: Host pattern '\*.prod' contains wildcards/),
+      "8: RemoteForward '0 localhost:22' is not supported; ignored",
+      "9: SetEnv name 'LC_*' is not supported; ignored",
+      '14: 1 Match block is not supported and ignored; hosts may be missing settings from it',
+      '17: SendEnv is ignored (not imported)',
+      "10: IdentityFile '~/it's gone' for host 'db' could not be read",
+    ],
+    skipped: 1,
+  })
+  expect(missingKeyFiles([...draft.warnings, ...draft.warnings])).toEqual(["it's gone"])
+})
+
+test.each([
+  ['Host a\nProxyJump b\nHost b\nProxyJump a', 'b'],
+  ['Host a\nProxyJump b,c\nHost b\nProxyJump d\nHost c\nProxyJump e', 'd,b,c'],
+  ['Host a\nProxyJump 1.x,2.x,3.x,4.x,5.x,6.x,7.x,8.x,9.x', '1.x,2.x,3.x,4.x,5.x,6.x,7.x,8.x'],
+])('the chain of %j is %s', async (content, via) => {
+  expect(outline(await parse('ssh_config', content)).hosts['Imported/a'].via).toBe(via)
+})
+
+test('an Include that leads to itself, or holds a run of stars, comes to an end', async () => {
+  const parseSelf = (self: string) => parse('ssh_config', self, { path: 'self', files: { self, ['a'.repeat(99)]: '' } })
+  expect(outline(await parseSelf(`Include self ${'*a'.repeat(50)}b[z-a]`)).warnings).toContain(
+    '1: Include recursion exceeds depth 16; skipped',
+  )
+  await expect(parseSelf('Include self self self')).rejects.toThrow('self includes more than 10000 files')
+})
+
+test.each(ImportKind.options)('%s: what is not of that format gives a warning and no host', async (kind) => {
+  for (const content of ['Dear reader', `${SAMPLES[kind]}\0`]) {
+    const { hosts, knownHosts, warnings } = await parse(kind, content)
+    expect([hosts, knownHosts, warnings.length]).toEqual([[], [], 1])
+  }
+  await expect(parse(kind, '€'.repeat(4e6))).rejects.toThrow('Import payload exceeds 10485760 bytes (got 12000000)')
+})
+
+test.each<[ImportKind, string, string]>([
+  ['csv', 'label,address,password\na,b,"secr', 'ends inside a quoted cell'],
+  ['json', '[{"host":"a","password":secret}]', 'Invalid JSON: '],
+  ['securecrt', SAMPLES.securecrt.slice(0, SAMPLES.securecrt.indexOf('<dword')), 'cut off'],
+])('%s: a broken entry is not imported by halves, nor quoted', async (kind, content, warning) => {
+  const { hosts, warnings } = await parse(kind, content)
+  expect(hosts).toEqual([])
+  expect(warnings[0]?.message).toContain(warning)
+  expect(JSON.stringify(warnings)).not.toContain('secr')
+})
+
+test('hosts beyond the limit are counted, with one warning', async () => {
+  const { stats, warnings } = await parse('csv', `label,address\n${'a,b\n'.repeat(20_002)}`)
+  expect(stats).toMatchObject({ hosts: 20_000, skipped: 2 })
+  expect(warnings).toEqual([{ message: 'Import truncated at 20000 hosts' }])
+})

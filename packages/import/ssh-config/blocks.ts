@@ -1,0 +1,149 @@
+// The directives of a configuration in the order in which ssh meets them, each with the hosts it is for.
+import { globMatches } from '#core-model/text/glob'
+import { validationError } from '#services/vault-rules'
+import { MAX_IMPORT_BYTES } from '../draft.ts'
+import { linesOf } from '../text.ts'
+import type { ConfigFile } from './includes.ts'
+import { isPattern, type TokenLine, tokenizeLine } from './lines.ts'
+
+export const MAX_INCLUDE_DEPTH = 16
+/** The depth alone is no bound: a file that includes itself three times is read 43 million times. */
+const MAX_INCLUDED_FILES = 10_000
+/** Matching takes time by the square of a name's length, and no host can be saved with a longer one. */
+const MAX_NAME_LENGTH = 256
+
+/** A Host or Match line, or the top of the main file. */
+export interface Header {
+  patterns: string[]
+  negations: string[]
+  match: boolean
+  file: string
+  line: number
+  /** The block in which its file was included, unless that is for all hosts. */
+  enclosing?: Header
+}
+
+export interface ConfigDirective extends TokenLine {
+  file: string
+  line: number
+  /** For a Host or Match line, the block it opens. */
+  header: Header
+}
+
+export interface IncludeContext {
+  /** The files that one argument of an Include line names. */
+  filesOf(pattern: string, include: ConfigDirective): Promise<ConfigFile[]>
+  onTooDeep?(include: ConfigDirective): void
+}
+
+/** Include lines are replaced by what they include. After one, the block in which it stands goes on. */
+export function expandFile(main: ConfigFile, context: IncludeContext): AsyncGenerator<ConfigDirective> {
+  const included = { files: 0, characters: 0 }
+
+  async function* expand(
+    { path: file, text }: ConfigFile,
+    outer: Header,
+    depth: number,
+  ): ReturnType<typeof expandFile> {
+    const enclosing = isGlobal(outer) ? undefined : outer
+    let header = outer
+    for await (const [source, line] of linesOf(text)) {
+      const tokens = tokenizeLine(source)
+      if (!tokens) continue
+      const { keyword, name, args, rest } = tokens
+      if (keyword === 'host') header = { ...patternsOf(args), match: false, file, line, enclosing }
+      if (keyword === 'match') header = { ...patternsOf([]), match: true, file, line }
+      const directive = { keyword, name, args, rest, file, line, header }
+      if (keyword !== 'include') yield directive
+      else if (depth >= MAX_INCLUDE_DEPTH) context.onTooDeep?.(directive)
+      else
+        for (const pattern of args)
+          for (const found of await context.filesOf(pattern, directive)) yield* expand(count(found), header, depth + 1)
+    }
+  }
+
+  function count(file: ConfigFile): ConfigFile {
+    included.characters += file.text.length
+    if (++included.files <= MAX_INCLUDED_FILES && included.characters <= MAX_IMPORT_BYTES) return file
+    throw validationError(`${main.path} includes more than ${MAX_INCLUDED_FILES} files or ${MAX_IMPORT_BYTES} bytes`)
+  }
+
+  return expand(main, { ...patternsOf(['*']), match: false, file: main.path, line: 0 }, 0)
+}
+
+/** The lines before the first Host line, and those under "Host *". */
+export function isGlobal({ patterns, negations, enclosing }: Header): boolean {
+  return patterns.length === 1 && patterns[0] === '*' && negations.length === 0 && !enclosing
+}
+
+export function matchHostPattern(pattern: string, name: string): boolean {
+  return globMatches(pattern, name.slice(0, MAX_NAME_LENGTH))
+}
+
+/** Whether ssh, asked for this name, reads the block's file at all. */
+export function isReachedBy(name: string, { enclosing }: Header): boolean {
+  if (!enclosing) return true
+  const { patterns, negations } = enclosing
+  return matchesAny(patterns, name) && !matchesAny(negations, name) && isReachedBy(name, enclosing)
+}
+
+/** The blocks of a configuration with what a reader keeps of each, found by name without walking them all. */
+export class BlockIndex<Content> {
+  readonly #newContent: () => Content
+  readonly #byAlias = new Map<string, Block<Content>[]>()
+  /** With wildcards, and the Match blocks. */
+  readonly #general: Block<Content>[] = []
+  #last: Block<Content> | undefined
+
+  constructor(newContent: () => Content) {
+    this.#newContent = newContent
+  }
+
+  /** Where the next directive belongs. What follows an Include is a block of its own, after those it included. */
+  contentOf(header: Header): Content {
+    if (this.#last?.header === header) return this.#last.content
+    const block = { header, content: this.#newContent(), order: (this.#last?.order ?? 0) + 1 }
+    this.#last = block
+    if (header.match || header.patterns.some(isPattern)) this.#general.push(block)
+    for (const alias of new Set(aliasesOf(header))) {
+      const blocks = this.#byAlias.get(alias) ?? []
+      blocks.push(block)
+      this.#byAlias.set(alias, blocks)
+    }
+    return block.content
+  }
+
+  /**
+   * In file order, with every Match block, since any might apply. `isOwn`: the block lists the name itself. Such a one
+   * counts also where its Include stands in another host's block, which people do by mistake.
+   */
+  blocksFor(name: string): (Block<Content> & { isOwn: boolean })[] {
+    const own = new Set(this.#byAlias.get(name))
+    const general = this.#general.filter(
+      ({ header }) => header.match || (matchesAny(header.patterns, name) && isReachedBy(name, header)),
+    )
+    return [...new Set([...own, ...general])]
+      .filter(({ header }) => !matchesAny(header.negations, name))
+      .sort((a, b) => a.order - b.order)
+      .map((block) => ({ ...block, isOwn: own.has(block) }))
+  }
+}
+
+export function aliasesOf({ patterns }: Header): string[] {
+  return patterns.filter((pattern) => pattern && !isPattern(pattern))
+}
+
+interface Block<Content> {
+  header: Header
+  content: Content
+  order: number
+}
+
+function patternsOf(args: string[]): Pick<Header, 'patterns' | 'negations'> {
+  const { negated = [], plain = [] } = Object.groupBy(args, (arg) => (arg.startsWith('!') ? 'negated' : 'plain'))
+  return { patterns: plain, negations: negated.map((arg) => arg.slice(1)) }
+}
+
+function matchesAny(patterns: string[], name: string): boolean {
+  return patterns.some((pattern) => matchHostPattern(pattern, name))
+}

@@ -1,0 +1,171 @@
+// What an import takes from the blocks of a configuration. All that it cannot take becomes a warning here.
+import { EnvName } from '#core-model/base'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import type { ImportWarning } from '#core-model/records/import-records'
+import type { ImportInput, ReadFile } from '#services/context'
+import type { ForwardSpec } from '../addresses.ts'
+import type { DraftBuilder, Place } from '../draft.ts'
+import { portOf, splitOnce, wholeNumber } from '../text.ts'
+import { BlockIndex, type ConfigDirective, expandFile, isReachedBy, MAX_INCLUDE_DEPTH } from './blocks.ts'
+import { type ConfigFile, hasGlobChars, matchesPathGlob, resolveIncludePath } from './includes.ts'
+import { isForward, isPattern, parseForward, yesOrNo } from './lines.ts'
+
+export const PROXY_JUMP_NONE = 'none'
+
+/** The settings that a host can inherit from the group of the import. */
+export const GROUP_KEYS = [
+  'username',
+  'sshPort',
+  'keepaliveIntervalSec',
+  'keepaliveCountMax',
+  'agentForwarding',
+] as const satisfies (keyof ConfigOverrides)[]
+export type GroupSettings = Pick<ConfigOverrides, (typeof GROUP_KEYS)[number]>
+
+/** The first value of each setting holds. */
+export interface ImportBlock {
+  hostName?: string
+  proxyJump?: string
+  settings: GroupSettings
+  env: Map<string, string>
+  identityFiles: string[]
+  forwards: ForwardSpec[]
+}
+
+export interface ImportedConfig {
+  blocks: BlockIndex<ImportBlock>
+  /** With where each is first named, in that order. */
+  aliases: Map<string, Place>
+}
+
+export async function readImportBlocks(
+  draft: DraftBuilder,
+  input: ImportInput,
+  readFile: ReadFile,
+): Promise<ImportedConfig> {
+  const blocks = new BlockIndex<ImportBlock>(() => ({ settings: {}, env: new Map(), identityFiles: [], forwards: [] }))
+  const aliases = new Map<string, Place>()
+  const matchWarnings: ImportWarning[] = []
+  const directives = expandFile(
+    { path: input.path ?? '<ssh_config>', text: input.content },
+    {
+      async filesOf(pattern, include) {
+        const files = await resolveIncludeMatches(pattern, include.file, input, readFile)
+        if (files.length === 0) draft.warn(`Include '${pattern}' matched no files`, placeOf(include, 'Include'))
+        return files
+      },
+      onTooDeep: (include) =>
+        draft.warn(`Include recursion exceeds depth ${MAX_INCLUDE_DEPTH}; skipped`, placeOf(include, 'Include')),
+    },
+  )
+  for await (const directive of directives) {
+    if (directive.keyword === 'host') nameAliases(draft, directive, aliases)
+    else if (directive.keyword === 'match') matchWarnings.push(draft.warn('', placeOf(directive, 'Match')))
+    else if (!directive.header.match) applyDirective(draft, blocks.contentOf(directive.header), directive)
+  }
+
+  for (const warning of matchWarnings)
+    warning.message =
+      matchWarnings.length === 1
+        ? '1 Match block is not supported and ignored; hosts may be missing settings from it'
+        : `${matchWarnings.length} Match blocks are not supported and ignored; hosts may be missing settings from them`
+  return { blocks, aliases }
+}
+
+async function resolveIncludeMatches(
+  pattern: string,
+  baseFile: string,
+  { files = {}, glob }: ImportInput,
+  readFile: ReadFile,
+): Promise<ConfigFile[]> {
+  const resolved = resolveIncludePath(pattern, baseFile)
+  const isGiven = (path: string) => Object.hasOwn(files, path)
+  let paths = [[resolved, pattern].find(isGiven) ?? resolved]
+  if (hasGlobChars(pattern)) {
+    const given = Object.keys(files).filter((path) => matchesPathGlob(resolved, path) || matchesPathGlob(pattern, path))
+    paths = given.length > 0 ? given.sort() : ((await glob?.(resolved)) ?? [])
+  }
+  const found = []
+  for (const path of paths) {
+    const text = isGiven(path) ? files[path] : await readFile(path)
+    if (typeof text === 'string') found.push({ path, text })
+  }
+  return found
+}
+
+function nameAliases(draft: DraftBuilder, directive: ConfigDirective, aliases: Map<string, Place>): void {
+  const { header, file, line } = directive
+  const place = placeOf(directive, 'Host')
+  for (const pattern of header.patterns.filter((name) => name && name !== '*')) {
+    if (isPattern(pattern)) {
+      const consequence = 'it is not imported as a host, its settings are applied to the hosts it matches'
+      draft.skip(`Host pattern '${pattern}' contains wildcards; ${consequence}`, place)
+      continue
+    }
+    if (!aliases.has(pattern)) aliases.set(pattern, { file, line })
+    else
+      draft.warn(
+        `Duplicate Host '${pattern}'; the blocks are merged and the first value of each setting is kept`,
+        place,
+      )
+    if (!isReachedBy(pattern, header))
+      draft.warn(`Host '${pattern}' is imported, though its file is included only for other hosts`, place)
+  }
+}
+
+function applyDirective(draft: DraftBuilder, block: ImportBlock, directive: ConfigDirective): void {
+  const { settings } = block
+  const { keyword, args, name } = directive
+  const arg = args[0] || undefined
+  const warn = (spelling: string, message: string) => void draft.warn(message, placeOf(directive, spelling))
+  if (isForward(directive)) {
+    const forward = parseForward(directive)
+    if (forward) block.forwards.push(forward)
+    else warn(name, `${name} '${args.join(' ')}' is not supported; ignored`)
+    return
+  }
+  switch (keyword) {
+    case 'hostname':
+      block.hostName ??= arg
+      return
+    case 'user':
+      settings.username ??= arg
+      return
+    case 'port':
+      settings.sshPort ??= portOf(arg)
+      return
+    case 'serveraliveinterval':
+      settings.keepaliveIntervalSec ??= wholeNumber(arg, 0, 3600)
+      return
+    case 'serveralivecountmax':
+      settings.keepaliveCountMax ??= wholeNumber(arg, 1, 100)
+      return
+    case 'identityfile':
+      if (arg) block.identityFiles.push(arg)
+      return
+    case 'proxyjump':
+      block.proxyJump ??= arg?.toLowerCase() === PROXY_JUMP_NONE ? PROXY_JUMP_NONE : arg
+      return
+    case 'proxycommand':
+      // For ssh it also takes the place of any later ProxyJump.
+      block.proxyJump ??= PROXY_JUMP_NONE
+      return warn('ProxyCommand', 'ProxyCommand is ignored (not imported)')
+    case 'forwardagent': {
+      const isOn = yesOrNo(arg)
+      if (isOn !== undefined) settings.agentForwarding ??= isOn ? 'auth-key' : 'off'
+      else if (arg) warn('ForwardAgent', `ForwardAgent '${arg}' (agent socket path) is not supported; ignored`)
+      return
+    }
+    case 'sendenv':
+      // It names variables without their values, and an empty LANG would cost the session its UTF-8.
+      return warn('SendEnv', 'SendEnv is ignored (not imported)')
+    case 'setenv':
+      for (const [variable, value] of args.map((text) => splitOnce(text, '=')).filter((pair) => pair !== undefined))
+        if (EnvName.safeParse(variable).success) block.env.set(variable, value)
+        else warn('SetEnv', `SetEnv name '${variable}' is not supported; ignored`)
+  }
+}
+
+function placeOf({ file, line }: ConfigDirective, directive: string): Place {
+  return { file, line, directive }
+}

@@ -1,0 +1,178 @@
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import type { ImportDraft } from '#core-model/records/import-records'
+import { unreadKeyWarning } from '#core-model/records/unread-keys'
+import type { ImportInput, ReadFile } from '#services/context'
+import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
+import { type ForwardSpec, hopLabel, parseUserHostPort, type Target } from '../addresses.ts'
+import { DraftBuilder, loginConfig, type Place } from '../draft.ts'
+import { partsOf } from '../text.ts'
+import { isGlobal } from './blocks.ts'
+import { GROUP_KEYS, type GroupSettings, type ImportedConfig, readImportBlocks } from './import-blocks.ts'
+import { expandHostName, isPlainName, unlessNone } from './lines.ts'
+
+export const MAX_CHAIN_HOPS = 8
+/** Far more than are kept. Without it, a file of hosts that each jump through the next takes quadratic time. */
+const MAX_FOLLOWED_HOPS = 64
+
+/** What the blocks that match a name say of it. */
+interface Resolved {
+  address: string
+  proxyJump?: string
+  own: ConfigOverrides
+  /** From the blocks for all hosts: the group of the import holds these. */
+  inherited: ConfigOverrides
+  identityFiles: string[]
+  forwards: ForwardSpec[]
+}
+
+interface HostBuild extends Resolved {
+  draftId: string
+  alias: string
+  place: Place
+}
+
+/** One host for each literal alias and for each further jump hop, in a group that holds what is set for all. */
+export async function parseSshConfig(input: ImportInput, readFile: ReadFile): Promise<ImportDraft> {
+  const draft = new DraftBuilder('ssh_config', input, readFile)
+  const config = await readImportBlocks(draft, input, readFile)
+  const parentDraftId = draft.addGroup('Imported', null, globalSettings(config))
+  const builds = new HostBuilds(draft, config)
+  await mapInSlices(config.aliases, ([alias, place]) => builds.addAlias(alias, place))
+
+  // Grows while it is walked: chains add their hops.
+  for (const build of builds.all) {
+    await yieldIfOverdue()
+    const { draftId, alias, address, own, place } = build
+    const keyDraftId = await addKey(draft, build)
+    const chain = builds.chainOf(build)
+    if (chain.length > MAX_CHAIN_HOPS)
+      draft.warn(`Host '${alias}' ProxyJump chain longer than ${MAX_CHAIN_HOPS} hops; truncated`, {
+        ...place,
+        directive: 'ProxyJump',
+      })
+    const chainDraftIds = chain.slice(0, MAX_CHAIN_HOPS).map((hop) => hop.draftId)
+    const host = draft.addHost({
+      draftId,
+      parentDraftId,
+      label: alias,
+      address,
+      config: own,
+      chainDraftIds,
+      keyDraftId,
+    })
+    if (host) for (const forward of build.forwards) draft.addRule(host, forward)
+  }
+  return draft.finish()
+}
+
+class HostBuilds {
+  readonly all: HostBuild[] = []
+  readonly #draft: DraftBuilder
+  readonly #config: ImportedConfig
+  readonly #byAlias = new Map<string, HostBuild>()
+  /** Hops without an alias of their own, by their user, host and port. */
+  readonly #byTarget = new Map<string, HostBuild>()
+
+  constructor(draft: DraftBuilder, config: ImportedConfig) {
+    this.#draft = draft
+    this.#config = config
+  }
+
+  addAlias(alias: string, place: Place): void {
+    const build = this.#add(alias, place, resolveImportHost(alias, this.#config))
+    this.#byAlias.set(alias, build)
+    // ProxyJump cannot name such an alias, so our export names it by its address.
+    if (!isPlainName(alias)) this.#byTarget.set(keyOf(targetOf(build)), build)
+  }
+
+  /** As with ssh, only the first hop's own ProxyJump is followed. `path`: the hosts whose way is being worked out. */
+  chainOf(build: HostBuild, path = [build]): HostBuild[] {
+    const parts = partsOf(unlessNone(build.proxyJump) ?? '', ',').slice(0, MAX_FOLLOWED_HOPS)
+    const hops = parts.flatMap((part, index) => {
+      const hop = this.#hopBuild(parseUserHostPort(part), build.place)
+      if (path.includes(hop)) return []
+      return index === 0 && path.length < MAX_FOLLOWED_HOPS ? [...this.chainOf(hop, [...path, hop]), hop] : hop
+    })
+    return [...new Set(hops)]
+  }
+
+  #hopBuild(target: Target, place: Place): HostBuild {
+    const named = this.#byAlias.get(target.host)
+    if (named) {
+      const { user, port = 22 } = targetOf(named)
+      if ((target.user ?? user) === user && (target.port ?? port) === port) return named
+    }
+    let hop = this.#byTarget.get(keyOf(target))
+    if (!hop) {
+      const resolved = named ?? resolveImportHost(target.host, this.#config)
+      const own = { ...resolved.own, ...loginConfig(target) }
+      hop = this.#add(hopLabel(target), named?.place ?? place, { ...resolved, own, forwards: [] })
+      this.#byTarget.set(keyOf(target), hop)
+    }
+    return hop
+  }
+
+  #add(alias: string, place: Place, resolved: Resolved): HostBuild {
+    const build = { ...resolved, draftId: this.#draft.nextId(), alias, place }
+    this.all.push(build)
+    return build
+  }
+}
+
+function resolveImportHost(name: string, { blocks }: ImportedConfig): Resolved {
+  const matching = blocks.blocksFor(name)
+  const first = (key: 'hostName' | 'proxyJump') => matching.find(({ content }) => content[key])?.content[key]
+  return {
+    ...settingsOf(matching),
+    address: expandHostName(first('hostName') ?? '%h', name),
+    proxyJump: first('proxyJump'),
+    identityFiles: matching.flatMap(({ header, content }) => (isGlobal(header) ? [] : content.identityFiles)),
+    forwards: matching.flatMap(({ isOwn, content }) => (isOwn ? content.forwards : [])),
+  }
+}
+
+function globalSettings({ blocks }: ImportedConfig): ConfigOverrides {
+  return settingsOf(blocks.blocksFor('').filter(({ header }) => isGlobal(header))).inherited
+}
+
+function settingsOf(blocks: ReturnType<ImportedConfig['blocks']['blocksFor']>): Pick<Resolved, 'own' | 'inherited'> {
+  const own: ConfigOverrides = {}
+  const inherited: ConfigOverrides = {}
+  const taken = new Set<string>()
+  const isFirst = (key: string) => !taken.has(key) && Boolean(taken.add(key))
+  for (const { header, content } of blocks) {
+    const config = isGlobal(header) ? inherited : own
+    for (const key of GROUP_KEYS)
+      if (content.settings[key] !== undefined && isFirst(key)) copySetting(key, content.settings, config)
+    const variables = [...content.env].filter(([name]) => isFirst(`env:${name}`))
+    if (variables.length > 0) config.env = Object.assign(config.env ?? {}, Object.fromEntries(variables))
+  }
+  return { own, inherited }
+}
+
+function copySetting<Key extends keyof GroupSettings>(key: Key, from: GroupSettings, to: GroupSettings): void {
+  to[key] = from[key]
+}
+
+async function addKey(draft: DraftBuilder, { alias, place, identityFiles }: HostBuild): Promise<string | undefined> {
+  const [path] = identityFiles
+  if (!path) return undefined
+  const { message, directive } = unreadKeyWarning(path, alias)
+  if (identityFiles.length > 1)
+    draft.warn(`Host '${alias}' has multiple IdentityFile directives; only the first is imported`, {
+      ...place,
+      directive,
+    })
+  const keyDraftId = await draft.addKey(path)
+  if (!keyDraftId) draft.warn(message, { ...place, directive })
+  return keyDraftId
+}
+
+function targetOf({ address, own, inherited }: HostBuild): Target {
+  const { username, sshPort } = { ...inherited, ...own }
+  return { user: username ?? undefined, host: address, port: sshPort }
+}
+
+function keyOf({ user, host, port }: Target): string {
+  return JSON.stringify([user, host, port])
+}

@@ -1,0 +1,44 @@
+import { dirname, join } from 'node:path'
+
+export interface ConfigFile {
+  path: string
+  text: string
+}
+
+export function hasGlobChars(path: string): boolean {
+  return /[*?[]/.test(path)
+}
+
+/** "~" is left to whoever reads the file. */
+export function resolveIncludePath(path: string, baseFile: string): string {
+  return /^(?:[~/]|[A-Za-z]:[/\\])/.test(path) ? path : join(dirname(baseFile), path)
+}
+
+/** No wildcard crosses a folder separator. */
+export function matchesPathGlob(glob: string, path: string): boolean {
+  const [globs, names] = [glob.split(/[/\\]/), path.split(/[/\\]/)]
+  return globs.length === names.length && globs.every((part, at) => matchesNameGlob(part, names[at] ?? ''))
+}
+
+/** As glob(3), which ssh uses. A regular expression made from a foreign glob could take minutes. */
+export function matchesNameGlob(glob: string, name: string): boolean {
+  // Or "conf.d/*" would take in the swap file of an editor.
+  if (name.startsWith('.') && !glob.startsWith('.')) return false
+  // The lengths of the beginnings of the name that the glob has matched so far, ascending.
+  let ends = [0]
+  for (const [token] of glob.matchAll(/\*+|\[[^\]]*\]?|./gs)) {
+    const [shortest] = ends
+    if (shortest === undefined) return false
+    ends = token.startsWith('*')
+      ? Array.from({ length: name.length - shortest + 1 }, (_, more) => shortest + more)
+      : ends.filter((end) => end < name.length && accepts(token, name.charAt(end))).map((end) => end + 1)
+  }
+  return ends.includes(name.length)
+}
+
+function accepts(token: string, character: string): boolean {
+  if (!token.startsWith('[')) return token === '?' || token === character
+  const [, negation, members = ''] = /^\[(!?)([^\]]*)/.exec(token) ?? []
+  const ranges = members.matchAll(/(.)(?:-(.))?/gs)
+  return ranges.some(([, from = '', to = from]) => from <= character && character <= to) !== Boolean(negation)
+}

@@ -1,0 +1,102 @@
+// One line of ssh_config, read and written by the rules of ssh itself.
+import { bracketAddress } from '#core-model/hosts/host-address'
+import { type ForwardSpec, forwardOf, type Target } from '../addresses.ts'
+
+export interface TokenLine {
+  /** In lower case. */
+  keyword: string
+  /** The keyword as it is written. */
+  name: string
+  args: string[]
+  /** All that follows the keyword and its separator, with quotes and comment. */
+  rest: string
+}
+
+export const FORWARD_KEYWORDS = { local: 'LocalForward', remote: 'RemoteForward', dynamic: 'DynamicForward' } as const
+const FORWARD_KINDS = new Map<string, ForwardSpec['kind']>([
+  ['localforward', 'local'],
+  ['remoteforward', 'remote'],
+  ['dynamicforward', 'dynamic'],
+])
+
+/** Nothing for a line without a directive. */
+export function tokenizeLine(text: string): TokenLine | undefined {
+  const [, name, rest = ''] = /^([A-Za-z\d]+)\s*=?\s*(.*)/s.exec(text.trim()) ?? []
+  return name ? { keyword: name.toLowerCase(), name, args: splitArgs(rest).args, rest } : undefined
+}
+
+/**
+ * Quotes of either kind hold blanks together, a backslash protects a quote, a blank or itself, and a "#" at the start of
+ * an argument begins the comment. A quote that is never closed takes the rest.
+ */
+export function splitArgs(text: string): { args: string[]; comment: string } {
+  const args = []
+  let arg: string | undefined
+  let quote = ''
+  for (const { 0: token, index } of text.matchAll(/\\["'\\ ]|\s+|[^\s"'\\]+|./gs)) {
+    if (!quote && /^\s/.test(token)) {
+      if (arg !== undefined) args.push(arg)
+      arg = undefined
+      continue
+    }
+    if (arg === undefined && token.startsWith('#')) return { args, comment: text.slice(index) }
+    arg ??= ''
+    if (token === quote) quote = ''
+    else if (!quote && (token === '"' || token === "'")) quote = token
+    else arg += (quote ? /^\\["'\\]/ : /^\\./).test(token) ? token.slice(1) : token
+  }
+  return { args: arg === undefined ? args : [...args, arg], comment: '' }
+}
+
+/** What `splitArgs` reads back as this one argument. No quoting makes a line break safe: see `isWritable`. */
+export function quoteArg(value: string): string {
+  return /^$|^[#=]|[\s"']|\\(?:\\|$)/.test(value) ? `"${value.replace(/["\\]/g, '\\$&')}"` : value
+}
+
+/** After a line break the rest of a value would be a directive of its own, such as ProxyCommand. */
+export function isWritable(value: string): boolean {
+  return !/\p{Cc}/u.test(value)
+}
+
+export function isPattern(name: string): boolean {
+  return /[*?]|^!/.test(name)
+}
+
+/** ssh hands a jump hop to the shell unquoted, so only these characters may stand in one. */
+export function isPlainName(name: string): boolean {
+  return /^(?!-)[\p{L}\p{M}\p{N}_.+-]+$/u.test(name)
+}
+
+/** As a part of ProxyJump. Nothing when the user name cannot stand there. */
+export function jumpHop({ user, host, port = 22 }: Target): string | undefined {
+  if (user && !user.split('@').every(isPlainName)) return undefined
+  return `${user ? `${user}@` : ''}${bracketAddress(host)}${port === 22 ? '' : `:${port}`}`
+}
+
+export function expandHostName(hostName: string, name: string): string {
+  return hostName.replace(/%[h%]/g, (token) => (token === '%h' ? name : '%'))
+}
+
+/** The zone of an IPv6 address would be read as a token. */
+export function escapeHostName(address: string): string {
+  return address.replaceAll('%', '%%')
+}
+
+export function isForward({ keyword }: TokenLine): boolean {
+  return FORWARD_KINDS.has(keyword)
+}
+
+/** Nothing also for what ssh takes and a rule cannot hold: sockets, port 0, a remote SOCKS proxy. */
+export function parseForward({ keyword, args }: TokenLine): ForwardSpec | undefined {
+  const kind = FORWARD_KINDS.get(keyword)
+  return kind && forwardOf(kind, args[0], args[1])
+}
+
+export function yesOrNo(arg = ''): boolean | undefined {
+  return /^(?:yes|no)$/i.test(arg) ? arg.toLowerCase() === 'yes' : undefined
+}
+
+/** Nothing for an argument that is empty or switches its directive off. */
+export function unlessNone(arg = ''): string | undefined {
+  return /^(?:none)?$/i.test(arg) ? undefined : arg
+}

@@ -1,0 +1,121 @@
+// From the folder to the file.
+import { isDeepStrictEqual } from 'node:util'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import type { Host } from '#core-model/hosts/hosts'
+import type { EntityService } from '#services/context'
+import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
+import type { ForwardSpec } from '../../addresses.ts'
+import {
+  addHostToConfig,
+  aliasTaken,
+  editHostInConfig,
+  forwardKey,
+  type HostEdit,
+  removeHostFromConfig,
+  SshConfigEditError,
+  unwritable,
+} from '../edit.ts'
+import { isPlainName, jumpHop } from '../lines.ts'
+import { isWritableEntry, type LinkedFolder, type LinkEntry } from './entries.ts'
+
+/** Something that the person did in the folder, as it changes the text of the main file. */
+export type Change = (text: string) => string
+
+/** For what the file cannot take. Reading the file again then undoes it. */
+const NOT_WRITTEN: Change = (text) => text
+
+/** What differs from the way the link left the folder. */
+export async function findChanges(entities: EntityService, folder: LinkedFolder): Promise<Change[]> {
+  const { groupId, entries, staleIds } = folder
+  const hosts = new Map<string, Host>(await mapInSlices(await entities.list('host'), (host) => [host.id, host]))
+  const rules = Map.groupBy(await entities.list('port_forward_rule'), ({ hostId }) => hostId)
+  const fileEdit = ({ hostChain, ...edit }: RecordEdit, newAlias?: string): HostEdit => {
+    // The editor knows only the aliases of the main file.
+    const isIncluded = ({ host }: LinkEntry) => host?.readOnly && host.alias === newAlias
+    if (newAlias && entries.values().some(isIncluded)) throw aliasTaken(newAlias)
+    return { ...edit, proxyJump: hostChain && jumpSpec(hostChain, hosts, entries) }
+  }
+
+  const removals: Change[] = []
+  const edits: Change[] = []
+  const renames: Change[] = []
+  for (const entry of entries.values()) {
+    await yieldIfOverdue()
+    const alias = entry.snapshot.label
+    const record = hosts.get(entry.hostId)
+    const edit = record && editOf(entry.snapshot, entry.host?.forwards ?? [], record, rules.get(record.id) ?? [])
+    const isEdited = !edit || Object.values(edit).some((value) => value !== undefined)
+    if (!isEdited && record?.parentGroupId === groupId) continue
+    if (!isEdited || !isWritableEntry(entry)) edits.push(NOT_WRITTEN)
+    else if (!edit) removals.push((text) => removeHostFromConfig(text, alias))
+    else (edit.alias ? renames : edits).push((text) => editHostInConfig(text, alias, fileEdit(edit, edit.alias)))
+  }
+
+  const made = hosts.values().filter(({ id, parentGroupId }) => parentGroupId === groupId && !entries.has(id))
+  const additions = [...made.filter(({ id }) => !staleIds.has(id))].map((record): Change => {
+    const { label, config } = record
+    const blank = { label, address: label, config: config.sshPort === 22 ? { sshPort: 22 } : {} }
+    const edit = editOf(blank, [], record, rules.get(record.id) ?? [])
+    return (text) => addHostToConfig(text, label, fileEdit(edit, label))
+  })
+  // Renames come last: they also reach the ProxyJump lines that the others wrote.
+  return [...removals, ...edits, ...additions, ...renames]
+}
+
+/** One that the editor refuses does not hold up the others. `refusal`: why the first such was. */
+export async function applyChanges(original: string, changes: Change[]): Promise<{ text: string; refusal?: Error }> {
+  let text = original
+  let refusal: Error | undefined
+  await mapInSlices(changes, (change) => {
+    try {
+      text = change(text)
+    } catch (error) {
+      if (!(error instanceof SshConfigEditError)) throw error
+      refusal ??= error
+    }
+  })
+  return { text, refusal }
+}
+
+type RecordEdit = Omit<HostEdit, 'proxyJump'> & { hostChain?: string[] }
+
+function editOf(
+  before: LinkEntry['snapshot'],
+  forwards: ForwardSpec[],
+  record: Host,
+  rules: ForwardSpec[],
+): RecordEdit {
+  const changed = <Value>(valueOf: (config: ConfigOverrides) => Value) =>
+    isDeepStrictEqual(valueOf(before.config), valueOf(record.config)) ? undefined : valueOf(record.config)
+  const keysOf = (list: ForwardSpec[]) => new Set(list.map(forwardKey))
+  return {
+    alias: record.label === before.label ? undefined : record.label,
+    hostName: hostNameEdit(before, record),
+    user: changed(({ username }) => username || null),
+    port: changed(({ sshPort }) => sshPort ?? null),
+    hostChain: changed(({ hostChain }) => hostChain ?? []),
+    forwardAgent: changed(({ agentForwarding }) => (agentForwarding ? agentForwarding !== 'off' : null)),
+    serverAliveInterval: changed(({ keepaliveIntervalSec }) => keepaliveIntervalSec ?? null),
+    forwards: keysOf(forwards).symmetricDifference(keysOf(rules)).size > 0 ? rules : undefined,
+  }
+}
+
+function hostNameEdit(before: LinkEntry['snapshot'], { label, address }: Host): HostEdit['hostName'] {
+  if (address !== before.address) return address === label ? null : address
+  // A host that was reached by its alias still has to be under a new one.
+  return before.address === before.label && address !== label ? address : undefined
+}
+
+function jumpSpec(chain: string[], hosts: ReadonlyMap<string, Host>, entries: LinkedFolder['entries']): string | null {
+  const hops = chain.flatMap((id) => {
+    const entry = entries.get(id)
+    if (entry && (!entry.host || isPlainName(entry.host.alias))) return entry.snapshot.label
+    const host = hosts.get(id)
+    if (!host) return []
+    const { username: user, sshPort: port } = host.config
+    const hop = jumpHop({ user: user ?? undefined, host: host.address, port })
+    if (!hop) throw unwritable('the user of a jump host', user ?? '')
+    return hop
+  })
+  return hops.join() || null
+}

@@ -1,0 +1,78 @@
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { normalizeHostAddress } from '#core-model/hosts/host-address'
+import type { Host } from '#core-model/hosts/hosts'
+import { mapInSlices } from '#store/time-slice'
+import { parseUserHostPort } from '../../addresses.ts'
+import { loginConfig } from '../../draft.ts'
+import { partsOf } from '../../text.ts'
+import { MAX_CHAIN_HOPS } from '../import.ts'
+import type { LinkedHost } from '../linked.ts'
+
+/** The settings of a linked host that the file decides. All others are the application's. */
+export const FILE_KEYS = [
+  'username',
+  'sshPort',
+  'keepaliveIntervalSec',
+  'keepaliveCountMax',
+  'agentForwarding',
+  'hostChain',
+] as const satisfies (keyof ConfigOverrides)[]
+
+export interface LinkEntry {
+  hostId: string
+  /** None for a derived host: a jump host that the file names only inside a ProxyJump. */
+  host?: LinkedHost
+  /**
+   * What the link stored in the record. Edits are found by comparing with this and never with the file, of which a
+   * record cannot hold everything.
+   */
+  snapshot: Pick<Host, 'label' | 'address' | 'config'>
+}
+
+/** The folder as the link last left it. */
+export interface LinkedFolder {
+  groupId: string
+  /** By host id, in the order of the file. */
+  entries: ReadonlyMap<string, LinkEntry>
+  /** Records that could not take the file's values. They wait unchanged, with their notes, until the file is mended. */
+  staleIds: ReadonlySet<string>
+}
+
+/** One for each host of the file, then one for each derived host. `idFor` is asked once for each label. */
+export async function entriesFor(hosts: LinkedHost[], idFor: (label: string) => string): Promise<LinkEntry[]> {
+  const byAlias = new Map(await mapInSlices(hosts, (host) => [host.alias, { host, id: idFor(host.alias) }] as const))
+  const derived = new Map<string, LinkEntry>()
+
+  function hopId(hop: string): string {
+    const { user, host: name, port } = parseUserHostPort(hop)
+    const base = byAlias.get(name)
+    const named = byAlias.get(hop) ?? (user || port ? undefined : base)
+    if (named) return named.id
+    const address = normalizeHostAddress(base?.host.address ?? name)
+    const config = loginConfig({ user: user ?? base?.host.user, port: port ?? base?.host.port })
+    const entry = derived.get(hop) ?? { hostId: idFor(hop), snapshot: { label: hop, address, config } }
+    derived.set(hop, entry)
+    return entry.hostId
+  }
+
+  const entries = await mapInSlices(byAlias.values(), ({ host, id }): LinkEntry => {
+    const hops = partsOf(host.proxyJump ?? '', ',').slice(0, MAX_CHAIN_HOPS)
+    const hostChain = [...new Set(hops.map(hopId))].filter((hop) => hop !== id)
+    const config = { ...configOf(host), ...(hostChain.length > 0 && { hostChain }) }
+    return { hostId: id, host, snapshot: { label: host.alias, address: normalizeHostAddress(host.address), config } }
+  })
+  return [...entries, ...derived.values()]
+}
+
+export function isWritableEntry({ host }: LinkEntry): boolean {
+  return host !== undefined && !host.readOnly
+}
+
+function configOf({ user, port, serverAliveInterval, serverAliveCountMax, forwardAgent }: LinkedHost): ConfigOverrides {
+  return {
+    ...loginConfig({ user, port }),
+    ...(serverAliveInterval !== undefined && { keepaliveIntervalSec: serverAliveInterval }),
+    ...(serverAliveCountMax !== undefined && { keepaliveCountMax: serverAliveCountMax }),
+    ...(forwardAgent !== undefined && { agentForwarding: forwardAgent ? 'auth-key' : 'off' }),
+  }
+}

@@ -1,0 +1,126 @@
+// From the file to the folder.
+import { isDeepStrictEqual } from 'node:util'
+import { newRecord } from '#core-model/base'
+import { isVelmarchError } from '#core-model/errors'
+import type { Group, Host } from '#core-model/hosts/hosts'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import { cutText } from '#core-model/text/cut-text'
+import type { EntityService } from '#services/context'
+import { getPersonalVault } from '#services/personal-vault'
+import { yieldIfOverdue } from '#store/time-slice'
+import { forwardLabel } from '../../addresses.ts'
+import { forwardKey } from '../edit.ts'
+import type { LinkedHost } from '../linked.ts'
+import { entriesFor, FILE_KEYS, type LinkedFolder, type LinkEntry } from './entries.ts'
+
+export const LINK_GROUP_NAME = 'SSH config'
+
+/** So that the folder is found again under a name that the person gave it. */
+const GROUP_META = 'device.sshConfigGroup'
+const LOCAL_ONLY = { localOnly: true }
+
+const logger = createLogger('ssh-config-link')
+
+/** Makes the folder show these hosts, and writes only the records that differ. */
+export async function reconcile(
+  entities: EntityService,
+  hosts: LinkedHost[],
+  previous: LinkedFolder | undefined,
+): Promise<LinkedFolder> {
+  const group = (await findGroup(entities)) ?? (await createGroup(entities))
+  const rows = (await entities.list('host', group.vaultId)).filter(
+    ({ id, parentGroupId }) => parentGroupId === group.id || previous?.entries.has(id),
+  )
+  const wanted = await entriesFor(hosts, idAllocator(rows, previous))
+  const stored = new Map<string, Host>(rows.map((row) => [row.id, row]))
+  const entries = new Map(wanted.map((entry) => [entry.hostId, entry]))
+  const staleIds = new Set(rows.map(({ id }) => id)).intersection(entries)
+
+  const put = async (entry: LinkEntry) => {
+    const saved = await putHost(entities, group, stored.get(entry.hostId), entry)
+    if (saved) stored.set(saved.id, saved)
+    else entries.delete(entry.hostId)
+  }
+  // Every record is there before a chain names it.
+  for (const entry of wanted) if (!stored.has(entry.hostId)) await put(withoutChain(entry))
+  for (const entry of entries.values()) await put(entry)
+
+  await entities.delete([...stored.keys()].filter((id) => !entries.has(id) && !staleIds.has(id)))
+  await reconcileRules(entities, group, entries)
+  return { groupId: group.id, entries, staleIds: staleIds.difference(entries) }
+}
+
+/** With all that lies in it, and the linked hosts that were moved out. */
+export async function removeFolder(entities: EntityService, folder: LinkedFolder | undefined): Promise<void> {
+  const group = await findGroup(entities)
+  const hostIds = folder ? [...folder.entries.keys(), ...folder.staleIds] : []
+  await entities.delete(group ? [group.id, ...hostIds] : hostIds, { cascade: true })
+}
+
+async function findGroup(entities: EntityService): Promise<Group | undefined> {
+  const groupId = await entities.context.store.meta.get(GROUP_META)
+  const groups = await entities.list('group')
+  return (
+    groups.find(({ id }) => id === groupId) ??
+    groups.find(({ localOnly, parentGroupId, name }) => localOnly && parentGroupId === null && name === LINK_GROUP_NAME)
+  )
+}
+
+async function createGroup(entities: EntityService): Promise<Group> {
+  const { context } = entities
+  const record = newRecord((await getPersonalVault(context)).id, context.clock())
+  await context.store.meta.set(GROUP_META, record.id)
+  return entities.save({ ...record, type: 'group', name: LINK_GROUP_NAME, parentGroupId: null, config: {} }, LOCAL_ONLY)
+}
+
+/** A label keeps the record it had, else takes one that the person made or renamed so. No record is given twice. */
+function idAllocator(rows: Host[], previous: LinkedFolder | undefined): (label: string) => string {
+  const free = new Set(rows.map(({ id }) => id))
+  const byLabel = new Map(rows.map(({ label, id }) => [label, id]))
+  const linked = new Map(previous?.entries.values().map(({ snapshot, hostId }) => [snapshot.label, hostId]))
+  return (label) => [linked.get(label), byLabel.get(label)].find((id) => id && free.delete(id)) ?? newId()
+}
+
+function withoutChain(entry: LinkEntry): LinkEntry {
+  const { hostChain: _hostChain, ...config } = entry.snapshot.config
+  return { ...entry, snapshot: { ...entry.snapshot, config } }
+}
+
+/** Nothing when the record cannot hold what the file says. */
+async function putHost(
+  entities: EntityService,
+  group: Group,
+  row: Host | undefined,
+  { hostId, snapshot }: LinkEntry,
+): Promise<Host | undefined> {
+  await yieldIfOverdue()
+  const own = { ...row?.config }
+  for (const key of FILE_KEYS) delete own[key]
+  const base = row ?? { ...newRecord(group.vaultId, entities.context.clock()), id: hostId, tagIds: [], notes: '' }
+  const config = { ...own, ...snapshot.config }
+  const host: Host = { ...base, ...snapshot, type: 'host', parentGroupId: group.id, config }
+  try {
+    return isDeepStrictEqual(host, row) ? row : await entities.save(host, LOCAL_ONLY)
+  } catch (error) {
+    if (!isVelmarchError(error, 'VALIDATION')) throw error
+    logger.warn('a host of ~/.ssh/config could not be shown', { host: host.label, error: error.message })
+    return undefined
+  }
+}
+
+async function reconcileRules(entities: EntityService, { vaultId }: Group, entries: LinkedFolder['entries']) {
+  const rules = Map.groupBy(await entities.list('port_forward_rule', vaultId), ({ hostId }) => hostId)
+  const unwanted = []
+  for (const { hostId, host } of entries.values()) {
+    await yieldIfOverdue()
+    const missing = new Map(host?.forwards.map((forward) => [forwardKey(forward), forward]))
+    for (const rule of rules.get(hostId) ?? []) if (!missing.delete(forwardKey(rule))) unwanted.push(rule.id)
+    for (const forward of missing.values()) {
+      const rule = { ...newRecord(vaultId, entities.context.clock()), ...forward, hostId }
+      const label = cutText(forwardLabel(forward), 256)
+      await entities.save({ ...rule, type: 'port_forward_rule', label, autoStart: 'none' }, LOCAL_ONLY)
+    }
+  }
+  await entities.delete(unwanted)
+}

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { readLinkedConfig } from './linked.ts'
+
+function read(main: string, others: Record<string, string> = {}) {
+  const files = new Map(Object.entries({ '/ssh/config': main, ...others }))
+  return readLinkedConfig('/ssh/config', { read: async (path) => files.get(path) ?? null, glob: async () => [] })
+}
+
+test('every line of a host is used or has its reason', async () => {
+  const { hosts } = await read(`Host db
+  Port 0x16
+  Port 22
+  ProxyCommand nc "%h" %p
+  ProxyJump gate
+  ForwardAgent ~/agent.sock
+  RemoteForward 0 localhost:22
+  DynamicForward 1080
+Match host other
+  User nobody
+Host *
+  LocalForward 1 a:2
+  IdentityFile none
+  IdentityFile ~/work
+  StrictHostKeyChecking no
+  ControlMaster auto
+  constructor x`)
+  expect(hosts).toMatchObject([
+    { proxyCommand: 'nc "%h" %p', identityFiles: ['~/work'], forwards: [{ kind: 'dynamic', bindPort: 1080 }] },
+  ])
+  expect(hosts[0]!.notes.map(({ line, reason }) => `${line} ${reason}`).join()).toBe(
+    '2 invalid,3 overridden,5 proxy-conflict,6 forward-agent-path,7 invalid,10 match-block,12 pattern-forward,' +
+      '15 host-keys,16 connection-sharing,17 not-used',
+  )
+})
+
+test('Include paths start at the main file, and only its own hosts can be written', async () => {
+  const { hosts, missingIncludes } = await read('Include d/a\nHost own', {
+    '/ssh/d/a': 'Include d/b no*',
+    '/ssh/d/b': 'Host b',
+  })
+  expect(hosts).toMatchObject([
+    { alias: 'b', file: '/ssh/d/b', readOnly: true },
+    { alias: 'own', line: 2, readOnly: false },
+  ])
+  expect(missingIncludes).toEqual([{ file: '/ssh/d/a', line: 1, pattern: 'no*' }])
+})
+
+test('the version changes only with what is used', async () => {
+  const texts = ['Host a', '# why\nHost a\nCompression yes', 'Host a\nPort 2', 'Host a\nDynamicForward 1']
+  const [plain, ...others] = await Promise.all(texts.map(async (text) => (await read(text)).hosts[0]!.version))
+  expect(others.map((version) => version === plain)).toEqual([true, false, false])
+})

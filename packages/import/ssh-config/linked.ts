@@ -1,0 +1,172 @@
+// The person's own configuration as the link shows it: each alias with all that ssh would use for it.
+import type { SshConfigLinkNote, SshConfigLinkState } from '#contract/ipc/views/ssh-config'
+import { mapInSlices } from '#store/time-slice'
+import type { ForwardSpec } from '../addresses.ts'
+import { wholeNumber } from '../text.ts'
+import { aliasesOf, BlockIndex, type ConfigDirective, expandFile, type Header } from './blocks.ts'
+import { type ConfigFile, hasGlobChars, resolveIncludePath } from './includes.ts'
+import { expandHostName, isForward, parseForward, unlessNone, yesOrNo } from './lines.ts'
+
+export interface ConfigReader {
+  /** Null only when there is no such file. One that cannot be read must not pass for empty. */
+  read(path: string): Promise<string | null>
+  glob(pattern: string): Promise<string[]>
+}
+
+export interface LinkedConfig {
+  hosts: LinkedHost[]
+  /** The texts of all files that were read, by path. */
+  files: Map<string, string>
+  missingIncludes: SshConfigLinkState['missingIncludes']
+}
+
+export interface LinkedHost extends HostValues {
+  alias: string
+  /** Where the alias is first named. */
+  file: string
+  line: number
+  /** Only the main file is ever written. */
+  readOnly: boolean
+  notes: SshConfigLinkNote[]
+  /** Changes with the values. */
+  version: string
+}
+
+interface HostValues {
+  address: string
+  user?: string
+  port?: number
+  identityFiles: string[]
+  identitiesOnly?: boolean
+  proxyJump?: string
+  proxyCommand?: string
+  forwardAgent?: boolean
+  serverAliveInterval?: number
+  serverAliveCountMax?: number
+  forwards: ForwardSpec[]
+}
+
+type Reason = SshConfigLinkNote['reason']
+
+const SHARING_KEYWORDS = new Set(['controlmaster', 'controlpath', 'controlpersist'])
+const HOST_KEY_KEYWORDS = new Set([
+  'stricthostkeychecking',
+  'userknownhostsfile',
+  'globalknownhostsfile',
+  'hostkeyalias',
+  'hostkeyalgorithms',
+  'updatehostkeys',
+  'verifyhostkeydns',
+  'hashknownhosts',
+  'checkhostip',
+])
+
+/** The keywords of which the first line holds: what it sets, or why it is not used. */
+const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Partial<HostValues> | Reason>([
+  ['hostname', ({ args }, alias) => ({ address: expandHostName(args[0] || '%h', alias) })],
+  ['user', ({ args }) => ({ user: args[0] || undefined })],
+  ['port', (line) => valid('port', intArg(line, 1, 65535))],
+  ['identitiesonly', ({ args }) => valid('identitiesOnly', yesOrNo(args[0]))],
+  ['proxyjump', ({ args }) => ({ proxyJump: unlessNone(args[0]) })],
+  ['proxycommand', ({ rest }) => ({ proxyCommand: unlessNone(rest) })],
+  ['forwardagent', ({ args }) => valid('forwardAgent', yesOrNo(args[0]), 'forward-agent-path')],
+  ['serveraliveinterval', (line) => valid('serverAliveInterval', intArg(line, 0, 3600))],
+  ['serveralivecountmax', (line) => valid('serverAliveCountMax', intArg(line, 1, 100))],
+])
+
+export async function readLinkedConfig(mainPath: string, reader: ConfigReader): Promise<LinkedConfig> {
+  const files = new Map<string, string>()
+  const missingIncludes: LinkedConfig['missingIncludes'] = []
+  const readAll = async (paths: string[]) => {
+    const found: ConfigFile[] = []
+    for (const path of paths) {
+      const text = await reader.read(path)
+      if (text === null) continue
+      files.set(path, text)
+      found.push({ path, text })
+    }
+    return found
+  }
+  const filesOf = async (pattern: string, { file, line }: ConfigDirective) => {
+    const path = resolveIncludePath(pattern, mainPath)
+    const found = await readAll(hasGlobChars(pattern) ? await reader.glob(path) : [path])
+    if (found.length === 0) missingIncludes.push({ file, line, pattern })
+    return found
+  }
+
+  const [main = { path: mainPath, text: '' }] = await readAll([mainPath])
+  const blocks = new BlockIndex<ConfigDirective[]>(() => [])
+  const naming = new Map<string, Header>()
+  for await (const directive of expandFile(main, { filesOf })) {
+    const { keyword, header } = directive
+    if (keyword === 'host') for (const alias of aliasesOf(header)) naming.set(alias, naming.get(alias) ?? header)
+    else if (keyword !== 'match') blocks.contentOf(header).push(directive)
+  }
+  const hosts = await mapInSlices(naming, ([alias, header]) => resolveHost(alias, header, blocks, mainPath))
+  return { hosts, files, missingIncludes }
+}
+
+/** FNV-1a. It only tells that a text has changed. */
+export function fingerprint(text: string): string {
+  let value = 0x811c9dc5
+  for (let at = 0; at < text.length; at++) value = Math.imul(value ^ text.charCodeAt(at), 0x1000193)
+  return (value >>> 0).toString(16).padStart(8, '0')
+}
+
+function resolveHost(alias: string, naming: Header, blocks: BlockIndex<ConfigDirective[]>, main: string): LinkedHost {
+  const values: HostValues = { address: alias, identityFiles: [], forwards: [] }
+  const seen = new Set<string>()
+
+  function apply(directive: ConfigDirective, isOwn: boolean): Reason | void {
+    const { keyword, args, header } = directive
+    if (header.match) return 'match-block'
+    if (keyword === 'identityfile') {
+      const path = unlessNone(args[0])
+      if (path) values.identityFiles.push(path)
+    } else if (isForward(directive)) {
+      if (!isOwn) return 'pattern-forward'
+      const forward = parseForward(directive)
+      if (!forward) return 'invalid'
+      values.forwards.push(forward)
+    } else {
+      const read = SINGLE.get(keyword)
+      if (!read) return whyUnused(keyword)
+      if (seen.has(keyword)) return 'overridden'
+      seen.add(keyword)
+      if (keyword.startsWith('proxy') && seen.has('proxyjump') && seen.has('proxycommand')) return 'proxy-conflict'
+      const result = read(directive, alias)
+      if (typeof result === 'string') return result
+      Object.assign(values, result)
+    }
+  }
+
+  const notes = blocks.blocksFor(alias).flatMap(({ content, isOwn }) =>
+    content.flatMap((directive) => {
+      const reason = apply(directive, isOwn)
+      return reason ? { directive: directive.name, file: directive.file, line: directive.line, reason } : []
+    }),
+  )
+  const { file, line } = naming
+  const readOnly = file !== main
+  return { ...values, alias, file, line, readOnly, notes, version: versionOf(alias, readOnly, values) }
+}
+
+function versionOf(alias: string, readOnly: boolean, values: HostValues): string {
+  const { address, user, port, identityFiles, identitiesOnly, proxyJump, proxyCommand, forwardAgent } = values
+  const login = [address, user, port, identityFiles, identitiesOnly, proxyJump, proxyCommand, forwardAgent]
+  const { serverAliveInterval, serverAliveCountMax, forwards } = values
+  return fingerprint(JSON.stringify([alias, readOnly, ...login, serverAliveInterval, serverAliveCountMax, forwards]))
+}
+
+function whyUnused(keyword: string): Reason {
+  if (HOST_KEY_KEYWORDS.has(keyword)) return 'host-keys'
+  return SHARING_KEYWORDS.has(keyword) ? 'connection-sharing' : 'not-used'
+}
+
+function valid<Key extends keyof HostValues>(key: Key, value: HostValues[Key], reason: Reason = 'invalid') {
+  return value === undefined ? reason : { [key]: value }
+}
+
+function intArg({ args: [arg = ''] }: ConfigDirective, lowest: number, highest: number): number | undefined {
+  return /^\d+$/.test(arg) ? wholeNumber(arg, lowest, highest) : undefined
+}

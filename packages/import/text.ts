@@ -1,0 +1,39 @@
+import { yieldIfOverdue } from '#store/time-slice'
+
+const NUMERIC_TEXT = /^(?:[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?|0x[\da-f]+|0o[0-7]+|0b[01]+)$/i
+
+/** The lines of a text with their numbers from 1. The event loop gets its turns in between. */
+export async function* linesOf(text: string): AsyncGenerator<[text: string, line: number]> {
+  let line = 0
+  let start = 0
+  for (const { 0: ending, index } of text.matchAll(/\r\n?|\n|$/g)) {
+    await yieldIfOverdue()
+    yield [text.slice(start, index), ++line]
+    start = index + ending.length
+  }
+}
+
+/** Trimmed, and without the empty ones. */
+export function partsOf(text: string, separator: string | RegExp): string[] {
+  return text
+    .split(separator)
+    .map((part) => part.trim())
+    .filter(Boolean)
+}
+
+/** What stands before and after the first separator. */
+export function splitOnce(text: string, separator: string): [string, string] | undefined {
+  const at = text.indexOf(separator)
+  return at < 0 ? undefined : [text.slice(0, at), text.slice(at + separator.length)]
+}
+
+/** A whole number within the bounds, given as a number or as text in any notation: "22", "22.0", "0x16". */
+export function wholeNumber(value: unknown, lowest: number, highest: number): number | undefined {
+  const number = typeof value === 'string' && NUMERIC_TEXT.test(value.trim()) ? Number(value) : value
+  const isWithin = typeof number === 'number' && Number.isInteger(number) && number >= lowest && number <= highest
+  return isWithin ? number : undefined
+}
+
+export function portOf(value: unknown): number | undefined {
+  return wholeNumber(value, 1, 65535)
+}

@@ -1,0 +1,39 @@
+import type { Host } from '#core-model/hosts/hosts'
+import type { ImportDraft, ImportPreview } from '#core-model/records/import-records'
+import { mapInSlices } from '#store/time-slice'
+import type { EntityService } from '../context.ts'
+import { loadResolveSnapshot } from '../hosts.ts'
+
+/**
+ * The draft's hosts that a person would take for saved ones: with the same label, address and port. A port counts as
+ * the host sets it and as it inherits it, since an export writes into each host what its group gave it.
+ */
+export async function findConflicts(
+  entities: EntityService,
+  draft: ImportDraft,
+  vaultId: string | undefined,
+): Promise<ImportPreview['conflicts']> {
+  const snapshot = await loadResolveSnapshot(entities)
+  const byName = new Map<string, Host[]>()
+  await mapInSlices(snapshot.hosts.values(), (host) => {
+    if (vaultId !== undefined && host.vaultId !== vaultId) return
+    const namesakes = byName.get(nameOf(host)) ?? []
+    namesakes.push(host)
+    byName.set(nameOf(host), namesakes)
+  })
+
+  const groupPorts = new Map(draft.groups.map(({ draftId, config }) => [draftId, config.sshPort]))
+  const conflicts = await mapInSlices(draft.hosts, (host) => {
+    const { draftId, parentDraftId, config, dedupeKey } = host
+    const port = config.sshPort ?? groupPorts.get(parentDraftId ?? '') ?? 22
+    const isSame = (saved: Host) =>
+      (saved.config.sshPort ?? 22) === (config.sshPort ?? 22) || snapshot.resolve(saved).sshPort.value === port
+    const existing = byName.get(nameOf(host))?.find(isSame)
+    return existing && { draftId, existingId: existing.id, dedupeKey }
+  })
+  return conflicts.filter((conflict) => conflict !== undefined)
+}
+
+function nameOf({ label, address }: Pick<Host, 'label' | 'address'>): string {
+  return JSON.stringify([label, address.trim().toLowerCase()])
+}
