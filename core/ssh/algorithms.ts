@@ -10,7 +10,8 @@ const POST_QUANTUM = /^mlkem/
 
 /** What to offer, best first. Names that this core does not know are left out of a given list. */
 export function algorithmsOf(prefs: AlgorithmPrefs = {}): Record<Kind, string[]> {
-  const { legacy = false, pqc = true } = prefs
+  const { legacy = false, pqc = true, knownKeyTypes = [] } = prefs
+  const isKnown = (algorithm: string) => Number(knownKeyTypes.includes(keyTypeOf(algorithm)))
   const choose = (kind: Kind, field: string, wanted: string[] | undefined): string[] => {
     const { normal, all } = ALGORITHMS[kind]
     if (wanted) {
@@ -25,6 +26,10 @@ export function algorithmsOf(prefs: AlgorithmPrefs = {}): Record<Kind, string[]>
     kex: choose('kex', 'kex', prefs.kex),
     cipher: choose('cipher', 'ciphers', prefs.ciphers),
     hmac: choose('hmac', 'macs', prefs.macs),
-    serverHostKey: choose('serverHostKey', 'hostKeys', prefs.hostKeys),
+    serverHostKey: choose('serverHostKey', 'hostKeys', prefs.hostKeys).toSorted((a, b) => isKnown(b) - isKnown(a)),
   }
 }
+
+/** A certificate is checked by the key in it, and an RSA key signs under several names. */
+const keyTypeOf = (algorithm: string): string =>
+  algorithm.replace('-cert-v01@openssh.com', '').replace(/^rsa-sha2-\d+$/, 'ssh-rsa')

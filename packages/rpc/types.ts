@@ -94,6 +94,8 @@ export const AlgorithmPrefs = z.strictObject({
   ciphers: z.array(Text).optional(),
   macs: z.array(Text).optional(),
   hostKeys: z.array(Text).optional(),
+  /** The types of the keys that the host is known by: their algorithms are offered first. */
+  knownKeyTypes: z.array(Text).optional(),
 })
 
 export const KnockPort = z.strictObject({ port: Port, proto: z.enum(['tcp', 'udp']) })

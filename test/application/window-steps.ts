@@ -28,4 +28,11 @@ export async function logIn(page: Page, { username, host, port }: SshServer): Pr
   await page.getByLabel('Password', { exact: true }).fill(TEST_PASSWORD)
   await page.keyboard.press('Enter')
   await shows(page, /\$/)
+  await skipConnectScreen(page)
+}
+
+/** Of a session that is up. No key is pressed for it: that would reach the shell if the screen had just gone. */
+export async function skipConnectScreen(page: Page): Promise<void> {
+  await page.evaluate(`document.querySelector('.connect-view')?.click()`)
+  await page.locator('.connect-view').waitFor({ state: 'detached' })
 }

@@ -122,8 +122,8 @@ test('a dropped connection is told, and comes back with its text', async () => {
   await type("clear; echo ke''pt\n")
   await shows(page, /^kept/)
   await type('kill -9 $PPID\n')
-  await page.getByText('Connection lost. Reconnecting…').waitFor()
-  await page.getByText('Connected', { exact: true }).waitFor()
+  await page.getByRole('region', { name: /^Connecting to/ }).waitFor()
+  await page.getByText(/^Reconnected in/).waitFor()
   await type("echo ag''ain\n")
   await shows(page, /^again/)
   await shows(page, /^kept/)
@@ -145,7 +145,7 @@ test('the core may die: the pane says so, and gets a new one', async () => {
   await page.keyboard.press('Control+Shift+K')
   await eventually(async () => expect((await lines()).join('')).toBe(''))
   process.kill(descendants(application.pid).find(({ line }) => line.includes('core/main.ts'))!.pid, 'SIGKILL')
-  await page.getByRole('alert').getByRole('button', { name: 'Reconnect' }).click()
+  await button('Try again').click()
   await shows(page, /[$#]/)
 })
 
@@ -185,7 +185,7 @@ test('a damaged profile says what is wrong, and opens again once its files are b
   await unlock(TEST_PASSPHRASE)
   // The host's key is still known.
   await enterAddress(page, `${server.username}@${server.host}:${server.port}`)
-  await page.getByRole('dialog', { name: 'Password for' }).waitFor()
+  await page.getByRole('group', { name: 'Password for' }).waitFor()
 })
 
 test('one that cannot be mended is moved aside for a new one', async () => {

@@ -3,6 +3,7 @@ import { utf8 } from '#core-model/bytes'
 import type { Host } from '#core-model/hosts/hosts'
 import { resolveHostConfig } from '#core-model/hosts/resolve-host'
 import { defaultSettings } from '#core-model/settings/settings'
+import { registerConnectFeature } from '../../app/renderer/features/connect/register.ts'
 import { registerTerminalWorkspace } from '../../app/renderer/features/terminal/register.ts'
 import type { TerminalSpec } from '../../app/renderer/workspace/panes.ts'
 import { sessionOfPane } from '../../app/renderer/workspace/runtime/runtimes.ts'
@@ -34,7 +35,7 @@ export async function openWorkspace(answers: Answers = {}) {
     'session.resize': () => {},
     ...answers,
   })
-  forThisTest(registerTerminalWorkspace())
+  forThisTest(registerTerminalWorkspace(), registerConnectFeature())
   return {
     main,
     /** Gives the pane's id once its session is ready. */

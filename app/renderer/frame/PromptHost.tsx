@@ -1,18 +1,14 @@
 import { createElement, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { PromptKind } from '#core-model/connect/prompts'
 import { Button } from '../kit/controls/Button.tsx'
 import { Dialog } from '../kit/layers/Dialog.tsx'
 import { useIsAppBlocked } from '../state/lock.ts'
-import { type Prompt, promptProgressId, usePromptsStore } from '../state/prompts.ts'
+import { CONNECT_PROMPT_KINDS, type Prompt, promptProgressId, usePromptsStore } from '../state/prompts.ts'
 import { useSettings } from '../state/settings.ts'
 import { useConnectProgress } from '../workspace/connect-progress.ts'
 import { useWorkspaceStatus } from '../workspace/status.ts'
 import { Boundary } from './Boundary.tsx'
 import { getPrompt, useRegistered } from './registry.ts'
-
-/** The kinds that a pane's connect screen can answer. */
-const IN_SCREEN: ReadonlySet<PromptKind> = new Set(['hostkey-new', 'hostkey-changed', 'auth', 'passphrase'] as const)
 
 /** A question can overtake the answer that binds its session to a pane; this is how long it waits for one. */
 const OWNER_GRACE_MS = 1500
@@ -46,7 +42,7 @@ function useDialogPrompt(): Prompt | undefined {
 
   function placeOf(prompt: Prompt): 'dialog' | 'screen' | 'waiting' {
     const progressId = promptProgressId(prompt)
-    if (!hasScreens || !wantsScreens || !progressId || !IN_SCREEN.has(prompt.kind)) return 'dialog'
+    if (!hasScreens || !wantsScreens || !progressId || !CONNECT_PROMPT_KINDS.has(prompt.kind)) return 'dialog'
     if (progressId in sessionToPane || progressId in owners) return 'screen'
     return orphans.includes(prompt.promptId) ? 'dialog' : 'waiting'
   }

@@ -9,6 +9,14 @@ import { send } from '../bridge.ts'
 
 export type Prompt<Kind extends PromptKind = PromptKind> = Extract<PromptRequestMessage, { kind: Kind }>
 
+/** The kinds that a pane's connect screen can answer. */
+export const CONNECT_PROMPT_KINDS: ReadonlySet<PromptKind> = new Set([
+  'hostkey-new',
+  'hostkey-changed',
+  'auth',
+  'passphrase',
+] as const)
+
 /** What a question gets that is dismissed without an answer. */
 export const DENY_RESPONSES: { [Kind in PromptKind]: PromptResponse<Kind> } = {
   'hostkey-new': { accept: false },

@@ -3,3 +3,5 @@ export function onMediaChange(query: string, listener: () => void): () => void {
   media.addEventListener('change', listener)
   return () => media.removeEventListener('change', listener)
 }
+
+export const wantsReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches

@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import type { Settings } from '#core-model/settings/settings'
 import { without } from '../state/without.ts'
+import { wantsReducedMotion } from '../theme/media.ts'
 import { currentSettings, followSettings } from '../state/settings.ts'
 
 export interface ConnectScreenConfig {
@@ -10,36 +11,54 @@ export interface ConnectScreenConfig {
   reducedMotion: boolean
 }
 
-export interface ConnectView {
+export type ScreenState = 'hidden' | 'shown' | 'leaving'
+
+/** How the boat of a connect screen moves now. */
+export interface ConnectPaceMotion {
+  /** "stepped" stands for reduced motion. */
+  kind: 'full' | 'quick' | 'stepped'
+  beat: 'depart' | 'sail' | 'hold' | 'settle' | 'arrive' | 'leave' | 'done'
+  /** The index of the waypoint that it heads for. */
+  stop: number
+  from: number
+  to: number
+  /** When the beat began, by the wall clock. */
+  at: number
+  ms: number
+  ease: 'inout' | 'out'
+  arriveMs: number
+  leaveMs: number
+}
+
+export interface ConnectScreenView {
+  screen: Exclude<ScreenState, 'hidden'>
   /** The paced record, which may lag behind the real one. */
   progress: ConnectProgress
   skippable: boolean
-  motion?: unknown
+  motion?: ConnectPaceMotion
 }
 
-/** Decides when the connect screen of one attempt is up, and what it draws. */
+/** Decides when the connect screen of one attempt after another is up, and what it draws. */
 export interface ConnectScreenControl {
   update(progress: ConnectProgress | null): void
   configure(config: ConnectScreenConfig): void
   skip(): boolean
-  view(): Omit<ConnectView, 'progress'> & { screen: ScreenState; progress?: ConnectProgress | null }
+  /** None while the screen is hidden. */
+  view(): ConnectScreenView | undefined
   dispose(): void
 }
 
-type ScreenState = 'hidden' | 'shown' | 'leaving'
 type CreateControl = (config: ConnectScreenConfig, onChange: () => void) => ConnectScreenControl
 
 /** By progress id, which is the session's for a terminal. */
 interface ConnectProgressStore {
   byId: Record<string, ConnectProgress>
-  screens: Record<string, 'shown' | 'leaving'>
-  views: Record<string, ConnectView>
+  /** The screens that are up. */
+  views: Record<string, ConnectScreenView>
   /** The connection has just come up. */
   summaries: Record<string, true>
   /** The pane that shows an attempt that is no session of its own, such as a file pane's. */
   owners: Record<string, string>
-  /** By pane id: its connect screen is up. */
-  shown: Record<string, true>
   /** Null while no feature draws connect screens; every question is a dialog then. */
   createControl: CreateControl | null
 }
@@ -48,11 +67,9 @@ export const SUMMARY_MS = 5000
 
 export const useConnectProgress = create<ConnectProgressStore>(() => ({
   byId: {},
-  screens: {},
   views: {},
   summaries: {},
   owners: {},
-  shown: {},
   createControl: null,
 }))
 const { getState, setState } = useConnectProgress
@@ -70,6 +87,7 @@ export function registerConnectScreen(createControl: CreateControl): () => void 
   })
   return () => {
     stop()
+    for (const id of controls.keys()) forget(id)
     setState({ createControl: null })
   }
 }
@@ -94,35 +112,27 @@ export function applyConnectProgress(id: string, progress: ConnectProgress | nul
 /** Possible only once the attempt is ready. */
 export const skipConnectScreen = (id: string): boolean => controls.get(id)?.skip() ?? false
 
-export const connectScreenOf = ({ screens }: ConnectProgressStore, id: string): ScreenState => screens[id] ?? 'hidden'
+export const connectScreenOf = ({ views }: ConnectProgressStore, id: string): ScreenState =>
+  views[id]?.screen ?? 'hidden'
 
 export function setConnectOwner(id: string, paneId: string | null): void {
   setState(({ owners }) => ({ owners: paneId ? { ...owners, [id]: paneId } : without(owners, id) }))
 }
 
-export function setConnectShown(paneId: string, isShown: boolean): void {
-  const { shown } = getState()
-  if (paneId in shown !== isShown) setState({ shown: isShown ? { ...shown, [paneId]: true } : without(shown, paneId) })
-}
-
 function screenConfig(): ConnectScreenConfig {
   const { 'terminal.connectScreen': mode, 'terminal.connectPace': pace } = currentSettings()
-  return { mode, pace, reducedMotion: matchMedia('(prefers-reduced-motion: reduce)').matches }
+  return { mode, pace, reducedMotion: wantsReducedMotion() }
 }
 
 function publish(id: string): void {
   const view = controls.get(id)?.view()
-  const { screens, views } = getState()
-  if (view?.progress && view.screen !== 'hidden') {
-    const { screen, progress, skippable, motion } = view
-    setState({ screens: { ...screens, [id]: screen }, views: { ...views, [id]: { progress, skippable, motion } } })
-  } else setState({ screens: without(screens, id), views: without(views, id) })
+  setState(({ views }) => ({ views: view ? { ...views, [id]: view } : without(views, id) }))
   showDueSummary(id)
 }
 
 function showDueSummary(id: string): void {
-  const { screens, byId, summaries } = getState()
-  if (id in screens || !dueSummaries.delete(id) || byId[id]?.phase !== 'ready') return
+  const { views, byId, summaries } = getState()
+  if (id in views || !dueSummaries.delete(id) || byId[id]?.phase !== 'ready') return
   clearTimeout(summaryTimers.get(id))
   setState({ summaries: { ...summaries, [id]: true } })
   const hide = () => {
@@ -136,9 +146,5 @@ function forget(id: string): void {
   controls.get(id)?.dispose()
   controls.delete(id)
   dueSummaries.delete(id)
-  setState(({ byId, screens, views }) => ({
-    byId: without(byId, id),
-    screens: without(screens, id),
-    views: without(views, id),
-  }))
+  setState(({ byId, views }) => ({ byId: without(byId, id), views: without(views, id) }))
 }

@@ -67,13 +67,13 @@ test('an older report is ignored, and the summary waits for the screen to leave'
         progress = next
         onChange()
       }
-      const view = () => ({ screen: 'shown', progress, skippable: true }) as const
+      const view = () => (progress ? ({ screen: 'shown', progress, skippable: true } as const) : undefined)
       return { update, view, skip: () => (update(null), true), configure() {}, dispose() {} }
     }),
   )
   const shown = () => {
-    const { byId, screens, summaries } = useConnectProgress.getState()
-    return [byId['s']?.phase, screens['s'], summaries['s']]
+    const { byId, views, summaries } = useConnectProgress.getState()
+    return [byId['s']?.phase, views['s']?.screen, summaries['s']]
   }
   report('connecting', 1)
   report('ready', 3)

@@ -94,11 +94,14 @@ const ProgressId = z.string().optional()
 /** Whether the hop is a jump host on the way. */
 const jump = z.boolean().optional()
 
-const HostkeyNew = HostkeyVerifyParams.extend({ canReplace: z.boolean(), jump, progressId: ProgressId })
+const HostkeyQuestion = HostkeyVerifyParams.extend({ canReplace: z.boolean(), jump, progressId: ProgressId })
 
 export const PromptPayloadSchemas = {
-  'hostkey-new': HostkeyNew,
-  'hostkey-changed': HostkeyNew.extend({ oldFingerprintSha256: z.string() }),
+  'hostkey-new': HostkeyQuestion.extend({
+    /** The host is known, by a key of another type that it did not present. */
+    knownKey: z.object({ keyType: z.string(), fingerprintSha256: z.string() }).optional(),
+  }),
+  'hostkey-changed': HostkeyQuestion.extend({ oldFingerprintSha256: z.string() }),
   auth: z.object({
     connId: z.string(),
     hop,

@@ -17,6 +17,7 @@ import type { SessionDeps } from './ports.ts'
 import { canEditVault, scopeOf, vaultOrPersonal } from './vaults.ts'
 
 type PresentedKey = Params<'hostkey.verify'>
+type Endpoint = Pick<PresentedKey, 'host' | 'port'>
 type Question = PromptPayload<'hostkey-new'>
 type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'settings' | 'policy' | 'prompts' | 'clock'>
 
@@ -58,12 +59,10 @@ export class HostKeyPolicy {
 
     const vaults = await this.#ports.vaults()
     const vault = vaultOrPersonal(vaults, vaultId)
-    const personal = personalVault(vaults)
-    // What one member accepts is not the team's word: it is kept in the personal vault, and looked for there first.
-    const isShared = vault !== personal && isSharedVault(vault)
-    const saveVault = isShared ? personal : vault
+    const sources = keySources(vaults, vaultId)
+    const [saveVault] = sources
     const question = { ...key, canReplace: canEditVault(vault), jump: jump || undefined, progressId }
-    for (const source of isShared ? [personal, vault] : [vault]) {
+    for (const source of sources) {
       const known = records.filter((record) => record.vaultId === source?.id)
       const found = match(key, known, this.#ports.clock())
       if (found.status === 'match' || found.status === 'revoked') return found.status
@@ -74,7 +73,17 @@ export class HostKeyPolicy {
     const policy = this.#ports.policy(vaultIds ? scopeOf(vaults, vaultIds) : policyScope([vault]))
     const own = { value: this.#ports.settings()['ssh.hostKeyPolicy'], set: true }
     if ((effective(policy, 'ssh.hostKeyPolicy', own) ?? own).value === 'strict') return 'strict-unknown'
-    return this.#askNew(question, saveVault)
+    // Whoever stands in between need only offer another type of key, so such a host must not pass for a new one.
+    const [other] = keysOf(key, records, sources)
+    const knownKey = other && { keyType: other.keyType, fingerprintSha256: other.fingerprintSha256 }
+    return this.#askNew({ ...question, knownKey }, saveVault)
+  }
+
+  /** A server with several keys is asked for one of these types first, so that it shows the key it is known by. */
+  async knownKeyTypes(endpoint: Endpoint, vaultId: string | null): Promise<string[]> {
+    const records = await this.#ports.entities.list('known_host')
+    const known = keysOf(endpoint, records, keySources(await this.#ports.vaults(), vaultId))
+    return [...new Set(known.map(({ keyType }) => keyType))]
   }
 
   async #askNew(question: Question, vault: Vault | undefined): Promise<HostKeyOutcome> {
@@ -115,6 +124,22 @@ export class HostKeyPolicy {
       fingerprintSha256,
     })
   }
+}
+
+/** What one member accepts is not the team's word: it is kept in the personal vault, and looked for there first. */
+function keySources(vaults: readonly Vault[], vaultId: string | null): (Vault | undefined)[] {
+  const vault = vaultOrPersonal(vaults, vaultId)
+  const personal = personalVault(vaults)
+  return vault !== personal && isSharedVault(vault) ? [personal, vault] : [vault]
+}
+
+function keysOf({ host, port }: Endpoint, records: readonly KnownHost[], sources: (Vault | undefined)[]): KnownHost[] {
+  return records.filter(
+    ({ vaultId, marker, hostPattern }) =>
+      marker === 'none' &&
+      sources.some((source) => source?.id === vaultId) &&
+      hostPatternMatches(hostPattern, host, port),
+  )
 }
 
 /** A revocation holds for every host, in whichever vault it stands and whatever another vault says. */

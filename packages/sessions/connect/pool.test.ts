@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { CoreClient } from '#rpc/client'
 import { credentialFor, identityIn, keyIn } from '../../../test/profile/records.ts'
@@ -211,4 +211,20 @@ test('a connection whose end comes in one piece with its opening is not held as 
   const pool = await scripted((id) => [state('connecting'), { id, result: { connId: 'conn' } }, state('closed')])
   await expect(pool.open({ quick: quickTo(server) })).rejects.toMatchObject({ kind: 'CONNECTION_LOST' })
   expect(pool.list()).toEqual([])
+})
+
+test('a host is asked for the key that it is known by, and is not called new when it shows another', async () => {
+  const rsa = makeKey(join(server.folder, 'host_rsa'), '-t', 'rsa')
+  const both = await startSshServer({ config: [`HostKey ${rsa}`] })
+  onTestFinished(() => both.stop())
+  const { pool, prompts, addHost, save, personal } = await start()
+  const [keyType, publicKey] = readFileSync(`${rsa}.pub`, 'utf8').split(' ') as [string, string]
+  const knownKey = { keyType, fingerprintSha256: 'SHA256:pinned' }
+  const record = { id: newId(), vaultId: personal.id, createdAt: 1, updatedAt: 1, port: 22, marker: 'none' } as const
+  await save({ ...record, ...knownKey, type: 'known_host', hostPattern: '[127.0.0.1]:*', publicKey })
+
+  await pool.open({ hostId: (await addHost(both)).id })
+  expect(prompts.asked).toEqual([])
+  await pool.open({ hostId: (await addHost(server)).id })
+  expect(prompts.asked).toMatchObject([{ kind: 'hostkey-new', payload: { keyType: 'ssh-ed25519', knownKey } }])
 })

@@ -184,7 +184,10 @@ export class ConnectionPool {
       policyFor: (vaultIds: (string | null)[]) => deps.policy(scopeOf(vaults, vaultIds)),
     }
     const built = buildConnectSpec(target.ctx, settings, target, options, deps.clock())
-    for (const [index, { hostId }] of built.hops.entries()) {
+    for (const [index, { hostId, vaultId }] of built.hops.entries()) {
+      const hop = built.spec.hops[index]!
+      const knownKeyTypes = await this.#attempts.hostKeys.knownKeyTypes(hop.endpoint, vaultId)
+      hop.algorithms = { ...hop.algorithms, knownKeyTypes }
       const linked = hostId && (await deps.linkedConnect?.(hostId))
       if (linked) applyLinked(built.spec, index, linked)
     }

@@ -11,12 +11,13 @@ import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
 import { reportError } from '../../kit/layers/toast.ts'
-import { PromptDialog } from './PromptDialog.tsx'
+import { Question, useFirstFocus } from './Question.tsx'
 import { authPromptView, hopName } from './wording.ts'
 
 export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>) {
-  const { t } = useTranslation(['prompts', 'common'])
+  const { t } = useTranslation('prompts')
   const id = useId()
+  const firstFocus = useFirstFocus()
   const { label, username, prompts, jump, sudo, attemptsLeft } = payload
   const [answers, setAnswers] = useState(() => prompts.map(() => ''))
   const [save, setSave] = useState(false)
@@ -48,12 +49,13 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
   }
 
   return (
-    <PromptDialog
+    <Question
       title={title()}
       description={showUser && (sudo ? t('auth.sudoUser', { username }) : t('auth.user', { username }))}
-      footer={
+      startsOnCancel={prompts.length === 0}
+      onRefuse={() => respond({ cancel: true })}
+      buttons={
         <>
-          <Button onClick={() => respond({ cancel: true })}>{t('common:actions.cancel')}</Button>
           {sudo && payload.canUseSaved && (
             <Button onClick={() => respond({ answers: [], useSaved: true })}>{t('auth.useSaved')}</Button>
           )}
@@ -86,7 +88,7 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
             <Input
               id={`${id}-${at}`}
               type={echo ? 'text' : 'password'}
-              autoFocus={at === 0}
+              {...(at === 0 && firstFocus)}
               value={answers[at]}
               onChange={(event) => setAnswers(answers.with(at, event.target.value))}
             />
@@ -96,7 +98,7 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
           <Checkbox label={t('auth.save')} help="prompt.savePassword" checked={save} onCheckedChange={setSave} />
         )}
       </Form>
-    </PromptDialog>
+    </Question>
   )
 }
 

@@ -1,71 +1,80 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, use } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PromptProps } from '../../frame/registry.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
-import { PromptDialog } from './PromptDialog.tsx'
+import { PlaceContext, Question } from './Question.tsx'
 import { hostText } from './wording.ts'
-
-// Cancel has the focus in both: an Enter that was meant for something else trusts no key.
 
 const smallPrintClass = 'font-mono text-xs wrap-anywhere text-muted select-text'
 
 export function HostkeyNewPrompt({ prompt: { payload }, respond }: PromptProps<'hostkey-new'>) {
-  const { t } = useTranslation(['knownhosts', 'common'])
+  const { t } = useTranslation(['knownhosts', 'connect'])
+  const isInPlace = use(PlaceContext) !== null
+  const { keyType: type, knownKey, canReplace, cert } = payload
   const host = hostText(payload)
   return (
-    <PromptDialog
-      title={t('hostkeyNew.title', { host })}
-      description={t('hostkeyNew.body', { host: payload.host, port: payload.port })}
-      footer={
+    <Question
+      startsOnCancel
+      title={knownKey ? t('hostkeyOther.title', { host }) : t('hostkeyNew.title', { host })}
+      description={!knownKey && t('hostkeyNew.body', { host: payload.host, port: payload.port })}
+      onRefuse={() => respond({ accept: false })}
+      buttons={
         <>
-          <Button autoFocus onClick={() => respond({ accept: false })}>
-            {t('common:actions.cancel')}
-          </Button>
-          <Button variant="primary" onClick={() => respond({ accept: true })}>
+          {isInPlace && canReplace && (
+            <Button onClick={() => respond({ accept: true, once: true })}>{t('connect:hostkey.once')}</Button>
+          )}
+          <Button variant={knownKey ? 'danger' : 'primary'} onClick={() => respond({ accept: true })}>
             {t('hostkeyNew.accept')}
           </Button>
         </>
       }
     >
-      <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 wrap-anywhere">
-        <dt className="text-muted">{t('fields.label')}</dt>
-        <dd className="select-text">{host}</dd>
-        <dt className="text-muted">{t('fields.keyType')}</dt>
-        <dd className="select-text">{payload.keyType}</dd>
-      </dl>
-      <Fingerprint label={t('hostkeyNew.fingerprint', { type: payload.keyType })} text={payload.fingerprintSha256}>
+      {knownKey && <Notice tone="danger">{t('hostkeyOther.warning', { host })}</Notice>}
+      {!isInPlace && (
+        <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 wrap-anywhere">
+          <dt className="text-muted">{t('fields.label')}</dt>
+          <dd className="select-text">{host}</dd>
+          <dt className="text-muted">{t('fields.keyType')}</dt>
+          <dd className="select-text">{type}</dd>
+        </dl>
+      )}
+      <Fingerprint
+        label={knownKey ? t('hostkeyChanged.newKey', { type }) : t('hostkeyNew.fingerprint', { type })}
+        text={payload.fingerprintSha256}
+      >
         <p className={smallPrintClass}>{payload.fingerprintMd5}</p>
       </Fingerprint>
-      {payload.cert && (
-        <p className="wrap-anywhere">
-          {t('fields.certPrincipals', { principals: payload.cert.principals.join(', ') })}
-        </p>
+      {knownKey && (
+        <Fingerprint label={t('hostkeyOther.knownKey', { type: knownKey.keyType })} text={knownKey.fingerprintSha256} />
       )}
-    </PromptDialog>
+      {cert && (
+        <p className="wrap-anywhere">{t('fields.certPrincipals', { principals: cert.principals.join(', ') })}</p>
+      )}
+      {isInPlace && (
+        <p className="text-sm text-muted">{t(canReplace ? 'connect:hostkey.meaning' : 'connect:hostkey.viewOnly')}</p>
+      )}
+    </Question>
   )
 }
 
 export function HostkeyChangedPrompt({ prompt: { payload }, respond }: PromptProps<'hostkey-changed'>) {
-  const { t } = useTranslation(['knownhosts', 'common'])
+  const { t } = useTranslation('knownhosts')
   const host = hostText(payload)
   return (
-    <PromptDialog
+    <Question
+      startsOnCancel
       title={t('hostkeyChanged.title', { host })}
-      footer={
-        <>
-          <Button autoFocus onClick={() => respond({ accept: false })}>
-            {t('common:actions.cancel')}
-          </Button>
-          <Button
-            variant="danger"
-            disabled={!payload.canReplace}
-            onClick={() => respond({ accept: true, replace: true })}
-          >
-            {t('hostkeyChanged.replace')}
-          </Button>
-        </>
+      onRefuse={() => respond({ accept: false })}
+      buttons={
+        <Button
+          variant="danger"
+          disabled={!payload.canReplace}
+          onClick={() => respond({ accept: true, replace: true })}
+        >
+          {t('hostkeyChanged.replace')}
+        </Button>
       }
     >
       <Notice tone="danger">{t('hostkeyChanged.warning', { host })}</Notice>
@@ -73,14 +82,14 @@ export function HostkeyChangedPrompt({ prompt: { payload }, respond }: PromptPro
       <Fingerprint label={t('hostkeyChanged.oldKey')} text={payload.oldFingerprintSha256}>
         <p className={smallPrintClass}>{`${payload.host}:${payload.port}`}</p>
       </Fingerprint>
-    </PromptDialog>
+    </Question>
   )
 }
 
 function Fingerprint({ label, text, children }: { label: string; text: string; children?: ReactNode }) {
   return (
     <div className="flex flex-col gap-1.5">
-      <p className="text-muted">{label}</p>
+      <p className="text-sm text-muted">{label}</p>
       <CodeBlock>{text}</CodeBlock>
       {children}
     </div>

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { use, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PromptProps } from '../../frame/registry.ts'
 import { Button } from '../../kit/controls/Button.tsx'
@@ -7,12 +7,14 @@ import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
-import { PromptDialog } from './PromptDialog.tsx'
+import { PlaceContext, Question, useFirstFocus } from './Question.tsx'
 import { hopName } from './wording.ts'
 
 export function PassphrasePrompt({ prompt: { payload }, respond }: PromptProps<'passphrase'>) {
-  const { t } = useTranslation(['prompts', 'common'])
+  const { t } = useTranslation('prompts')
   const id = useId()
+  const isDialog = use(PlaceContext) === null
+  const firstFocus = useFirstFocus()
   const [passphrase, setPassphrase] = useState('')
   const [remember, setRemember] = useState(false)
   const { keyLabel: key, hopLabel, jump, attempt } = payload
@@ -28,16 +30,14 @@ export function PassphrasePrompt({ prompt: { payload }, respond }: PromptProps<'
   }
 
   return (
-    <PromptDialog
+    <Question
       title={title()}
-      description={attempt > 1 && t('passphrase.attempt', { attempt })}
-      footer={
-        <>
-          <Button onClick={() => respond({ cancel: true })}>{t('common:actions.cancel')}</Button>
-          <Button type="submit" form={id} variant="primary">
-            {t('passphrase.submit')}
-          </Button>
-        </>
+      description={isDialog && attempt > 1 && t('passphrase.attempt', { attempt })}
+      onRefuse={() => respond({ cancel: true })}
+      buttons={
+        <Button type="submit" form={id} variant="primary">
+          {t('passphrase.submit')}
+        </Button>
       }
     >
       <Form id={id} onSubmit={submit} className="flex flex-col gap-4">
@@ -46,7 +46,7 @@ export function PassphrasePrompt({ prompt: { payload }, respond }: PromptProps<'
           <Input
             id={`${id}-text`}
             type="password"
-            autoFocus
+            {...firstFocus}
             value={passphrase}
             onChange={(event) => setPassphrase(event.target.value)}
           />
@@ -58,6 +58,6 @@ export function PassphrasePrompt({ prompt: { payload }, respond }: PromptProps<'
           onCheckedChange={setRemember}
         />
       </Form>
-    </PromptDialog>
+    </Question>
   )
 }

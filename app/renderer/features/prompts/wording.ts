@@ -1,6 +1,7 @@
 import { isPasswordPrompt } from '#core-model/connect/password-prompt'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import { i18n } from '../../i18n/i18n.ts'
+import type { Prompt } from '../../state/prompts.ts'
 import { labelNamesUser } from '../../format/ssh-text.ts'
 
 export const hopName = (label: string, jump?: boolean): string => (jump ? i18n.t('prompts:jumpHost', { label }) : label)
@@ -12,9 +13,13 @@ export function isAddressLabel(label: string, host: string, port: number): boole
 }
 
 /** How a question about a host key names the machine. */
-export function hostText({ label, host, port, jump }: PromptPayload<'hostkey-new'>): string {
+export function hostText({ label, host, port, jump }: PromptPayload<'hostkey-new' | 'hostkey-changed'>): string {
   return jump || !isAddressLabel(label, host, port) ? hopName(label, jump) : `${host}:${port}`
 }
+
+/** The machine is not the one that was known under its name. */
+export const isAlarming = ({ kind, payload }: Prompt): boolean =>
+  kind === 'hostkey-changed' || (kind === 'hostkey-new' && payload.knownKey !== undefined)
 
 /** Whose words a question is in. */
 const SOURCES = { password: 'app', 'keyboard-interactive': 'server', 'security-key-pin': 'local' } as const

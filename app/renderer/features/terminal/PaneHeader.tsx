@@ -8,6 +8,7 @@ import { TabColorMark } from '../../kit/display/TabColor.tsx'
 import { CloseIcon, type Icon, MoreIcon, SplitIcon, icon } from '../../kit/icons.tsx'
 import { Menu } from '../../kit/layers/Menu.tsx'
 import { requestClosePane } from '../../workspace/close-requests.ts'
+import { useConnectSummary } from '../../workspace/connect-summary.ts'
 import { usePaneColor } from '../../workspace/pane-color.ts'
 import type { Pane, TerminalPane } from '../../workspace/panes.ts'
 import { usePaneStatus } from '../../workspace/status.ts'
@@ -43,6 +44,7 @@ export function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
   const { paneId, title } = pane
   const { state, remoteTitle, cwd } = usePaneStatus(paneId)
   const color = usePaneColor(tab, pane)
+  const summary = useConnectSummary(pane)
   const isTerminal = pane.kind === 'terminal'
   const isFocused = tab.focusedPaneId === paneId
 
@@ -69,7 +71,11 @@ export function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
               {remoteTitle}
             </span>
           )}
-          {isTerminal && <span className="truncate text-subtle">{t(`sessionMenu.state.${STATE_WORDS[state]}`)}</span>}
+          {isTerminal && (
+            <span title={summary} className="truncate text-subtle">
+              {summary ?? t(`sessionMenu.state.${STATE_WORDS[state]}`)}
+            </span>
+          )}
           {cwd && (
             <span title={cwd} className="max-w-max flex-1 truncate text-subtle">
               · {folderName(cwd)}

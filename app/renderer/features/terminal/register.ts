@@ -19,7 +19,6 @@ import { SaveTemplateDialog, TemplatesDialog } from './dialogs/TemplateDialogs.t
 import { TerminalDialogs } from './dialogs/TerminalDialogs.tsx'
 import { BroadcastDialog, LinkDialog, Osc52Dialog, PasteDialog } from './dialogs/TerminalQuestions.tsx'
 import { FindBar } from './FindBar.tsx'
-import { ReconnectOverlay } from './ReconnectOverlay.tsx'
 import { TabBar } from './tab-bar/TabBar.tsx'
 import { TabWorkspace } from './TabWorkspace.tsx'
 
@@ -31,7 +30,6 @@ export function registerTerminalWorkspace(): () => void {
     installTerminalRuntime(),
     registerTerminalActions(),
 
-    registerPaneSlot({ id: 'reconnect', slot: 'overlay', order: 40, component: ReconnectOverlay }),
     registerPaneSlot({ id: 'find', slot: 'overlay', order: 60, component: FindBar }),
 
     registerSessionMenuEntries({

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { PaneStatus } from '../../workspace/status.ts'
+import type { PaneStatus } from '../../../workspace/status.ts'
 import { sessionEndView } from './session-end.ts'
 
 const error = (kind?: string, message = '') => ({ code: 1, kind, message })
@@ -16,8 +16,8 @@ test.each<[Partial<PaneStatus>, string, string | undefined]>([
   [{ error: error('NEW_KIND') }, 'end.failed', 'reason.other'],
   [{ state: 'reconnecting', steady: true }, 'end.reconnecting', 'end.steady'],
 ])('%j', (status, title, body) => {
-  expect(sessionEndView({ state: 'error', unread: false, awaitingInput: false, ...status })).toMatchObject({
-    title,
-    body,
-  })
+  const pane = { label: 'web', machine: { host: 'web' }, target: 'host', unread: false, awaitingInput: false } as const
+  const view = sessionEndView({ state: 'error', ...pane, ...status })
+  expect([view.title.key, view.body?.key]).toEqual([title, body])
+  expect(view.problem).toBe(title !== 'end.ended' && title !== 'end.closed')
 })

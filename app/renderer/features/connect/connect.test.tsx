@@ -1,0 +1,173 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { ConnectProgress } from '#core-model/connect/connect-progress'
+import { seriousFindings } from '../../../../test/window/axe.ts'
+import { type Happening, failing, goOn, planThrough, progressOf } from '../../../../test/window/connect.ts'
+import { PATIENCE, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
+import type { Prompt } from '../../state/prompts.ts'
+import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
+import { tabs } from '../../workspace/tabs.ts'
+
+const HOP = { connId: 'c', hop: 0, label: 'web', progressId: 's1' }
+const PASSWORD: Omit<Prompt<'auth'>, 'promptId'> = {
+  kind: 'auth',
+  payload: {
+    ...HOP,
+    kind: 'password',
+    username: 'ada',
+    name: '',
+    instruction: '',
+    prompts: [{ prompt: '', echo: false }],
+    canSave: false,
+  },
+}
+const KEY = {
+  ...HOP,
+  host: 'web',
+  port: 22,
+  alias: 'web',
+  keyType: 'ssh-rsa',
+  publicKey: '',
+  fingerprintSha256: 'SHA256:new',
+  fingerprintMd5: '',
+  canReplace: true,
+}
+const LOG = [{ ts: 0, level: 'warn', msg: 'No route' } as const]
+
+const screen = page.getByRole('region', { name: /^Connect(ing|ion) to web/ })
+const button = (name: string) => screen.getByRole('button', { name, exact: true })
+
+/** A pane whose session "s1" is being made. */
+async function connecting() {
+  const { main, open } = await openWorkspace({
+    'session.reconnect': () => {},
+    'session.connectProgress': () => ({ progress: null, log: LOG }),
+    'session.connectionLog': () => ({ entries: LOG }),
+  })
+  const paneId = tabs.openSession(QUICK)
+  await vi.waitUntil(() => sessionOfPane(paneId), PATIENCE)
+  let progress: ConnectProgress | undefined
+  let asked = 0
+  function happen(...events: Happening[]): void {
+    progress = progress ? goOn(progress, ...events) : progressOf(planThrough('web'), ...events)
+    main.emit('session.progress', { id: 's1', progress })
+  }
+  return {
+    main,
+    open,
+    paneId,
+    happen,
+    ask: (prompt: Omit<Prompt, 'promptId'>) => {
+      happen({ type: 'wait', kind: prompt.kind === 'auth' ? 'password' : 'hostkey', hop: 0, open: true })
+      main.emit('prompt.request', { promptId: `p${++asked}`, ...prompt } as Prompt)
+    },
+    answers: () => main.sent('prompt.respond').map(({ response }) => response),
+    written: () =>
+      main
+        .sent('session.write')
+        .map(({ data }) => data)
+        .join(''),
+  }
+}
+
+test('keys typed before and on the screen arrive in order, and the next one ends the screen', async () => {
+  const { paneId, happen, written } = await connecting()
+  await expect.poll(() => getController(paneId)?.raw.textarea === document.activeElement).toBe(true)
+  await userEvent.keyboard('ec')
+  happen({ type: 'step', hop: 0, step: 'dial' })
+  await expect.element(screen).toHaveFocus()
+  await userEvent.keyboard('hoo{Backspace} a{Enter}')
+  expect(written()).toBe('')
+  happen({ type: 'ready' })
+  expect(written()).toBe('echo a\r')
+  await userEvent.keyboard('ls')
+  await expect.element(screen).not.toBeInTheDocument()
+  expect(written()).toBe('echo a\rls')
+})
+
+test('questions are answered in place, each from its safe control, and take no key that was typed ahead', async () => {
+  const { happen, ask, answers, written } = await connecting()
+  happen()
+  await expect.element(screen).toHaveFocus()
+  await userEvent.keyboard('early')
+  ask({ kind: 'hostkey-new', payload: KEY })
+  await expect.element(button('Cancel')).toHaveFocus()
+  await expect.element(screen.getByRole('group', { name: 'New host key for web:22' })).toBeVisible()
+  await expect.poll(() => seriousFindings()).toEqual([])
+  await button('Trust once').click()
+
+  ask(PASSWORD)
+  await screen.getByRole('heading', { name: 'Password for web' }).click()
+  await userEvent.keyboard('secret{Enter}')
+  happen({ type: 'ready' })
+  expect([answers(), written()]).toEqual([[{ accept: true, once: true }, { answers: ['secret'] }], ''])
+})
+
+test('a host that is known by another key is not called new', async () => {
+  const { ask } = await connecting()
+  ask({
+    kind: 'hostkey-new',
+    payload: { ...KEY, knownKey: { keyType: 'ssh-ed25519', fingerprintSha256: 'SHA256:old' } },
+  })
+  const question = screen.getByRole('group', { name: 'Unexpected host key for web:22' })
+  await expect.element(question).toMatchTextContent(/known by another key.*Saved ssh-ed25519 keySHA256:old/)
+  await expect.element(button('Cancel')).toHaveFocus()
+})
+
+test('Escape asks before a typed answer is thrown away; stopping denies the question and closes the pane', async () => {
+  const { paneId, ask, answers } = await connecting()
+  ask(PASSWORD)
+  const field = screen.getByLabelText('Password', { exact: true })
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('x{Escape}')
+  await expect.element(button('Keep going')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await button('Stop connecting').click()
+  expect([answers(), tabs.getPane(paneId)]).toEqual([[{ cancel: true }], undefined])
+})
+
+test('the question of another pane does not take the keyboard', async () => {
+  const { open, ask, written } = await connecting()
+  const other = await open(QUICK, 'right')
+  await expect.poll(() => getController(other)?.raw.textarea === document.activeElement).toBe(true)
+  ask(PASSWORD)
+  await expect.element(screen.getByLabelText('Password', { exact: true })).toBeVisible()
+  await userEvent.keyboard('ls')
+  expect(written()).toBe('ls')
+})
+
+test('a failure says why, shows its log, offers the way on, and asks for no more frames', async () => {
+  const { main, happen } = await connecting()
+  happen({ type: 'step', hop: 0, step: 'dial' })
+  await expect.element(screen.getByRole('status')).toMatchTextContent('Reaching web…')
+  happen(failing('CONNECTION_REFUSED'))
+  await expect.element(screen).toMatchTextContent(/Could not connect to web.*refused the connection on port 2222/)
+  expect(button('Edit host').query()).toBeNull()
+  await button('Details').click()
+  await expect.element(screen).toMatchTextContent(/as reported.*No route/)
+  await expect.poll(() => seriousFindings()).toEqual([])
+
+  const nextFrame = requestAnimationFrame.bind(window)
+  const frames = vi.spyOn(window, 'requestAnimationFrame')
+  onTestFinished(() => frames.mockRestore())
+  async function framesAsked(): Promise<number> {
+    frames.mockClear()
+    for (let frame = 0; frame < 3; frame++) await new Promise(nextFrame)
+    return frames.mock.calls.length + screen.element().getAnimations({ subtree: true }).length
+  }
+  await expect.poll(framesAsked, PATIENCE).toBe(0)
+  await button('Try again').click()
+  expect(main.asked('session.reconnect')).toEqual([{ sessionId: 's1' }])
+})
+
+test('a shell that exits is no failure, and its log can still be read', async () => {
+  const { main, happen } = await connecting()
+  happen({ type: 'ready' }, { type: 'ended' })
+  main.emit('session.state', { sessionId: 's1', state: 'closed', exitCode: 0 })
+  const box = page.getByRole('status').filter({ hasText: 'The session ended' })
+  await expect.element(box.getByRole('button', { name: 'Reconnect' })).toHaveFocus()
+  await box.getByRole('button', { name: 'Connection log' }).click()
+  await expect.element(page.getByRole('dialog', { name: 'Connection log' })).toMatchTextContent('No route')
+})

@@ -1,0 +1,3 @@
+import { registerConnectFeature } from './register.ts'
+
+registerConnectFeature()

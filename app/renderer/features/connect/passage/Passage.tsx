@@ -1,0 +1,127 @@
+import { Fragment, useLayoutEffect, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TabColorName } from '#core-model/appearance/appearance'
+import type { ConnectProgress, ConnectWaypoint } from '#core-model/connect/connect-progress'
+import { resolveOs } from '#core-model/hosts/os-catalogue'
+import { BrandMark } from '../../../kit/display/BrandMark.tsx'
+import { HostGlyph } from '../../../kit/display/HostGlyph.tsx'
+import { tabColorCss } from '../../../kit/display/TabColor.tsx'
+import { wantsReducedMotion } from '../../../theme/media.ts'
+import type { ConnectPaceMotion } from '../../../workspace/connect-progress.ts'
+import { isHalted } from '../pace/course.ts'
+import { passageText, waypointTarget } from '../texts/route.ts'
+import { Leg } from './Leg.tsx'
+import { type Scene, Sea } from './sea.ts'
+import './passage.css'
+
+export interface PassageProps {
+  progress: ConnectProgress
+  layout: 'row' | 'column'
+  compact: boolean
+  color?: TabColorName | null
+  /** The destination's saved host, for the mark of its system. */
+  host?: Parameters<typeof resolveOs>[0]
+  motion?: ConnectPaceMotion
+}
+
+const RING_MAX_MS = 900
+
+/** This device, a buoy for each machine on the way, the host's berth, and the boat that sails between them. */
+export function Passage(props: PassageProps) {
+  const { progress, layout, compact, color, motion } = props
+  const { waypoints, phase } = progress
+  const root = useSea({
+    courses: waypoints.slice(1).map(({ course }) => course),
+    motion,
+    vertical: layout === 'column',
+    compact,
+    hasArrived: phase === 'ready',
+    isHalted: isHalted(progress),
+    isStill: motion?.kind === 'stepped' || wantsReducedMotion(),
+  })
+  const boatStop = boatStopOf(progress)
+  const style: Record<`--${string}`, string | number | undefined> = {
+    '--legs': Math.max(1, waypoints.length - 1),
+    '--course': color ? tabColorCss(color) : undefined,
+    '--ring-time': motion && `${Math.min(RING_MAX_MS, motion.arriveMs)}ms`,
+  }
+
+  return (
+    <div
+      ref={root}
+      role="img"
+      aria-label={passageText(progress)}
+      data-layout={layout}
+      data-compact={compact || undefined}
+      data-arrived={phase === 'ready' || undefined}
+      style={style}
+      className="passage"
+    >
+      {waypoints.map((waypoint, stop) => (
+        <Fragment key={stop}>
+          {stop > 0 && (
+            <Leg
+              to={waypoint}
+              hasBoat={stop === boatStop}
+              isSailing={motion ? motion.ms > 0 : waypoint.status === 'active' && !isHalted(progress)}
+            />
+          )}
+          <Stop waypoint={waypoint} {...props} />
+        </Fragment>
+      ))}
+    </div>
+  )
+}
+
+function Stop({ waypoint, layout, compact, host }: PassageProps & { waypoint: ConnectWaypoint }) {
+  const { t } = useTranslation('connect')
+  const { kind, status, label } = waypoint
+  const isDestination = kind === 'destination'
+  const name = kind === 'device' ? t('passage.device') : label
+  const target = !compact && (isDestination || layout === 'column') ? waypointTarget(waypoint) : ''
+  const showsTarget = target !== '' && target !== name
+  const system = isDestination && !compact && host ? resolveOs(host)?.label : undefined
+  return (
+    <div
+      data-kind={kind}
+      data-status={status}
+      title={showsTarget ? `${name} · ${target}` : name}
+      className="passage-stop"
+    >
+      <div className="passage-mark">
+        {kind === 'device' && <BrandMark small={compact} className="size-full" />}
+        {isDestination && <HostGlyph host={host ?? {}} size={compact ? 'sm' : 'lg'} />}
+      </div>
+      <div className="passage-texts *:truncate">
+        <p className={isDestination ? 'font-semibold' : 'text-sm/5 text-muted'}>{name}</p>
+        {showsTarget && <p className="font-mono text-xs text-subtle">{target}</p>}
+        {system && <p className="text-xs text-subtle">{system}</p>}
+      </div>
+    </div>
+  )
+}
+
+/** The stop that the boat heads for: where it failed, else the first that is not reached. */
+function boatStopOf({ waypoints, failure }: ConnectProgress): number {
+  const isToBlame = ({ status, kind, hop }: ConnectWaypoint) =>
+    status === 'failed' && (failure?.hop === undefined || kind === 'proxy' || hop === failure.hop)
+  const stops = [waypoints.findIndex(isToBlame), waypoints.findIndex(({ status }) => status !== 'reached')]
+  return stops.find((stop) => stop > 0) ?? waypoints.length - 1
+}
+
+function useSea(scene: Scene) {
+  const root = useRef<HTMLDivElement>(null)
+  const sea = useRef<Sea>(null)
+  useLayoutEffect(() => {
+    sea.current ??= new Sea(root.current!, scene)
+    sea.current.show(scene)
+  })
+  useLayoutEffect(
+    () => () => {
+      sea.current?.dispose()
+      sea.current = null
+    },
+    [],
+  )
+  return root
+}

@@ -1,0 +1,128 @@
+import type { ConnectPaceMotion } from '../../../workspace/connect-progress.ts'
+import { courseAt } from '../pace/pace.ts'
+import { BOAT_SCALE, CONNECT_BOAT, CONNECT_BUOY, CONNECT_WAVE, boatPlace, floatingAt, wavePath } from './waves.ts'
+
+export interface Scene {
+  /** How much of each leg is sailed. */
+  courses: number[]
+  motion?: ConnectPaceMotion
+  vertical: boolean
+  compact: boolean
+  hasArrived: boolean
+  /** The connection waits for the person or has failed: the waves die down, and then nothing is drawn any more. */
+  isHalted: boolean
+  /** Reduced motion: everything takes its place at once. */
+  isStill: boolean
+}
+
+interface Leg {
+  length: number
+  origin: number
+  baseline: number
+  /** Where the boat, or the end of the wake, is drawn. */
+  course: number
+  part: (name: 'line' | 'wake' | 'boat' | 'buoy') => Element | null
+}
+
+/** A frame counts for no more, so that nothing leaps after the window was in the background. */
+const FRAME_MAX_MS = 100
+/** The time constants with which an unpaced boat follows the connection, and the waves start and stop. */
+const FOLLOW_MS = 160
+const SPEED_MS = 300
+/** Nearer than this, a value has reached its target: the rest is less than a pixel. */
+const NEAR = 0.002
+
+/** Moves the waves, the boat and the buoys of a passage by writing their attributes: a frame draws no component. */
+export class Sea {
+  readonly #root: HTMLElement
+  readonly #observer = new ResizeObserver(() => this.#layOut())
+  #scene: Scene
+  #legs: Leg[] = []
+  #waveTime = 0
+  #speed: number
+  #height: number
+  #frame: number | undefined
+  #lastFrameAt: number | undefined
+
+  constructor(root: HTMLElement, scene: Scene) {
+    this.#root = root
+    this.#scene = scene
+    this.#speed = speedOf(scene)
+    this.#height = heightOf(scene)
+    this.#observer.observe(root)
+  }
+
+  /** After the passage was drawn. */
+  show(scene: Scene): void {
+    this.#scene = scene
+    this.#layOut()
+    if (!this.#isAtRest()) this.#frame ??= requestAnimationFrame(this.#onFrame)
+  }
+
+  dispose(): void {
+    this.#observer.disconnect()
+    if (this.#frame !== undefined) cancelAnimationFrame(this.#frame)
+  }
+
+  readonly #onFrame = (at: number): void => {
+    this.#advance(Math.min(FRAME_MAX_MS, at - (this.#lastFrameAt ?? at)))
+    const isAtRest = this.#isAtRest()
+    this.#lastFrameAt = isAtRest ? undefined : at
+    this.#frame = isAtRest ? undefined : requestAnimationFrame(this.#onFrame)
+  }
+
+  /** The only place that reads the layout. */
+  #layOut(): void {
+    const { vertical, courses } = this.#scene
+    this.#legs = Array.from(this.#root.querySelectorAll<HTMLElement>('[data-leg]'), (box, index) => ({
+      length: vertical ? box.offsetHeight : box.offsetWidth,
+      origin: vertical ? box.offsetTop : box.offsetLeft,
+      baseline: (vertical ? box.offsetWidth : box.offsetHeight) / 2,
+      course: this.#legs[index]?.course ?? courses[index] ?? 0,
+      part: (name) => box.querySelector(`[data-part=${name}]`),
+    }))
+    this.#advance(0)
+  }
+
+  #advance(ms: number): void {
+    const scene = this.#scene
+    const approach = (value: number, target: number, timeConstant: number) =>
+      scene.isStill || Math.abs(target - value) < NEAR ? target : value + (target - value) * (ms / timeConstant)
+    this.#speed = approach(this.#speed, speedOf(scene), SPEED_MS)
+    this.#height = approach(this.#height, heightOf(scene), CONNECT_WAVE.calmMs / 3)
+    this.#waveTime += ms * this.#speed
+
+    for (const [index, leg] of this.#legs.entries()) {
+      const { motion } = scene
+      const course = scene.courses[index] ?? 0
+      if (!motion) leg.course = approach(leg.course, course, FOLLOW_MS)
+      else leg.course = motion.stop === index + 1 && motion.ms > 0 ? courseAt(motion, Date.now()) : course
+      this.#draw(leg)
+    }
+  }
+
+  #draw({ length, origin, baseline, course, part }: Leg): void {
+    const { compact, vertical } = this.#scene
+    const scale = compact ? BOAT_SCALE.compact : BOAT_SCALE.full
+    const amplitude = (compact ? CONNECT_WAVE.amplitudeCompact : CONNECT_WAVE.amplitude) * this.#height
+    const water = { time: this.#waveTime, amplitude, origin, baseline, vertical }
+    const boat = part('boat')
+    const x = boatPlace(course, length, (CONNECT_BOAT.width / 2) * scale)
+    // A buoy sits in the seat of the next stop.
+    const buoyX = length + (CONNECT_BUOY.width / 2) * scale
+
+    part('line')?.setAttribute('d', wavePath(length, water))
+    part('wake')?.setAttribute('d', wavePath(boat && course > 0 ? x : course * length, water))
+    boat?.setAttribute('transform', floatingAt(x, water, { scale, lift: CONNECT_BOAT.draught }))
+    part('buoy')?.setAttribute('transform', floatingAt(buoyX, water, { scale, rock: CONNECT_BUOY.rock }))
+  }
+
+  #isAtRest(): boolean {
+    const scene = this.#scene
+    const isMoored = this.#legs.every(({ course }, index) => course === (scene.courses[index] ?? 0))
+    return isMoored && this.#speed === 0 && speedOf(scene) === 0 && this.#height === heightOf(scene)
+  }
+}
+
+const speedOf = ({ isHalted, isStill }: Scene): number => (isHalted || isStill ? 0 : 1)
+const heightOf = ({ hasArrived }: Scene): number => (hasArrived ? CONNECT_WAVE.calm : 1)

@@ -1,0 +1,62 @@
+// In layout pixels: x runs along the course, y across it and downwards.
+
+export const CONNECT_WAVE = {
+  amplitude: 4.2,
+  amplitudeCompact: 2.2,
+  length: 46,
+  /** In this time the pattern moves on by one wave. */
+  periodMs: 2600,
+  /** What is left of the amplitude after the arrival, and how long that takes. */
+  calm: 0.45,
+  calmMs: 600,
+  /** Between two points of a drawn wave. */
+  step: 4,
+}
+export const BOAT_SCALE = { full: 1.25, compact: 0.8 }
+/** The hull's length, and how far the drawing is lifted to put the keel on the wave. */
+export const CONNECT_BOAT = { width: 24, draught: 8 }
+/** A buoy tilts by `rock` of what the boat would. */
+export const CONNECT_BUOY = { width: 14, rock: 0.6 }
+
+const TAU = 2 * Math.PI
+
+/** The water of one leg at one moment. */
+export interface Water {
+  time: number
+  amplitude: number
+  /** Where the leg begins in the passage, so that the waves of all legs are of one phase. */
+  origin: number
+  baseline: number
+  vertical: boolean
+}
+
+export function wavePath(to: number, water: Water): string {
+  if (to <= 0) return ''
+  const places = Array.from({ length: Math.ceil(to / CONNECT_WAVE.step) }, (_, index) => index * CONNECT_WAVE.step)
+  return `M${[...places, to].map((x) => point(x, water.baseline + waveY(x, water), water)).join('L')}`
+}
+
+/** The boat's centre, never nearer than half a hull to either end of its leg. */
+export function boatPlace(course: number, length: number, halfHull: number): number {
+  const margin = Math.min(length / 2, halfHull)
+  return margin + course * (length - 2 * margin)
+}
+
+/** The transform of something that floats at `x`. On a course that runs downwards it only sways. */
+export function floatingAt(x: number, water: Water, { scale = 1, rock = 1, lift = 0 }): string {
+  const y = waveY(x, water)
+  const slope = water.amplitude * (TAU / CONNECT_WAVE.length) * Math.cos(phaseAt(x, water))
+  const tilt = rock * (water.vertical ? 2 * y : (Math.atan(slope) * 360) / TAU)
+  const across = water.baseline + y - (water.vertical ? 0 : lift * scale)
+  return `translate(${point(x, across, water)}) rotate(${tilt.toFixed(2)}) scale(${scale})`
+}
+
+const waveY = (x: number, water: Water): number => water.amplitude * Math.sin(phaseAt(x, water))
+
+const phaseAt = (x: number, { origin, time }: Water): number =>
+  TAU * ((origin + x) / CONNECT_WAVE.length - time / CONNECT_WAVE.periodMs)
+
+function point(along: number, across: number, { vertical }: Water): string {
+  const [x, y] = vertical ? [across, along] : [along, across]
+  return `${x.toFixed(2)} ${y.toFixed(2)}`
+}

@@ -1,0 +1,61 @@
+import { stopAll } from '../../../state/subscriptions.ts'
+import { skipConnectScreen, useConnectProgress } from '../../../workspace/connect-progress.ts'
+import { registerTerminalAddon } from '../../../workspace/runtime/addons.ts'
+import { typeAheadInto } from '../../../workspace/runtime/input.ts'
+import { sessionOfPane } from '../../../workspace/runtime/runtimes.ts'
+import { paneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
+import { NOTHING_TYPED, type TypeAhead, keepTypeAhead } from './type-ahead.ts'
+
+/** By pane id. */
+const held = new Map<string, TypeAhead>()
+
+/**
+ * Keys that come before the connect screen shows are held like those typed on it: a command that lost its first
+ * letters would be another command. Once the session is up, the first key ends the screen.
+ */
+export function registerTypeAhead(): () => void {
+  return stopAll(
+    registerTerminalAddon({
+      order: 0,
+      attach: ({ paneId }) => ({
+        onKey: ({ key }) => key === 'Escape' && skipScreenOf(paneId),
+        onInput(text, origin) {
+          if (origin !== 'keyboard') return false
+          skipScreenOf(paneId)
+          return holdInput(paneId, text)
+        },
+        dispose: () => dropTypeAhead(paneId),
+      }),
+    }),
+    // Not an effect of the screen: no later key may overtake what was held.
+    useConnectProgress.subscribe(settleHeldInput),
+    useWorkspaceStatus.subscribe(settleHeldInput),
+  )
+}
+
+/** Whether the pane takes keys for later just now. `input` is null for a key that cannot be kept. */
+export function holdInput(paneId: string, input: string | null): boolean {
+  if (fateOfInput(paneId) !== 'hold') return false
+  held.set(paneId, keepTypeAhead(held.get(paneId) ?? NOTHING_TYPED, input))
+  return true
+}
+
+export const dropTypeAhead = (paneId: string): void => void held.delete(paneId)
+
+export const skipScreenOf = (paneId: string): boolean => skipConnectScreen(sessionOfPane(paneId) ?? '')
+
+function settleHeldInput(): void {
+  for (const [paneId, { text }] of held) {
+    const fate = fateOfInput(paneId)
+    if (fate !== 'hold') held.delete(paneId)
+    if (fate === 'type') typeAheadInto(paneId, text)
+  }
+}
+
+/** Keys never reach an answer to a question, nor a later attempt. */
+function fateOfInput(paneId: string): 'hold' | 'type' | 'drop' {
+  const progress = useConnectProgress.getState().byId[sessionOfPane(paneId) ?? '']
+  const stand = progress?.phase ?? paneStatus(paneId).state
+  if (stand === 'ready') return 'type'
+  return !progress?.wait && ['idle', 'connecting', 'authenticating'].includes(stand) ? 'hold' : 'drop'
+}

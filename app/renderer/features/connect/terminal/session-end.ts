@@ -1,0 +1,81 @@
+import type { ConnectMessage } from '../../../format/connect.ts'
+import type { PaneStatus } from '../../../workspace/status.ts'
+import { type FailedMachine, LOGIN_KINDS, failureReason } from '../texts/failure.ts'
+
+type Reason = 'restored' | 'reconnecting' | 'closed' | 'ended' | 'auth' | 'lost' | 'failed'
+
+export type SessionEndAction =
+  | 'connect'
+  | 'reconnect'
+  | 'retryNow'
+  | 'stop'
+  | 'close'
+  | 'editHost'
+  | 'saveHost'
+  | 'copy'
+  | 'log'
+
+export interface SessionEndInput extends PaneStatus {
+  label: string
+  /** The one that a failure speaks of, which may be a jump host on the way. */
+  machine: FailedMachine
+  target: 'host' | 'quick' | 'device'
+}
+
+export interface SessionEndView {
+  reason: Reason
+  /** Something went wrong, as against a session that simply ended. */
+  problem: boolean
+  title: ConnectMessage
+  body?: ConnectMessage
+  raw?: string
+  endedAt?: number
+  /** The likeliest first. */
+  actions: SessionEndAction[]
+}
+
+const LOST_KINDS: ReadonlySet<string> = new Set([
+  'CONNECTION_LOST',
+  'KEEPALIVE_TIMEOUT',
+  'CONNECTION_RESET',
+  'NETWORK_UNREACHABLE',
+  'HOST_UNREACHABLE',
+  'CONNECT_TIMEOUT',
+])
+const TARGET_ACTIONS = { host: ['editHost'], quick: ['saveHost'], device: [] } as const
+
+/** What a pane says of a session that is not running. */
+export function sessionEndView(input: SessionEndInput): SessionEndView {
+  const reason = sessionEndReason(input)
+  const texts = { title: { key: `end.${reason}`, params: { host: input.label } }, body: bodyOf(reason, input) } as const
+  if (reason === 'restored') return { reason, problem: false, ...texts, actions: ['connect', 'close', 'log'] }
+  const isRetrying = reason === 'reconnecting'
+  const first = isRetrying ? (['retryNow', 'stop'] as const) : (['reconnect', 'close'] as const)
+  return {
+    reason,
+    problem: reason !== 'closed' && reason !== 'ended',
+    ...texts,
+    raw: input.error?.message,
+    endedAt: isRetrying ? undefined : input.endedAt,
+    actions: [...first, ...TARGET_ACTIONS[input.target], 'copy', 'log'],
+  }
+}
+
+function sessionEndReason({ state, byUser, error }: PaneStatus): Reason {
+  if (state === 'disconnected') return 'restored'
+  if (state === 'reconnecting') return 'reconnecting'
+  if (byUser) return 'closed'
+  if (!error) return 'ended'
+  const { kind = '', message } = error
+  if (LOGIN_KINDS.test(kind)) return 'auth'
+  if (LOST_KINDS.has(kind) || message.startsWith('Session ended')) return 'lost'
+  return state === 'closed' ? 'ended' : 'failed'
+}
+
+function bodyOf(reason: Reason, input: SessionEndInput): ConnectMessage | undefined {
+  const { label: host, machine, steady, exitCode: code, error } = input
+  if (reason === 'reconnecting') return steady ? { key: 'end.steady' } : undefined
+  if (reason === 'failed') return failureReason(error?.kind ?? '', machine)
+  if (reason === 'ended' && code) return { key: 'end.endedStatus', params: { host, code } }
+  return { key: `end.${reason}Body`, params: { host } }
+}

@@ -1,0 +1,36 @@
+/** What was typed into a pane whose session is still being made. */
+export interface TypeAhead {
+  text: string
+  /** A key was lost, so the text is not what the person meant: no Enter may run it. */
+  isMaimed: boolean
+}
+
+export const NOTHING_TYPED: TypeAhead = { text: '', isMaimed: false }
+export const BACKSPACE = '\x7f'
+/** In UTF-16 units. */
+const TYPE_AHEAD_MAX = 256
+
+type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'altKey' | 'metaKey' | 'getModifierState'>
+
+/** What a terminal would send for a character, Enter or Backspace; null for any other key. */
+export function typeAheadKey(event: Key, platform: string): string | null {
+  const { key, ctrlKey, altKey, metaKey } = event
+  if (metaKey) return null
+  // "~" and "@" are made with Option on a Mac, and with AltGr, which may report as Ctrl+Alt, elsewhere.
+  const isThirdLevel = event.getModifierState('AltGraph') || (platform === 'darwin' && altKey && !ctrlKey)
+  if (Array.from(key).length === 1) return isThirdLevel || !(ctrlKey || altKey) ? key : null
+  if (ctrlKey || altKey) return null
+  return key === 'Enter' ? '\r' : key === 'Backspace' ? BACKSPACE : null
+}
+
+/** `input` is null for a key that cannot be kept. */
+export function keepTypeAhead({ text, isMaimed }: TypeAhead, input: string | null): TypeAhead {
+  if (input === BACKSPACE) {
+    const rest = text.replace(/.$/su, '')
+    return { text: rest, isMaimed: isMaimed && rest !== '' }
+  }
+  if (input === '\r' && isMaimed) return { text, isMaimed }
+  const isPlain = input !== null && (input === '\r' || !/\p{Cc}/u.test(input))
+  if (!isPlain || text.length + input.length > TYPE_AHEAD_MAX) return { text, isMaimed: true }
+  return { text: text + input, isMaimed }
+}

@@ -1,0 +1,75 @@
+import { type ReactNode, createContext, use, useId } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../kit/controls/Button.tsx'
+import { captionClass } from '../../kit/styles.ts'
+import { PromptDialog } from './PromptDialog.tsx'
+
+export interface Place {
+  /** "web asks" */
+  asks?: string
+  /** Told at every change whether any answer holds text. */
+  onDirty: (isTyped: boolean) => void
+  /** Stops the whole connection. */
+  onCancel: () => void
+}
+
+/** Set by a connect screen. Without it a question is a dialog. */
+export const PlaceContext = createContext<Place | null>(null)
+
+interface QuestionProps {
+  title: string
+  description?: ReactNode
+  /** Those after Cancel. */
+  buttons: ReactNode
+  /** There is nothing to type, and an Enter that was meant for something else must agree to nothing. */
+  startsOnCancel?: boolean
+  /** Answers no, in a dialog. */
+  onRefuse: () => void
+  children: ReactNode
+}
+
+/** The frame of a connection's question, in its connect screen or as a dialog. */
+export function Question({ title, description, buttons, startsOnCancel, onRefuse, children }: QuestionProps) {
+  const { t } = useTranslation()
+  const titleId = useId()
+  const place = use(PlaceContext)
+  const firstFocus = useFirstFocus()
+  const footer = (
+    <>
+      <Button {...(startsOnCancel && firstFocus)} onClick={place?.onCancel ?? onRefuse}>
+        {t('actions.cancel')}
+      </Button>
+      {buttons}
+    </>
+  )
+  if (!place)
+    return (
+      <PromptDialog title={title} description={description} footer={footer}>
+        {children}
+      </PromptDialog>
+    )
+  return (
+    <div
+      role="group"
+      aria-labelledby={titleId}
+      className="flex flex-col gap-3"
+      onInput={({ currentTarget }) => place.onDirty(holdsText(currentTarget))}
+    >
+      <header className="flex flex-col gap-1">
+        {place.asks && <p className={`${captionClass} text-warning`}>{place.asks}</p>}
+        <h2 id={titleId} className="text-lg font-semibold">
+          {title}
+        </h2>
+        {description && <p className="text-muted">{description}</p>}
+      </header>
+      {children}
+      <div className="mt-1 flex flex-wrap justify-end gap-2">{footer}</div>
+    </div>
+  )
+}
+
+/** For the control that a question starts on. In a pane it must not take the keys of another, so it is only marked. */
+export const useFirstFocus = () => (use(PlaceContext) ? { 'data-takes-keys': '' } : { autoFocus: true })
+
+const holdsText = (question: Element): boolean =>
+  Array.from(question.querySelectorAll('input')).some(({ type, value }) => type !== 'checkbox' && value !== '')

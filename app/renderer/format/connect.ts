@@ -1,0 +1,39 @@
+import type { ConnectProgress } from '#core-model/connect/connect-progress'
+import type { ConnectTextKey } from '#core-model/connect/connect-text'
+import { i18n } from '../i18n/i18n.ts'
+
+/** A text about a connection, not yet in any language. */
+export interface ConnectMessage {
+  key: ConnectTextKey
+  params?: Record<string, string | number>
+}
+
+/** In the interface's language. A placeholder without a parameter stays empty. */
+export const formatConnectText = ({ key, params }: ConnectMessage): string =>
+  i18n.t(`connect:${key}`, { replace: params, missingInterpolationHandler: () => '' })
+
+/** The time that the connection itself took: what was spent waiting for the person does not count. */
+export function connectElapsedMs({ startedAt, endedAt, waitedMs, wait }: ConnectProgress, now: number): number {
+  const end = endedAt ?? now
+  return Math.max(0, end - startedAt - waitedMs - (wait ? Math.max(0, end - wait.since) : 0))
+}
+
+export function formatConnectTime(ms: number): string {
+  if (ms < 10_000) return `${Math.max(0.1, ms / 1000).toFixed(1)} s`
+  const total = Math.round(ms / 1000)
+  const [minutes, seconds] = [Math.floor(total / 60), total % 60]
+  return [minutes > 0 && `${minutes} min`, seconds > 0 && `${seconds} s`].filter(Boolean).join(' ')
+}
+
+/** The proxy and the jump hosts, in the order they are passed. */
+export const namesBetween = ({ waypoints }: ConnectProgress): string[] =>
+  waypoints.flatMap(({ kind, label }) => ((kind === 'proxy' || kind === 'jump') && label ? [label] : []))
+
+/** One line about a connection that has come up. */
+export function connectSummary(progress: ConnectProgress): ConnectMessage | undefined {
+  if (progress.phase !== 'ready' || progress.endedAt === undefined) return undefined
+  const time = formatConnectTime(connectElapsedMs(progress, progress.endedAt))
+  const via = namesBetween(progress).join(', ')
+  if (progress.reconnect) return { key: 'done.reconnected', params: { time } }
+  return via ? { key: 'done.connectedThrough', params: { via, time } } : { key: 'done.connected', params: { time } }
+}

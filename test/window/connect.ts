@@ -1,0 +1,22 @@
+import type { ConnectPlan, ConnectProgress } from '#core-model/connect/connect-progress'
+import { type ConnectEvent, reduceConnect } from '#core-model/connect/connect-reducer'
+
+type Unstamped<Event> = Event extends unknown ? Omit<Event, 'at'> & { at?: number } : never
+export type Happening = Unstamped<ConnectEvent>
+
+/** To the last name, through the others. */
+export const planThrough = (...labels: string[]): ConnectPlan => ({
+  hops: labels.map((label) => ({ label, address: `${label}.example`, port: 2222, username: 'ada' })),
+})
+
+/** The record of session "s1" after these events, as the main process would send it. It begins now. */
+export function progressOf(plan: ConnectPlan, ...events: Happening[]): ConnectProgress {
+  const label = plan.hops.at(-1)!.label
+  return goOn(undefined, { type: 'begin', id: 's1', protocol: 'ssh', label }, { type: 'plan', plan }, ...events)
+}
+
+export function goOn(progress: ConnectProgress | undefined, ...events: Happening[]): ConnectProgress {
+  return events.reduce((record, event) => reduceConnect(record, { at: Date.now(), ...event }), progress)!
+}
+
+export const failing = (kind: string): Happening => ({ type: 'failed', error: { kind, message: 'as reported' } })
