@@ -22,7 +22,12 @@ export const PASSIVE: ReadonlySet<string> = new Set<InvokeChannel>([
   'hosts.status',
   'hosts.resolve',
   'entities.list',
+  'entities.get',
+  'history.list',
   'vaults.list',
+  'teams.list',
+  'policy.device',
+  'sshConfig.state',
   // A host that reports another folder changes the layout.
   'workspace.saveLastSession',
 ])
