@@ -72,7 +72,7 @@ async function reportFirstScripts(): Promise<void> {
 async function paintsOf(window: Page): Promise<{ frame: number; screen: number }> {
   // Waiting in the page would take from the time that is measured.
   await delay(2000)
-  await window.getByRole('heading').waitFor()
+  await window.getByRole('heading', { level: 1 }).waitFor()
   return window.evaluate(async () => {
     const screen = await new Promise<PerformanceEntry>((resolve) => {
       const observer = new PerformanceObserver((list) => resolve(list.getEntries().at(-1)!))

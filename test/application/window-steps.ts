@@ -10,14 +10,22 @@ export async function shows(page: Page, text: string | RegExp): Promise<void> {
   await rowsOf(page).locator('> div').filter({ hasText: text }).first().waitFor()
 }
 
-/** From the screen with the address line. Nothing is a terminal on this computer. */
+export async function showHosts(page: Page): Promise<void> {
+  await page.getByTestId('sidebar').getByRole('button', { name: 'Hosts', exact: true }).click()
+}
+
+/** By the quick connect bar of the hosts screen. */
 export async function enterAddress(page: Page, address: string): Promise<void> {
-  await page.getByLabel('Address').fill(address)
+  await showHosts(page)
+  await page.getByRole('textbox', { name: 'Quick connect' }).fill(address)
   await page.keyboard.press('Enter')
 }
 
 export async function openLocalShell(page: Page): Promise<void> {
-  await enterAddress(page, '')
+  await showHosts(page)
+  // Its key is the terminal feature's, which loads after the first screen.
+  await page.waitForFunction('window.__velmarchTest?.ready()')
+  await page.keyboard.press('Control+L')
   await shows(page, /[$#]/)
 }
 

@@ -75,9 +75,9 @@ async function agreedRows(): Promise<number> {
   return (await lines()).length
 }
 
-test('a first start asks for a passphrase, and then for an address', async () => {
+test('a first start asks for a passphrase, and then shows the hosts', async () => {
   await createPassphrase()
-  await page.locator('input[aria-label=Address]:focus').waitFor()
+  await page.getByRole('heading', { name: 'No hosts yet' }).waitFor()
   await enterAddress(page, 'web:99999')
   await page.getByText('Enter [user@]host[:port]').waitFor()
 })

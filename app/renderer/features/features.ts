@@ -1,6 +1,6 @@
 import { createLogger } from '#core-model/logger'
 // The screen that a window opens on comes with the frame: loaded after it, it would be drawn a tenth of a second later.
-import './sessions/index.ts'
+import './hosts/index.ts'
 
 type Loaders = Record<string, () => Promise<unknown>>
 
@@ -8,7 +8,7 @@ const logger = createLogger('routes')
 
 /** By folder name. Loading a feature's `index.ts` is what registers it with the frame, so a new one needs no line here. */
 const featureLoaders: Loaders = Object.fromEntries(
-  Object.entries(import.meta.glob(['./*/index.ts', '!./sessions/index.ts'])).map(([path, load]) => [
+  Object.entries(import.meta.glob(['./*/index.ts', '!./hosts/index.ts'])).map(([path, load]) => [
     path.split('/')[1],
     load,
   ]),

@@ -7,7 +7,8 @@ import { FLOATING_OFFSETS } from '../styles.ts'
 
 export interface MenuProps {
   trigger: ReactElement
-  items: readonly MenuEntry[]
+  /** A function is called only while the menu is open. */
+  items: readonly MenuEntry[] | (() => readonly MenuEntry[])
   align?: 'start' | 'center' | 'end'
   /** Of the list. */
   className?: string

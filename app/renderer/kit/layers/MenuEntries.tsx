@@ -11,14 +11,14 @@ interface MenuEntriesProps {
     typeof DropdownMenu,
     'Item' | 'CheckboxItem' | 'ItemIndicator' | 'Separator' | 'Sub' | 'SubTrigger' | 'SubContent' | 'Portal'
   >
-  items: readonly MenuEntry[]
+  items: readonly MenuEntry[] | (() => readonly MenuEntry[])
   onChoose: (entry: ActionEntry) => void
 }
 
 export const menuClass = `${floatingClass} max-h-(--radix-popper-available-height) min-w-40 preset:max-w-80 overflow-y-auto p-1`
 
 export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) {
-  return items.map((entry) => {
+  return (typeof items === 'function' ? items() : items).map((entry) => {
     if (isSeparator(entry)) return <Menu.Separator key={entry.id} className="-mx-1 my-1 border-t" />
     const item = {
       disabled: entry.disabled,

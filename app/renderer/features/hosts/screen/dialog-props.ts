@@ -18,13 +18,13 @@ export interface DialogInputs {
   installKey: { hostIds: string[] }
   tmux: { host: Host }
   tags: { onDeleted: (tagId: string) => void }
-  bulkEdit: { hosts: Host[] }
-  moveToGroup: { hosts: Host[]; onMove: (target: Group | null) => void }
-  moveCopy: { hosts: Host[]; mode: 'move' | 'copy'; onDone: () => void }
+  bulkEdit: { hosts: readonly Host[] }
+  moveToGroup: { hosts: readonly Host[]; onMove: (target: Group | null) => void }
+  moveCopy: { hosts: readonly Host[]; mode: 'move' | 'copy'; onDone: () => void }
   confirmSharing: { count: number; vaultName: string; onConfirm: () => void }
-  deleteHosts: { hosts: Host[]; onDeleted: () => void }
+  deleteHosts: { hosts: readonly Host[]; onDeleted: () => void }
   deleteGroup: { group: Group }
-  connectMany: { hosts: Host[] }
+  connectMany: { hosts: readonly Host[] }
 }
 
 export type DialogKind = keyof DialogInputs
@@ -34,3 +34,7 @@ export type DialogKind = keyof DialogInputs
  * the records of every vault, use the hooks. `onClose` leaves alone a dialog that has taken this one's place.
  */
 export type HostsDialogProps<Kind extends DialogKind> = DialogInputs[Kind] & { library: Library; onClose: () => void }
+
+export type OpenDialog<Kinds extends DialogKind = DialogKind> = {
+  [Kind in Kinds]: { kind: Kind; inputs: DialogInputs[Kind] }
+}[Kinds]

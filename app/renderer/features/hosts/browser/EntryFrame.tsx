@@ -1,0 +1,77 @@
+import type { ComponentProps, ReactNode } from 'react'
+import type { Group, Host } from '#core-model/hosts/hosts'
+import { cn } from '../../../kit/cn.ts'
+import { FlatRow } from '../../../kit/screens/FlatRow.tsx'
+import { RowMenu } from '../../../kit/screens/RowMenu.tsx'
+import { entryDomId, entryKey } from '../model/entries.ts'
+import { activate } from '../screen/actions.ts'
+import { folderMenu, hostMenu } from '../screen/menus.ts'
+import { useGetScreen } from '../screen/screen.ts'
+import { chooseEntry, pointAt } from '../screen/selecting.ts'
+import type { HostsView } from '../screen/view-settings.ts'
+
+/** What the browser tells each entry. Plain values only, so that an entry is drawn again only when one changes. */
+export interface EntryProps {
+  view: HostsView
+  /** The cursor stands on it. */
+  current: boolean
+  viewOnly: boolean
+  posInSet: number
+  setSize: number
+}
+
+interface EntryFrameProps extends EntryProps {
+  entry: Group | Host
+  menuLabel: string
+  selected?: boolean
+  dropTarget?: boolean
+  dragProps: ComponentProps<'div'> | undefined
+  children: ReactNode
+}
+
+/** The row or the card of a folder or a host: an option of the list, with its clicks and its menu. */
+export function EntryFrame(props: EntryFrameProps) {
+  const { entry, view, current, selected = false, dropTarget, menuLabel, children } = props
+  const getScreen = useGetScreen()
+  const menu = () => (entry.type === 'host' ? hostMenu(getScreen(), entry) : folderMenu(getScreen(), entry))
+  const rowProps: ComponentProps<'div'> = {
+    id: entryDomId(entryKey(entry)),
+    role: 'option',
+    'aria-label': entry.type === 'host' ? entry.label : entry.name,
+    'aria-selected': selected,
+    'aria-posinset': props.posInSet,
+    'aria-setsize': props.setSize,
+    onClick: ({ ctrlKey, metaKey, shiftKey }) =>
+      chooseEntry(getScreen(), entry, { toggle: ctrlKey || metaKey, range: shiftKey }),
+    onDoubleClick: () => activate(getScreen(), entry),
+    onContextMenu: () => pointAt(getScreen(), entry),
+    ...props.dragProps,
+  }
+  if (view === 'list')
+    return (
+      <FlatRow {...{ menu, menuLabel, rowProps, selected, current, dropTarget }} className="h-row">
+        {children}
+      </FlatRow>
+    )
+  return (
+    <RowMenu
+      items={menu}
+      label={menuLabel}
+      moreClassName={cn(
+        'absolute top-2 right-1.5 size-6',
+        !current && 'opacity-0 group-hover/card:opacity-100 aria-expanded:opacity-100',
+      )}
+      rowProps={rowProps}
+      selected={selected}
+      className={cn(
+        'group/card relative flex min-w-0 gap-3 rounded-lg border px-3 py-2.5 -outline-offset-1 outline-primary',
+        selected || dropTarget
+          ? 'border-primary/60 bg-primary-surface'
+          : 'bg-surface shadow-control hover:bg-surface-hover',
+        dropTarget ? 'outline-2 outline-dashed' : current && 'outline-2',
+      )}
+    >
+      {children}
+    </RowMenu>
+  )
+}

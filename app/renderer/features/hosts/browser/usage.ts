@@ -1,0 +1,23 @@
+import { agoParts } from '../../../format/host-display.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import type { StateTone } from '../../../kit/display/StateDot.tsx'
+import type { LiveState } from '../screen/live-sessions.ts'
+
+const AGO_KEYS = { now: 'agoNow', minutes: 'agoMinutes', hours: 'agoHours', days: 'agoDays' } as const
+
+/** "5 minutes ago", in the words of the list or of the tmux picker. */
+export function agoText(at: number, now: number, texts: 'list' | 'tmux' = 'list'): string {
+  const { unit, count } = agoParts(at, now)
+  return i18n.t(`hosts:${texts}.${AGO_KEYS[unit]}`, { count })
+}
+
+/** Whether a host is connected, or when it last was. */
+export function usageOf(
+  live: LiveState | undefined,
+  lastUsedAt: number | undefined,
+  now: number,
+): { tone: StateTone; label: string } {
+  if (live) return { tone: live === 'connected' ? 'on' : 'busy', label: i18n.t(`hosts:list.${live}`) }
+  if (lastUsedAt === undefined) return { tone: 'off', label: i18n.t('hosts:list.neverUsed') }
+  return { tone: 'off', label: i18n.t('hosts:list.lastUsed', { ago: agoText(lastUsedAt, now) }) }
+}

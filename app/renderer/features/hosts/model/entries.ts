@@ -1,0 +1,27 @@
+import type { Group, Host } from '#core-model/hosts/hosts'
+import type { BrowseResult } from './browse.ts'
+
+/** Names a folder or a host of the list, for the cursor. */
+export type EntryKey = `${'folder' | 'host'}:${string}`
+
+/** The entries are the folders, then the hosts. */
+export type Entries = Pick<BrowseResult, 'folders' | 'hosts'>
+
+export const entryKey = (entry: Group | Host): EntryKey => `${entry.type === 'group' ? 'folder' : 'host'}:${entry.id}`
+
+export const entryDomId = (key: EntryKey): string => `hosts-entry-${key.replace(':', '-')}`
+
+export const entryCount = ({ folders, hosts }: Entries): number => folders.length + hosts.length
+
+export function entryAt({ folders, hosts }: Entries, index: number): Group | Host | undefined {
+  return folders[index]?.group ?? hosts[index - folders.length]
+}
+
+/** -1 for an entry that is not shown. */
+export function entryIndex({ folders, hosts }: Entries, key: EntryKey | null): number {
+  if (key === null) return -1
+  const wanted = key.slice(key.indexOf(':') + 1)
+  if (key.startsWith('folder:')) return folders.findIndex(({ group }) => group.id === wanted)
+  const at = hosts.findIndex(({ id }) => id === wanted)
+  return at < 0 ? -1 : folders.length + at
+}

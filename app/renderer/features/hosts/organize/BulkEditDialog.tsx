@@ -1,0 +1,159 @@
+import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Host } from '#core-model/hosts/hosts'
+import { byName } from '../../../format/collate.ts'
+import { Chip } from '../../../kit/controls/Chip.tsx'
+import { Combobox } from '../../../kit/controls/Combobox.tsx'
+import { NumberField } from '../../../kit/controls/NumberField.tsx'
+import { Select } from '../../../kit/controls/Select.tsx'
+import { HelpText } from '../../../kit/display/HelpText.tsx'
+import { Field } from '../../../kit/forms/Field.tsx'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { useIdentities, useTags } from '../../../state/entities.ts'
+import { useSshConfigLink } from '../../../state/ssh-config-link.ts'
+import { tagCounts } from '../model/tags.ts'
+import type { HostsDialogProps } from '../screen/dialog-props.ts'
+import { linkedAmong, vaultIdsOf } from '../screen/rights.ts'
+import {
+  type BulkChoices,
+  type Coverage,
+  INHERIT,
+  LEAVE,
+  NONE,
+  SET,
+  UNCHANGED,
+  editOf,
+  isPortInvalid,
+  stepTag,
+} from './bulk-edit.ts'
+import { bulkEditHosts } from './operations.ts'
+import { TOP_LEVEL, useTargetGroups } from './target-groups.ts'
+
+interface FieldsProps {
+  hosts: readonly Host[]
+  vaultId: string
+  choices: BulkChoices
+  choose: (patch: Partial<BulkChoices>) => void
+}
+
+export function BulkEditDialog({ hosts, onClose }: HostsDialogProps<'bulkEdit'>) {
+  const { t } = useTranslation('hosts')
+  const [choices, setChoices] = useState(UNCHANGED)
+  const [vaultId, ...otherVaults] = useMemo(() => vaultIdsOf(hosts), [hosts])
+  const edit = editOf(choices)
+  const isComplete = Object.keys(edit).length > 0 && !isPortInvalid(choices)
+  const { submit, isBusy } = useSubmit(isComplete, async () => (await bulkEditHosts(hosts, edit)) && onClose())
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      title={t('bulk.title', { count: hosts.length })}
+      submitLabel={t('bulk.apply')}
+      submitDisabled={!isComplete}
+      busy={isBusy}
+      onSubmit={submit}
+    >
+      {vaultId && otherVaults.length === 0 ? (
+        <Fields {...{ hosts, vaultId, choices }} choose={(patch) => setChoices({ ...choices, ...patch })} />
+      ) : (
+        <HelpText>{t('bulk.oneVault')}</HelpText>
+      )}
+    </FormDialog>
+  )
+}
+
+function Fields(props: FieldsProps) {
+  const { hosts, vaultId, choices, choose } = props
+  const { t } = useTranslation('hosts')
+  const identities = useIdentities().data?.filter((identity) => identity.vaultId === vaultId) ?? []
+  const groups = useTargetGroups(vaultId)
+  const isLinked = linkedAmong(useSshConfigLink(), hosts).length > 0
+  const leave = { value: LEAVE, label: t('bulk.leave') } as const
+  const inherit = { value: INHERIT, label: t('editor.inherit') } as const
+  return (
+    <>
+      <TagsField {...props} />
+      <Field label={t('bulk.identity')} htmlFor="bulk-identity" help="hostBulk.identity">
+        <Select
+          id="bulk-identity"
+          value={choices.identity}
+          options={[
+            leave,
+            inherit,
+            { value: NONE, label: t('editor.none') },
+            ...identities.map(({ id, label }) => ({ value: id, label })),
+          ]}
+          onValueChange={(identity) => choose({ identity })}
+        />
+      </Field>
+      <Field
+        label={t('bulk.port')}
+        htmlFor="bulk-port"
+        help="hostBulk.port"
+        error={choices.port !== '' && isPortInvalid(choices) && t('bulk.portInvalid')}
+      >
+        <div className="flex gap-2">
+          <Select<BulkChoices['portMode']>
+            id="bulk-port"
+            value={choices.portMode}
+            options={[leave, inherit, { value: SET, label: t('bulk.portSet') }]}
+            onValueChange={(portMode) => choose({ portMode })}
+          />
+          {choices.portMode === SET && (
+            <NumberField
+              aria-label={t('bulk.port')}
+              min={1}
+              max={65_535}
+              className="w-28"
+              value={choices.port}
+              onValueChange={(port) => choose({ port })}
+            />
+          )}
+        </div>
+      </Field>
+      <Field
+        label={t('bulk.group')}
+        htmlFor="bulk-group"
+        help="hostBulk.group"
+        hint={isLinked && t('sshConfig.noMove')}
+      >
+        <Combobox
+          id="bulk-group"
+          disabled={isLinked}
+          value={choices.group}
+          options={[leave, { value: TOP_LEVEL, label: t('move.topLevel') }, ...groups]}
+          onValueChange={(group) => choose({ group })}
+        />
+      </Field>
+    </>
+  )
+}
+
+function TagsField({ hosts, vaultId, choices, choose }: FieldsProps) {
+  const { t } = useTranslation('hosts')
+  const tags = (useTags().data ?? []).filter((tag) => tag.vaultId === vaultId).sort(byName)
+  const counts = useMemo(() => tagCounts(hosts), [hosts])
+  const coverageOf = (id: string): Coverage =>
+    counts.get(id) === hosts.length ? 'all' : counts.has(id) ? 'some' : 'none'
+  return (
+    <Field
+      label={t('bulk.tags')}
+      htmlFor="bulk-tags"
+      help="hostBulk.tags"
+      hint={t(tags.length > 0 ? 'bulk.tagsHint' : 'bulk.noTags')}
+    >
+      <div id="bulk-tags" role="group" aria-label={t('bulk.tags')} className="flex flex-wrap gap-1.5 empty:hidden">
+        {tags.map(({ id, name }) => (
+          <Chip
+            key={id}
+            selected={choices.tags.has(id)}
+            onClick={() => choose({ tags: stepTag(choices.tags, id, coverageOf(id)) })}
+          >
+            {t(`bulk.tag.${choices.tags.get(id) ?? coverageOf(id)}`, { name })}
+          </Chip>
+        ))}
+      </div>
+    </Field>
+  )
+}

@@ -1,0 +1,107 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { personalVault } from '#core-model/records/personal-vault'
+import { invoke } from '../../../bridge.ts'
+import { Combobox } from '../../../kit/controls/Combobox.tsx'
+import { Select } from '../../../kit/controls/Select.tsx'
+import { Notice } from '../../../kit/display/Notice.tsx'
+import { Field } from '../../../kit/forms/Field.tsx'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { attempt } from '../../../kit/layers/toast.ts'
+import { useVaults } from '../../../state/entities.ts'
+import { useTeamPolicy } from '../../../state/team-policy.ts'
+import type { HostsDialogProps } from '../screen/dialog-props.ts'
+import { vaultIdsOf } from '../screen/rights.ts'
+import { ConfirmSharing } from './Confirmations.tsx'
+import { idsOf } from './operations.ts'
+import { TOP_LEVEL, useTargetGroups } from './target-groups.ts'
+
+const LINK_MODES = [
+  ['copy-links', 'moveCopy.copyLinks'],
+  ['keep-personal', 'moveCopy.keepPersonal'],
+] as const
+
+export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProps<'moveCopy'>) {
+  const { t } = useTranslation(['hosts', 'teamPolicy'])
+  const { data: vaults = [] } = useVaults()
+  const { copyOut } = useTeamPolicy()
+  const [choice, setChoice] = useState<{ vaultId?: string; groupId: string }>({ groupId: TOP_LEVEL })
+  const [linkMode, setLinkMode] = useState<(typeof LINK_MODES)[number][0]>('copy-links')
+  const [isAsking, setAsking] = useState(false)
+
+  const sourceIds = vaultIdsOf(hosts)
+  const others = vaults.filter(
+    ({ id, permission }) => permission !== 'view' && sourceIds.some((source) => source !== id),
+  )
+  const block = others.map(({ id }) => copyOut(sourceIds, id)).find(Boolean)
+  const offered = others.filter(({ id }) => !copyOut(sourceIds, id))
+  const vault = choice.vaultId === undefined ? offered[0] : offered.find(({ id }) => id === choice.vaultId)
+  const groups = useTargetGroups(vault?.id)
+  // Only the personal vault's credentials can stay behind.
+  const keepsCredentials = linkMode === 'keep-personal' && sourceIds.every((id) => id === personalVault(vaults)?.id)
+
+  const { submit, isBusy } = useSubmit(true, async () => {
+    if (!vault) return
+    const request = {
+      ids: idsOf(hosts),
+      targetVaultId: vault.id,
+      targetGroupId: choice.groupId === TOP_LEVEL ? null : choice.groupId,
+    }
+    const send = () =>
+      mode === 'move' ? invoke('entities.move', request) : invoke('entities.copy', { ...request, linkMode })
+    if (!(await attempt(send))) return
+    onDone()
+    onClose()
+  })
+
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      title={t(`moveCopy.${mode}Title`, { count: hosts.length })}
+      submitLabel={t(`moveCopy.${mode}`)}
+      submitDisabled={!vault}
+      busy={isBusy}
+      onSubmit={() => (vault?.teamId && !keepsCredentials ? setAsking(true) : submit())}
+    >
+      {block && <Notice>{t('teamPolicy:copyOut.dialog', { team: block.teamName ?? '' })}</Notice>}
+      {others.length === 0 && <Notice>{t('moveCopy.noOtherVault')}</Notice>}
+      <Field label={t('moveCopy.targetVault')} htmlFor="transfer-vault" help="hostTransfer.vault">
+        <Select
+          id="transfer-vault"
+          value={vault?.id}
+          disabled={offered.length === 0}
+          options={offered.map(({ id, name }) => ({ value: id, label: name }))}
+          onValueChange={(vaultId) => setChoice({ vaultId, groupId: TOP_LEVEL })}
+        />
+      </Field>
+      <Field label={t('moveCopy.targetGroup')} htmlFor="transfer-group" help="hostTransfer.group">
+        <Combobox
+          id="transfer-group"
+          value={choice.groupId}
+          options={[{ value: TOP_LEVEL, label: t('editor.noGroup') }, ...groups]}
+          onValueChange={(groupId) => setChoice({ vaultId: vault?.id, groupId })}
+        />
+      </Field>
+      {mode === 'copy' && (
+        <Field label={t('moveCopy.linkMode')} htmlFor="transfer-links" help="hostTransfer.linkMode">
+          <Select
+            id="transfer-links"
+            value={linkMode}
+            options={LINK_MODES.map(([value, label]) => ({ value, label: t(label) }))}
+            onValueChange={setLinkMode}
+          />
+        </Field>
+      )}
+      {isAsking && vault && (
+        <ConfirmSharing
+          count={hosts.length}
+          vaultName={vault.name}
+          onConfirm={submit}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </FormDialog>
+  )
+}

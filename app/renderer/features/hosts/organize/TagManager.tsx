@@ -1,0 +1,114 @@
+import { useId, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Tag } from '#core-model/hosts/hosts'
+import { tagKey } from '#core-model/records/tags'
+import { invoke } from '../../../bridge.ts'
+import { byName } from '../../../format/collate.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { Input } from '../../../kit/controls/Input.tsx'
+import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { Form } from '../../../kit/forms/Form.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { helpScope } from '../../../kit/help/help-scope.ts'
+import { InfoTip } from '../../../kit/help/InfoTip.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { attempt } from '../../../kit/layers/toast.ts'
+import { useViewOnly } from '../../../state/entities.ts'
+import { tagCounts } from '../model/tags.ts'
+import type { HostsDialogProps } from '../screen/dialog-props.ts'
+
+export function TagManager({ library: { hosts, tags }, onDeleted, onClose }: HostsDialogProps<'tags'>) {
+  const { t } = useTranslation('hosts')
+  const counts = useMemo(() => tagCounts(hosts), [hosts])
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      title={t('tags.title')}
+      description={t('tags.description')}
+      footer={<Button onClick={onClose}>{t('tags.close')}</Button>}
+    >
+      {tags.length === 0 ? (
+        <p className="text-muted">{t('tags.empty')}</p>
+      ) : (
+        <div {...helpScope} className="flex flex-col gap-1.5">
+          <div className="flex items-center gap-1 text-sm font-medium">
+            {t('tags.name')}
+            <InfoTip help="tag.name" />
+          </div>
+          {tags.toSorted(byName).map((tag) => (
+            <TagRow key={tag.id} tag={tag} tags={tags} count={counts.get(tag.id) ?? 0} onDeleted={onDeleted} />
+          ))}
+        </div>
+      )}
+    </Dialog>
+  )
+}
+
+interface TagRowProps {
+  tag: Tag
+  tags: readonly Tag[]
+  /** Of the hosts that carry it. */
+  count: number
+  onDeleted: (tagId: string) => void
+}
+
+function TagRow({ tag, tags, count, onDeleted }: TagRowProps) {
+  const { t } = useTranslation('hosts')
+  const errorId = useId()
+  const isReadOnly = useViewOnly(tag.vaultId)
+  const [draft, setDraft] = useState<{ text: string; from: string; clashes?: boolean }>()
+  const [isAsking, setAsking] = useState(false)
+  // A draft lasts until the stored name changes, so that the old name does not show between the save and the new list.
+  if (draft && draft.from !== tag.name) setDraft(undefined)
+  const name = (draft?.text ?? tag.name).trim()
+
+  const rename = useSubmit(!isReadOnly && name !== '' && name !== tag.name, async () => {
+    const clashes = tags.some(
+      (other) => other.id !== tag.id && other.vaultId === tag.vaultId && tagKey(other.name) === tagKey(name),
+    )
+    if (clashes) setDraft(draft && { ...draft, clashes })
+    else await attempt(() => invoke('entities.save', { entity: { ...tag, name, updatedAt: Date.now() } }))
+  })
+  const remove = useSubmit(true, async () => {
+    if (!(await attempt(() => invoke('tags.deleteGlobal', { tagId: tag.id })))) return
+    setAsking(false)
+    onDeleted(tag.id)
+  })
+
+  return (
+    <Form aria-label={tag.name} className="flex flex-wrap items-center gap-x-2 gap-y-1" onSubmit={rename.submit}>
+      <Input
+        aria-label={t('tags.name')}
+        aria-describedby={draft?.clashes ? errorId : undefined}
+        className="w-0 flex-1"
+        disabled={isReadOnly}
+        invalid={draft?.clashes}
+        value={draft?.text ?? tag.name}
+        onChange={({ target }) => setDraft({ text: target.value, from: tag.name })}
+      />
+      <span className="min-w-18 text-right text-sm text-muted">{t('tags.usedBy', { count })}</span>
+      <Button type="submit" size="sm" busy={rename.isBusy} disabled={!rename.canSubmit}>
+        {t('tags.rename')}
+      </Button>
+      <Button variant="text" size="sm" className="text-danger" disabled={isReadOnly} onClick={() => setAsking(true)}>
+        {t('tags.delete')}
+      </Button>
+      {draft?.clashes && (
+        <ErrorText small id={errorId} className="w-full">
+          {t('tags.duplicate')}
+        </ErrorText>
+      )}
+      <ConfirmDialog
+        open={isAsking}
+        destructive
+        title={t('tags.deleteTitle', { name: tag.name })}
+        description={t('tags.deleteDescription', { count })}
+        busy={remove.isBusy}
+        onConfirm={remove.submit}
+        onCancel={() => setAsking(false)}
+      />
+    </Form>
+  )
+}

@@ -1,0 +1,87 @@
+import type { BulkHostEdit, InverseOp } from '#contract/ipc/views/entities'
+import { isVelmarchError, messageOf } from '#core-model/errors'
+import type { Group, Host } from '#core-model/hosts/hosts'
+import { invoke } from '../../../bridge.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { type ToastInput, attempt, toast } from '../../../kit/layers/toast.ts'
+import { queryClient, queryKeys } from '../../../state/queries.ts'
+
+// Each of these tells of its outcome in a toast. The lists follow by the main process's own word of the change.
+
+const t = i18n.getFixedT(null, 'hosts')
+
+export const refreshLists = (): void => void queryClient.invalidateQueries({ queryKey: queryKeys.entities })
+
+/** Without a target each host goes to the top level of its own vault. Only a move within a vault can be undone. */
+export async function moveHosts(hosts: readonly Host[], target: Group | null, targetName: string): Promise<void> {
+  const parentGroupId = target?.id ?? null
+  const moving = hosts.filter((host) => host.parentGroupId !== parentGroupId)
+  const isAcross = ({ vaultId }: Host) => target !== null && vaultId !== target.vaultId
+  const [within, across] = [idsOf(moving.filter((host) => !isAcross(host))), idsOf(moving.filter(isAcross))]
+  if (moving.length === 0) return
+
+  let inverse: InverseOp | undefined
+  try {
+    if (within.length > 0) inverse = await invoke('entities.moveToGroup', { ids: within, parentGroupId })
+    if (target && across.length > 0)
+      await invoke('entities.move', { ids: across, targetVaultId: target.vaultId, targetGroupId: target.id })
+    const title = t('select.moved', { count: moving.length, target: targetName })
+    toast({ title, variant: 'success', action: across.length === 0 ? undoAction(inverse) : undefined })
+  } catch (error) {
+    const partly = t('select.partiallyMoved', { message: messageOf(error) })
+    if (inverse && !isPartial(error)) toast({ title: partly, variant: 'error', action: undoAction(inverse) })
+    else reportFailure(error, partly)
+  }
+}
+
+export async function bulkEditHosts(hosts: readonly Host[], edit: BulkHostEdit): Promise<boolean> {
+  try {
+    const inverse = await invoke('entities.bulkEditHosts', { ids: idsOf(hosts), edit })
+    toast({ title: t('bulk.done', { count: hosts.length }), variant: 'success', action: undoAction(inverse) })
+    return true
+  } catch (error) {
+    reportFailure(error, t('bulk.partial', { message: messageOf(error) }))
+    return false
+  }
+}
+
+export const duplicateHost = (id: string): Promise<boolean> =>
+  announced(invoke('entities.duplicate', { id }), t('select.duplicated', { count: 1 }))
+
+export const deleteHosts = (ids: string[]): Promise<boolean> =>
+  announced(invoke('entities.delete', { ids }), t('select.deleted', { count: ids.length }))
+
+/** Its hosts and groups move up one level. */
+export const deleteGroup = ({ id, name }: Group): Promise<boolean> =>
+  announced(invoke('entities.delete', { ids: [id] }), t('folder.deleted', { name }))
+
+export const idsOf = (hosts: readonly Host[]): string[] => hosts.map(({ id }) => id)
+
+function announced(
+  request: Promise<unknown>,
+  title: string,
+  variant: ToastInput['variant'] = 'success',
+): Promise<boolean> {
+  return attempt(() => request.then(() => toast({ title, variant })))
+}
+
+function undoAction(op: InverseOp | undefined): ToastInput['action'] {
+  return (
+    op && {
+      label: t('select.undo'),
+      onSelect: () => void announced(invoke('entities.undo', { op }), t('select.undone'), 'info'),
+    }
+  )
+}
+
+function reportFailure(error: unknown, partialTitle: string): void {
+  if (!isPartial(error)) return void toast({ title: messageOf(error), variant: 'error' })
+  refreshLists()
+  toast({ title: partialTitle, variant: 'error', action: { label: t('select.refresh'), onSelect: refreshLists } })
+}
+
+/** Some records were written and could not be put back. */
+function isPartial(error: unknown): boolean {
+  const details = isVelmarchError(error) ? error.details : undefined
+  return typeof details === 'object' && details !== null && 'rolledBack' in details && details.rolledBack === false
+}

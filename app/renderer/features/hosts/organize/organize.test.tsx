@@ -1,0 +1,135 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { InverseOp } from '#contract/ipc/views/entities'
+import { VelmarchError } from '#core-model/errors'
+import { groupIn, hostIn, tagIn } from '../../../../../test/profile/records.ts'
+import {
+  PERSONAL,
+  TEAM,
+  VIEWED,
+  chooseInMenu,
+  entry,
+  lastToast,
+  openHostsScreen,
+} from '../../../../../test/window/hosts.ts'
+import { button } from '../../../../../test/window/kit.tsx'
+
+const [web, db] = [tagIn(PERSONAL, 'web'), tagIn(PERSONAL, 'db')]
+const own = groupIn(PERSONAL, { name: 'Own' })
+const shared = groupIn(TEAM, { name: 'Shared' })
+const a = hostIn(PERSONAL, { label: 'a', tagIds: [web.id, db.id] })
+const b = hostIn(PERSONAL, { label: 'b', tagIds: [web.id] })
+const c = hostIn(TEAM, { label: 'c' })
+const RECORDS = [web, db, tagIn(TEAM, 'mail'), own, shared, groupIn(VIEWED, { name: 'Closed' }), a, b, c]
+const INVERSE: InverseOp = { kind: 'setParent', changes: [{ id: a.id, parentGroupId: null }] }
+
+const dialog = page.getByRole('dialog').last()
+const refuse = (details?: unknown) => () => Promise.reject(new VelmarchError('INTERNAL', 'no', details))
+
+async function select(first: string, second: string): Promise<void> {
+  await entry(first).click()
+  await entry(second).click({ modifiers: ['Control'] })
+}
+
+async function pick(label: string, option: string): Promise<void> {
+  await dialog.getByRole('combobox', { name: label }).click()
+  await page.getByRole('option', { name: option, exact: true }).click()
+}
+
+test('a drag moves the whole selection, can be undone, and is refused by a view-only folder', async () => {
+  const main = await openHostsScreen(RECORDS, { 'entities.moveToGroup': () => INVERSE, 'entities.undo': () => INVERSE })
+  await select('a', 'b')
+  await userEvent.dragAndDrop(entry('b'), entry('Closed'))
+  await userEvent.dragAndDrop(entry('b'), entry('Own'))
+  await expect.poll(() => lastToast()?.title).toBe('Moved 2 hosts to Own')
+  await button('Undo').click()
+  await expect.poll(() => lastToast()?.title).toBe('Undone')
+  expect([main.asked('entities.moveToGroup'), main.asked('entities.move'), main.asked('entities.undo')]).toEqual([
+    [{ ids: [a.id, b.id], parentGroupId: own.id }],
+    [],
+    [{ op: INVERSE }],
+  ])
+})
+
+test.each([
+  [() => {}, 'Moved 2 hosts to Shared', undefined],
+  [refuse(), 'Only some hosts were moved: no', 'Undo'],
+  [refuse({ rolledBack: false }), 'Only some hosts were moved: no', 'Refresh'],
+])("a drop into a team's vault asks first (%#)", async (move, title, action) => {
+  const main = await openHostsScreen(RECORDS, { 'entities.moveToGroup': () => INVERSE, 'entities.move': move })
+  await select('a', 'c')
+  await userEvent.dragAndDrop(entry('a'), entry('Shared'))
+  await expect.element(dialog).toMatchTextContent('Share with everyone in Team?')
+  expect(main.asked('entities.move')).toEqual([])
+  await button('Share').click()
+  await expect.poll(() => [lastToast()?.title, lastToast()?.action?.label]).toEqual([title, action])
+  expect(main.asked('entities.move')).toMatchObject([{ ids: [a.id], targetVaultId: TEAM.id, targetGroupId: shared.id }])
+})
+
+test('a copy for a team asks unless the credentials stay behind, and a failure keeps the choices', async () => {
+  const main = await openHostsScreen(RECORDS, { 'entities.copy': refuse() })
+  await chooseInMenu('a', 'Copy to vault…')
+  await pick('Target group', 'Shared')
+  await button('Copy').click()
+  await button('Share').click()
+  await expect.poll(() => lastToast()?.title).toBe('no')
+  main.answers['entities.copy'] = () => []
+  await pick('Shared credentials', 'Keep personal credentials')
+  await button('Copy').click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  const request = { ids: [a.id], targetVaultId: TEAM.id, targetGroupId: shared.id }
+  expect(main.asked('entities.copy')).toEqual(
+    ['copy-links', 'keep-personal'].map((linkMode) => ({ ...request, linkMode })),
+  )
+})
+
+test('a bulk edit sends only what was changed', async () => {
+  const main = await openHostsScreen(RECORDS, { 'entities.bulkEditHosts': () => INVERSE })
+  await select('a', 'b')
+  await button('Edit…').click()
+  await expect.element(button('Apply')).toBeDisabled()
+  await button('web (on all)').click()
+  await button('db (on some)').click()
+  await pick('Identity', 'None')
+  await pick('SSH port', 'Set a port')
+  await dialog.getByRole('spinbutton').fill('65536')
+  await expect.element(button('Apply')).toBeDisabled()
+  await dialog.getByRole('spinbutton').fill('65535')
+  await button('Apply').click()
+  await expect.poll(() => lastToast()?.action?.label).toBe('Undo')
+  expect(main.asked('entities.bulkEditHosts')).toEqual([
+    { ids: [a.id, b.id], edit: { addTagIds: [db.id], removeTagIds: [web.id], identityId: null, sshPort: 65_535 } },
+  ])
+})
+
+test('a failed delete keeps the selection', async () => {
+  const main = await openHostsScreen(RECORDS, { 'entities.delete': refuse() })
+  await select('a', 'b')
+  for (const title of ['no', 'Deleted 2 hosts']) {
+    await userEvent.keyboard('{Delete}')
+    await dialog.getByRole('button', { name: 'Delete' }).click()
+    await expect.poll(() => lastToast()?.title).toBe(title)
+    await expect.element(page.getByRole('listbox')).toHaveFocus()
+    main.answers['entities.delete'] = () => {}
+  }
+  await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument()
+})
+
+test("a tag's name may clash only within its vault, and a deleted tag leaves the filter", async () => {
+  const main = await openHostsScreen(RECORDS, { 'entities.save': refuse(), 'tags.deleteGlobal': () => {} })
+  await button('Filter by tag').click()
+  await page.getByRole('checkbox', { name: /^db/ }).click()
+  await button('Manage tags…').click()
+  const row = page.getByRole('form', { name: 'db' })
+  await row.getByRole('textbox').fill(' WEB ')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(row.getByRole('alert')).toBeVisible()
+  await row.getByRole('textbox').fill(' mail ')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => main.asked('entities.save')).toMatchObject([{ entity: { id: db.id, name: 'mail' } }])
+  await expect.element(row.getByRole('textbox')).toHaveValue(' mail ')
+  await row.getByRole('button', { name: 'Delete' }).click()
+  await button('Confirm').click()
+  await dialog.getByRole('button', { name: 'Close' }).last().click()
+  await expect.element(entry('b')).toBeVisible()
+})

@@ -1,0 +1,51 @@
+import { useTranslation } from 'react-i18next'
+import { messageOf } from '#core-model/errors'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { EmptyState } from '../../../kit/display/EmptyState.tsx'
+import { FolderIcon, HostsIcon, PlusIcon, SearchIcon, WarningIcon } from '../../../kit/icons.tsx'
+import { refreshLists } from '../organize/operations.ts'
+import { newHost } from './actions.ts'
+import type { Screen } from './screen.ts'
+
+/** Why there is nothing to show, and what to do about it. */
+export function EmptyBody({ screen }: { screen: Screen }) {
+  const { t } = useTranslation('hosts')
+  const { error, result } = screen
+  if (error)
+    return (
+      <EmptyState
+        icon={<WarningIcon />}
+        title={t('empty.failedTitle')}
+        description={messageOf(error)}
+        action={<Button onClick={refreshLists}>{t('select.refresh')}</Button>}
+      />
+    )
+  if (result.flat)
+    return (
+      <EmptyState
+        icon={<SearchIcon />}
+        title={t('empty.searchTitle')}
+        description={t('empty.searchDescription')}
+        action={<Button onClick={() => screen.set({ query: '', tagIds: [] })}>{t('empty.clear')}</Button>}
+      />
+    )
+
+  const addHost = (
+    <Button variant="primary" onClick={() => newHost(screen)}>
+      <PlusIcon />
+      {t('toolbar.newHost')}
+    </Button>
+  )
+  if (result.currentGroupId !== null)
+    return (
+      <EmptyState
+        icon={<FolderIcon />}
+        title={t('empty.folderTitle')}
+        description={t('empty.folderDescription')}
+        action={addHost}
+      />
+    )
+  return (
+    <EmptyState icon={<HostsIcon />} title={t('empty.title')} description={t('empty.description')} action={addHost} />
+  )
+}

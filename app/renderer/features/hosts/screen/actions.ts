@@ -1,0 +1,123 @@
+import type { Group, Host } from '#core-model/hosts/hosts'
+import { invoke } from '../../../bridge.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { copyText } from '../../../kit/clipboard.ts'
+import { toast } from '../../../kit/layers/toast.ts'
+import { isViewOnly } from '../../../state/entities.ts'
+import { notifyError } from '../../../workspace/notices.ts'
+import { openHosts } from '../../../workspace/open-hosts.ts'
+import { tabs } from '../../../workspace/tabs.ts'
+import { groupPath, hostsBelow } from '../model/groups.ts'
+import { type Place, newItemPlace } from '../model/placement.ts'
+import { type ShareForm, hostShareText } from '../model/share.ts'
+import { moveHosts } from '../organize/operations.ts'
+import type { HostPrefill, OpenDialog } from './dialog-props.ts'
+import { isLinkFolder, rightsOver } from './rights.ts'
+import type { Screen } from './screen.ts'
+import { clearSelection, openFolder } from './selecting.ts'
+
+/** A folder with more hosts than this is connected only after a question. */
+const CONNECT_UNASKED_MAX = 20
+
+export const openDialog = (screen: Screen, dialog: OpenDialog): void => screen.set({ dialog })
+
+/** Opens a folder; shows a host's terminal, or opens one. */
+export function activate(screen: Screen, entry: Group | Host): void {
+  if (entry.type === 'group') return openFolder(screen, entry.id)
+  const live = screen.live.get(entry.id)
+  if (live) tabs.focusPane(live.paneId)
+  else void openHosts([entry])
+}
+
+export function connectFolder(screen: Screen, group: Group): void {
+  const hosts = hostsBelow(group.id, screen.library.hosts, screen.library.index)
+  if (hosts.length > CONNECT_UNASKED_MAX) openDialog(screen, { kind: 'connectMany', inputs: { hosts } })
+  else void openHosts(hosts)
+}
+
+export function placeForNew(screen: Screen, group = screen.result.trail.at(-1)): Place {
+  return newItemPlace(group, screen.vaults, screen.vaultId)
+}
+
+export function newHost(screen: Screen, prefill?: HostPrefill): void {
+  openDialog(screen, { kind: 'hostEditor', inputs: { host: null, place: placeForNew(screen), prefill } })
+}
+
+export function newGroup(screen: Screen, parent?: Group): void {
+  openDialog(screen, { kind: 'groupEditor', inputs: { group: null, place: placeForNew(screen, parent) } })
+}
+
+export function edit(screen: Screen, entry: Group | Host): void {
+  const place = { vaultId: entry.vaultId, parentGroupId: entry.parentGroupId }
+  if (entry.type === 'host')
+    openDialog(screen, { kind: 'hostEditor', inputs: { host: entry, place, onDeleted: () => clearSelection(screen) } })
+  else if (!isLinkFolder(screen, entry)) openDialog(screen, { kind: 'groupEditor', inputs: { group: entry, place } })
+}
+
+export function askToDeleteHosts(screen: Screen, hosts: readonly Host[]): void {
+  if (hosts.length === 0 || !rightsOver(screen, hosts).deletable) return
+  openDialog(screen, { kind: 'deleteHosts', inputs: { hosts, onDeleted: () => clearSelection(screen) } })
+}
+
+export function askToDeleteGroup(screen: Screen, group: Group): void {
+  if (isViewOnly(screen.vaults, group.vaultId) || isLinkFolder(screen, group)) return
+  openDialog(screen, { kind: 'deleteGroup', inputs: { group } })
+}
+
+export function askForGroup(screen: Screen, hosts: readonly Host[]): void {
+  openDialog(screen, { kind: 'moveToGroup', inputs: { hosts, onMove: (target) => moveInto(screen, hosts, target) } })
+}
+
+export function askForVault(screen: Screen, hosts: readonly Host[], mode: 'move' | 'copy'): void {
+  openDialog(screen, { kind: 'moveCopy', inputs: { hosts, mode, onDone: () => clearSelection(screen) } })
+}
+
+export function openForHosts(screen: Screen, kind: 'push' | 'pull' | 'installKey', hosts: readonly Host[]): void {
+  openDialog(screen, { kind, inputs: { hostIds: hosts.map(({ id }) => id) } })
+}
+
+export function manageTags(screen: Screen): void {
+  const onDeleted = (tagId: string) => screen.set(({ tagIds }) => ({ tagIds: tagIds.filter((id) => id !== tagId) }))
+  openDialog(screen, { kind: 'tags', inputs: { onDeleted } })
+}
+
+/** Null is the top level. */
+export function dropHosts(screen: Screen, ids: readonly string[], target: Group | null): void {
+  const dropped = new Set(ids)
+  moveInto(
+    screen,
+    screen.library.hosts.filter(({ id }) => dropped.has(id)),
+    target,
+  )
+}
+
+export async function wakeHost({ id, label: name }: Host): Promise<void> {
+  try {
+    await invoke('hosts.wake', { hostId: id })
+    toast({ title: i18n.t('hosts:wake.sent', { name }), variant: 'success' })
+  } catch (error) {
+    notifyError(error, i18n.t('hosts:wake.failed', { name }))
+  }
+}
+
+export async function copyLink(host: Host, form: ShareForm): Promise<void> {
+  try {
+    const copied = i18n.t(form === 'url' ? 'hosts:share.linkCopied' : 'hosts:share.commandCopied')
+    await copyText(await hostShareText(host, form), copied)
+  } catch (error) {
+    notifyError(error, i18n.t('hosts:share.failed'))
+  }
+}
+
+function moveInto(screen: Screen, hosts: readonly Host[], target: Group | null): void {
+  const { viewOnly, linked } = rightsOver(screen, hosts)
+  if (hosts.length === 0 || viewOnly || isViewOnly(screen.vaults, target?.vaultId)) return
+  if (linked || (target && isLinkFolder(screen, target))) return void toast({ title: i18n.t('hosts:sshConfig.noMove') })
+
+  const targetName = groupPath(target?.id ?? null, screen.library.index) ?? i18n.t('hosts:select.noGroup')
+  const move = () => void moveHosts(hosts, target, targetName)
+  const teamVault = screen.vaults.find(({ id, teamId }) => id === target?.vaultId && teamId !== null)
+  const count = teamVault ? hosts.filter(({ vaultId }) => vaultId !== teamVault.id).length : 0
+  if (!teamVault || count === 0) return move()
+  openDialog(screen, { kind: 'confirmSharing', inputs: { count, vaultName: teamVault.name, onConfirm: move } })
+}

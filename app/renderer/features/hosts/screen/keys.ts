@@ -1,0 +1,91 @@
+import { type RefObject, useEffect } from 'react'
+import { registerActionOverride } from '../../../commands/actions.ts'
+import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
+import { openMenuOfRow } from '../../../kit/screens/list-screen-keys.ts'
+import { isAppBlocked } from '../../../state/lock.ts'
+import { stopAll } from '../../../state/subscriptions.ts'
+import { entryAt, entryCount, entryDomId, entryKey } from '../model/entries.ts'
+import { activate, askToDeleteGroup, askToDeleteHosts, edit } from './actions.ts'
+import type { Screen } from './screen.ts'
+import { chooseEntry, clearSelection, currentTarget, openFolder, selectAllHosts } from './selecting.ts'
+
+/** The keyboard of the hosts screen, for as long as it is shown. Find goes to its search, rename to its editors. */
+export function useScreenKeys(getScreen: () => Screen, search: RefObject<HTMLInputElement | null>): void {
+  useEffect(() => {
+    const focusSearch = () => search.current?.select()
+    function onKey(event: KeyboardEvent): void {
+      if (event.defaultPrevented || isAppBlocked() || isEditable(event.target) || overlayOpen()) return
+      if (event.key === '/' && isPlain(event)) focusSearch()
+      else if (!isForList(event) || !handleListKey(getScreen(), event)) return
+      event.preventDefault()
+    }
+    const editCurrent = () => editTarget(getScreen())
+    document.addEventListener('keydown', onKey)
+    return stopAll(
+      () => document.removeEventListener('keydown', onKey),
+      registerActionOverride('terminal.find', () => overlayOpen() || focusSearch()),
+      registerActionOverride('tab.rename', editCurrent),
+      registerActionOverride('hosts.edit', editCurrent),
+    )
+  }, [getScreen, search])
+}
+
+/** Whether the key was used up. */
+function handleListKey(screen: Screen, event: KeyboardEvent): boolean {
+  const { key, shiftKey, altKey } = event
+  const target = currentTarget(screen)
+  const atCursor = entryAt(screen.result, screen.cursorIndex)
+  const destination = altKey && key !== 'Home' && key !== 'End' ? undefined : destinationOf(screen, key)
+
+  if (destination !== undefined) {
+    const entry = entryAt(screen.result, Math.max(0, Math.min(destination, entryCount(screen.result) - 1)))
+    if (entry) chooseEntry(screen, entry, { range: shiftKey })
+  } else if (key === 'Backspace' || (key === 'ArrowUp' && altKey)) return openParent(screen) || altKey
+  else if (key === 'Enter' && target) activate(screen, target)
+  else if (key === ' ' && isPlain(event) && atCursor?.type === 'host') chooseEntry(screen, atCursor, { toggle: true })
+  else if (key.toLowerCase() === 'a' && (event.ctrlKey || event.metaKey)) selectAllHosts(screen)
+  else if (key === 'ContextMenu' || (key === 'F10' && shiftKey && isPlain(event))) {
+    const entry = atCursor ?? target
+    return entry !== undefined && openMenuOfRow(entryDomId(entryKey(entry)))
+  } else {
+    if (key === 'Escape') clearSelection(screen)
+    if (key === 'Delete' && target?.type === 'group') askToDeleteGroup(screen, target)
+    else if (key === 'Delete') askToDeleteHosts(screen, screen.selected)
+    return false
+  }
+  return true
+}
+
+/** The index that a key takes the cursor to, which may lie beyond the ends. */
+function destinationOf({ result, cursorIndex, view }: Screen, key: string): number | undefined {
+  const last = entryCount(result) - 1
+  const columns = Number(document.querySelector<HTMLElement>('[data-hosts-list]')?.dataset['columns'] ?? 1)
+  const step = (by: number) => (cursorIndex >= 0 ? cursorIndex + by : by > 0 ? 0 : last)
+  if (key === 'ArrowDown') return step(columns)
+  if (key === 'ArrowUp') return step(-columns)
+  if (key === 'ArrowRight' && view === 'grid') return step(1)
+  if (key === 'ArrowLeft' && view === 'grid') return step(-1)
+  if (key === 'Home') return 0
+  return key === 'End' ? last : undefined
+}
+
+function openParent(screen: Screen): boolean {
+  const { flat, trail } = screen.result
+  if (flat || trail.length === 0) return false
+  openFolder(screen, trail.at(-2)?.id ?? null)
+  return true
+}
+
+/** False leaves the action to its ordinary handler. */
+function editTarget(screen: Screen): boolean {
+  if (screen.dialog || overlayOpen()) return true
+  const target = currentTarget(screen)
+  if (target) edit(screen, target)
+  return target !== undefined
+}
+
+const isPlain = ({ ctrlKey, metaKey, altKey }: KeyboardEvent): boolean => !ctrlKey && !metaKey && !altKey
+
+/** A button of an empty state lies in the list too, and keeps its keys. */
+const isForList = ({ target }: KeyboardEvent): boolean =>
+  !(target instanceof Element) || target === document.body || target.matches('[data-hosts-list]')

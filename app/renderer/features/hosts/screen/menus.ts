@@ -1,0 +1,175 @@
+import type { Group, Host } from '#core-model/hosts/hosts'
+import { showSessionsOverview } from '../../../frame/navigation.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import type { ActionEntry, MenuEntry } from '../../../kit/layers/menu-entries.ts'
+import { isViewOnly } from '../../../state/entities.ts'
+import { openHosts, openTelnet } from '../../../workspace/open-hosts.ts'
+import { openSftpForHost } from '../../../workspace/open-sftp.ts'
+import { tabs } from '../../../workspace/tabs.ts'
+import { duplicateHost } from '../organize/operations.ts'
+import {
+  activate,
+  askForGroup,
+  askForVault,
+  askToDeleteGroup,
+  askToDeleteHosts,
+  connectFolder,
+  copyLink,
+  edit,
+  manageTags,
+  newGroup,
+  newHost,
+  openDialog,
+  openForHosts,
+  placeForNew,
+  wakeHost,
+} from './actions.ts'
+import { isLinkFolder, rightsOver, vaultIdsOf } from './rights.ts'
+import type { Screen } from './screen.ts'
+import { selectAllHosts, targetsOf } from './selecting.ts'
+import { patchHostsView } from './view-settings.ts'
+
+const t = i18n.getFixedT(null, 'hosts')
+
+/** For the whole selection, when the host is part of it. */
+export function hostMenu(screen: Screen, host: Host): MenuEntry[] {
+  const hosts = targetsOf(screen, host)
+  const only = hosts.length === 1 ? host : undefined
+  return [
+    ...(only ? openEntries(screen, only) : []),
+    { id: 'sep-open', type: 'separator' },
+    ...workspaceEntries(hosts),
+    ...fileEntries(screen, hosts),
+    { id: 'sep-ws', type: 'separator' },
+    ...changeEntries(screen, hosts, only),
+  ]
+}
+
+export function folderMenu(screen: Screen, group: Group): MenuEntry[] {
+  const isMirror = isLinkFolder(screen, group)
+  const isWritable = !isMirror && !isViewOnly(screen.vaults, group.vaultId)
+  return offered(
+    entry('open', t('folder.open'), () => activate(screen, group)),
+    isWritable && dialogEntry('new-subgroup', t('folder.newSubgroup'), () => newGroup(screen, group)),
+    dialogEntry('quick-connect', t('folder.quickConnect'), () => connectFolder(screen, group)),
+    !isMirror && dialogEntry('edit', t(isWritable ? 'folder.edit' : 'folder.view'), () => edit(screen, group)),
+    isWritable && { ...dialogEntry('delete', t('folder.delete'), () => askToDeleteGroup(screen, group)), danger: true },
+  )
+}
+
+export function addMenu(screen: Screen, serial: ActionEntry, focusQuickConnect: () => void): MenuEntry[] {
+  return [
+    dialogEntry('host', t('toolbar.newHost'), () => newHost(screen)),
+    dialogEntry('group', t('toolbar.newGroup'), () => newGroup(screen)),
+    { ...entry('quick', t('toolbar.quickConnect'), focusQuickConnect), movesFocus: true },
+    dialogEntry('discover', t('toolbar.discover'), () =>
+      openDialog(screen, { kind: 'discover', inputs: { onSave: (prefill) => newHost(screen, prefill) } }),
+    ),
+    serial,
+    dialogEntry('import-tailscale', t('toolbar.importTailscale'), () =>
+      openDialog(screen, { kind: 'tailscale', inputs: { place: placeForNew(screen) } }),
+    ),
+  ]
+}
+
+export function moreMenu(screen: Screen): MenuEntry[] {
+  const { groupByTag } = screen
+  return [
+    entry('history', t('toolbar.history'), () => showSessionsOverview('history')),
+    dialogEntry('tags', t('filter.manage'), () => manageTags(screen)),
+    {
+      ...entry('group-by-tag', t('toolbar.groupByTag'), () => patchHostsView({ hostsGroupByTag: !groupByTag })),
+      checked: groupByTag,
+    },
+    ...fileEntries(screen, screen.selected),
+    dialogEntry('inventory', t('menu.inventory'), () => openDialog(screen, { kind: 'inventory', inputs: {} })),
+    { ...entry('select-all', t('toolbar.selectAll'), () => selectAllHosts(screen)), shortcut: 'Ctrl+A' },
+  ]
+}
+
+/** What the detail of a host that may be changed offers beside its buttons. */
+export function detailEntries(screen: Screen, host: Host): ActionEntry[] {
+  const { linked, deletable } = rightsOver(screen, [host])
+  return offered(
+    duplicateEntry(host),
+    !linked && moveEntry(screen, [host]),
+    installKeyEntry(screen, host),
+    deletable && deleteEntry(screen, [host]),
+  )
+}
+
+function openEntries(screen: Screen, host: Host): ActionEntry[] {
+  return offered(
+    screen.live.get(host.id)?.state === 'connected'
+      ? entry('connect', t('menu.newSession'), () => openHosts([host]))
+      : entry('connect', t('menu.connect'), () => activate(screen, host)),
+    entry('telnet', t('menu.telnet'), () => openTelnet(host)),
+    entry('sftp', t('menu.sftp'), () => openSftpForHost(host)),
+    dialogEntry('tmux', t('menu.tmux'), () => openDialog(screen, { kind: 'tmux', inputs: { host } })),
+    Boolean(host.config.wakeMac) && entry('wake', t('menu.wake'), () => wakeHost(host)),
+    !isViewOnly(screen.vaults, host.vaultId) && installKeyEntry(screen, host),
+    entry('copy-ssh-link', t('menu.copySshLink'), () => copyLink(host, 'url')),
+    entry('copy-ssh-command', t('menu.copySshCommand'), () => copyLink(host, 'command')),
+  )
+}
+
+function workspaceEntries(hosts: readonly Host[]): ActionEntry[] {
+  const open = tabs.listTabs()
+  return offered(
+    entry('new-workspace', t('menu.newWorkspace'), () => openHosts(hosts, 'newWorkspace')),
+    open.length === 0 && { ...entry('add-to-workspace', t('menu.addToWorkspace'), () => {}), disabled: true },
+    ...open.map(({ id, title }) =>
+      entry(`add-to-workspace-${id}`, t('menu.addToWorkspaceNamed', { title }), () => openHosts(hosts, { addTo: id })),
+    ),
+  )
+}
+
+function fileEntries(screen: Screen, hosts: readonly Host[]): ActionEntry[] {
+  return [
+    dialogEntry('push-file', t('menu.pushFile'), () => openForHosts(screen, 'push', hosts)),
+    dialogEntry('pull-file', t('menu.pullFile'), () => openForHosts(screen, 'pull', hosts)),
+  ]
+}
+
+function changeEntries(screen: Screen, hosts: readonly Host[], only: Host | undefined): ActionEntry[] {
+  const { viewOnly, linked, deletable } = rightsOver(screen, hosts)
+  const isMovable = !viewOnly && !linked
+  const kept = screen.policy.copyOutNowhere(vaultIdsOf(hosts))
+  const vaultEntry = (mode: 'move' | 'copy'): ActionEntry => ({
+    ...dialogEntry(`${mode}-vault`, t(`menu.${mode}ToVault`), () => askForVault(screen, hosts, mode)),
+    ...(kept && { disabled: true, description: i18n.t('teamPolicy:copyOut.menu', { team: kept.teamName ?? '' }) }),
+  })
+  return offered(
+    only && dialogEntry('edit', t(viewOnly ? 'menu.view' : 'menu.edit'), () => edit(screen, only)),
+    only && !viewOnly && duplicateEntry(only),
+    isMovable && moveEntry(screen, hosts),
+    isMovable && vaultEntry('move'),
+    vaultEntry('copy'),
+    deletable && deleteEntry(screen, hosts),
+  )
+}
+
+const duplicateEntry = (host: Host) => entry('duplicate', t('menu.duplicate'), () => duplicateHost(host.id))
+
+const moveEntry = (screen: Screen, hosts: readonly Host[]) =>
+  dialogEntry('move-group', t('menu.moveToGroup'), () => askForGroup(screen, hosts))
+
+const installKeyEntry = (screen: Screen, host: Host) =>
+  dialogEntry('install-key', t('menu.installKey'), () => openForHosts(screen, 'installKey', [host]))
+
+const deleteEntry = (screen: Screen, hosts: readonly Host[]): ActionEntry => ({
+  ...dialogEntry('delete', t('menu.delete'), () => askToDeleteHosts(screen, hosts)),
+  danger: true,
+})
+
+/** `run` shows its own failures. */
+const entry = (id: string, label: string, run: () => unknown): ActionEntry => ({
+  id,
+  label,
+  onSelect: () => void run(),
+})
+
+const dialogEntry = (id: string, label: string, run: () => unknown) => ({ ...entry(id, label, run), opensDialog: true })
+
+const offered = (...entries: (ActionEntry | false | undefined)[]): ActionEntry[] =>
+  entries.flatMap((candidate) => candidate || [])

@@ -1,0 +1,246 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
+import { VelmarchError } from '#core-model/errors'
+import { defaultSettings } from '#core-model/settings/settings'
+import { makeLibrary } from '../../../../../test/profile/library.ts'
+import { groupIn, hostIn, tagIn } from '../../../../../test/profile/records.ts'
+import { seriousFindings } from '../../../../../test/window/axe.ts'
+import { LOCKED, UNLOCKED } from '../../../../../test/window/frame.tsx'
+import { PERSONAL, VIEWED, chooseInMenu, entry, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
+import { button } from '../../../../../test/window/kit.tsx'
+import { requestIntent } from '../../../state/intents.ts'
+import { useUiStore } from '../../../state/ui.ts'
+import { patchPane } from '../../../workspace/status.ts'
+import { useTabsStore } from '../../../workspace/tabs-store.ts'
+import { tabs } from '../../../workspace/tabs.ts'
+
+const live = tagIn(PERSONAL, 'live')
+const prod = groupIn(PERSONAL, { name: 'Prod', config: { sshPort: 2222, username: 'ops' } })
+const mirror = groupIn(PERSONAL, { name: 'SSH config' })
+const jump = hostIn(PERSONAL, { label: 'a', address: 'gate', tagIds: [live.id] })
+const inner = hostIn(PERSONAL, {
+  label: 'inner',
+  address: 'db',
+  parentGroupId: prod.id,
+  tagIds: [live.id],
+  config: { hostChain: [jump.id] },
+})
+const included = hostIn(PERSONAL, { label: 'included', parentGroupId: mirror.id })
+const RECORDS = [
+  live,
+  prod,
+  mirror,
+  jump,
+  inner,
+  included,
+  hostIn(PERSONAL, { label: 'b' }),
+  hostIn(PERSONAL, { label: 'c' }),
+  hostIn(VIEWED, { label: 'theirs' }),
+]
+const LINK: SshConfigLinkState = {
+  ...{ enabled: true, path: '/home/al/.ssh/config', groupId: mirror.id, error: null, missingIncludes: [] },
+  hosts: [
+    {
+      ...{
+        hostId: included.id,
+        alias: 'included',
+        derived: false,
+        file: '/home/al/.ssh/work',
+        line: 3,
+        readOnly: true,
+      },
+      ...{ version: '1', identityFiles: [], identitiesOnly: false, notes: [] },
+    },
+  ],
+}
+
+const open = () => openHostsScreen(RECORDS, { 'sshConfig.state': () => LINK })
+const names = (selected?: true) =>
+  page
+    .getByRole('option', { selected })
+    .elements()
+    .map(({ ariaLabel }) => ariaLabel)
+    .join(' ')
+const tabTitles = () => tabs.listTabs().map(({ title }) => title)
+const search = page.getByRole('searchbox')
+const detail = page.getByRole('region', { name: 'Host details' })
+
+async function menuOf(name: string): Promise<string[]> {
+  await entry(name).click({ button: 'right' })
+  await expect.element(page.getByRole('menu')).toBeVisible()
+  const labels = page
+    .getByRole('menuitem')
+    .elements()
+    .map(({ textContent }) => textContent)
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  return labels
+}
+
+test.each([
+  ['{ArrowRight}{ArrowDown}', 'a'],
+  ['{End}{ArrowDown}{Shift>}{ArrowUp}{/Shift}', 'b c theirs'],
+  ['{Control>}a{/Control}', 'a b c theirs'],
+  ['{End}{Shift>}{ArrowLeft}{/Shift} ', 'theirs'],
+  ['{End}{Home}', ''],
+  ['{Home}{Enter}{ArrowDown}', 'inner'],
+  ['{Home}{Enter}{Backspace}{End}', 'theirs'],
+  ['/inn{Control>}a{/Control}gate{ArrowDown}', 'a'],
+])('in a grid of two columns, %s selects "%s"', async (keys, selected) => {
+  await open()
+  await userEvent.keyboard(keys)
+  await expect.poll(() => names(true)).toBe(selected)
+})
+
+test('a search and a tag filter look into every folder, and hide selected hosts without dropping them', async () => {
+  await open()
+  await entry('a').click()
+  await entry('b').click({ modifiers: ['Shift'] })
+  await entry('Prod').click({ modifiers: ['Control'] })
+  await button('Filter by tag').click()
+  await page.getByRole('checkbox', { name: 'live, 2 hosts' }).click()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => names()).toBe('a inner')
+  await expect.element(entry('inner')).toMatchTextContent('Prod · live')
+  await expect.element(page.getByRole('toolbar')).toMatchTextContent('2 selected (1 hidden)')
+  expect(await seriousFindings()).toEqual([])
+  await search.fill('zzz')
+  await button('Clear search and filters').click()
+  await expect.poll(() => names(true)).toBe('a b')
+})
+
+test('menus and keys offer nothing that a view-only vault or the ssh_config file would take back', async () => {
+  await open()
+  const changes = async (name: string) => (await menuOf(name)).join('|').split('Pull a file…|')[1]
+  expect(await changes('a')).toBe('Edit|Duplicate|Move to group…|Move to vault…|Copy to vault…|Delete')
+  expect(await changes('theirs')).toBe('View|Copy to vault…')
+  await entry('a').click({ modifiers: ['Control'] })
+  expect(await changes('a')).toBe('Copy to vault…')
+  await userEvent.keyboard('{Delete}')
+  expect(await menuOf('SSH config')).toEqual(['Open', 'Connect to all hosts'])
+  await userEvent.keyboard('{Delete}{F2}{Enter}{Home}{Delete}')
+  expect(await changes('included')).toBe('Edit|Duplicate|Copy to vault…')
+  await expect.element(detail).toMatchTextContent('From ~/.ssh/work, line 3, a file your config includes')
+  await search.fill('included')
+  await entry('included').click()
+  await button('Clear').click()
+  await userEvent.dragAndDrop(entry('included'), button('All hosts'))
+  await expect.poll(() => lastToast()?.title).toMatch(/^Hosts from ~\/.ssh\/config stay/)
+})
+
+test('a host that has a terminal is shown there; a connected one before one that is connecting', async () => {
+  await open()
+  await entry('a').dblClick()
+  await expect.poll(tabTitles).toEqual(['a'])
+  const ready = Object.keys(useTabsStore.getState().panes)[0]!
+  patchPane(ready, { state: 'ready' })
+  patchPane(tabs.openSession({ target: { hostId: jump.id }, protocol: 'ssh', title: 'later' }), { state: 'connecting' })
+  useUiStore.getState().setActiveNav('hosts')
+  await expect.element(entry('a')).toMatchTextContent('Connected')
+  await entry('a').dblClick()
+  await expect.element(page.getByRole('tab', { selected: true })).toHaveAccessibleName(/^a\b/)
+  expect(tabTitles()).toHaveLength(2)
+})
+
+test.each([20, 21])('a folder of %i hosts is connected, above 20 after a question', async (count) => {
+  const below = groupIn(PERSONAL, { parentGroupId: prod.id })
+  await openHostsScreen([
+    prod,
+    below,
+    ...Array.from({ length: count }, () => hostIn(PERSONAL, { parentGroupId: below.id })),
+  ])
+  await chooseInMenu('Prod', 'Connect to all hosts')
+  if (count > 20) await page.getByRole('dialog').getByRole('button', { name: 'Connect' }).click()
+  await expect.poll(tabTitles).toHaveLength(count)
+})
+
+test('another screen can point at a host; its detail and its ssh command say what it inherits', async () => {
+  const copy = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  await open()
+  await search.fill('zzz')
+  requestIntent('hosts', { select: inner.id })
+  await expect.element(entry('inner')).toHaveAttribute('aria-selected', 'true')
+  await expect.element(detail).toMatchTextContent('ops (from group Prod)Port2222 (from group Prod)')
+  await chooseInMenu('inner', 'Copy ssh command')
+  await expect.poll(() => copy.mock.calls).toEqual([['ssh -p 2222 -J gate ops@db']])
+})
+
+test('the status card logs in only when asked to, and tells why that failed', async () => {
+  const status = {
+    ...{ at: Date.now(), uptimeSec: 90_061, load: null, cpus: null, cpuPercent: 89.6, memory: null, truncated: false },
+    ...{
+      disks: [{ mount: '/', sizeBytes: 0, usedBytes: 0, availableBytes: 0 }],
+      moreDisks: 0,
+      failedUnits: ['x.service'],
+      moreFailed: 3,
+    },
+  }
+  const main = await openHostsScreen(RECORDS, { 'hosts.status': () => ({ state: 'not-connected' }) })
+  await entry('a').click()
+  await expect.poll(() => main.asked('hosts.status')).toEqual([{ hostId: jump.id }])
+  main.answers['hosts.status'] = () => Promise.reject(new VelmarchError('INTERNAL', 'refused'))
+  await button('Refresh').click()
+  await expect.element(detail.getByRole('alert')).toMatchTextContent('Could not read the status: refused')
+  main.answers['hosts.status'] = ({ connect }) => (connect ? { state: 'ok', status } : { state: 'not-connected' })
+  await button('Refresh').click()
+  await expect.element(detail).toMatchTextContent('Uptime1 d 1 hFailed servicesx.serviceand 3 more')
+  expect(
+    page
+      .getByRole('meter')
+      .elements()
+      .map(({ ariaValueNow }) => ariaValueNow),
+  ).toEqual(['90', '0'])
+  expect(await seriousFindings()).toEqual([])
+})
+
+test('reachability is asked afresh after the lock', async () => {
+  const main = await openHostsScreen([jump], {
+    'settings.get': () => ({ ...defaultSettings(), 'hosts.reachability': true }),
+    'hosts.reachability': () => ({ state: 'down', outcome: 'refused' }),
+  })
+  await expect.element(entry('a')).toMatchTextContent('the connection was refused')
+  main.emit('lock.state', LOCKED)
+  await expect.poll(() => document.body.textContent).not.toContain('refused')
+  main.answers['hosts.reachability'] = () => ({ state: 'up', ms: 4 })
+  main.emit('lock.state', UNLOCKED)
+  await expect.element(entry('a')).toMatchTextContent('Reachable (4 ms)')
+})
+
+test.each(['grid', 'list'] as const)(
+  'the %s of 2,000 hosts draws what is in view, and follows the cursor',
+  async (hostsView) => {
+    const hosts = makeLibrary(2000, 0).hosts.map((host) => ({ ...host, vaultId: PERSONAL.id, tagIds: [] }))
+    await openHostsScreen(hosts, { 'settings.get': () => ({ ...defaultSettings(), hostsView }) })
+    await userEvent.keyboard('{End}')
+    const last = page.getByRole('option', { selected: true })
+    await expect.element(last).toBeInViewport({ ratio: 0.99 })
+    await expect.element(last).toHaveAttribute('aria-posinset', '2000')
+    expect(page.getByRole('option').length).toBeLessThan(50)
+    await userEvent.keyboard('{Escape}/example')
+    await expect.element(page.getByRole('option').first()).toHaveAttribute('aria-posinset', '1')
+  },
+)
+
+test('a failed reading says so, and can be tried again', async () => {
+  const main = await openHostsScreen([], {
+    'entities.list': () => Promise.reject(new VelmarchError('INTERNAL', 'disk full')),
+  })
+  await expect.element(page.getByText('disk full')).toBeVisible()
+  main.answers['entities.list'] = () => []
+  await button('Refresh').click()
+  await expect.element(page.getByText('No hosts yet')).toBeVisible()
+})
+
+test('quick connect refuses what it cannot read, names what it leaves out, and can save its target', async () => {
+  await open()
+  const field = page.getByRole('textbox', { name: 'Quick connect' })
+  await field.click()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(field).toHaveAccessibleDescription(/^Enter \[user@\]host/)
+  await userEvent.keyboard('ssh -p 2200 -L 1:a:1 ada@web/{Backspace}{Enter}')
+  await expect.poll(tabTitles).toEqual(['ada@web'])
+  expect(lastToast()?.description).toContain('-L')
+  useUiStore.getState().setActiveNav('hosts')
+  await expect.element(button('Save as host…')).toBeVisible()
+})

@@ -1,0 +1,111 @@
+import { createContext, use, useCallback, useEffect, useMemo, useState } from 'react'
+import { EMPTY_SELECTION, type Selection } from '../../../kit/screens/selection.ts'
+import { useConnectionHistory, useGroups, useHosts, useTags, useVaults } from '../../../state/entities.ts'
+import { useSettings } from '../../../state/settings.ts'
+import { useSshConfigLink } from '../../../state/ssh-config-link.ts'
+import { useTeamPolicy } from '../../../state/team-policy.ts'
+import { type BrowseInput, browse, libraryOf, prepareSearch } from '../model/browse.ts'
+import { type EntryKey, entryIndex } from '../model/entries.ts'
+import { lastUsedByHostId } from '../model/sorting.ts'
+import type { OpenDialog } from './dialog-props.ts'
+import { useLiveSessions } from './live-sessions.ts'
+
+/** Kept only while the screen is shown. */
+export interface ScreenState extends Pick<BrowseInput, 'query' | 'tagIds' | 'tagMatch' | 'openGroupId'> {
+  /** All vaults when absent. */
+  vaultId?: string
+  /** Like the cursor, it may name hosts that a search hides. */
+  selection: Selection
+  cursor: EntryKey | null
+  /** In a window too narrow for both, the detail covers the list. */
+  isDetailOpen: boolean
+  dialog?: OpenDialog
+}
+
+/** The state of the hosts screen, and all that follows from it. Its operations are functions of this. */
+export type Screen = ReturnType<typeof useScreen>
+
+/** Gives the screen as it is now. For the handlers of entries, which are not drawn again whenever it changes. */
+export const ScreenContext = createContext<(() => Screen) | null>(null)
+
+const INITIAL: ScreenState = {
+  query: '',
+  tagIds: [],
+  tagMatch: 'all',
+  openGroupId: null,
+  selection: EMPTY_SELECTION,
+  cursor: null,
+  isDetailOpen: false,
+}
+const NONE: never[] = []
+
+export function useScreen() {
+  const [state, setState] = useState(INITIAL)
+  const set = useCallback((change: Partial<ScreenState> | ((current: ScreenState) => Partial<ScreenState>)) => {
+    setState((current) => ({ ...current, ...(typeof change === 'function' ? change(current) : change) }))
+  }, [])
+  const { query, tagIds, tagMatch, openGroupId, selection, cursor } = state
+  const { hostsSort: sort, hostsView: view, hostsGroupByTag: groupByTag } = useSettings(({ settings }) => settings)
+
+  const vaults = useVaults().data ?? NONE
+  // A vault can be taken away while it is shown.
+  const vaultId = vaults.find(({ id }) => id === state.vaultId)?.id
+  const { library, isLoading, error } = useLibrary(vaultId)
+  const history = useConnectionHistory().data ?? NONE
+  const lastUsed = useMemo(() => lastUsedByHostId(history), [history])
+  useEffect(() => {
+    const waiting = requestIdleCallback(() => prepareSearch(library, sort, lastUsed))
+    return () => cancelIdleCallback(waiting)
+  }, [library, sort, lastUsed])
+
+  const result = useMemo(
+    () => browse(library, { query, tagIds, tagMatch, openGroupId, sort, lastUsed, groupByTag }),
+    [library, query, tagIds, tagMatch, openGroupId, sort, lastUsed, groupByTag],
+  )
+  const selected = useMemo(
+    () => (selection.ids.size === 0 ? NONE : library.hosts.filter(({ id }) => selection.ids.has(id))),
+    [library, selection],
+  )
+  const cursorIndex = useMemo(() => entryIndex(result, cursor), [result, cursor])
+
+  return {
+    ...state,
+    set,
+    sort,
+    view,
+    groupByTag,
+    vaults,
+    vaultId,
+    library,
+    isLoading,
+    error,
+    lastUsed,
+    result,
+    selected,
+    /** Among the entries shown; -1 without a cursor, or while its entry is hidden. */
+    cursorIndex,
+    live: useLiveSessions(),
+    link: useSshConfigLink(),
+    policy: useTeamPolicy(),
+  }
+}
+
+export function useGetScreen(): () => Screen {
+  const getScreen = use(ScreenContext)
+  if (!getScreen) throw new Error('useGetScreen must be used inside the hosts screen')
+  return getScreen
+}
+
+/** Limited here, not in the request: choosing a vault then reads nothing. */
+function useLibrary(vaultId: string | undefined) {
+  const [hosts, groups, tags] = [useHosts(), useGroups(), useTags()]
+  const isLoading = !hosts.data || !groups.data || !tags.data
+  const library = useMemo(() => {
+    // All or nothing: hosts that came before their groups would show at the top level for a moment.
+    if (!hosts.data || !groups.data || !tags.data) return libraryOf(NONE, NONE, NONE)
+    const limited = <Row extends { vaultId: string }>(rows: Row[]) =>
+      vaultId === undefined ? rows : rows.filter((row) => row.vaultId === vaultId)
+    return libraryOf(limited(hosts.data), limited(groups.data), limited(tags.data))
+  }, [hosts.data, groups.data, tags.data, vaultId])
+  return { library, isLoading, error: isLoading ? (hosts.error ?? groups.error ?? tags.error) : null }
+}
