@@ -49,10 +49,13 @@ export const ResolvedHostConfig: z.ZodType<ResolvedHostConfig, ResolvedHostConfi
   missingRefs: z.array(MissingRef),
 })
 
+/** What is read of a host; the draft of a host or a group has it too. */
+export type Resolvable = Pick<Host, 'id' | 'vaultId' | 'label' | 'parentGroupId' | 'config'>
+
 export interface ResolveContext {
   groupsById: ReadonlyMap<string, Group>
   identitiesById: ReadonlyMap<string, Identity>
-  keysById: ReadonlyMap<string, SshKey>
+  keysById: Records
   defaults: Settings
   personalCredentialFor?: (hostId: string) => PersonalCredential | null | undefined
   /** Without these, startup snippets or jump hosts are not checked. */
@@ -73,7 +76,7 @@ export interface ConnectContext {
 export const DEFAULT_SOURCE: ValueSource = { kind: 'default' }
 
 /** What a host really uses, and where each value comes from. For more than one host make a `hostResolver`. */
-export function resolveHostConfig(host: Host, context: ResolveContext): ResolvedHostConfig {
+export function resolveHostConfig(host: Resolvable, context: ResolveContext): ResolvedHostConfig {
   return hostResolver(context)(host)
 }
 
@@ -84,7 +87,7 @@ export function resolveHostConfig(host: Host, context: ResolveContext): Resolved
  * A record of another vault counts as missing: else whoever can write a shared host could name a personal identity,
  * and have its password sent to an address of their choice.
  */
-export function hostResolver(context: ResolveContext): (host: Host) => ResolvedHostConfig {
+export function hostResolver(context: ResolveContext): (host: Resolvable) => ResolvedHostConfig {
   const defaults = defaultLevel(context.defaults)
   const inherited = new Map<string, ResolvedHostConfig>()
 
@@ -190,7 +193,7 @@ function defaultLevel(settings: Settings): ResolvedHostConfig {
 
 /** What a host inherits from its groups. */
 function groupLevel(
-  { vaultId, parentGroupId }: Host,
+  { vaultId, parentGroupId }: Resolvable,
   defaults: ResolvedHostConfig,
   context: ResolveContext,
 ): ResolvedHostConfig {
@@ -215,7 +218,7 @@ function groupLevel(
 /** The values of one level over those of the levels above it. An identity beats the login set on its own level. */
 function layOver(
   above: ResolvedHostConfig,
-  { config, vaultId }: Host | Group,
+  { config, vaultId }: Resolvable | Group,
   source: ValueSource,
   { identitiesById }: ResolveContext,
 ): ResolvedHostConfig {

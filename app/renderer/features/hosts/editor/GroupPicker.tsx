@@ -1,0 +1,37 @@
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Combobox } from '../../../kit/controls/Combobox.tsx'
+import { groupOptions, indexGroups } from '../model/groups.ts'
+import type { EditorRecords } from './config/records.ts'
+
+export interface GroupPickerProps {
+  id: string
+  records: EditorRecords
+  /** Null is the top level. */
+  value: string | null
+  onValueChange: (groupId: string | null) => void
+  /** Not offered, unless the field already holds one of them. */
+  hiddenIds: readonly (string | undefined)[]
+  disabled?: boolean
+}
+
+const ROOT = '__root__'
+
+export function GroupPicker({ records: { groups, vaultId }, value, onValueChange, hiddenIds, ...picker }: GroupPickerProps) {
+  const { t } = useTranslation('hosts')
+  const all = useMemo(() => {
+    const ofVault = [...groups.values()].filter((group) => group.vaultId === vaultId)
+    return groupOptions(ofVault, indexGroups(ofVault))
+  }, [groups, vaultId])
+  return (
+    <Combobox
+      {...picker}
+      value={value ?? ROOT}
+      onValueChange={(chosen) => onValueChange(chosen === ROOT ? null : chosen)}
+      options={[
+        { value: ROOT, label: t('editor.noGroup') },
+        ...all.filter((option) => option.value === value || !hiddenIds.includes(option.value)),
+      ]}
+    />
+  )
+}

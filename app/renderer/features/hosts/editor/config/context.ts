@@ -1,0 +1,62 @@
+import { createContext, use } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
+import type { FormValidation } from '../../../../kit/forms/form-validation.ts'
+import type { ConfigDraft } from './draft.ts'
+import { type FieldKey, helpOf } from './fields.ts'
+import { inheritedHint } from './hints.ts'
+import type { EditorRecords } from './records.ts'
+import type { Errors } from './validation.ts'
+
+/** What the host editor and the group editor put around their field editors. */
+export interface ConfigEdit {
+  draft: ConfigDraft
+  change: (patch: Partial<ConfigDraft>) => void
+  inherited: ResolvedHostConfig
+  effective: ResolvedHostConfig
+  records: EditorRecords
+  /** Of the host or the group. */
+  id: string
+  errors: Errors
+  form: FormValidation
+}
+
+export const ConfigEditProvider = createContext<ConfigEdit | undefined>(undefined)
+
+export function useConfigEdit(): ConfigEdit {
+  const edit = use(ConfigEditProvider)
+  if (!edit) throw new Error('config fields must be inside a ConfigEditProvider')
+  return edit
+}
+
+/** One inheritable field: its own value, the way to change it, and all that its `Field` shows. */
+export function useConfigField<Key extends FieldKey>(key: Key) {
+  const { t } = useTranslation('hosts')
+  const edit = useConfigEdit()
+  const { config } = edit.draft
+  const id = `config-${key}`
+  const name: FieldKey = key
+
+  /** `undefined` goes back to inheriting. */
+  function set(value: ConfigOverrides[Key]): void {
+    const next = { ...config, [key]: value }
+    if (value === undefined) delete next[key]
+    edit.change({ config: next })
+  }
+
+  return {
+    id,
+    own: config[key],
+    inherited: edit.inherited[key].value,
+    set,
+    frame: {
+      htmlFor: id,
+      label: t(`editor.fields.${name}`),
+      help: helpOf(key),
+      inherited: inheritedHint(t, key, edit.inherited[key], edit.records),
+      onClearOverride: key in config ? () => set(undefined) : undefined,
+      ...edit.form.field(key, edit.errors[key]),
+    },
+  }
+}

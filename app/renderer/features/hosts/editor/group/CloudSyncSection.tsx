@@ -1,0 +1,171 @@
+import { useMutation, useQuery } from '@tanstack/react-query'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { CloudSyncConfig, type Group } from '#core-model/hosts/hosts'
+import { invoke } from '../../../../bridge.ts'
+import { DATE_AND_TIME, formatDate } from '../../../../format/dates.ts'
+import { Button } from '../../../../kit/controls/Button.tsx'
+import { NumberField } from '../../../../kit/controls/NumberField.tsx'
+import { Select } from '../../../../kit/controls/Select.tsx'
+import { Switch } from '../../../../kit/controls/Switch.tsx'
+import { Badge } from '../../../../kit/display/Badge.tsx'
+import { HelpText } from '../../../../kit/display/HelpText.tsx'
+import { Field } from '../../../../kit/forms/Field.tsx'
+import { FieldRow } from '../../../../kit/forms/FieldRow.tsx'
+import { TextField } from '../../../../kit/forms/TextField.tsx'
+import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
+import { attempt, toast } from '../../../../kit/layers/toast.ts'
+import { sectionTitleClass } from '../../../../kit/styles.ts'
+import { type CloudDraft, clearCloudCredentials, useCloudCredentialStatus } from './cloud.ts'
+
+export interface CloudSyncSectionProps {
+  draft: CloudDraft
+  onChange: (patch: Partial<CloudDraft>) => void
+  /** As it is stored; none for a new one. */
+  group: Group | undefined
+}
+
+const UNTIL_LISTED = [{ id: 'aws-ec2', name: 'AWS EC2', available: true }] as const
+
+export function CloudSyncSection(props: CloudSyncSectionProps) {
+  const { draft, onChange, group } = props
+  const { t } = useTranslation('hosts')
+  return (
+    <section className="flex flex-col gap-3 border-t pt-4">
+      <div className="flex items-start gap-4">
+        <div className="flex min-w-0 flex-1 flex-col gap-0.5">
+          <div className="flex items-center gap-1.5">
+            <h3 className={sectionTitleClass}>{t('cloud.title')}</h3>
+            <InfoTip help="group.cloudEnable" label={t('cloud.enable')} />
+          </div>
+          <HelpText>{t('cloud.hint')}</HelpText>
+        </div>
+        <Switch aria-label={t('cloud.enable')} checked={draft.enabled} onCheckedChange={(enabled) => onChange({ enabled })} />
+      </div>
+      {draft.enabled && (
+        <>
+          <SourceFields {...props} />
+          <Credentials {...props} />
+          {group?.cloudSync?.enabled && <SyncNow group={group} />}
+        </>
+      )}
+    </section>
+  )
+}
+
+function SourceFields({ draft, onChange }: CloudSyncSectionProps) {
+  const { t } = useTranslation('hosts')
+  const { data: providers = UNTIL_LISTED } = useQuery({
+    queryKey: ['cloud', 'providers'],
+    queryFn: () => invoke('cloud.providers.list'),
+  })
+  const [minutesText, setMinutesText] = useState<string>()
+
+  function typeMinutes(text: string): void {
+    setMinutesText(text)
+    const refreshMinutes = Number(text)
+    if (CloudSyncConfig.shape.refreshMinutes.safeParse(refreshMinutes).success) onChange({ refreshMinutes })
+  }
+
+  return (
+    <>
+      <FieldRow>
+        <Field label={t('cloud.provider')} htmlFor="cloud-provider" help="group.cloudProvider">
+          <Select
+            id="cloud-provider"
+            value={draft.provider}
+            onValueChange={(provider) => onChange({ provider })}
+            options={providers.map(({ id, name, available }) => ({
+              value: id,
+              label: available ? name : t('cloud.providerSoon', { name }),
+              disabled: !available,
+            }))}
+          />
+        </Field>
+        <TextField
+          label={t('cloud.region')}
+          help="group.cloudRegion"
+          hint={t('cloud.regionHint')}
+          placeholder="us-east-1"
+          spellCheck={false}
+          value={draft.region}
+          onValueChange={(region) => onChange({ region: region.trim() })}
+        />
+      </FieldRow>
+      <FieldRow>
+        <TextField
+          label={t('cloud.filter')}
+          help="group.cloudFilter"
+          placeholder="web-*"
+          spellCheck={false}
+          value={draft.filter}
+          onValueChange={(filter) => onChange({ filter })}
+        />
+        <Field label={t('cloud.refresh')} htmlFor="cloud-refresh" help="group.cloudRefresh">
+          <NumberField
+            id="cloud-refresh"
+            min={1}
+            max={1440}
+            value={minutesText ?? String(draft.refreshMinutes)}
+            onValueChange={typeMinutes}
+            onBlur={() => setMinutesText(undefined)}
+          />
+        </Field>
+      </FieldRow>
+    </>
+  )
+}
+
+function Credentials({ draft, onChange, group }: CloudSyncSectionProps) {
+  const { t } = useTranslation('hosts')
+  const isStored = useCloudCredentialStatus(group?.id)
+  const keep = isStored ? t('cloud.keepSaved') : undefined
+  const bound = (name: 'accessKeyId' | 'secretAccessKey' | 'sessionToken') => ({
+    label: t(`cloud.${name}`),
+    value: draft[name],
+    onValueChange: (text: string) => onChange({ [name]: text }),
+  })
+  return (
+    <div role="group" aria-label={t('cloud.credentials')} className="flex flex-col gap-3 rounded-lg border p-3">
+      <div className="flex flex-col gap-0.5">
+        <div className="flex items-center justify-between gap-2">
+          <h4 className="font-semibold">{t('cloud.credentials')}</h4>
+          <Badge tone={isStored ? 'primary' : 'neutral'}>
+            {t(isStored ? 'cloud.credentialsSaved' : 'cloud.credentialsMissing')}
+          </Badge>
+        </div>
+        <HelpText>{t('cloud.credentialsHint')}</HelpText>
+      </div>
+      <TextField {...bound('accessKeyId')} help="group.cloudAccessKeyId" spellCheck={false} placeholder={keep ?? 'AKIA…'} />
+      <TextField {...bound('secretAccessKey')} help="group.cloudSecretAccessKey" type="password" placeholder={keep} />
+      <TextField {...bound('sessionToken')} help="group.cloudSessionToken" type="password" />
+      {group && isStored && (
+        <Button size="sm" variant="caution" className="self-start" onClick={() => void attempt(() => clearCloudCredentials(group.id))}>
+          {t('cloud.clearCredentials')}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+function SyncNow({ group: { id: groupId, cloudSync } }: { group: Group }) {
+  const { t } = useTranslation('hosts')
+  const isStored = useCloudCredentialStatus(groupId)
+  const sync = useMutation({
+    async mutationFn() {
+      const { added, removed } = await invoke('cloud.group.sync', { groupId })
+      return t('cloud.syncSummary', { added: added.length, removed: removed.length })
+    },
+    onSuccess: (description) => toast({ variant: 'success', title: t('cloud.syncDone'), description }),
+    onError: ({ message }) => toast({ variant: 'error', title: t('cloud.syncFailed'), description: message }),
+  })
+  const at = cloudSync?.lastRefreshAt
+  return (
+    <div className="flex items-center gap-3">
+      <Button disabled={!isStored} busy={sync.isPending} onClick={() => sync.mutate()}>
+        {t(sync.isPending ? 'cloud.syncing' : 'cloud.syncNow')}
+      </Button>
+      <HelpText>{sync.data ?? (at !== undefined && t('cloud.lastRefresh', { date: formatDate(at, DATE_AND_TIME) }))}</HelpText>
+    </div>
+  )
+}

@@ -1,0 +1,145 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { newRecord } from '#core-model/base'
+import type { Group } from '#core-model/hosts/hosts'
+import { invoke } from '../../../../bridge.ts'
+import { Disclosure } from '../../../../kit/controls/Disclosure.tsx'
+import { EditorPanel } from '../../../../kit/forms/EditorPanel.tsx'
+import { Field } from '../../../../kit/forms/Field.tsx'
+import { FormSection } from '../../../../kit/forms/FormSection.tsx'
+import { FullForm } from '../../../../kit/forms/FullForm.tsx'
+import { useSubmit } from '../../../../kit/forms/submit.ts'
+import { TextField } from '../../../../kit/forms/TextField.tsx'
+import { useViewOnly } from '../../../../state/entities.ts'
+import { linkedGroupId, useSshConfigLink } from '../../../../state/ssh-config-link.ts'
+import { deleteGroup } from '../../organize/operations.ts'
+import type { HostsDialogProps } from '../../screen/dialog-props.ts'
+import { AdvancedFields } from '../config/AdvancedFields.tsx'
+import { ConfigEditProvider } from '../config/context.ts'
+import { advancedHasContent, joinConfig } from '../config/draft.ts'
+import { resolveDraft, useEditorRecords } from '../config/records.ts'
+import { PortField, SignInFields } from '../config/SignInFields.tsx'
+import { DeleteButton } from '../DeleteButton.tsx'
+import { GroupPicker } from '../GroupPicker.tsx'
+import { announceFailure, useAdvancedForm } from '../saving.ts'
+import { cloudDraftError, cloudSyncFromDraft, saveCloudCredentials, useCloudCredentialStatus } from './cloud.ts'
+import { CloudSyncSection } from './CloudSyncSection.tsx'
+import { type GroupDraft, groupDraftErrors, groupDraftFrom } from './draft.ts'
+
+const BASIC_FIELDS = ['name', 'parent', 'sshPort', 'username']
+
+export function GroupEditor({ group, place, onClose }: HostsDialogProps<'groupEditor'>) {
+  const { t } = useTranslation('hosts')
+  // One id for as long as the editor is open: a second try after a failure must not make a second group.
+  const [opened] = useState(() => group ?? newRecord(place.vaultId, Date.now()))
+  const { id, vaultId } = opened
+  const records = useEditorRecords(vaultId)
+  const stored = records.groups.get(id) ?? group ?? undefined
+  const viewOnly = useViewOnly(vaultId)
+  const mirrorId = linkedGroupId(useSshConfigLink())
+  const hasCredentials = useCloudCredentialStatus(stored?.id)
+  const [pristine] = useState(() => groupDraftFrom(group ?? { parentGroupId: place.parentGroupId }))
+  const [draft, setDraft] = useState(pristine)
+  const { form, check, isAdvancedOpen, setAdvancedOpen } = useAdvancedForm(advancedHasContent(draft), BASIC_FIELDS)
+
+  const change = (patch: Partial<GroupDraft>) => setDraft((before) => ({ ...before, ...patch }))
+  const errors = groupDraftErrors(id, draft, records)
+  const resolved = resolveDraft(records, { ...draft, id, vaultId, label: draft.name })
+
+  async function save(): Promise<void> {
+    const cloudSync = cloudSyncFromDraft(draft.cloud, stored?.cloudSync)
+    const entity: Group = {
+      ...(stored ?? opened),
+      type: 'group',
+      name: draft.name.trim(),
+      parentGroupId: draft.parentGroupId,
+      config: joinConfig(draft),
+      ...(cloudSync && { cloudSync }),
+      updatedAt: Date.now(),
+    }
+    await invoke('entities.save', { entity, approve: true })
+    await saveCloudCredentials(id, draft.cloud)
+    onClose()
+  }
+
+  const { submit, isBusy, error } = useSubmit(!viewOnly, async () => {
+    const problem = cloudDraftError(draft.cloud, hasCredentials)
+    if (problem) throw new Error(t(problem))
+    await save().catch(announceFailure)
+  })
+
+  function title(): string {
+    if (!group) return t('editor.newGroupTitle')
+    return viewOnly ? t('editor.readOnlyTitle', { label: group.name }) : t('editor.editGroupTitle', { name: group.name })
+  }
+
+  return (
+    <EditorPanel
+      open
+      onOpenChange={onClose}
+      title={title()}
+      dirty={!viewOnly && JSON.stringify(draft) !== JSON.stringify(pristine)}
+      viewOnly={viewOnly}
+    >
+      {(cancel) => (
+        <FullForm
+          submitLabel={t('editor.save')}
+          readOnly={viewOnly}
+          onSubmit={() => check(errors) && submit()}
+          onCancel={cancel}
+          extraActions={
+            group && (
+              <DeleteButton
+                title={t('editor.deleteGroupTitle')}
+                label={group.name}
+                onConfirm={async () => (await deleteGroup(group)) && onClose()}
+              />
+            )
+          }
+          error={error}
+          busy={isBusy}
+        >
+          <FormSection title={t('groupEditor.sectionGroup')}>
+            <TextField
+              label={t('groupEditor.name')}
+              help="group.name"
+              required
+              autoFocus
+              value={draft.name}
+              onValueChange={(name) => change({ name })}
+              {...form.field('name', errors['name'])}
+            />
+            <Field
+              label={t('groupEditor.parentGroup')}
+              htmlFor="group-parent"
+              help="group.parent"
+              {...form.field('parent', errors['parent'])}
+            >
+              <GroupPicker
+                id="group-parent"
+                records={records}
+                value={draft.parentGroupId}
+                onValueChange={(parentGroupId) => change({ parentGroupId })}
+                hiddenIds={[id, mirrorId]}
+              />
+            </Field>
+          </FormSection>
+          <ConfigEditProvider value={{ id, draft, change, records, errors, form, ...resolved }}>
+            <FormSection title={t('groupEditor.sectionDefaults')} description={t('groupEditor.defaultsHint')}>
+              <PortField />
+              <SignInFields />
+            </FormSection>
+            <Disclosure title={t('groupEditor.sectionAdvanced')} open={isAdvancedOpen} onOpenChange={setAdvancedOpen}>
+              <AdvancedFields />
+            </Disclosure>
+          </ConfigEditProvider>
+          <CloudSyncSection
+            draft={draft.cloud}
+            onChange={(patch) => change({ cloud: { ...draft.cloud, ...patch } })}
+            group={stored}
+          />
+        </FullForm>
+      )}
+    </EditorPanel>
+  )
+}

@@ -1,0 +1,144 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../../../kit/controls/Button.tsx'
+import { Disclosure } from '../../../../kit/controls/Disclosure.tsx'
+import { Notice } from '../../../../kit/display/Notice.tsx'
+import { EditorPanel } from '../../../../kit/forms/EditorPanel.tsx'
+import { useDefaultFormMode } from '../../../../kit/forms/form-mode.ts'
+import { FormSection } from '../../../../kit/forms/FormSection.tsx'
+import { FullForm } from '../../../../kit/forms/FullForm.tsx'
+import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
+import { shortPath } from '../../../../state/ssh-config-link.ts'
+import { deleteHosts } from '../../organize/operations.ts'
+import type { HostsDialogProps } from '../../screen/dialog-props.ts'
+import { AdvancedFields } from '../config/AdvancedFields.tsx'
+import { ConfigEditProvider } from '../config/context.ts'
+import { advancedHasContent, splitConfig } from '../config/draft.ts'
+import { SignInFields } from '../config/SignInFields.tsx'
+import { DeleteButton } from '../DeleteButton.tsx'
+import { useAdvancedForm } from '../saving.ts'
+import { type HostEditing, useHostEditing } from './editing.ts'
+import { AddressFields, OrganiseFields } from './HostFields.tsx'
+import { HostWizard } from './HostWizard.tsx'
+
+const BASIC_FIELDS = ['label', 'address', 'sshPort', 'username']
+
+export function HostEditor(props: HostsDialogProps<'hostEditor'>) {
+  const { host, onDeleted, onClose } = props
+  const { t } = useTranslation('hosts')
+  const editing = useHostEditing(props)
+  const { viewOnly, draft, entry } = editing
+  const [mode, setMode] = useState(useDefaultFormMode())
+  const { form, check, isAdvancedOpen, setAdvancedOpen } = useAdvancedForm(advancedHasContent(draft), BASIC_FIELDS)
+
+  function reload(): void {
+    editing.reload()
+    setAdvancedOpen(advancedHasContent(splitConfig(editing.stored?.config)))
+  }
+
+  async function remove(): Promise<void> {
+    if (!(await deleteHosts([editing.id]))) return
+    onDeleted?.()
+    onClose()
+  }
+
+  // A host of an included file would be back at the next reading.
+  const deleteButton = host && !entry?.readOnly && (
+    <DeleteButton title={t('editor.deleteHostTitle')} label={host.label} onConfirm={remove} />
+  )
+  const title = host ? t(viewOnly ? 'editor.readOnlyTitle' : 'editor.editTitle', { label: host.label }) : t('editor.newTitle')
+
+  return (
+    <EditorPanel open onOpenChange={onClose} title={title} dirty={editing.isDirty} viewOnly={viewOnly}>
+      {(cancel) => (
+        <>
+          <Notices editing={editing} onReload={reload} onClose={onClose} />
+          {mode === 'wizard' && !viewOnly ? (
+            <HostWizard
+              editing={editing}
+              reviewExtra={deleteButton}
+              onCancel={cancel}
+              onSkipToForm={() => {
+                setMode('form')
+                if (advancedHasContent(draft)) setAdvancedOpen(true)
+              }}
+            />
+          ) : (
+            <FullForm
+              submitLabel={t('editor.save')}
+              readOnly={viewOnly}
+              onSubmit={() => check(editing.errors) && editing.submit()}
+              onUseWizard={viewOnly ? undefined : () => setMode('wizard')}
+              onCancel={cancel}
+              extraActions={deleteButton}
+              error={editing.error}
+              busy={editing.isBusy}
+            >
+              <ConfigEditProvider value={{ ...editing, form }}>
+                <FormSection title={t('wizard.sectionAddress')}>
+                  <AddressFields editing={editing} />
+                </FormSection>
+                <FormSection title={t('wizard.sectionAuth')}>
+                  <SignInFields />
+                </FormSection>
+                <FormSection title={t('wizard.sectionOrganise')}>
+                  <OrganiseFields editing={editing} />
+                </FormSection>
+                <Disclosure title={t('wizard.sectionAdvanced')} open={isAdvancedOpen} onOpenChange={setAdvancedOpen}>
+                  <AdvancedFields />
+                </Disclosure>
+              </ConfigEditProvider>
+            </FullForm>
+          )}
+          <ConfirmDialog
+            open={editing.hasLinkConflict}
+            title={t('sshConfig.conflictTitle')}
+            description={t('sshConfig.conflictMessage', { label: host?.label })}
+            confirmLabel={t('sshConfig.conflictSave')}
+            cancelLabel={t('sshConfig.conflictDiscard')}
+            onConfirm={editing.submit}
+            onCancel={reload}
+          />
+        </>
+      )}
+    </EditorPanel>
+  )
+}
+
+function Notices({ editing, onReload, onClose }: { editing: HostEditing; onReload: () => void; onClose: () => void }) {
+  const { t } = useTranslation('hosts')
+  const { staleness, link, entry } = editing
+  const file = link && entry && shortPath(link, entry.file)
+  const button = (label: string, onClick: () => void) => (
+    <Button size="sm" onClick={onClick}>
+      {label}
+    </Button>
+  )
+  return (
+    <div className="mb-4 flex flex-col gap-2 empty:hidden">
+      {staleness === 'deleted' && (
+        <Notice tone="warning" action={button(t('editor.staleClose'), onClose)}>
+          {t('editor.staleDeleted')}
+        </Notice>
+      )}
+      {staleness === 'changed' && (
+        <Notice
+          tone="warning"
+          action={
+            <div className="flex gap-2">
+              {button(t('editor.staleReload'), onReload)}
+              {button(t('editor.staleKeep'), editing.keepMine)}
+            </div>
+          }
+        >
+          {t('editor.staleChanged')}
+        </Notice>
+      )}
+      {entry && (
+        <Notice>
+          {entry.readOnly ? t('sshConfig.editorReadOnly', { file }) : t('sshConfig.editorNotice', { file, line: entry.line })}
+        </Notice>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,86 @@
+import { useTranslation } from 'react-i18next'
+import { OS_CATALOG, OS_IDS, canonicalOsId, resolveOs } from '#core-model/hosts/os-catalogue'
+import { compareNames } from '../../../../format/collate.ts'
+import { Combobox } from '../../../../kit/controls/Combobox.tsx'
+import { Textarea } from '../../../../kit/controls/Textarea.tsx'
+import { OsIcon } from '../../../../kit/display/OsIcon.tsx'
+import { Field } from '../../../../kit/forms/Field.tsx'
+import { TextField } from '../../../../kit/forms/TextField.tsx'
+import { useTags } from '../../../../state/entities.ts'
+import { linkedGroupId } from '../../../../state/ssh-config-link.ts'
+import { useConfigEdit } from '../config/context.ts'
+import { PortField } from '../config/SignInFields.tsx'
+import { GroupPicker } from '../GroupPicker.tsx'
+import { changeTags, shownTagNames } from './draft.ts'
+import type { HostEditing } from './editing.ts'
+import { TagInput } from './TagInput.tsx'
+
+const AUTO = '__auto__'
+
+export function AddressFields({ editing: { draft, change, entry } }: { editing: HostEditing }) {
+  const { t } = useTranslation('hosts')
+  const { form, errors } = useConfigEdit()
+  const bound = (name: 'label' | 'address') => ({
+    label: t(`editor.${name}`),
+    help: `host.${name}`,
+    required: true,
+    readOnly: entry?.readOnly,
+    value: draft[name],
+    onValueChange: (text: string) => change({ [name]: text }),
+    ...form.field(name, errors[name]),
+  })
+  return (
+    <>
+      <TextField {...bound('label')} autoFocus />
+      <TextField {...bound('address')} placeholder="web1.example.com" spellCheck={false} />
+      <PortField />
+    </>
+  )
+}
+
+export function OrganiseFields({ editing }: { editing: HostEditing }) {
+  const { t } = useTranslation('hosts')
+  const { draft, change, records, stored, link, entry } = editing
+  const { data: tags = [] } = useTags(records.vaultId)
+  const detected = resolveOs({ ...stored, osOverride: undefined })
+  const shown = resolveOs({ ...stored, osOverride: draft.osOverride ?? undefined })
+  const osHint = detected ? t('editor.osDetected', { name: detected.label }) : t('editor.osNotDetected')
+  return (
+    <>
+      <Field label={t('editor.group')} htmlFor="host-group" help="host.group" hint={entry && t('sshConfig.noMove')}>
+        <GroupPicker
+          id="host-group"
+          records={records}
+          value={draft.parentGroupId}
+          onValueChange={(parentGroupId) => change({ parentGroupId })}
+          // Only a new host may be written into the ssh_config file, and none leaves it this way.
+          hiddenIds={stored ? [linkedGroupId(link)] : []}
+          disabled={entry !== undefined}
+        />
+      </Field>
+      <Field label={t('editor.tags')} htmlFor="host-tags" help="host.tags">
+        <TagInput
+          id="host-tags"
+          value={shownTagNames(draft, tags)}
+          onChange={(names) => change(changeTags(draft, names, tags))}
+          suggestions={tags.map(({ name }) => name).sort(compareNames)}
+        />
+      </Field>
+      <Field label={t('editor.os')} htmlFor="host-os" help="host.os" hint={!draft.osOverride && osHint}>
+        <Combobox
+          id="host-os"
+          icon={<OsIcon size="sm" icon={shown?.icon ?? 'server'} label={shown?.label ?? t('list.osUnknown')} />}
+          value={draft.osOverride ?? AUTO}
+          onValueChange={(value) => change({ osOverride: canonicalOsId(value) })}
+          options={[
+            { value: AUTO, label: t('editor.osAuto') },
+            ...OS_IDS.map((value) => ({ value, label: OS_CATALOG[value].name })),
+          ]}
+        />
+      </Field>
+      <Field label={t('editor.notes')} htmlFor="host-notes" help="host.notes">
+        <Textarea id="host-notes" value={draft.notes} onChange={({ target }) => change({ notes: target.value })} />
+      </Field>
+    </>
+  )
+}

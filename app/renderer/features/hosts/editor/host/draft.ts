@@ -1,0 +1,55 @@
+import type { Host, Tag } from '#core-model/hosts/hosts'
+import { type OsId, canonicalOsId } from '#core-model/hosts/os-catalogue'
+import { errorText } from '../../../../validation/error-text.ts'
+import { validateHostAddress, validateName } from '../../../../validation/fields.ts'
+import type { HostPrefill } from '../../screen/dialog-props.ts'
+import { type ConfigDraft, joinConfig, splitConfig } from '../config/draft.ts'
+import { type Errors, configErrors } from '../config/validation.ts'
+
+export interface HostDraft extends ConfigDraft, Pick<Host, 'label' | 'address' | 'parentGroupId' | 'tagIds' | 'notes'> {
+  /** Typed, and matching no tag of the vault. They are made when the host is saved. */
+  newTagNames: readonly string[]
+  osOverride: OsId | null
+}
+
+export function draftFrom(host: Partial<Host> & Pick<Host, 'parentGroupId'>): HostDraft {
+  const { address = '', label = address, parentGroupId, tagIds = [], notes = '' } = host
+  const osOverride = canonicalOsId(host.osOverride)
+  return { label, address, parentGroupId, tagIds, notes, newTagNames: [], osOverride, ...splitConfig(host.config) }
+}
+
+export const newDraft = (parentGroupId: string | null, prefill?: HostPrefill): HostDraft =>
+  draftFrom({ ...prefill, parentGroupId })
+
+/** All but the jump chain, which depends on what the host inherits. */
+export const hostDraftErrors = (draft: HostDraft): Errors => ({
+  label: errorText(validateName(draft.label)),
+  address: errorText(validateHostAddress(draft.address.trim())),
+  ...configErrors(draft),
+})
+
+export function hostFromDraft(base: Omit<Host, keyof HostDraft>, draft: HostDraft, tagIds: string[]): Host {
+  const { parentGroupId, notes, osOverride } = draft
+  const [label, address] = [draft.label.trim(), draft.address.trim()]
+  const host: Host = { ...base, label, address, parentGroupId, tagIds, notes, config: joinConfig(draft) }
+  if (osOverride) host.osOverride = osOverride
+  else delete host.osOverride
+  return host
+}
+
+export function findTag(tags: readonly Tag[], name: string): Tag | undefined {
+  return tags.find((tag) => tag.name.trim().toLowerCase() === name.trim().toLowerCase())
+}
+
+export function shownTagNames({ tagIds, newTagNames }: HostDraft, tags: readonly Tag[]): string[] {
+  return [...tagIds.flatMap((id) => tags.find((tag) => tag.id === id)?.name ?? []), ...newTagNames]
+}
+
+/** From the whole list of names. Ids that name no tag of the vault stay on the host unseen. */
+export function changeTags({ tagIds }: HostDraft, names: readonly string[], tags: readonly Tag[]) {
+  const unseen = tagIds.filter((id) => !tags.some((tag) => tag.id === id))
+  return {
+    tagIds: [...new Set([...unseen, ...names.flatMap((name) => findTag(tags, name)?.id ?? [])])],
+    newTagNames: names.filter((name) => !findTag(tags, name)),
+  }
+}

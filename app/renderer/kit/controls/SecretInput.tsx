@@ -1,0 +1,18 @@
+import type { ChangeEvent, ComponentProps } from 'react'
+import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
+import { Input } from './Input.tsx'
+
+export interface SecretInputProps extends Omit<ComponentProps<typeof Input>, 'onChange' | 'type'> {
+  /** A stored secret comes as its placeholder, which goes back unchanged unless it is edited. */
+  value: string
+  onValueChange: (text: string) => void
+}
+
+/** The first edit of a stored secret replaces it whole: the bullets that stand for it never become part of one. */
+export function SecretInput({ value, onValueChange, ...props }: SecretInputProps) {
+  function change({ target, nativeEvent }: ChangeEvent<HTMLInputElement>): void {
+    if (value !== SECRET_PLACEHOLDER) onValueChange(target.value)
+    else onValueChange((nativeEvent instanceof InputEvent && nativeEvent.data) || target.value.replaceAll('•', ''))
+  }
+  return <Input type="password" autoComplete="off" {...props} value={value} onChange={change} />
+}
