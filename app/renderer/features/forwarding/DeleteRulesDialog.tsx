@@ -3,7 +3,6 @@ import { invoke } from '../../bridge.ts'
 import { useSubmit } from '../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../kit/layers/toast.ts'
-import { refreshRules } from './actions.ts'
 import { ruleMapping, ruleName } from './present.ts'
 import type { RuleRow } from './rows.ts'
 
@@ -18,11 +17,10 @@ export function DeleteRulesDialog({ rows, onDeleted, onCancel }: DeleteRulesDial
   const { t } = useTranslation(['forwarding', 'common'])
   const { rule, host } = rows[0]!
   const count = rows.length
-  const { submit } = useSubmit(true, async () => {
-    if (!(await attempt(() => invoke('entities.delete', { ids: rows.map((row) => row.rule.id) })))) return
+  const { submit, isBusy } = useSubmit(true, async () => {
+    if (!(await attempt(() => invoke('entities.delete', { ids: rows.map(({ id }) => id) })))) return
     onDeleted()
     toast({ variant: 'success', title: t('toast.deleted', { count, name: ruleName(t, rule) }) })
-    await refreshRules()
   })
   return (
     <ConfirmDialog
@@ -35,6 +33,7 @@ export function DeleteRulesDialog({ rows, onDeleted, onCancel }: DeleteRulesDial
           : t('deleteDescription', { label: rule.label || ruleMapping(t, rule, host?.label) })
       }
       confirmLabel={t('common:actions.delete')}
+      busy={isBusy}
       onConfirm={submit}
       onCancel={onCancel}
     />

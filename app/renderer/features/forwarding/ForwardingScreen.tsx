@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
 import { invoke } from '../../bridge.ts'
@@ -6,151 +6,164 @@ import { navigateTo } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
-import { LoadFailure } from '../../kit/display/LoadFailure.tsx'
 import { ForwardingIcon, PlusIcon } from '../../kit/icons.tsx'
+import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { toast } from '../../kit/layers/toast.ts'
-import { MasterDetail } from '../../kit/screens/MasterDetail.tsx'
+import { useRecordList } from '../../kit/screens/record-list.ts'
+import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
-import { useListNav } from '../../kit/screens/selection.ts'
-import { type RuleActions, refreshRules, useRuleSwitch } from './actions.ts'
+import { useRuleSwitch } from './actions.ts'
 import { ApprovalDialog } from './ApprovalDialog.tsx'
 import { DeleteRulesDialog } from './DeleteRulesDialog.tsx'
 import { ruleName } from './present.ts'
-import { type Rule, type RuleRow, searchRules, useRuleRows } from './rows.ts'
+import { type Rule, type RuleRow, useRuleRows } from './rows.ts'
 import { RuleDetail } from './RuleDetail.tsx'
 import { RuleEditor } from './RuleEditor.tsx'
-import { RuleList } from './RuleList.tsx'
+import { RuleItem } from './RuleItem.tsx'
 
 export function ForwardingScreen() {
-  const { t } = useTranslation('forwarding')
-  const { rows, hosts, writableHosts, error, retry } = useRuleRows()
+  const { t } = useTranslation(['forwarding', 'common'])
+  const { rows, hosts, writableHosts, source } = useRuleRows()
   const { toggle, approval, approveAndStart, cancelApproval } = useRuleSwitch()
+  const list = useRecordList(rows)
   const search = useRef<HTMLInputElement>(null)
-  const detail = useRef<HTMLElement>(null)
-  const [query, setQuery] = useState('')
-  const [isDetailOpen, setDetailOpen] = useState(false)
   const [editing, setEditing] = useState<Rule | 'new'>()
   const [deleting, setDeleting] = useState<readonly RuleRow[]>()
+  const { single } = list
+  const count = list.selected.length
+  const hasHosts = writableHosts.length > 0
 
-  const shown = useMemo(() => searchRules(rows ?? [], query), [rows, query])
-  const nav = useListNav(useMemo(() => shown.map(({ rule }) => rule.id), [shown]))
-  const selected = shown.filter(({ rule }) => nav.isSelected(rule.id))
-  const only = selected.length === 1 ? selected[0] : undefined
-  const hasNoRules = rows?.length === 0
-
-  function select(ruleId: string): void {
-    void refreshRules()
-    nav.select(ruleId)
+  async function duplicate({ id }: Rule): Promise<void> {
+    try {
+      const copy = await invoke('entities.duplicate', { id })
+      list.reveal(copy.id)
+      if (copy.type === 'port_forward_rule')
+        toast({ variant: 'success', title: t('toast.duplicated', { name: ruleName(t, copy) }) })
+    } catch (error) {
+      toast({ variant: 'error', title: t('toast.duplicateFailed'), description: messageOf(error) })
+    }
   }
 
-  const duplicate = ({ id }: Rule) =>
-    void invoke('entities.duplicate', { id }).then(
-      (copy) => {
-        select(copy.id)
-        if (copy.type === 'port_forward_rule')
-          toast({ variant: 'success', title: t('toast.duplicated', { name: ruleName(t, copy) }) })
+  function actionsOf(row: RuleRow): ActionEntry[] {
+    const open = { id: 'edit', opensDialog: true, onSelect: () => setEditing(row.rule) }
+    if (row.viewOnly) return [{ ...open, label: t('actions.view') }]
+    return [
+      { ...open, label: t('actions.edit') },
+      { id: 'duplicate', label: t('actions.duplicate'), onSelect: () => void duplicate(row.rule) },
+      {
+        id: 'delete',
+        label: t('common:actions.delete'),
+        danger: true,
+        opensDialog: true,
+        onSelect: () => setDeleting([row]),
       },
-      (failure: unknown) =>
-        toast({ variant: 'error', title: t('toast.duplicateFailed'), description: messageOf(failure) }),
-    )
-  const actions: RuleActions = { toggle, duplicate, edit: setEditing, remove: setDeleting }
+    ]
+  }
 
   const newRule = (
-    <Button variant="primary" disabled={writableHosts.length === 0} onClick={() => setEditing('new')}>
+    <Button variant="primary" disabled={!hasHosts} onClick={() => setEditing('new')}>
       <PlusIcon />
       {t('actions.newRule')}
     </Button>
   )
+  const toHosts = (
+    <Button variant="primary" onClick={() => navigateTo('hosts')}>
+      {t('empty.toHosts')}
+    </Button>
+  )
+  const hasTools = !list.isEmpty || source.isPending
 
-  function emptyState() {
-    if (error && !rows) return <LoadFailure error={error} onRetry={retry} />
-    if (!hasNoRules) {
-      const clear = <Button onClick={() => setQuery('')}>{t('search.clear')}</Button>
-      return (
-        <EmptyState title={t('search.noResultsTitle')} description={t('search.noResultsDescription')} action={clear} />
-      )
-    }
-    const toHosts = (
-      <Button variant="primary" onClick={() => navigateTo('hosts')}>
-        {t('empty.toHosts')}
-      </Button>
-    )
-    return (
-      <EmptyState
-        icon={<ForwardingIcon />}
-        title={t('empty.title')}
-        description={t(writableHosts.length > 0 ? 'empty.description' : 'empty.noHosts')}
-        action={writableHosts.length > 0 ? newRule : toHosts}
-      />
-    )
-  }
-
-  const list = (
-    <>
+  return (
+    <div className="flex size-full flex-col">
       <ScreenHeader
         title={t('title')}
         subtitle={t('intro')}
-        actions={!hasNoRules && newRule}
+        actions={hasTools && newRule}
         toolbar={
-          !hasNoRules && (
+          hasTools && (
             <SearchField
               ref={search}
               aria-label={t('search.label')}
               placeholder={t('search.placeholder')}
               className="w-72"
-              value={query}
-              onChange={setQuery}
+              value={list.query}
+              onChange={list.setQuery}
             />
           )
         }
       />
-      <RuleList
-        rows={shown}
-        selected={selected}
-        isLoading={!rows && !error}
-        nav={nav}
-        actions={actions}
-        search={search}
-        empty={emptyState()}
-        onShowDetail={() => setDetailOpen(true)}
-        onEnterDetail={() => {
-          setDetailOpen(true)
-          requestAnimationFrame(() => detail.current?.focus())
-        }}
-      />
-    </>
-  )
-
-  return (
-    <>
-      <MasterDetail
+      <RecordList
         list={list}
+        name="rule"
+        label={t('list.label')}
+        source={source}
+        search={search}
+        rowHeight={76}
+        renderRow={(row, listed) => (
+          <RuleItem
+            {...listed}
+            row={row}
+            isOneOfSeveral={count > 1 && list.nav.isSelected(row.id)}
+            onToggle={() => toggle(row.rule)}
+          />
+        )}
+        menuOf={actionsOf}
+        canDelete={({ viewOnly }) => !viewOnly}
+        onDelete={setDeleting}
+        onEdit={() => {
+          setEditing(single?.rule)
+          return single !== undefined
+        }}
+        selectionTexts={{
+          bar: t('select.bar'),
+          count: t('select.count', { count }),
+          clear: t('select.clear'),
+          delete: t('select.delete'),
+          menuDelete: t('menu.deleteMany', { count }),
+        }}
+        empty={
+          <EmptyState
+            icon={<ForwardingIcon />}
+            title={t('empty.title')}
+            description={t(hasHosts ? 'empty.description' : 'empty.noHosts')}
+            action={hasHosts ? newRule : toHosts}
+          />
+        }
+        noResults={
+          <EmptyState
+            title={t('search.noResultsTitle')}
+            description={t('search.noResultsDescription')}
+            action={<Button onClick={() => list.setQuery('')}>{t('search.clear')}</Button>}
+          />
+        }
         detail={
-          only ? (
+          single ? (
             <RuleDetail
-              key={only.rule.id}
-              row={only}
-              actions={actions}
-              frameRef={detail}
-              onBack={() => setDetailOpen(false)}
+              key={single.id}
+              row={single}
+              actions={actionsOf(single)}
+              onToggle={() => toggle(single.rule)}
+              onBack={() => list.setDetailOpen(false)}
             />
           ) : (
-            <Placeholder count={selected.length} />
+            <aside aria-label={t('detail.placeholderTitle')} className="flex flex-1 flex-col">
+              <EmptyState
+                title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
+                description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
+              />
+            </aside>
           )
         }
-        showingDetail={isDetailOpen && only !== undefined}
-        empty={hasNoRules}
       />
       {editing && (
         <RuleEditor
           // The newest record, so that a save keeps what has changed elsewhere.
-          rule={editing === 'new' ? undefined : (rows?.find(({ rule }) => rule.id === editing.id)?.rule ?? editing)}
+          rule={editing === 'new' ? undefined : (rows.find(({ row }) => row.id === editing.id)?.row.rule ?? editing)}
           hosts={editing === 'new' ? writableHosts : hosts}
           onClose={() => setEditing(undefined)}
           onSaved={(ruleId) => {
             setEditing(undefined)
-            select(ruleId)
-            setDetailOpen(true)
+            list.reveal(ruleId)
           }}
         />
       )}
@@ -160,25 +173,11 @@ export function ForwardingScreen() {
           onCancel={() => setDeleting(undefined)}
           onDeleted={() => {
             setDeleting(undefined)
-            nav.clear()
-            setDetailOpen(false)
+            list.deselect()
           }}
         />
       )}
       {approval && <ApprovalDialog approval={approval} onConfirm={approveAndStart} onCancel={cancelApproval} />}
-    </>
-  )
-}
-
-function Placeholder({ count }: { count: number }) {
-  const { t } = useTranslation('forwarding')
-  return (
-    <aside aria-label={t('detail.placeholderTitle')} className="flex flex-1 flex-col">
-      {count > 1 ? (
-        <EmptyState title={t('detail.multi', { count })} description={t('detail.multiHint')} />
-      ) : (
-        <EmptyState title={t('detail.placeholderTitle')} description={t('detail.placeholder')} />
-      )}
-    </aside>
+    </div>
   )
 }

@@ -1,37 +1,40 @@
-import { useQuery } from '@tanstack/react-query'
-import type { Ref } from 'react'
 import { useTranslation } from 'react-i18next'
-import { invoke } from '../../bridge.ts'
-import { type SshTarget, ruleToSshCommand } from '../../format/ssh-text.ts'
-import { navigateTo } from '../../frame/navigation.ts'
+import { ruleToSshCommand } from '../../format/ssh-text.ts'
+import { showHost } from '../../frame/show-host.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
 import { Fact } from '../../kit/display/Fact.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
 import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
+import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
+import { DetailActions } from '../../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
 import { detailTitleClass } from '../../kit/styles.ts'
-import { requestIntent } from '../../state/intents.ts'
-import type { RuleActions } from './actions.ts'
+import { useResolvedHost } from '../../state/queries.ts'
 import { destination, listeningEnd, ruleMapping, ruleName, startsLine } from './present.ts'
 import type { RuleRow } from './rows.ts'
 import { RuleControls } from './RuleControls.tsx'
 
 export interface RuleDetailProps {
   row: RuleRow
-  actions: RuleActions
+  actions: readonly ActionEntry[]
+  onToggle: () => void
   onBack: () => void
-  frameRef: Ref<HTMLElement>
 }
 
-export function RuleDetail({ row, actions, onBack, frameRef }: RuleDetailProps) {
-  const { t } = useTranslation(['forwarding', 'common'])
+export function RuleDetail({ row, actions, onToggle, onBack }: RuleDetailProps) {
+  const { t } = useTranslation('forwarding')
   const { rule, host, viewOnly } = row
   const name = ruleName(t, rule)
-  const target = useSshTarget(row)
+  const { data: resolved } = useResolvedHost(host?.id ?? null)
+  const target = {
+    address: host?.address ?? rule.hostId,
+    port: resolved?.sshPort.value,
+    username: resolved?.effectiveUsername.value,
+  }
   return (
-    <DetailFrame label={name} onBack={onBack} frameRef={frameRef}>
+    <DetailFrame label={name} onBack={onBack}>
       <div className="flex flex-col gap-1.5">
         <div className="flex items-center gap-2">
           <h2 className={detailTitleClass}>{name}</h2>
@@ -41,7 +44,7 @@ export function RuleDetail({ row, actions, onBack, frameRef }: RuleDetailProps) 
         <HelpText>{t(`kindDescription.${rule.kind}`)}</HelpText>
       </div>
       {viewOnly && <ViewOnlyNotice />}
-      <RuleControls rule={rule} onToggle={() => actions.toggle(rule)} />
+      <RuleControls rule={rule} onToggle={onToggle} />
       <dl className="flex flex-col gap-4">
         <Fact label={t('review.host')}>
           {host ? (
@@ -64,31 +67,7 @@ export function RuleDetail({ row, actions, onBack, frameRef }: RuleDetailProps) 
           </div>
         </Fact>
       </dl>
-      <div className="flex flex-wrap gap-2 border-t pt-4">
-        <Button onClick={() => actions.edit(rule)}>{t(viewOnly ? 'actions.view' : 'actions.edit')}</Button>
-        {!viewOnly && (
-          <>
-            <Button onClick={() => actions.duplicate(rule)}>{t('actions.duplicate')}</Button>
-            <Button variant="caution" className="ml-auto" onClick={() => actions.remove([row])}>
-              {t('common:actions.delete')}
-            </Button>
-          </>
-        )}
-      </div>
+      <DetailActions actions={actions} />
     </DetailFrame>
   )
-}
-
-function useSshTarget({ rule: { hostId }, host }: RuleRow): SshTarget {
-  const { data } = useQuery({
-    queryKey: ['hosts.resolve', hostId],
-    queryFn: () => invoke('hosts.resolve', { hostId }),
-    enabled: host !== undefined,
-  })
-  return { address: host?.address ?? hostId, port: data?.sshPort.value, username: data?.effectiveUsername.value }
-}
-
-function showHost(hostId: string): void {
-  requestIntent('hosts', { select: hostId })
-  navigateTo('hosts')
 }

@@ -1,7 +1,7 @@
 import { type ComponentProps, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { FORWARD_FLAGS } from '../../format/ssh-text.ts'
-import { uiLocale } from '../../i18n/i18n.ts'
+import { byLabel } from '../../format/collate.ts'
 import { ChoiceCards } from '../../kit/controls/ChoiceCards.tsx'
 import { Combobox } from '../../kit/controls/Combobox.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
@@ -46,10 +46,7 @@ export function RuleKindChoice({ draft, change }: DraftProps) {
 
 export function HostField({ hosts, draft, change, errors, form }: CheckedDraftProps & { hosts: readonly Host[] }) {
   const { t } = useTranslation('forwarding')
-  const options = useMemo(() => {
-    const { compare } = new Intl.Collator(uiLocale())
-    return hosts.map(({ id, label }) => ({ value: id, label })).sort((a, b) => compare(a.label, b.label))
-  }, [hosts])
+  const options = useMemo(() => hosts.map(({ id, label }) => ({ value: id, label })).sort(byLabel), [hosts])
   return (
     <Field
       label={t('fields.host')}

@@ -4,23 +4,11 @@ import type { FwdApproval } from '#contract/ipc/views/forwards'
 import { isVelmarchError, messageOf } from '#core-model/errors'
 import { invoke } from '../../bridge.ts'
 import { attempt, toast } from '../../kit/layers/toast.ts'
-import { queryClient, queryKeys } from '../../state/queries.ts'
 import { isRunning, startForward, stopForward, useForwards } from '../../workspace/forwards.ts'
 import { ruleName } from './present.ts'
-import type { Rule, RuleRow } from './rows.ts'
-
-/** What the list and the detail can do with a rule. */
-export interface RuleActions {
-  toggle: (rule: Rule) => void
-  edit: (rule: Rule) => void
-  duplicate: (rule: Rule) => void
-  remove: (rows: readonly RuleRow[]) => void
-}
+import type { Rule } from './rows.ts'
 
 export const openUrl = (url: string): void => void attempt(() => invoke('shell.openExternal', { url }))
-
-export const refreshRules = () =>
-  queryClient.invalidateQueries({ queryKey: [...queryKeys.entities, 'port_forward_rule'] })
 
 /** Starting and stopping, and the approval that a start may run into. */
 export function useRuleSwitch() {

@@ -10,7 +10,7 @@ import { SelectionBar } from './SelectionBar.tsx'
 import { type VirtualListHandle, VirtualList } from './VirtualList.tsx'
 
 /** What a row passes on to its `ListRow`. */
-export type RecordRowProps = Pick<ListRowProps, 'selected' | 'current' | 'menu' | 'rowProps'>
+export type RecordRowProps = Pick<ListRowProps, 'selected' | 'current' | 'rowProps'> & { menu: MenuEntry[] }
 
 export interface RecordListProps<Row extends { id: string }> {
   list: RecordListState<Row>
