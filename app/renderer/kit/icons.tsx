@@ -8,6 +8,7 @@ import {
   ChevronDown,
   ChevronLeft,
   ChevronRight,
+  ChevronUp,
   CircleArrowDown,
   CircleCheck,
   CircleDot,
@@ -138,7 +139,7 @@ export function StarIcon({ filled = false, className }: IconProps & { filled?: b
   return <Star aria-hidden className={cn(iconClass, filled && 'fill-current', className)} />
 }
 
-const CHEVRONS = { right: ChevronRight, left: ChevronLeft, down: ChevronDown }
+const CHEVRONS = { up: ChevronUp, right: ChevronRight, left: ChevronLeft, down: ChevronDown }
 
 export function ChevronIcon({ direction = 'right', className }: IconProps & { direction?: keyof typeof CHEVRONS }) {
   const Picture = CHEVRONS[direction]

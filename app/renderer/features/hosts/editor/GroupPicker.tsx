@@ -17,7 +17,13 @@ export interface GroupPickerProps {
 
 const ROOT = '__root__'
 
-export function GroupPicker({ records: { groups, vaultId }, value, onValueChange, hiddenIds, ...picker }: GroupPickerProps) {
+export function GroupPicker({
+  records: { groups, vaultId },
+  value,
+  onValueChange,
+  hiddenIds,
+  ...picker
+}: GroupPickerProps) {
   const { t } = useTranslation('hosts')
   const all = useMemo(() => {
     const ofVault = [...groups.values()].filter((group) => group.vaultId === vaultId)

@@ -39,7 +39,11 @@ function Subgroup({ section, children }: { section: keyof typeof SCALAR_FIELDS; 
   const { t } = useTranslation('hosts')
   const title = t(`editor.sections.${section}`)
   return (
-    <div role="group" aria-label={title} className="flex flex-col gap-3 border-t pt-3 not-last:pb-1 first:border-0 first:pt-0">
+    <div
+      role="group"
+      aria-label={title}
+      className="flex flex-col gap-3 border-t pt-3 not-last:pb-1 first:border-0 first:pt-0"
+    >
       <p aria-hidden className={captionClass}>
         {title}
       </p>

@@ -32,7 +32,10 @@ function Hops({ chain, onChange }: { chain: string[]; onChange: (chain: string[]
   const { t } = useTranslation('hosts')
   const { records, id: ownId } = useConfigEdit()
   const { hosts } = records
-  const sorted = useMemo(() => [...hosts.values()].map(({ id, label }) => ({ value: id, label })).sort(byLabel), [hosts])
+  const sorted = useMemo(
+    () => [...hosts.values()].map(({ id, label }) => ({ value: id, label })).sort(byLabel),
+    [hosts],
+  )
   const candidates = useMemo(
     () => sorted.filter(({ value }) => value !== ownId && !chain.includes(value)),
     [sorted, ownId, chain],
@@ -51,13 +54,27 @@ function Hops({ chain, onChange }: { chain: string[]; onChange: (chain: string[]
               <li key={chain.indexOf(hop) === index ? hop : index} className="flex items-center gap-1 py-1 pr-1 pl-2.5">
                 <span className="w-4 text-muted tabular-nums">{index + 1}.</span>
                 <span className="min-w-0 flex-1 truncate">{label}</span>
-                <IconButton size="sm" label={t('editor.chainMoveUp', { label })} disabled={index === 0} onClick={() => move(index, index - 1)}>
+                <IconButton
+                  size="sm"
+                  label={t('editor.chainMoveUp', { label })}
+                  disabled={index === 0}
+                  onClick={() => move(index, index - 1)}
+                >
                   <ChevronIcon direction="up" />
                 </IconButton>
-                <IconButton size="sm" label={t('editor.chainMoveDown', { label })} disabled={index === chain.length - 1} onClick={() => move(index, index + 1)}>
+                <IconButton
+                  size="sm"
+                  label={t('editor.chainMoveDown', { label })}
+                  disabled={index === chain.length - 1}
+                  onClick={() => move(index, index + 1)}
+                >
                   <ChevronIcon direction="down" />
                 </IconButton>
-                <IconButton size="sm" label={t('editor.chainRemove', { label })} onClick={() => onChange(chain.toSpliced(index, 1))}>
+                <IconButton
+                  size="sm"
+                  label={t('editor.chainRemove', { label })}
+                  onClick={() => onChange(chain.toSpliced(index, 1))}
+                >
                   <CloseIcon />
                 </IconButton>
               </li>

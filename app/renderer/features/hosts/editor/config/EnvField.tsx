@@ -55,7 +55,11 @@ function Variables({ rows, onChange }: { rows: readonly EnvRow[]; onChange: (row
             <Fragment key={index}>
               {input(row, index, 'name')}
               {input(row, index, 'value')}
-              <IconButton size="sm" label={t('common:actions.delete')} onClick={() => onChange(rows.toSpliced(index, 1))}>
+              <IconButton
+                size="sm"
+                label={t('common:actions.delete')}
+                onClick={() => onChange(rows.toSpliced(index, 1))}
+              >
                 <CloseIcon />
               </IconButton>
             </Fragment>

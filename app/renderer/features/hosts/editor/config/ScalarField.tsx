@@ -64,7 +64,9 @@ function SelectField({ field: { key } }: { field: Descriptor<'select'> }) {
           options={SELECT_OPTIONS[key](t)}
           placeholder={t('editor.inheritPlaceholder')}
         />
-        {key === 'tabColor' && <TabColorMark color={TAB_COLORS.find((color) => color === (own ?? inherited)) ?? null} />}
+        {key === 'tabColor' && (
+          <TabColorMark color={TAB_COLORS.find((color) => color === (own ?? inherited)) ?? null} />
+        )}
       </div>
       {key === 'agentForwarding' && <TeamLock setting="ssh.agentForwarding" />}
     </Field>

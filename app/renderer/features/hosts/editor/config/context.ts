@@ -37,6 +37,7 @@ export function useConfigField<Key extends FieldKey>(key: Key) {
   const { config } = edit.draft
   const id = `config-${key}`
   const name: FieldKey = key
+  const inherited: ResolvedHostConfig[Key]['value'] = edit.inherited[key].value
 
   /** `undefined` goes back to inheriting. */
   function set(value: ConfigOverrides[Key]): void {
@@ -48,7 +49,7 @@ export function useConfigField<Key extends FieldKey>(key: Key) {
   return {
     id,
     own: config[key],
-    inherited: edit.inherited[key].value,
+    inherited,
     set,
     frame: {
       htmlFor: id,

@@ -24,7 +24,8 @@ const flag = (key: Descriptor<'boolean'>['key']) => ({ kind: 'boolean', key }) a
 const select = (key: SelectKey) => ({ kind: 'select', key }) as const
 const text = (key: Descriptor<'text'>['key']) => ({ kind: 'text', key }) as const
 const nullableText = (key: Descriptor<'text'>['key']) => ({ kind: 'nullableText', key }) as const
-const number = (key: Descriptor<'number'>['key'], min: number, max: number) => ({ kind: 'number', key, min, max }) as const
+const number = (key: Descriptor<'number'>['key'], min: number, max: number) =>
+  ({ kind: 'number', key, min, max }) as const
 
 /** The single-value fields of the advanced section, by its subgroups and in their order. */
 export const SCALAR_FIELDS = {

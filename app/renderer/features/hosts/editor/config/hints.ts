@@ -41,7 +41,8 @@ export function inheritedHint(
 ): InheritedHintProps['inherited'] {
   const isNothing = value === null || value === '' || (typeof value === 'object' && Object.keys(value).length === 0)
   if (kind === 'default' && (isNothing || (key === 'tabColor' && value === 'none'))) return undefined
-  const sourceName = kind === 'default' || kind === 'host' ? undefined : t(`editor.source.${kind}`, { name: name ?? kind })
+  const sourceName =
+    kind === 'default' || kind === 'host' ? undefined : t(`editor.source.${kind}`, { name: name ?? kind })
   return { value: formatValue(t, key, value, records), sourceName }
 }
 

@@ -51,6 +51,6 @@ export const resolveDraft = ({ resolve }: EditorRecords, level: Resolvable) => (
 })
 
 /** A window is never given a stored password, but a hint is to show that there is one. */
-function withPassword<Row extends { hasPassword: boolean }>(row: Row) {
+function withPassword<Row extends { hasPassword?: boolean }>(row: Row) {
   return { ...row, password: row.hasPassword ? SECRET_PLACEHOLDER : null }
 }

@@ -35,7 +35,7 @@ export function configErrors({ config, envOverride, envRows }: ConfigDraft): Err
 export function chainError(id: string, chain: readonly string[], hosts: ReadonlyMap<string, Host>): string | undefined {
   const checked = validateHostChain({ id }, chain, hosts)
   if (checked.ok) return undefined
-  return i18n.t(checked.problems[0]?.code === 'CHAIN_MISSING' ? 'hosts:editor.chainMissing' : 'hosts:editor.chainCycle')
+  return i18n.t(checked.errors[0]?.code === 'CHAIN_MISSING' ? 'hosts:editor.chainMissing' : 'hosts:editor.chainCycle')
 }
 
 const portNumberError = (port: number | undefined) => errorText(validatePortText(String(port ?? ''), true))

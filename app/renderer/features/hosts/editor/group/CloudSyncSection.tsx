@@ -40,7 +40,11 @@ export function CloudSyncSection(props: CloudSyncSectionProps) {
           </div>
           <HelpText>{t('cloud.hint')}</HelpText>
         </div>
-        <Switch aria-label={t('cloud.enable')} checked={draft.enabled} onCheckedChange={(enabled) => onChange({ enabled })} />
+        <Switch
+          aria-label={t('cloud.enable')}
+          checked={draft.enabled}
+          onCheckedChange={(enabled) => onChange({ enabled })}
+        />
       </div>
       {draft.enabled && (
         <>
@@ -136,11 +140,21 @@ function Credentials({ draft, onChange, group }: CloudSyncSectionProps) {
         </div>
         <HelpText>{t('cloud.credentialsHint')}</HelpText>
       </div>
-      <TextField {...bound('accessKeyId')} help="group.cloudAccessKeyId" spellCheck={false} placeholder={keep ?? 'AKIA…'} />
+      <TextField
+        {...bound('accessKeyId')}
+        help="group.cloudAccessKeyId"
+        spellCheck={false}
+        placeholder={keep ?? 'AKIA…'}
+      />
       <TextField {...bound('secretAccessKey')} help="group.cloudSecretAccessKey" type="password" placeholder={keep} />
       <TextField {...bound('sessionToken')} help="group.cloudSessionToken" type="password" />
       {group && isStored && (
-        <Button size="sm" variant="caution" className="self-start" onClick={() => void attempt(() => clearCloudCredentials(group.id))}>
+        <Button
+          size="sm"
+          variant="caution"
+          className="self-start"
+          onClick={() => void attempt(() => clearCloudCredentials(group.id))}
+        >
           {t('cloud.clearCredentials')}
         </Button>
       )}
@@ -165,7 +179,9 @@ function SyncNow({ group: { id: groupId, cloudSync } }: { group: Group }) {
       <Button disabled={!isStored} busy={sync.isPending} onClick={() => sync.mutate()}>
         {t(sync.isPending ? 'cloud.syncing' : 'cloud.syncNow')}
       </Button>
-      <HelpText>{sync.data ?? (at !== undefined && t('cloud.lastRefresh', { date: formatDate(at, DATE_AND_TIME) }))}</HelpText>
+      <HelpText>
+        {sync.data ?? (at !== undefined && t('cloud.lastRefresh', { date: formatDate(at, DATE_AND_TIME) }))}
+      </HelpText>
     </div>
   )
 }

@@ -28,7 +28,7 @@ import { type GroupDraft, groupDraftErrors, groupDraftFrom } from './draft.ts'
 
 const BASIC_FIELDS = ['name', 'parent', 'sshPort', 'username']
 
-export function GroupEditor({ group, place, onClose }: HostsDialogProps<'groupEditor'>) {
+export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'groupEditor'>, 'library'>) {
   const { t } = useTranslation('hosts')
   // One id for as long as the editor is open: a second try after a failure must not make a second group.
   const [opened] = useState(() => group ?? newRecord(place.vaultId, Date.now()))
@@ -70,7 +70,9 @@ export function GroupEditor({ group, place, onClose }: HostsDialogProps<'groupEd
 
   function title(): string {
     if (!group) return t('editor.newGroupTitle')
-    return viewOnly ? t('editor.readOnlyTitle', { label: group.name }) : t('editor.editGroupTitle', { name: group.name })
+    return viewOnly
+      ? t('editor.readOnlyTitle', { label: group.name })
+      : t('editor.editGroupTitle', { name: group.name })
   }
 
   return (

@@ -28,10 +28,19 @@ export function cloudDraftError(draft: CloudDraft, hasCredentials: boolean) {
 }
 
 /** A link that is turned off keeps its settings. */
-export function cloudSyncFromDraft(draft: CloudDraft, stored: CloudSyncConfig | undefined): CloudSyncConfig | undefined {
+export function cloudSyncFromDraft(
+  draft: CloudDraft,
+  stored: CloudSyncConfig | undefined,
+): CloudSyncConfig | undefined {
   if (!draft.enabled && !stored) return undefined
   const { enabled, provider, region, refreshMinutes } = draft
-  const config = { ...stored, enabled, provider, refreshMinutes, ...(AWS_REGION_RE.test(region) && { regions: [region] }) }
+  const config = {
+    ...stored,
+    enabled,
+    provider,
+    refreshMinutes,
+    ...(AWS_REGION_RE.test(region) && { regions: [region] }),
+  }
   if (draft.filter.trim()) config.filter = draft.filter.trim()
   else delete config.filter
   return config

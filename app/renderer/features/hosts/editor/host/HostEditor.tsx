@@ -10,20 +10,19 @@ import { FullForm } from '../../../../kit/forms/FullForm.tsx'
 import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { shortPath } from '../../../../state/ssh-config-link.ts'
 import { deleteHosts } from '../../organize/operations.ts'
-import type { HostsDialogProps } from '../../screen/dialog-props.ts'
 import { AdvancedFields } from '../config/AdvancedFields.tsx'
 import { ConfigEditProvider } from '../config/context.ts'
 import { advancedHasContent, splitConfig } from '../config/draft.ts'
 import { SignInFields } from '../config/SignInFields.tsx'
 import { DeleteButton } from '../DeleteButton.tsx'
 import { useAdvancedForm } from '../saving.ts'
-import { type HostEditing, useHostEditing } from './editing.ts'
+import { type HostEditing, type HostEditorProps, useHostEditing } from './editing.ts'
 import { AddressFields, OrganiseFields } from './HostFields.tsx'
 import { HostWizard } from './HostWizard.tsx'
 
 const BASIC_FIELDS = ['label', 'address', 'sshPort', 'username']
 
-export function HostEditor(props: HostsDialogProps<'hostEditor'>) {
+export function HostEditor(props: HostEditorProps) {
   const { host, onDeleted, onClose } = props
   const { t } = useTranslation('hosts')
   const editing = useHostEditing(props)
@@ -46,7 +45,9 @@ export function HostEditor(props: HostsDialogProps<'hostEditor'>) {
   const deleteButton = host && !entry?.readOnly && (
     <DeleteButton title={t('editor.deleteHostTitle')} label={host.label} onConfirm={remove} />
   )
-  const title = host ? t(viewOnly ? 'editor.readOnlyTitle' : 'editor.editTitle', { label: host.label }) : t('editor.newTitle')
+  const title = host
+    ? t(viewOnly ? 'editor.readOnlyTitle' : 'editor.editTitle', { label: host.label })
+    : t('editor.newTitle')
 
   return (
     <EditorPanel open onOpenChange={onClose} title={title} dirty={editing.isDirty} viewOnly={viewOnly}>
@@ -136,7 +137,9 @@ function Notices({ editing, onReload, onClose }: { editing: HostEditing; onReloa
       )}
       {entry && (
         <Notice>
-          {entry.readOnly ? t('sshConfig.editorReadOnly', { file }) : t('sshConfig.editorNotice', { file, line: entry.line })}
+          {entry.readOnly
+            ? t('sshConfig.editorReadOnly', { file })
+            : t('sshConfig.editorNotice', { file, line: entry.line })}
         </Notice>
       )}
     </div>

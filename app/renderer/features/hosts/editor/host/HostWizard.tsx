@@ -20,7 +20,11 @@ export function HostWizard({ editing, ...wizard }: HostWizardProps) {
   const { draft, effective, records } = editing
   const { data: tags = [] } = useTags(records.vaultId)
 
-  const step = (id: 'address' | 'auth' | 'organise' | 'advanced', fields: readonly string[], content: ReactNode): WizardStep => ({
+  const step = (
+    id: 'address' | 'auth' | 'organise' | 'advanced',
+    fields: readonly string[],
+    content: ReactNode,
+  ): WizardStep => ({
     id,
     title: t(`wizard.${id}Title`),
     hint: t(`wizard.${id}Hint`),

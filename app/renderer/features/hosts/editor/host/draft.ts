@@ -1,5 +1,6 @@
 import type { Host, Tag } from '#core-model/hosts/hosts'
 import { type OsId, canonicalOsId } from '#core-model/hosts/os-catalogue'
+import { tagKey } from '#core-model/records/tags'
 import { errorText } from '../../../../validation/error-text.ts'
 import { validateHostAddress, validateName } from '../../../../validation/fields.ts'
 import type { HostPrefill } from '../../screen/dialog-props.ts'
@@ -38,7 +39,7 @@ export function hostFromDraft(base: Omit<Host, keyof HostDraft>, draft: HostDraf
 }
 
 export function findTag(tags: readonly Tag[], name: string): Tag | undefined {
-  return tags.find((tag) => tag.name.trim().toLowerCase() === name.trim().toLowerCase())
+  return tags.find((tag) => tagKey(tag.name) === tagKey(name))
 }
 
 export function shownTagNames({ tagIds, newTagNames }: HostDraft, tags: readonly Tag[]): string[] {

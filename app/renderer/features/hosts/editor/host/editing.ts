@@ -13,10 +13,11 @@ import { chainError } from '../config/validation.ts'
 import { announceFailure } from '../saving.ts'
 import { type HostDraft, draftFrom, findTag, hostDraftErrors, hostFromDraft, newDraft } from './draft.ts'
 
+export type HostEditorProps = Omit<HostsDialogProps<'hostEditor'>, 'library'>
 export type HostEditing = ReturnType<typeof useHostEditing>
 
 /** The draft of one open host editor, its relation to the stored host and to the ssh_config file, and its save. */
-export function useHostEditing({ host, place, prefill, onClose }: HostsDialogProps<'hostEditor'>) {
+export function useHostEditing({ host, place, prefill, onClose }: HostEditorProps) {
   const vaultId = host?.vaultId ?? place.vaultId
   const records = useEditorRecords(vaultId)
   const viewOnly = useViewOnly(vaultId)
@@ -34,7 +35,10 @@ export function useHostEditing({ host, place, prefill, onClose }: HostsDialogPro
   const [hasLinkConflict, setLinkConflict] = useState(false)
 
   const { inherited, effective } = resolveDraft(records, { ...draft, id, vaultId })
-  const errors = { ...hostDraftErrors(draft), hostChain: chainError(id, effective.hostChain.value ?? [], records.hosts) }
+  const errors = {
+    ...hostDraftErrors(draft),
+    hostChain: chainError(id, effective.hostChain.value ?? [], records.hosts),
+  }
 
   const { submit, isBusy, error } = useSubmit(!viewOnly, () => save().catch(announceFailure))
 

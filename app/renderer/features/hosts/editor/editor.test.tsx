@@ -1,0 +1,122 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { EntityView } from '#contract/ipc/views/entities'
+import { VelmarchError } from '#core-model/errors'
+import type { Group, Host } from '#core-model/hosts/hosts'
+import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
+import { groupIn, hostIn, tagIn, vaultWith, viewOf } from '../../../../../test/profile/records.ts'
+import { seriousFindings } from '../../../../../test/window/axe.ts'
+import type { Answers } from '../../../../../test/window/bridge.ts'
+import { destination, forThisTest, openWindow } from '../../../../../test/window/frame.tsx'
+import { registerNav } from '../../../frame/registry.ts'
+import { GroupEditor } from './group/GroupEditor.tsx'
+import { HostEditor } from './host/HostEditor.tsx'
+
+const vault = vaultWith('owner')
+const production = groupIn(vault, { name: 'Production', config: { sshPort: 2200, env: { STAGE: 'prod' } } })
+const europe = groupIn(vault, { name: 'Europe', parentGroupId: production.id })
+const tag = tagIn(vault, 'web')
+const web = hostIn(vault, {
+  label: 'web1',
+  parentGroupId: europe.id,
+  config: { password: SECRET_PLACEHOLDER, tmuxSession: 'work' },
+})
+
+const field = (label: string) => page.getByLabelText(label, { exact: true })
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+async function edit(subject: { host: Host } | { group: Group | null }, answers: Answers = {}) {
+  const stored: EntityView[] = [production, europe, tag, web].map(viewOf)
+  const onClose = vi.fn()
+  const shared = { place: { vaultId: vault.id, parentGroupId: null }, onClose }
+  const component = () =>
+    'host' in subject ? <HostEditor {...shared} {...subject} /> : <GroupEditor {...shared} {...subject} />
+  forThisTest(registerNav({ ...destination('hosts', 10), component }))
+  const main = await openWindow({
+    'vaults.list': () => [vault],
+    'entities.list': ({ type }) => stored.filter((row) => row.type === type),
+    'entities.save': ({ entity }) => viewOf(entity),
+    ...answers,
+  })
+  const saved = () => main.asked('entities.save').map(({ entity }) => entity)
+  async function save() {
+    await button('Save').click()
+    await expect.poll(() => onClose).toHaveBeenCalled()
+    return saved().at(-1)
+  }
+  return { main, stored, saved, save }
+}
+
+test('absent, none and empty are saved as three answers, and a typed letter replaces a stored password', async () => {
+  const { save } = await edit({ host: web })
+  await expect.element(page.getByText('Inherited from group Production: 2200')).toBeVisible()
+  await field('Password').click()
+  await userEvent.keyboard('{End}xy')
+  await field('SSH port').fill('22')
+  await field('SSH port').fill('')
+  await field('SFTP start path').fill('/srv')
+  await field('SFTP start path').fill('')
+  await button('Override for this level').last().click()
+  await field('Line height').click()
+  await userEvent.keyboard('1.5')
+  expect(await seriousFindings(page.getByRole('dialog').element())).toEqual([])
+  expect(await save()).toEqual({
+    ...web,
+    updatedAt: expect.any(Number),
+    config: { password: 'xy', tmuxSession: 'work', sftpStartPath: null, env: {}, lineHeight: 1.5 },
+  })
+})
+
+test('a fault behind the closed advanced section is shown and gets the keyboard', async () => {
+  const { saved } = await edit({ host: web })
+  await field('Connect timeout (s)').fill('500')
+  await button('Advanced').click()
+  await button('Save').click()
+  await expect.element(field('Connect timeout (s)')).toHaveFocus()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Enter a number from 1 to 300.')
+  expect(saved()).toEqual([])
+})
+
+test('a tag that exists is used whatever its case, and a new one is made once', async () => {
+  const { save, saved } = await edit({ host: web })
+  await field('Tags').click()
+  await userEvent.keyboard('WEB,db{Enter}DB{Enter}')
+  const host = await save()
+  expect(saved()).toMatchObject([{ type: 'tag', name: 'db' }, { type: 'host' }])
+  expect(host).toMatchObject({ tagIds: [tag.id, saved()[0]?.id] })
+})
+
+test('a change made elsewhere is told, and what the editor does not show survives the save', async () => {
+  const { main, stored, save } = await edit({ host: web })
+  await field('Notes').fill('mine')
+  stored[3] = viewOf({ ...web, updatedAt: 2, osId: 'debian', notes: 'theirs' })
+  main.emit('entities.changed', { types: ['host'], ids: [web.id] })
+  await button('Keep mine').click()
+  expect(await save()).toMatchObject({ osId: 'debian', notes: 'mine' })
+})
+
+test('a group is not put under its own subgroup', async () => {
+  const { saved } = await edit({ group: production })
+  await field('Parent group').click()
+  await page.getByRole('option', { name: /Europe/ }).click()
+  await button('Save').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('A group cannot be moved under its own descendant')
+  expect(saved()).toEqual([])
+})
+
+test('a new cloud group whose credentials were refused is not made twice', async () => {
+  const refuse = () => Promise.reject(new VelmarchError('INTERNAL', 'Disk full'))
+  const { main, save, saved } = await edit({ group: null }, { 'cloud.credentials.set': refuse })
+  await page.getByRole('textbox', { name: 'Name' }).fill('AWS')
+  await page.getByRole('switch').click()
+  await field('Region').fill('eu-west-1')
+  await field('Access key ID').fill('AKIA1')
+  await button('Save').click()
+  await expect.element(page.getByRole('dialog').getByRole('alert')).toMatchTextContent('Enter both')
+  await field('Secret access key').fill('secret')
+  await button('Save').click()
+  await expect.element(page.getByRole('dialog').getByRole('alert')).toHaveTextContent('Disk full')
+  main.answers['cloud.credentials.set'] = () => undefined
+  expect(await save()).toMatchObject({ id: saved()[0]?.id, cloudSync: { enabled: true, regions: ['eu-west-1'] } })
+  expect(saved()).toHaveLength(2)
+})
