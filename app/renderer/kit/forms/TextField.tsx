@@ -5,7 +5,16 @@ import type { InheritedHintProps } from './InheritedHint.tsx'
 
 type InputProps = Pick<
   ComponentProps<'input'>,
-  'type' | 'inputMode' | 'step' | 'autoComplete' | 'autoFocus' | 'placeholder' | 'disabled' | 'spellCheck' | 'readOnly' | 'className'
+  | 'type'
+  | 'inputMode'
+  | 'step'
+  | 'autoComplete'
+  | 'autoFocus'
+  | 'placeholder'
+  | 'disabled'
+  | 'spellCheck'
+  | 'readOnly'
+  | 'className'
 >
 
 export interface TextFieldProps

@@ -10,6 +10,8 @@ import type { DialogKind, HostsDialogProps, OpenDialog } from './dialog-props.ts
 import type { Screen } from './screen.ts'
 
 const DIALOGS: { [Kind in DialogKind]?: JSXElementConstructor<HostsDialogProps<Kind>> } = {
+  hostEditor: lazyNamed(() => import('../editor/host/HostEditor.tsx'), 'HostEditor'),
+  groupEditor: lazyNamed(() => import('../editor/group/GroupEditor.tsx'), 'GroupEditor'),
   installKey: lazyNamed(() => import('../../../keys/KeyInstallDialog.tsx'), 'KeyInstallDialog'),
   tmux: lazyNamed(() => import('../tmux/TmuxPickerDialog.tsx'), 'TmuxPickerDialog'),
   tags: lazyNamed(() => import('../organize/TagManager.tsx'), 'TagManager'),
