@@ -5,6 +5,7 @@ import type { Page } from 'playwright'
 import { invokeIn, startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
 import { makeLibrary } from '../../test/profile/library.ts'
+import { busyTimer, report, saveAll } from '../shared/window.ts'
 
 const WINDOWS = 5
 const QUERIES = ['web-001', 'db gru', 'example', 'w123', '10.0.4', 'split']
@@ -93,12 +94,7 @@ async function addHosts(): Promise<void> {
     tagIds: [],
     config: {},
   }))
-  await page.evaluate(`(async (hosts) => {
-    while (hosts.length > 0) {
-      const answers = await Promise.all(hosts.splice(0, 500).map((entity) => velmarch.invoke('entities.save', { entity })))
-      for (const { error } of answers) if (error) throw new Error(error.message)
-    }
-  })(${JSON.stringify(hosts)})`)
+  await saveAll(page, hosts)
   const start = performance.now()
   await page.keyboard.press('Control+K')
   // Looked for at every frame: a locator ends up looking twice a second.
@@ -110,32 +106,14 @@ async function addHosts(): Promise<void> {
   await page.keyboard.press('Escape')
 }
 
-/** All that the page's thread does for each letter, drawing included, in processor time: other programs do not count. */
 async function typeInPalette(page: Page): Promise<number[]> {
-  const devtools = await page.context().newCDPSession(page)
-  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
-  async function busyMs(): Promise<number> {
-    await delay(80)
-    const { metrics } = await devtools.send('Performance.getMetrics')
-    return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
-  }
+  const timed = await busyTimer(page)
   const times: number[] = []
   for (const query of QUERIES) {
     await page.keyboard.press('Control+K')
     await page.getByRole('combobox').waitFor()
-    for (const letter of query) {
-      const before = await busyMs()
-      await page.keyboard.press(letter)
-      times.push((await busyMs()) - before)
-    }
+    for (const letter of query) times.push(await timed(() => page.keyboard.press(letter)))
     await page.keyboard.press('Escape')
   }
-  await devtools.detach()
   return times
-}
-
-function report(name: string, times: number[], bar?: number): void {
-  const sorted = times.toSorted((a, b) => a - b)
-  const [median, worst] = [sorted[sorted.length >> 1]!, sorted.at(-1)!].map((ms) => ms.toFixed(1))
-  console.log(`${name.padEnd(26)} median ${median} ms, worst ${worst} ms${bar ? ` (bar: ${bar} ms)` : ''}`)
 }

@@ -31,13 +31,20 @@ interface EntryFrameProps extends EntryProps {
 
 /** The row or the card of a folder or a host: an option of the list, with its clicks and its menu. */
 export function EntryFrame(props: EntryFrameProps) {
-  const { entry, view, current, selected = false, dropTarget, menuLabel, children } = props
+  const { entry, view, current, selected = false, dropTarget, menuLabel } = props
   const getScreen = useGetScreen()
   const menu = () => (entry.type === 'host' ? hostMenu(getScreen(), entry) : folderMenu(getScreen(), entry))
+  const id = entryDomId(entryKey(entry))
+  const children = (
+    <span id={`${id}-texts`} className="contents">
+      {props.children}
+    </span>
+  )
   const rowProps: ComponentProps<'div'> = {
-    id: entryDomId(entryKey(entry)),
+    id,
     role: 'option',
     'aria-label': entry.type === 'host' ? entry.label : entry.name,
+    'aria-describedby': `${id}-texts`,
     'aria-selected': selected,
     'aria-posinset': props.posInSet,
     'aria-setsize': props.setSize,

@@ -41,8 +41,7 @@ export const HostFilter = memo(function HostFilter(props: FilterProps) {
       trigger={
         <Button aria-label={count > 0 ? t('filter.buttonActive', { count }) : undefined}>
           <FilterIcon className="size-3.5 text-muted" />
-          {t('filter.button')}
-          {count > 0 && <Badge>{count}</Badge>}
+          {t('filter.button')} {count > 0 && <Badge>{count}</Badge>}
         </Button>
       }
     >

@@ -1,0 +1,69 @@
+// The hosts screen with 20,000 hosts in 500 groups, as cards and as rows: opening it, a letter of its search, a step of
+// its cursor and a turn of the wheel.
+import { setTimeout as delay } from 'node:timers/promises'
+import { invokeIn, startApplication } from '../../test/application/application.ts'
+import buildPage from '../../test/application/build-page.ts'
+import { showHosts } from '../../test/application/window-steps.ts'
+import { makeLibrary } from '../../test/profile/library.ts'
+import { busyTimer, report, saveAll } from '../shared/window.ts'
+
+const QUERIES = ['web-001', 'db gru', 'example', 'w123', '10.0.4']
+const REPEATS = 20
+
+buildPage()
+const application = await startApplication()
+const { page } = application
+const showOther = () => page.getByTestId('sidebar').getByRole('button', { name: 'Known hosts' }).click()
+try {
+  await page.setViewportSize({ width: 1600, height: 1000 })
+  await showOther()
+  const [vault] = await invokeIn(page, 'vaults.list')
+  const { keys, identities, tags, groups, hosts } = makeLibrary(20_000, 500)
+  const records = [...keys, ...identities, ...tags, ...groups, ...hosts]
+  // Without jump hosts, which would have to be saved before their groups, and these before them.
+  await saveAll(
+    page,
+    records.map((record) => ({
+      ...record,
+      vaultId: vault!.id,
+      ...('config' in record && { config: { ...record.config, hostChain: [] } }),
+    })),
+  )
+
+  await page.reload()
+  const shownAt = await page.waitForFunction(() => document.querySelector('[role=option]') && performance.now())
+  console.log(`a new page lists them after ${Math.round(Number(await shownAt.jsonValue()))} ms`)
+  await delay(2000)
+  for (const hostsView of ['grid', 'list'] as const) {
+    await invokeIn(page, 'settings.set', { patch: { hostsView } })
+    await measure(hostsView)
+  }
+} finally {
+  await application.end()
+}
+
+async function measure(view: string): Promise<void> {
+  const timed = await busyTimer(page)
+  async function repeated(count: number, act: () => Promise<unknown>, before?: () => Promise<unknown>) {
+    const times: number[] = []
+    while (times.length < count) {
+      await before?.()
+      times.push(await timed(act))
+    }
+    return times
+  }
+  report(`${view}: open`, await repeated(5, () => showHosts(page), showOther), 300)
+
+  const letters: number[] = []
+  const search = page.getByRole('searchbox')
+  for (const query of QUERIES) {
+    await search.fill('')
+    for (const letter of query) letters.push(await timed(() => page.keyboard.press(letter)))
+  }
+  report(`${view}: a letter`, letters, 16)
+
+  await search.fill('e')
+  report(`${view}: a cursor step`, await repeated(REPEATS, () => page.keyboard.press('ArrowDown')), 16)
+  await page.getByRole('listbox').hover()
+  report(`${view}: a turn of the wheel`, await repeated(REPEATS, () => page.mouse.wheel(0, 120)), 16)
+}

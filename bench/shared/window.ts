@@ -1,0 +1,35 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Page } from 'playwright'
+import type { Entity } from '#core-model/records/entities'
+
+/** As the window itself would, 500 at a time. */
+export async function saveAll(page: Page, entities: readonly Entity[]): Promise<void> {
+  await page.evaluate(`(async (entities) => {
+    while (entities.length > 0) {
+      const answers = await Promise.all(entities.splice(0, 500).map((entity) => velmarch.invoke('entities.save', { entity })))
+      for (const { error } of answers) if (error) throw new Error(error.message)
+    }
+  })(${JSON.stringify(entities)})`)
+}
+
+/** Times all that the page's thread does for an act, drawing included, in processor time: other programs do not count. */
+export async function busyTimer(page: Page): Promise<(act: () => Promise<unknown>) => Promise<number>> {
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
+  async function busyMs(): Promise<number> {
+    await delay(80)
+    const { metrics } = await devtools.send('Performance.getMetrics')
+    return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
+  }
+  return async (act) => {
+    const before = await busyMs()
+    await act()
+    return (await busyMs()) - before
+  }
+}
+
+export function report(name: string, times: number[], bar?: number): void {
+  const sorted = times.toSorted((a, b) => a - b)
+  const [median, worst] = [sorted[sorted.length >> 1]!, sorted.at(-1)!].map((ms) => ms.toFixed(1))
+  console.log(`${name.padEnd(26)} median ${median} ms, worst ${worst} ms${bar ? ` (bar: ${bar} ms)` : ''}`)
+}
