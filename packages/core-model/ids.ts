@@ -13,7 +13,7 @@ let counter = 0
  * millisecond and when the clock steps back: a 32-bit counter follows the time.
  */
 export function newId(): string {
-  const random = crypto.getRandomValues(new Uint32Array(3))
+  const random = nextRandomWords()
   const now = Date.now()
   if (now > lastMillisecond) {
     lastMillisecond = now
@@ -29,6 +29,18 @@ export function newId(): string {
   const middle = hex(0x8000 | ((counter >>> 6) & 0x3fff), 4)
   const low = hex(((counter & 0x3f) << 10) | (random[1]! >>> 22), 4) + hex(random[2]!, 8)
   return `${time.slice(0, 8)}-${time.slice(8)}-${high}-${middle}-${low}`
+}
+
+/** Drawn for many ids at once: one draw each took a tenth of the time of a large import. */
+const pool = new Uint32Array(3 * 256)
+let taken = pool.length
+
+function nextRandomWords(): Uint32Array {
+  if (taken === pool.length) {
+    crypto.getRandomValues(pool)
+    taken = 0
+  }
+  return pool.subarray(taken, (taken += 3))
 }
 
 const hex = (value: number, digits: number): string => value.toString(16).padStart(digits, '0')

@@ -50,7 +50,7 @@ test('an edit on either side shows on the other by itself, and only the lines th
   const { main, app, write, host, edit, add, text } = await link()
   const web = await edit('web', { notes: 'mine', config: { sshPort: 2222 } })
   let expected = CONFIG.replace('db:5432\n', '$&\tPort 2222\n')
-  await expect.poll(text, { timeout: 20_000 }).toBe(expected)
+  await expect.poll(text).toBe(expected)
 
   expected = expected.replace('User ann', 'User bob')
   write({ config: expected })
@@ -67,9 +67,9 @@ test('an edit on either side shows on the other by itself, and only the lines th
     .replaceAll(' web', ' www')
     .replace('\tLocalForward 8080 db:5432\n\tPort 2222\n', '\tPort 2222\n\tHostName web\n\tDynamicForward 1080\n')
   const block = 'Host new\n    HostName 10.0.0.9\n    ProxyJump www\n\n'
-  await expect.poll(text, { timeout: 20_000 }).toBe(expected.replace('Host *', `${block}$&`))
+  await expect.poll(text).toBe(expected.replace('Host *', `${block}$&`))
   await app.entities.delete([made.id])
-  await expect.poll(text, { timeout: 20_000 }).toBe(expected)
+  await expect.poll(text).toBe(expected)
   expect(await host('www')).toMatchObject({ id: web.id, notes: 'mine', localOnly: true })
   expect((await host('far'))?.config.hostChain).toHaveLength(8)
 })

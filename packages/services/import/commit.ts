@@ -8,6 +8,7 @@ import { type ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host
 import type { Host } from '#core-model/hosts/hosts'
 import type { ImportChoices, ImportDraft, ImportPreview, ImportReport } from '#core-model/records/import-records'
 import { tagKey } from '#core-model/records/tags'
+import { yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
 import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts.ts'
 import { commitKnownHosts } from '../known-hosts.ts'
@@ -79,6 +80,7 @@ class Commit {
     const saved = await this.#entities.list('key', this.#vaultId)
     const ids = new Map(saved.map(({ fingerprintSha256, id }) => [fingerprintSha256, id]))
     for (const { draftId, path, read } of files) {
+      await yieldIfOverdue()
       const warn = (why: string) => this.#report.warnings.push({ file: path, message: `Key file not imported: ${why}` })
       if ('problem' in read) {
         warn(read.problem)
@@ -135,6 +137,7 @@ class Commit {
     const choices = new Map(Object.entries(this.#choices.perConflict))
     const tagIds = new Map((await this.#entities.list('tag', this.#vaultId)).map(({ name, id }) => [tagKey(name), id]))
     for (const host of this.#draft.hosts) {
+      await yieldIfOverdue()
       const existingId = conflicts.get(host.draftId)
       const choice = existingId ? (choices.get(host.draftId) ?? 'skip') : 'duplicate'
       const existing = snapshot.hosts.get(existingId ?? '')

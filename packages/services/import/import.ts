@@ -9,6 +9,7 @@ import type {
   ImportPreview,
   ImportReport,
 } from '#core-model/records/import-records'
+import { yieldIfOverdue } from '#store/time-slice'
 import { assertWritable, getVault, validationError } from '../vault-rules.ts'
 import type { EntityService, ImporterPort, ImportInput, ReadFile } from '../context.ts'
 import { commitDraft, type KeyFile, type KeyMaterial } from './commit.ts'
@@ -84,6 +85,7 @@ export class ImportService {
     // Thousands of hosts may name one file.
     const byContent = new Map<string, KeyFile['read']>()
     for (const { draftId, path, content } of draft.keysToParse) {
+      await yieldIfOverdue()
       let read: KeyFile['read'] = { problem: 'no key parser available' }
       if (!(chosen.get(draftId) ?? !isSharedVault(vault))) read = { problem: 'not selected' }
       else if (parseKey) {
