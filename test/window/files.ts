@@ -1,4 +1,5 @@
 import type { XferView } from '#contract/ipc/views/transfers'
+import type { FsEntry } from '#core-model/connect/prompts'
 
 /** An upload of one file that has just begun. */
 export const transferView = (changes: Partial<XferView> = {}): XferView => ({
@@ -15,5 +16,16 @@ export const transferView = (changes: Partial<XferView> = {}): XferView => ({
   etaMs: null,
   skipped: 0,
   startedAt: 1,
+  ...changes,
+})
+
+export const fileEntry = (path: string, changes: Partial<FsEntry> = {}): FsEntry => ({
+  path,
+  name: path.slice(path.lastIndexOf('/') + 1),
+  type: 'file',
+  size: 10,
+  mode: 0o100644,
+  mtime: 1_700_000_000_000,
+  hidden: false,
   ...changes,
 })

@@ -1,5 +1,5 @@
-import { lazy } from 'react'
 import { registerAction } from '../../commands/actions.ts'
+import { lazyNamed } from '../../frame/lazy.ts'
 import { countSftpConnections } from '../../frame/navigation.ts'
 import { registerNav, registerOverlay, registerPane, registerPrompt } from '../../frame/registry.ts'
 import { SftpIcon } from '../../kit/icons.tsx'
@@ -12,8 +12,8 @@ import { followSftpPanes, terminalOfSession } from './browsers.ts'
 import { FileDialogHost } from './dialogs/FileDialogHost.tsx'
 import { TransferSync } from './transfers/TransferSync.ts'
 
-const SftpPane = lazy(async () => ({ default: (await import('./SftpPane.tsx')).SftpPane }))
-const ConflictDialog = lazy(async () => ({ default: (await import('./dialogs/ConflictDialog.tsx')).ConflictDialog }))
+const SftpPane = lazyNamed(() => import('./SftpPane.tsx'), 'SftpPane')
+const ConflictDialog = lazyNamed(() => import('./dialogs/ConflictDialog.tsx'), 'ConflictDialog')
 
 export function registerSftpFeature(): () => void {
   return stopAll(

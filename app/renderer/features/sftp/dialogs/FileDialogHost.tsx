@@ -1,7 +1,7 @@
-import { lazy } from 'react'
+import { lazyNamed } from '../../../frame/lazy.ts'
 import { useFileDialogs } from './file-dialog.ts'
 
-const PaneDialog = lazy(async () => ({ default: (await import('./PaneDialog.tsx')).PaneDialog }))
+const PaneDialog = lazyNamed(() => import('./PaneDialog.tsx'), 'PaneDialog')
 
 export function FileDialogHost() {
   const shown = useFileDialogs(({ queue }) => queue[0])

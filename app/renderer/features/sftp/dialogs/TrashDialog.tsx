@@ -64,7 +64,7 @@ export function TrashDialog({ pane, onClose }: { pane: PaneModel; onClose: () =>
   return (
     <Dialog
       open
-      size="lg"
+      size="xl"
       title={t('trash.title')}
       description={listing.data ? t('trash.description', { path: listing.data.root }) : '\u00a0'}
       onOpenChange={onClose}

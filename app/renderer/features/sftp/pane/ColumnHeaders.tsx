@@ -6,7 +6,7 @@ import { type PaneModel, usePane } from './pane-model.ts'
 /** By the width of the pane, not of the window. */
 export const COLUMNS = {
   name: 'min-w-0 flex-1',
-  size: 'w-16 shrink-0 text-right',
+  size: 'w-16 shrink-0 text-right @lg:mr-2',
   mtime: 'hidden w-28 shrink-0 @lg:block @4xl:w-40',
   mode: 'hidden w-20 shrink-0 @2xl:block',
 }

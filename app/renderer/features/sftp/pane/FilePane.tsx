@@ -25,7 +25,9 @@ export function FilePane({ pane, takesFocus = false, onPickTarget, lost }: FileP
   return (
     <section className="@container flex min-h-0 min-w-0 flex-col">
       <PaneToolbar pane={pane} onPickTarget={onPickTarget} />
-      <PaneError pane={pane} lost={lost} />
+      <div className="px-2 pb-2 empty:hidden">
+        <PaneError pane={pane} lost={lost} />
+      </div>
       {hasTarget ? (
         <div className="relative flex min-h-0 flex-1 flex-col">
           <ColumnHeaders pane={pane} />

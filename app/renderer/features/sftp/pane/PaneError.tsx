@@ -21,19 +21,17 @@ export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }
     ? { message: error }
     : (lost ?? { message: error, action: reconnect })
   return (
-    <div className="px-2 pb-2">
-      <Notice
-        tone="danger"
-        action={
-          action && (
-            <Button size="sm" onClick={action.run}>
-              {action.label}
-            </Button>
-          )
-        }
-      >
-        {shownName(message)}
-      </Notice>
-    </div>
+    <Notice
+      tone="danger"
+      action={
+        action && (
+          <Button size="sm" onClick={action.run}>
+            {action.label}
+          </Button>
+        )
+      }
+    >
+      {shownName(message)}
+    </Notice>
   )
 }

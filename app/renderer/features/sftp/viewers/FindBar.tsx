@@ -1,13 +1,14 @@
+import type { Text } from '@codemirror/state'
 import { type KeyboardEvent, type Ref, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '../../../commands/accelerators.ts'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { ArrowUpIcon, CloseIcon } from '../../../kit/icons.tsx'
-import { type Match, findMatches } from './text.ts'
+import { type Match, findMatches } from './find.ts'
 
 interface FindBarProps {
-  text: string
+  text: Text
   query: string
   inputRef: Ref<HTMLInputElement>
   onQuery: (query: string) => void
@@ -18,7 +19,8 @@ interface FindBarProps {
 export function FindBar({ text, query, inputRef, onQuery, onMatch, onClose }: FindBarProps) {
   const { t } = useTranslation('sftp')
   const [index, setIndex] = useState(0)
-  const matches = useMemo(() => findMatches(text, query), [text, query])
+  const plain = useMemo(() => text.toString(), [text])
+  const matches = useMemo(() => findMatches(plain, query), [plain, query])
   const total = matches.length
   const current = Math.min(index, total - 1)
 

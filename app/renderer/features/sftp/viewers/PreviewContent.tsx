@@ -5,7 +5,7 @@ import type { PreviewInfo } from '#contract/ipc/views/files'
 import { formatBytes } from '../../../format/bytes.ts'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { icon } from '../../../kit/icons.tsx'
-import { lineCount } from './text.ts'
+import { readOnlyText } from './text-state.ts'
 import { TextSurface } from './TextSurface.tsx'
 
 const NoPreviewIcon = icon(EyeOff)
@@ -15,7 +15,7 @@ export function PreviewContent({ info, name }: { info: PreviewInfo; name: string
   const { t } = useTranslation('sftp')
   const { kind, url, text = '', reason = 'unsupported', maxBytes = 0 } = info
   const [isBroken, setBroken] = useState(false)
-  const lines = useMemo(() => lineCount(text), [text])
+  const state = useMemo(() => readOnlyText(text), [text])
   const media = { src: url, onError: () => setBroken(true) }
 
   if (kind === 'none' || isBroken)
@@ -26,8 +26,7 @@ export function PreviewContent({ info, name }: { info: PreviewInfo; name: string
         description={t(`preview.refused.${isBroken ? 'broken' : reason}`, { max: formatBytes(maxBytes) })}
       />
     )
-  if (kind === 'text')
-    return <TextSurface readOnly aria-label={t('preview.textLabel', { name })} value={text} lines={lines} />
+  if (kind === 'text') return <TextSurface label={t('preview.textLabel', { name })} initial={state} />
   return (
     <div className="flex min-h-0 flex-1 items-center justify-center rounded-md bg-hover p-2 *:max-h-full *:max-w-full">
       {kind === 'image' && <img {...media} draggable={false} alt={t('preview.imageAlt', { name })} />}

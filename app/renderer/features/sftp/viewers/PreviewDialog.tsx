@@ -50,7 +50,7 @@ export function PreviewDialog({ pane, path, onClose }: { pane: PaneModel; path: 
     if (!(target instanceof Element)) return
     if (target !== document.body && !body.current?.closest('[role=dialog]')?.contains(target)) return
     if (key === 'F3') onClose()
-    else if (target.matches('video, audio, textarea')) return
+    else if (target.matches('video, audio, [role=textbox]')) return
     else if (key === 'ArrowLeft') show(previous)
     else if (key === 'ArrowRight') show(next)
     else return

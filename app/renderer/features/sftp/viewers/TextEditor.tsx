@@ -1,36 +1,24 @@
-import { type KeyboardEvent, useCallback, useRef, useState } from 'react'
+import type { EditorState } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import { type KeyboardEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { keepsEscape } from '../../../kit/layers/escape.ts'
+import type { Match } from './find.ts'
 import { FindBar } from './FindBar.tsx'
-import { type Match, lineCount } from './text.ts'
-import { LINE_HEIGHT, TextSurface } from './TextSurface.tsx'
+import { TextSurface } from './TextSurface.tsx'
 
 interface TextEditorProps {
   label: string
-  /** The editor takes it once, and owns the text from then on: writing a megabyte back costs a layout. */
-  text: string
-  lines: number
-  onChange: (text: string) => void
+  state: EditorState
+  onChange: (state: EditorState) => void
   onSave: () => void
 }
 
-export function TextEditor({ label, text, lines, onChange, onSave }: TextEditorProps) {
-  const [initialText] = useState(text)
+export function TextEditor({ label, state, onChange, onSave }: TextEditorProps) {
   const [isFinding, setFinding] = useState(false)
   const [query, setQuery] = useState('')
-  const area = useRef<HTMLTextAreaElement>(null)
+  const view = useRef<EditorView>(null)
   const findField = useRef<HTMLInputElement>(null)
-
-  const fill = useCallback(
-    (element: HTMLTextAreaElement) => {
-      area.current = element
-      element.value = initialText
-      element.setSelectionRange(0, 0)
-      element.focus()
-      return () => {}
-    },
-    [initialText],
-  )
 
   function openFind(): void {
     flushSync(() => setFinding(true))
@@ -40,26 +28,21 @@ export function TextEditor({ label, text, lines, onChange, onSave }: TextEditorP
 
   function closeFind(): void {
     setFinding(false)
-    area.current?.focus()
+    view.current?.focus()
   }
 
   function select({ start, end }: Match): void {
-    const element = area.current!
-    element.setSelectionRange(start, end)
-    element.focus()
-    element.scrollTop = (lineCount(text, start) - 1) * LINE_HEIGHT - element.clientHeight / 2
-    findField.current?.focus()
+    view.current?.dispatch({
+      selection: { anchor: start, head: end },
+      effects: EditorView.scrollIntoView(start, { y: 'center' }),
+    })
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    const { key, shiftKey, altKey } = event
-    const hasModifier = event.ctrlKey || event.metaKey
-    if (hasModifier && key.toLowerCase() === 's') onSave()
-    else if (hasModifier && key.toLowerCase() === 'f') openFind()
-    else if (key === 'Escape' && isFinding) closeFind()
-    // The one way to insert text that keeps the history of undo.
-    else if (key === 'Tab' && !hasModifier && !shiftKey && !altKey && event.target === area.current)
-      document.execCommand('insertText', false, '\t')
+    const command = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : undefined
+    if (command === 's') onSave()
+    else if (command === 'f') openFind()
+    else if (event.key === 'Escape' && isFinding) closeFind()
     else return
     event.preventDefault()
     event.stopPropagation()
@@ -74,7 +57,7 @@ export function TextEditor({ label, text, lines, onChange, onSave }: TextEditorP
     >
       {isFinding && (
         <FindBar
-          text={text}
+          text={state.doc}
           query={query}
           inputRef={findField}
           onQuery={setQuery}
@@ -82,7 +65,7 @@ export function TextEditor({ label, text, lines, onChange, onSave }: TextEditorP
           onClose={closeFind}
         />
       )}
-      <TextSurface ref={fill} aria-label={label} lines={lines} onChange={({ target }) => onChange(target.value)} />
+      <TextSurface label={label} initial={state} viewRef={view} onChange={onChange} />
     </div>
   )
 }

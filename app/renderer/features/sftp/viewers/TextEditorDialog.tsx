@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { shownName } from '../../../format/file-name.ts'
 import { uiLocale } from '../../../i18n/i18n.ts'
@@ -6,6 +6,7 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { holdToastRightInset } from '../../../kit/layers/toast.ts'
 import { basename } from '../../../workspace/files/paths.ts'
 import { type PaneModel, usePane } from '../pane/pane-model.ts'
 import { PaneError } from '../pane/PaneError.tsx'
@@ -20,6 +21,8 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
   const [isAsking, setAsking] = useState(false)
   const name = shownName(basename(path))
   const requestClose = () => (file.isDirty ? setAsking(true) : onClose())
+  // The toast of one save must not lie on the button for the next.
+  useEffect(() => holdToastRightInset('max(14rem, 50vw - 23rem)'), [])
   const save = () => void file.save()
 
   return (
@@ -42,10 +45,10 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
       onOpenChange={requestClose}
       footer={
         <>
-          {file.isReady && (
+          {file.state && (
             <p className="mr-auto text-sm text-muted tabular-nums">
               {t('editor.status', {
-                lines: file.lines.toLocaleString(uiLocale()),
+                lines: file.state.doc.lines.toLocaleString(uiLocale()),
                 size: file.bytes.toLocaleString(uiLocale()),
               })}
               {file.isOverLimit && <span className="pl-3 text-danger">{t('editor.overLimit')}</span>}
@@ -59,15 +62,9 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
       }
     >
       {/* The pane's own Reconnect lies behind this dialog, which cannot be left without losing the text. */}
-      {isCutOff && file.isReady && <PaneError pane={pane} />}
-      {file.isReady ? (
-        <TextEditor
-          label={t('editor.content', { name })}
-          text={file.text}
-          lines={file.lines}
-          onChange={file.setText}
-          onSave={save}
-        />
+      {isCutOff && file.state && <PaneError pane={pane} />}
+      {file.state ? (
+        <TextEditor label={t('editor.content', { name })} state={file.state} onChange={file.setState} onSave={save} />
       ) : file.loadError ? (
         <ErrorText className="m-auto max-w-md text-center">{file.loadError}</ErrorText>
       ) : (

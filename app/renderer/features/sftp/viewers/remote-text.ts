@@ -1,4 +1,5 @@
-import { useEffect, useMemo, useState } from 'react'
+import type { EditorState, Text } from '@codemirror/state'
+import { useEffect, useState } from 'react'
 import { VelmarchError, isVelmarchError, messageOf } from '#core-model/errors'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
 import { invoke } from '../../../bridge.ts'
@@ -8,37 +9,39 @@ import { toast } from '../../../kit/layers/toast.ts'
 import { basename } from '../../../workspace/files/paths.ts'
 import { sftpIdOf } from '../../../workspace/files/targets.ts'
 import type { PaneModel } from '../pane/pane-model.ts'
-import { lineCount } from './text.ts'
+import { byteCount, editableText } from './text-state.ts'
 
 /** A remote file while it is edited. It is read once, and saved over whatever channel the pane has by then. */
 export function useRemoteText(pane: PaneModel, path: string) {
-  const [saved, setSaved] = useState<string>()
-  const [text, setText] = useState('')
+  const [saved, setSaved] = useState<Text>()
+  const [state, setState] = useState<EditorState>()
   const [loadError, setLoadError] = useState<string>()
   const [isSaving, setSaving] = useState(false)
-  const lines = useMemo(() => lineCount(text), [text])
-  const bytes = useMemo(() => new TextEncoder().encode(text).length, [text])
 
   useEffect(() => {
     let isWanted = true
     read(pane, path).then(
-      (content) => isWanted && [setSaved, setText].forEach((set) => set(content)),
+      (loaded) => {
+        if (!isWanted) return
+        setState(loaded)
+        setSaved(loaded.doc)
+      },
       (error: unknown) => isWanted && setLoadError(loadFailure(error)),
     )
     return () => void (isWanted = false)
   }, [pane, path])
 
-  const isReady = saved !== undefined
-  const isDirty = isReady && text !== saved
+  const bytes = state?.field(byteCount) ?? 0
+  const isDirty = saved !== undefined && !state?.doc.eq(saved)
   const isOverLimit = bytes > SFTP_TEXT_MAX_BYTES
   const canSave = isDirty && !isSaving && !isOverLimit
 
   async function save(): Promise<void> {
-    if (!canSave) return
+    if (!state || !canSave) return
     setSaving(true)
     try {
-      await invoke('sftp.writeText', { sftpId: channelOf(pane), path, text })
-      setSaved(text)
+      await invoke('sftp.writeText', { sftpId: channelOf(pane), path, text: state.doc.toString() })
+      setSaved(state.doc)
       toast({ title: i18n.t('sftp:editor.saved', { name: shownName(basename(path)) }), variant: 'success' })
     } catch (error) {
       toast({ title: i18n.t('sftp:editor.saveFailed'), description: messageOf(error), variant: 'error' })
@@ -48,13 +51,12 @@ export function useRemoteText(pane: PaneModel, path: string) {
     await pane.refresh()
   }
 
-  return { text, setText, lines, bytes, loadError, isReady, isDirty, isOverLimit, isSaving, canSave, save }
+  return { state, setState, bytes, loadError, isDirty, isOverLimit, isSaving, canSave, save }
 }
 
-async function read(pane: PaneModel, path: string): Promise<string> {
+async function read(pane: PaneModel, path: string): Promise<EditorState> {
   const { text } = await invoke('sftp.readText', { sftpId: channelOf(pane), path })
-  // As a text area holds it, so that a position in the one is the same in the other.
-  return text.replace(/\r\n?/g, '\n')
+  return editableText(text)
 }
 
 function channelOf(pane: PaneModel): string {

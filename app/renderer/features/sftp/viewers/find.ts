@@ -5,13 +5,6 @@ export interface Match {
 
 const MAX_MATCHES = 10_000
 
-/** Of the text before `end`. */
-export function lineCount(text: string, end = text.length): number {
-  let lines = 1
-  for (let at = text.indexOf('\n'); at >= 0 && at < end; at = text.indexOf('\n', at + 1)) lines++
-  return lines
-}
-
 /** In any case, and never overlapping. By a pattern, because lower-casing "İ" would shift every match after it. */
 export function findMatches(text: string, query: string): Match[] {
   if (query === '') return []

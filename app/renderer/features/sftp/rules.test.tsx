@@ -1,0 +1,107 @@
+import { describe, expect, test } from 'vitest'
+import { fileEntry } from '../../../../test/window/files.ts'
+import { shownName } from '../../format/file-name.ts'
+import { nameProblem } from './dialogs/name-problem.ts'
+import { isOctalValid, seedBits, setBit, typeOctal } from './dialogs/permissions.ts'
+import { modeToOctalString, modeToRwxString } from './mode.ts'
+import { findMatches } from './viewers/find.ts'
+import { type SftpPaneAction, initialState, reducer } from './pane/pane-state.ts'
+import { breadcrumbs, expandHome, pathProblem } from './pane/typed-path.ts'
+
+describe('a listing', () => {
+  const entries = [
+    fileEntry('/b10', { size: 1 }),
+    fileEntry('/link', { type: 'symlink', linkTargetType: 'dir', size: 2 }),
+    fileEntry('/b9', { size: 3 }),
+    fileEntry('/z', { type: 'dir' }),
+  ]
+  const after = (...actions: SftpPaneAction[]) =>
+    actions.reduce(reducer, reducer(initialState(), { type: 'loaded', path: '/', entries }))
+  const sort = (key: 'name' | 'size' | 'type') => ({ type: 'setSort', key }) as const
+  const move = (delta: number, mode: 'select' | 'extend' | 'cursor') => ({ type: 'moveCursor', delta, mode }) as const
+
+  test.each<[SftpPaneAction[], string]>([
+    [[], '/z /b9 /b10 /link'],
+    [[sort('name')], '/z /link /b10 /b9'],
+    [[sort('name'), sort('size')], '/z /b10 /link /b9'],
+    [[sort('type'), sort('type')], '/z /link /b9 /b10'],
+  ])('sorted by %j is %s', (actions, order) => {
+    expect(after(...actions).order.join(' ')).toBe(order)
+  })
+
+  test.each<[string, SftpPaneAction[], selected: string, cursor: string | null]>([
+    ['enters from below', [move(-1, 'select')], '/link', '/link'],
+    [
+      'extends from its cursor',
+      [move(1, 'cursor'), move(1, 'cursor'), move(Infinity, 'extend')],
+      '/b9 /b10 /link',
+      '/link',
+    ],
+    ['keeps its anchor', [move(1, 'select'), move(10, 'extend'), move(-2, 'extend')], '/z /b9', '/b9'],
+    ['moves the cursor alone', [move(1, 'select'), move(1, 'cursor')], '/z', '/b9'],
+    [
+      'keeps what is still there',
+      [move(-1, 'select'), { type: 'selectAll' }, { type: 'loaded', path: '/', entries: entries.slice(2) }],
+      '/z /b9',
+      null,
+    ],
+    ['keeps all after a failure', [move(1, 'select'), { type: 'error', message: 'no' }], '/z', '/z'],
+    ['keeps nothing in another folder', [move(1, 'select'), { type: 'loaded', path: '/z', entries }], '', null],
+  ])('%s', (_name, actions, selected, cursor) => {
+    const state = after(...actions)
+    expect([[...state.selection.ids].join(' '), state.cursor]).toEqual([selected, cursor])
+  })
+})
+
+test.each([
+  [' ~/src ', '/home/ann', '/home/ann/src'],
+  ['~', '/home/ann', '/home/ann'],
+  ['~/etc', '/', '/etc'],
+  ['~/docs/a', 'C:\\Users\\ann', 'C:\\Users\\ann\\docs\\a'],
+  ['c:/temp', '/', 'c:\\temp'],
+  ['\\\\nas\\share', '/', '\\\\nas\\share'],
+  ['~ann', '/', 'relative'],
+  ['docs/a', '/', 'relative'],
+  ['  ', '/', 'empty'],
+  ['/a\tb', '/', 'invalid'],
+])('the typed path %j at home in %s is %s', (draft, home, expected) => {
+  expect(pathProblem(draft) ?? expandHome(draft, home)).toBe(expected)
+})
+
+test.each([
+  ['/', ['/']],
+  ['/home//me/', ['/', '/home', '/home/me']],
+  ['C:\\Users\\me', ['C:\\', 'C:\\Users', 'C:\\Users\\me']],
+  ['\\\\nas\\share\\a', ['\\\\nas\\share\\', '\\\\nas\\share\\a']],
+])('%s has the crumbs %j', (path, crumbs) => {
+  expect(breadcrumbs(path)).toEqual(crumbs)
+})
+
+test('a name stays in its folder, and shows what it holds', () => {
+  const problems = ['', '..', 'a/b', 'a\0', 'taken', 'Taken', '-a\\b'].map((name) =>
+    nameProblem(name, (n) => n === 'taken'),
+  )
+  expect(problems).toEqual(['empty', 'dot', 'slash', 'slash', 'exists', null, null])
+  expect(shownName('a\nb\udce9\u202etxt 💩')).toBe('a\\x0ab\\xe9\\u202etxt 💩')
+})
+
+test('permissions change only where the person has changed them', () => {
+  expect([modeToRwxString(0o104751), modeToOctalString(0o100007)]).toEqual(['rwxr-x--x', '007'])
+  const bits = seedBits([fileEntry('/a', { mode: 0o100644 }), fileEntry('/b', { mode: 0o100600 })])
+  expect(setBit(bits, 0o100, true)).toEqual({ mode: 0o700, mixed: 0o044, mask: 0o100, octal: '' })
+  expect(typeOctal(bits, '4755')).toMatchObject({ mode: 0o755, mixed: 0, mask: 0o777 })
+  expect(typeOctal(bits, '8').mask).toBe(0)
+  expect([bits, typeOctal(bits, '8'), typeOctal(typeOctal(bits, '7'), '')].map(isOctalValid)).toEqual([
+    true,
+    false,
+    false,
+  ])
+})
+
+test.each([
+  ['aaaa', 'aa', [0, 2]],
+  ['İİ é', 'É', [3]],
+  ['a.c abc', '.', [1]],
+])('in %s, %s is found at %j', (text, query, starts) => {
+  expect(findMatches(text, query).map(({ start }) => start)).toEqual(starts)
+})
