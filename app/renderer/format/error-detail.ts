@@ -15,8 +15,11 @@ export function describeError(error: unknown): ErrorDetail {
 export const formatErrorDetail = ({ message, path, kind }: ErrorDetail): string =>
   `${message}${path ? ` (${path})` : ''}${kind ? ` [${kind}]` : ''}`
 
-/** "Permission denied (/etc/shadow) [SFTP_PERMISSION_DENIED]" */
-export const errorLine = (error: unknown): string => formatErrorDetail(describeError(error))
+/** "Permission denied (/etc/shadow) [SFTP_PERMISSION_DENIED]". A path that the message names is not said twice. */
+export function errorLine(error: unknown): string {
+  const { path, ...detail } = describeError(error)
+  return formatErrorDetail(path && !detail.message.endsWith(path) ? { ...detail, path } : detail)
+}
 
 /** One text of an error's details. */
 export const detailText = (error: unknown, name: string): string | undefined => textAt(memberOf(error, 'details'), name)

@@ -22,7 +22,7 @@ export function SftpBrowser({ browser: { left, right, record }, isActive }: { br
   const isSessionLive = useSessionLive(sessionId)
   // Whether a transfer can be shown in its folder depends on both.
   usePane(left, ({ fsTarget }) => fsTarget)
-  const isRightOpen = usePane(right, ({ fsTarget }) => fsTarget !== null)
+  usePane(right, ({ fsTarget }) => fsTarget)
 
   useEffect(() => registerActionOverride('tab.rename', () => filePanes().filter(hasFocus).some(renameSelected)), [])
 
@@ -57,10 +57,10 @@ export function SftpBrowser({ browser: { left, right, record }, isActive }: { br
   return (
     <div className="flex size-full flex-col bg-surface">
       <div className="grid min-h-0 flex-1 grid-cols-2 divide-x">
-        <FilePane pane={left} onPickTarget={(target) => left.show(target)} />
+        <FilePane pane={left} isActive={isActive} onPickTarget={(target) => left.show(target)} />
         <FilePane
           pane={right}
-          takesFocus={isActive && isRightOpen}
+          isActive={isActive}
           onPickTarget={hostId || sessionId ? undefined : chooseRight}
           lost={sessionId && !hostId && !isSessionLive ? lost : undefined}
         />

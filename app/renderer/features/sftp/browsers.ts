@@ -3,7 +3,7 @@ import { reportError } from '../../kit/layers/toast.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { without } from '../../state/without.ts'
 import { LOCAL, type PaneTarget, fsTargetsEqual, releasePaneChannels } from '../../workspace/files/targets.ts'
-import { type FsTarget, onTransferDone } from '../../workspace/files/transfers.ts'
+import { type FsTarget, type TransferItem, onTransferDone } from '../../workspace/files/transfers.ts'
 import { sftpLabel } from '../../workspace/open-sftp.ts'
 import type { Panes, SftpPane, TerminalPane, TerminalSpec } from '../../workspace/panes.ts'
 import { paneStatus, useWorkspaceStatus } from '../../workspace/status.ts'
@@ -41,9 +41,7 @@ export function followSftpPanes(): () => void {
   return stopAll(
     useTabsStore.subscribe(({ panes }, before) => panes !== before.panes && syncPanes()),
     useWorkspaceStatus.subscribe(attachAwaitedSessions),
-    onTransferDone(({ status, dst }) => {
-      for (const pane of filePanes()) if (status === 'ok' && showsTarget(pane, dst.target)) void pane.refresh()
-    }),
+    onTransferDone(refreshAfter),
     () => Object.keys(useBrowsers.getState()).forEach(closeBrowser),
   )
 }
@@ -70,6 +68,12 @@ export function useSessionLive(sessionId: string | null): boolean {
   return paneId !== undefined && state !== 'closed' && state !== 'error' && state !== 'disconnected'
 }
 
+/** After a failure the listings show how far it came, or that a connection is gone. */
+function refreshAfter({ status, src, dst }: TransferItem): void {
+  const ends = status === 'ok' ? [dst] : status === 'failed' ? [src, dst] : []
+  for (const pane of filePanes()) if (ends.some(({ target }) => showsTarget(pane, target))) void pane.refresh()
+}
+
 function syncPanes(): void {
   const { panes } = useTabsStore.getState()
   for (const paneId of Object.keys(useBrowsers.getState())) if (!panes[paneId]) closeBrowser(paneId)
@@ -90,7 +94,7 @@ function syncBrowser(record: SftpPane): void {
   const isSameHost = known?.record.hostId === record.hostId
   if (isSameHost && known.record.sessionId === record.sessionId)
     right.dispatch({ type: 'relabel', label: sftpLabel(record.title) })
-  else right.replace(targetOf(record), isSameHost ? right.state.path : undefined)
+  else right.replace(targetOf(record), isSameHost ? right.folder : undefined)
 }
 
 function closeBrowser(paneId: string): void {

@@ -83,11 +83,16 @@ export function releasePaneTarget(owner: string | undefined, target: PaneTarget)
   if (!hold || (owner && !hold.owners.delete(owner)) || hold.owners.size > 0) return
   holds.delete(paneTargetKey(target))
   if (hold.sftpId) closeChannel(hold.sftpId)
-  const progressId = sftpProgressIdOf(target)
-  if (!progressId) return
-  setConnectOwner(progressId, null)
   // An attempt that nobody waits for must not go on to ask for a password.
-  ignoreFailure(invoke('session.cancelConnect', { id: progressId }))
+  cancelConnect(target)
+}
+
+/** Ends the attempt if it still runs, and takes its connect screen down. */
+export function cancelConnect(target: PaneTarget): void {
+  const id = sftpProgressIdOf(target)
+  if (!id) return
+  setConnectOwner(id, null)
+  ignoreFailure(invoke('session.cancelConnect', { id }))
 }
 
 export function releasePaneChannels(owner: string): void {

@@ -8,7 +8,7 @@ import type { PromptProps } from '../../../frame/registry.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
-import { DialogFrame } from '../../../kit/layers/DialogFrame.tsx'
+import { PromptDialog } from '../../prompts/PromptDialog.tsx'
 
 const TRANSFER = {
   title: 'conflict.title',
@@ -44,7 +44,7 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
   const isEdit = xferId.startsWith(EDIT_IN_PLACE_XFER_PREFIX)
   const texts = isEdit ? SAVED_EDIT : TRANSFER
   return (
-    <DialogFrame
+    <PromptDialog
       size={isEdit ? 'lg' : 'md'}
       title={t(texts.title)}
       description={
@@ -53,8 +53,6 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
           {shownName(path)}
         </span>
       }
-      dismissible={false}
-      onDismiss={() => {}}
       footer={ACTIONS.map((action) => (
         <Button
           key={action}
@@ -75,7 +73,7 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
         checked={applyToAll}
         onCheckedChange={setApplyToAll}
       />
-    </DialogFrame>
+    </PromptDialog>
   )
 }
 

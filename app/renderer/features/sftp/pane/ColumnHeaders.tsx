@@ -17,7 +17,7 @@ export function ColumnHeaders({ pane }: { pane: PaneModel }) {
   const { t } = useTranslation('sftp')
   return (
     // The gutters are those of the rows: icon, menu button and scroll bar.
-    <div className="flex h-control-sm shrink-0 items-center gap-3 overflow-hidden border-y pr-10 pl-10 text-sm font-medium text-muted [scrollbar-gutter:stable]">
+    <div className="flex h-control-sm shrink-0 items-center gap-3 overflow-hidden border-b pr-10 pl-10 text-sm font-medium text-muted [scrollbar-gutter:stable]">
       <ColumnHeader pane={pane} column="name" />
       <ColumnHeader pane={pane} column="size" />
       <ColumnHeader pane={pane} column="mtime" />

@@ -4,19 +4,18 @@ import { cn } from '../../../kit/cn.ts'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { FolderIcon } from '../../../kit/icons.tsx'
 import { ContextMenu } from '../../../kit/layers/ContextMenu.tsx'
-import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
 import { FLAT_ROW_HEIGHT } from '../../../kit/screens/FlatRow.tsx'
 import { VirtualList, type VirtualListHandle } from '../../../kit/screens/VirtualList.tsx'
 import { isRemote } from '../../../workspace/files/targets.ts'
 import { FileRow } from './FileRow.tsx'
-import { focusList, listId, rowId } from './focus.ts'
+import { listId, rowId } from './focus.ts'
 import { useOtherKind } from './other-kind.ts'
 import { useDrop } from './pane-drag.ts'
 import { handleListKey } from './pane-keys.ts'
 import { blankMenuItems } from './pane-menus.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
 
-export function FileList({ pane, takesFocus }: { pane: PaneModel; takesFocus: boolean }) {
+export function FileList({ pane }: { pane: PaneModel }) {
   const { t } = useTranslation('sftp')
   const { target, status, path, sortedEntries, order, selection, cursor, error } = usePane(pane, (state) => state)
   const hasOtherPane = useOtherKind(pane) !== 'none'
@@ -31,9 +30,6 @@ export function FileList({ pane, takesFocus }: { pane: PaneModel; takesFocus: bo
   useEffect(() => {
     if (cursorIndex >= 0) list.current?.scrollToIndex(cursorIndex)
   }, [cursorIndex])
-  useEffect(() => {
-    if (takesFocus && !overlayOpen() && !isEditable(document.activeElement)) focusList(pane)
-  }, [pane, takesFocus])
 
   // The rows' menus lie elsewhere in the page, but their events come through here as well.
   function onKeyDown(event: KeyboardEvent): void {

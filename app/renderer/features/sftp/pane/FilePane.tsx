@@ -1,42 +1,60 @@
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { navigateTo } from '../../../frame/navigation.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { HostsIcon } from '../../../kit/icons.tsx'
+import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
 import { useHosts } from '../../../state/entities.ts'
 import type { PaneTarget } from '../../../workspace/files/targets.ts'
+import { otherPane } from '../browsers.ts'
 import { ColumnHeaders } from './ColumnHeaders.tsx'
 import { FileList } from './FileList.tsx'
+import { focusList, hasFocus, paneElementId } from './focus.ts'
+import { useOtherKind } from './other-kind.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
 import { type LostNotice, PaneError } from './PaneError.tsx'
 import { PaneToolbar } from './PaneToolbar.tsx'
+import { SftpConnect, useSftpConnectUp } from './SftpConnect.tsx'
 
 interface FilePaneProps {
   pane: PaneModel
-  /** Its list takes the keyboard when this turns true, unless that is in use. */
-  takesFocus?: boolean
+  /** The workspace's focus is on its browser: only then does it move the keyboard. */
+  isActive: boolean
   /** Without it the pane stays with its target. */
   onPickTarget?: (target: PaneTarget) => void
   lost?: LostNotice
 }
 
-export function FilePane({ pane, takesFocus = false, onPickTarget, lost }: FilePaneProps) {
-  const hasTarget = usePane(pane, ({ target }) => target.kind !== 'none')
+export function FilePane({ pane, isActive, onPickTarget, lost }: FilePaneProps) {
+  const kind = usePane(pane, ({ target }) => target.kind)
+  const isOpen = usePane(pane, ({ fsTarget }) => fsTarget !== null)
+  const connectId = useSftpConnectUp(pane)
+  // Beside a host, this computer is not where the person starts.
+  const isSecond = useOtherKind(pane) === 'remote' && kind === 'local'
+  const takesFocus = isActive && isOpen && !connectId && !isSecond
+  useEffect(() => {
+    const other = otherPane(pane)
+    if (takesFocus && !overlayOpen() && !isEditable(document.activeElement) && !(other && hasFocus(other)))
+      focusList(pane)
+  }, [pane, takesFocus])
+
   return (
-    <section className="@container flex min-h-0 min-w-0 flex-col">
+    <div id={paneElementId(pane)} className="@container flex min-h-0 min-w-0 flex-col">
       <PaneToolbar pane={pane} onPickTarget={onPickTarget} />
-      <div className="px-2 pb-2 empty:hidden">
-        <PaneError pane={pane} lost={lost} />
-      </div>
-      {hasTarget ? (
-        <div className="relative flex min-h-0 flex-1 flex-col">
-          <ColumnHeaders pane={pane} />
-          <FileList pane={pane} takesFocus={takesFocus} />
-        </div>
-      ) : (
+      <div className="px-2 pb-2 empty:hidden">{!connectId && <PaneError pane={pane} lost={lost} />}</div>
+      {kind === 'none' ? (
         <NoHost />
+      ) : (
+        <div className="relative min-h-0 flex-1 border-t">
+          <div inert={connectId !== undefined} className="flex h-full flex-col">
+            <ColumnHeaders pane={pane} />
+            <FileList pane={pane} />
+          </div>
+          {connectId && <SftpConnect pane={pane} id={connectId} isActive={isActive} />}
+        </div>
       )}
-    </section>
+    </div>
   )
 }
 

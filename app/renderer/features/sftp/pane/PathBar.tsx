@@ -20,7 +20,12 @@ export function PathBar({ pane }: { pane: PaneModel }) {
 
   // The deepest folders say most.
   useEffect(() => {
-    if (document.activeElement !== field.current) field.current?.scrollTo(field.current.scrollWidth, 0)
+    const input = field.current!
+    const observer = new ResizeObserver(() => {
+      if (document.activeElement !== input) input.scrollLeft = input.scrollWidth
+    })
+    observer.observe(input)
+    return () => observer.disconnect()
   }, [path])
 
   function onKeyDown({ key, nativeEvent }: KeyboardEvent): void {

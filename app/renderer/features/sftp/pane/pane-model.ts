@@ -7,6 +7,7 @@ import { currentSettings } from '../../../state/settings.ts'
 import { parentPath } from '../../../workspace/files/paths.ts'
 import {
   type PaneTarget,
+  cancelConnect,
   forgetPaneTarget,
   getRememberedPath,
   isRemote,
@@ -52,32 +53,36 @@ export class PaneModel {
     return this.store.getState()
   }
 
+  /** Where a new channel to the same machine goes on. */
+  get folder(): string | undefined {
+    return this.state.path || this.#wanted
+  }
+
   dispatch(action: SftpPaneAction): void {
     this.store.setState((state) => reducer(state, action), true)
   }
 
-  /** The channel of the former target stays open for its transfers, until the tab closes. */
-  show(target: PaneTarget, initialPath?: string): void {
-    this.#wanted = initialPath || undefined
-    this.dispatch({ type: 'connecting', target })
-    if (target.kind !== 'none') void this.#open(target)
+  /** An open channel of the former target stays, for its transfers and edits, until the tab closes. */
+  show(target: PaneTarget): void {
+    if (this.state.fsTarget) void this.#open(target)
+    else this.replace(target)
   }
 
   /** Like `show`, and gives up the former target's channel. */
   replace(target: PaneTarget, initialPath?: string): void {
     releasePaneTarget(this.owner, this.state.target)
-    this.show(target, initialPath)
+    void this.#open(target, initialPath)
   }
 
   reconnect(): void {
-    const { target, path } = this.state
+    const { target } = this.state
     forgetPaneTarget(target)
-    this.show(target, path || this.#wanted)
+    void this.#open(target, this.folder)
   }
 
   toggleAdmin(): void {
-    const { target, path } = this.state
-    if (isRemote(target)) this.replace({ ...target, asRoot: !target.asRoot }, path || this.#wanted)
+    const { target } = this.state
+    if (isRemote(target)) this.replace({ ...target, asRoot: !target.asRoot }, this.folder)
   }
 
   goTo(path: string): Promise<void> {
@@ -108,12 +113,14 @@ export class PaneModel {
   }
 
   dispose(): void {
-    this.#latest++
-    this.dispatch({ type: 'connecting', target: { kind: 'none' } })
+    this.replace({ kind: 'none' })
   }
 
-  async #open(target: PaneTarget): Promise<void> {
+  async #open(target: PaneTarget, initialPath?: string): Promise<void> {
     const number = ++this.#latest
+    this.#wanted = initialPath || undefined
+    this.dispatch({ type: 'connecting', target })
+    if (target.kind === 'none') return
     try {
       const opened = await openPaneTarget(target, this.owner)
       const folder = await firstFolder(target)
@@ -121,7 +128,10 @@ export class PaneModel {
       this.dispatch({ type: 'connected', ...opened })
       await this.#list(this.#wanted ?? (folder || opened.home))
     } catch (error) {
-      if (number === this.#latest) this.dispatch({ type: 'error', message: openingFailure(error) })
+      if (number !== this.#latest) return
+      // The host was reached: what sudo said tells more than the connect screen can.
+      if (detailText(error, 'sudo')) cancelConnect(target)
+      this.dispatch({ type: 'error', message: openingFailure(error) })
     }
   }
 
@@ -146,7 +156,7 @@ export const usePane = <Value>(pane: PaneModel, select: (state: SftpPaneState) =
   useStore(pane.store, select)
 
 /** A file that is not there has a code of its own: what is not found here is the channel. */
-export const isChannelLost = (error: unknown): boolean =>
+const isChannelLost = (error: unknown): boolean =>
   ['CONNECTION_LOST', 'NOT_CONNECTED', 'NOT_FOUND', 'CORE_CRASHED'].some((code) => isVelmarchError(error, code))
 
 async function firstFolder(target: PaneTarget): Promise<string | null | undefined> {

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { XferBulkResult } from '#contract/ipc/views/transfers'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
-import { toast } from '../../../kit/layers/toast.ts'
+import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
 import { captionClass, sectionTitleClass } from '../../../kit/styles.ts'
 import {
   isFinished,
@@ -22,7 +22,10 @@ import { UnfinishedCard } from './UnfinishedCard.tsx'
 /** For the bottom of a column, of which it takes a third. */
 export function TransfersPanel(props: RevealProps) {
   const { t } = useTranslation('sftp')
-  if (!useTransfersPanel(({ open }) => open)) return null
+  const isOpen = useTransfersPanel(({ open }) => open)
+  // The toast of a failure must not lie on its Retry.
+  useEffect(() => (isOpen ? holdToastRightInset('11.5rem') : undefined), [isOpen])
+  if (!isOpen) return null
   return (
     <section
       id={TRANSFERS_PANEL_ID}

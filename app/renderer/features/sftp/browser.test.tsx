@@ -1,0 +1,240 @@
+import { describe, expect, onTestFinished, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { PreviewInfo } from '#contract/ipc/views/files'
+import type { FsEntry } from '#core-model/connect/prompts'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { seriousFindings } from '../../../../test/window/axe.ts'
+import type { Answers } from '../../../../test/window/bridge.ts'
+import { fileEntry, transferView } from '../../../../test/window/files.ts'
+import { forThisTest, openWindow } from '../../../../test/window/frame.tsx'
+import { button } from '../../../../test/window/kit.tsx'
+import { useUiStore } from '../../state/ui.ts'
+import { useTransfersPanel, useTransfersStore } from '../../workspace/files/transfers.ts'
+import { openSftpForHost } from '../../workspace/open-sftp.ts'
+import { patchPane } from '../../workspace/status.ts'
+import { useTabsStore } from '../../workspace/tabs-store.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { useBrowsers } from './browsers.ts'
+import { useFileDialogs } from './dialogs/file-dialog.ts'
+import { DND_MIME } from './pane/pane-drag.ts'
+import { registerSftpFeature } from './register.ts'
+
+const FOLDERS: Record<string, FsEntry[]> = {
+  '/here': [fileEntry('/here/notes.txt')],
+  '/srv': [
+    fileEntry('/srv/www', { type: 'dir' }),
+    ...['a.png', 'b.png', 'c.txt'].map((name) => fileEntry(`/srv/${name}`)),
+  ],
+}
+
+const remote = page.getByRole('listbox', { name: 'Files on web' })
+const row = (name: string) => page.getByRole('option', { name, exact: true })
+const listing = ({ path }: { path: string }) => ({ path, entries: FOLDERS[path] ?? [] })
+const refuse = (code: string, message: string, details?: object) => () => {
+  throw new VelmarchError(code, message, details)
+}
+
+async function openFiles(answers: Answers = {}) {
+  let channels = 0
+  const main = await openWindow({
+    'entities.list': () => [],
+    'fs.home': () => ({ path: '/here' }),
+    'fs.roots': () => ({ roots: ['/'] }),
+    'fs.list': listing,
+    'sftp.open': () => ({ sftpId: `s${++channels}`, home: '/srv' }),
+    'xfer.start': () => ({ xferId: 'x1', totalBytes: 100, totalFiles: 1 }),
+    ...answers,
+  })
+  forThisTest(registerSftpFeature())
+  onTestFinished(() => {
+    useFileDialogs.setState({ queue: [] })
+    useTransfersPanel.setState({ open: false })
+    useTransfersStore.setState(useTransfersStore.getInitialState())
+  })
+  return main
+}
+
+async function openHost(answers: Answers = {}) {
+  const main = await openFiles(answers)
+  const paneId = openSftpForHost({ id: newId(), label: 'web' })
+  await expect.element(row('www')).toBeVisible()
+  await expect.element(remote).toHaveFocus()
+  return { main, paneId, right: useBrowsers.getState()[paneId]!.right }
+}
+
+describe('a file pane', () => {
+  test('shows the folder that was asked for last, also when it is refreshed on the way', async () => {
+    const { main, right } = await openHost()
+    const late = Promise.withResolvers<void>()
+    main.answers['fs.list'] = (input) =>
+      input.path === '/slow' ? late.promise.then(() => listing(input)) : listing(input)
+    const slow = right.goTo('/slow')
+    await Promise.all([right.goTo('/srv/www'), right.refresh()])
+    late.resolve()
+    await slow
+    expect(right.state).toMatchObject({ status: 'ready', path: '/srv/www' })
+  })
+
+  test('keeps its folder after a failure, and offers to reconnect only when its channel is gone', async () => {
+    const { main, right } = await openHost()
+    main.answers['fs.list'] = refuse('SFTP_PERMISSION_DENIED', 'Permission denied')
+    await row('www').dblClick()
+    await expect.element(page.getByRole('alert')).toHaveTextContent('Permission denied')
+
+    main.answers['fs.list'] = refuse('CONNECTION_LOST', 'The connection was lost')
+    await userEvent.keyboard('{F5}')
+    await expect.element(button('Reconnect')).toBeVisible()
+    expect(await seriousFindings()).toEqual([])
+    main.answers['fs.list'] = listing
+    await button('Reconnect').click()
+    await expect.poll(() => right.state).toMatchObject({ path: '/srv', fsTarget: { sftpId: 's2' } })
+  })
+
+  test('says what sudo said, and finds its way back', async () => {
+    const { main, right } = await openHost()
+    await right.goTo('/srv/www')
+    const open = main.answers['sftp.open']
+    main.answers['sftp.open'] = refuse('SFTP_UNAVAILABLE', 'no', { sudo: 'not-allowed' })
+    right.toggleAdmin()
+    await expect.element(page.getByText('This account may not use sudo')).toBeVisible()
+    main.answers['sftp.open'] = open
+    right.toggleAdmin()
+    await expect.poll(() => right.state.path).toBe('/srv/www')
+    expect(main.asked('sftp.close')).toEqual([{ sftpId: 's1' }])
+  })
+
+  test('offers to delete what the trash did not take, and nothing before it', async () => {
+    const { main } = await openHost({
+      'sftp.trash.move': refuse('TRASH_MOVE_FAILED', 'no', { path: '/srv/b.png', reason: 'Other disk' }),
+      'fs.remove': () => ({ removed: 1 }),
+    })
+    await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+    await button('Move to trash').click()
+    await page.getByRole('dialog', { name: 'Could not move “b.png”' }).getByText('Delete permanently').click()
+    await expect.poll(() => main.asked('fs.remove').map(({ path }) => path)).toEqual(['/srv/b.png', '/srv/c.txt'])
+  })
+
+  test('takes a drop into the folder under it, unless that is no drag of files or would change nothing', async () => {
+    const { main } = await openHost()
+    const drop = (name: string, text: string) => {
+      const dataTransfer = new DataTransfer()
+      dataTransfer.setData(DND_MIME, text)
+      row(name)
+        .element()
+        .dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }))
+    }
+    const fsTarget = { kind: 'sftp', sftpId: 's1' }
+    const own = JSON.stringify({ fsTarget, paths: ['/srv/a.png'], side: 'right' })
+    for (const text of ['', '{', 'null', '{"fsTarget":{"kind":"local"},"paths":"/etc"}', own]) drop('c.txt', text)
+    drop('www', own)
+    await expect.poll(() => main.asked('xfer.start')).toMatchObject([{ dst: { target: fsTarget, dir: '/srv/www' } }])
+  })
+
+  test('lists again when a transfer ends, not before, and keeps a half-typed path', async () => {
+    const { main } = await openHost()
+    await row('notes.txt').click()
+    await button('Upload').click()
+    await expect.element(button('Pause')).toBeVisible()
+    expect(await seriousFindings()).toEqual([])
+    const path = page.getByRole('textbox', { name: 'Path' }).last()
+    await path.fill('/va')
+    const listings = main.asked('fs.list').length
+
+    const { xferId, totalBytes, totalFiles, filesDone, currentPath, rateBps, etaMs } = transferView()
+    main.emit('xfer.progress', {
+      xferId,
+      totalBytes,
+      totalFiles,
+      filesDone,
+      currentPath,
+      rateBps,
+      etaMs,
+      bytesDone: 40,
+    })
+    await expect.element(page.getByRole('progressbar')).toHaveAttribute('aria-valuenow', '40')
+    expect(main.asked('fs.list')).toHaveLength(listings)
+    main.answers['fs.list'] = () => ({ path: '/srv', entries: [fileEntry('/srv/new')] })
+    main.emit('xfer.done', { xferId, status: 'ok', skipped: 0 })
+    await expect.element(row('new')).toBeVisible()
+    await expect.element(page.getByText('Uploaded notes.txt', { exact: true })).toBeVisible()
+    await expect.element(path).toHaveValue('/va')
+  })
+})
+
+test('a pane whose session has ended goes on over a new one, in the same folder', async () => {
+  const main = await openFiles({ 'sftp.open': refuse('NOT_FOUND', 'No such session') })
+  const origin = { protocol: 'ssh', target: { quick: { username: 'ann', address: 'web', port: 22 } } } as const
+  const paneId = tabs.openSftp({ sessionId: 'old', title: 'SFTP · web', origin })
+  await expect.element(button('Connect again…')).toBeVisible()
+  await useBrowsers.getState()[paneId]!.right.goTo('/here')
+  await button('Connect again…').click()
+
+  main.answers['sftp.open'] = () => ({ sftpId: 's1', home: '/srv' })
+  const terminal = Object.values(useTabsStore.getState().panes).find(({ kind }) => kind === 'terminal')!
+  tabs.attachSession(terminal.paneId, 'new')
+  patchPane(terminal.paneId, { state: 'ready' })
+  await expect.element(remote.getByText('notes.txt')).toBeVisible()
+  expect(main.asked('sftp.open').at(-1)).toEqual({ sessionId: 'new' })
+})
+
+describe('the editor', () => {
+  const text = page.getByRole('textbox', { name: 'Contents of c.txt' })
+
+  async function edit(content: string, answers: Answers = {}) {
+    const { main } = await openHost({ 'sftp.readText': () => ({ text: content, size: 1 }), ...answers })
+    await userEvent.keyboard('{End}{Enter}')
+    await expect.element(text).toHaveFocus()
+    return main
+  }
+
+  test('keeps what is typed during a save, over a change of screen, and until the question is answered', async () => {
+    const written = Promise.withResolvers<{ size: number }>()
+    const main = await edit('one\r\n', { 'sftp.writeText': () => written.promise })
+    await userEvent.keyboard('é{Tab}{Control>}s{/Control}x')
+    written.resolve({ size: 1 })
+    await expect.element(page.getByText('Saved c.txt', { exact: true })).toBeVisible()
+    expect(main.asked('sftp.writeText')).toMatchObject([{ text: 'é\tone\n' }])
+    await expect.element(page.getByText('Lines: 2 · Bytes: 8')).toBeVisible()
+    expect(await seriousFindings(page.getByRole('dialog').element())).toEqual([])
+
+    useUiStore.getState().setActiveNav('sessions')
+    await userEvent.keyboard('{Escape}')
+    await button('Discard').click()
+    await expect.element(text).not.toBeInTheDocument()
+  })
+
+  test('opens a million lines, finds in them, and does not save more than its limit', async () => {
+    await edit(`${'\n'.repeat(1_048_576 - 7)}End end`)
+    await userEvent.keyboard('{Control>}f{/Control}END{Enter}')
+    await expect.element(page.getByText('2 of 2')).toBeVisible()
+    await expect.element(page.getByText('1048570', { exact: true })).toBeVisible()
+    await userEvent.keyboard('{Escape}over')
+    await expect.element(text.getByText('End over')).toBeVisible()
+    await expect.element(button('Save')).toBeDisabled()
+  })
+})
+
+test('the preview shows the current file only, and closes every one that it has opened', async () => {
+  const first = Promise.withResolvers<void>()
+  const open = async ({ path }: { path: string }): Promise<PreviewInfo> => {
+    if (path === '/srv/a.png') await first.promise
+    return { previewId: path, name: path, size: 1, mtime: 1, kind: 'text', text: `in ${path}` }
+  }
+  const { main } = await openHost({ 'preview.open': open })
+  await row('a.png').click()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('1 of 3')).toBeVisible()
+  await userEvent.keyboard('{ArrowRight}')
+  await expect.element(page.getByText('in /srv/b.png')).toBeVisible()
+  first.resolve()
+  await expect.poll(() => main.asked('preview.close')).toHaveLength(1)
+  await expect.element(page.getByText('in /srv/b.png')).toBeVisible()
+
+  await userEvent.keyboard('{F3}')
+  await expect
+    .poll(() => main.asked('preview.close'))
+    .toEqual([{ previewId: '/srv/a.png' }, { previewId: '/srv/b.png' }])
+  await expect.element(row('b.png')).toHaveAttribute('aria-selected', 'true')
+  await expect.element(remote).toHaveFocus()
+})
