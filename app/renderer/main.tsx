@@ -8,11 +8,13 @@ import { applyWindowChrome } from './frame/chrome.ts'
 import './i18n/catalogues.ts'
 import { applyLanguageChoice, savedChoice } from './i18n/i18n.ts'
 import { applyUiScale, readUiScale } from './theme/scale.ts'
+import { restoreAppLook } from './theme/theme.ts'
 import { installAppLog } from './app-log.ts'
 import './theme.css'
 
 installAppLog()
 applyUiScale(readUiScale())
+restoreAppLook()
 applyWindowChrome()
 // Before the first frame, which would otherwise be an English one.
 await applyLanguageChoice(savedChoice())

@@ -11,7 +11,7 @@ import { toggleSidebar } from './sidebar-state.ts'
 import { applyLanguageChoice } from '../i18n/i18n.ts'
 import { toggleFocusedHelp } from '../kit/help/help-scope.ts'
 import { followUiScale } from '../theme/scale.ts'
-import { applyAppTheme, followAppPalette } from '../theme/theme.ts'
+import { followAppLook } from '../theme/theme.ts'
 import { stopAll } from '../state/subscriptions.ts'
 import { followLock, isAppBlocked, onAppUnblocked } from '../state/lock.ts'
 import { usePromptsStore } from '../state/prompts.ts'
@@ -27,8 +27,7 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
     followLock(),
     subscribeSettings(),
     onAppUnblocked(() => void loadSettings()),
-    followAppPalette(),
-    followSettings(['appTheme'], ({ appTheme }) => applyAppTheme(appTheme)),
+    followAppLook(),
     followSettings(['language'], ({ language }) => void applyLanguageChoice(language)),
     followUiScale(),
     subscribeEntityInvalidation(client),

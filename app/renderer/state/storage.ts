@@ -1,13 +1,18 @@
 /** All that a window keeps of its own. The rest is a copy of what the main process holds. */
-type Key = 'velmarch.ui.scale' | 'velmarch.ui.language' | 'velmarch.sidebar.collapsed'
+type Key = `velmarch.ui.${'scale' | 'language' | 'scheme' | 'theme' | 'accent'}` | 'velmarch.sidebar.collapsed'
 
-/** The stored text if it is one of the given ones. A storage that is turned off holds nothing. */
+/** The stored text if it is one of the given ones. */
 export function readStored<Value extends string>(key: Key, values: readonly Value[]): Value | undefined {
+  const stored = readStoredText(key)
+  return values.find((value) => value === stored)
+}
+
+/** A storage that is turned off holds nothing. */
+export function readStoredText(key: Key): string | null {
   try {
-    const stored = localStorage.getItem(key)
-    return values.find((value) => value === stored)
+    return localStorage.getItem(key)
   } catch {
-    return undefined
+    return null
   }
 }
 

@@ -1,8 +1,10 @@
 import { useSyncExternalStore } from 'react'
 import { APP_THEMES, type Palette, type Scheme } from '#core-model/appearance/app-themes'
-import { appPalette } from '#core-model/appearance/appearance'
+import { appPalette, isAccentColor } from '#core-model/appearance/appearance'
+import { APP_THEME_IDS } from '#core-model/appearance/theme-ids'
 import type { Settings } from '#core-model/settings/settings'
-import { followSettings, useSettings } from '../state/settings.ts'
+import { currentSettings, followSettings, useSettings } from '../state/settings.ts'
+import { readStored, readStoredText, writeStored } from '../state/storage.ts'
 import { onMediaChange } from './media.ts'
 
 type AppTheme = Settings['appTheme']
@@ -72,7 +74,29 @@ export function applyAppPalette(themeId: string, accent: string | null, page = d
   page.head.append(element)
 }
 
-export const followAppPalette = (): (() => void) =>
-  followSettings(['appThemeName', 'appAccent'], ({ appThemeName, appAccent }) =>
-    applyAppPalette(appThemeName, appAccent),
-  )
+/** Under the lock the settings cannot be read, so a window starts with the look that they last gave one. */
+export function restoreAppLook(): void {
+  const defaults = currentSettings()
+  const accent = readStoredText('velmarch.ui.accent')
+  const look = {
+    appTheme: readStored('velmarch.ui.scheme', ['light', 'dark']) ?? defaults.appTheme,
+    appThemeName: readStored('velmarch.ui.theme', APP_THEME_IDS) ?? defaults.appThemeName,
+    appAccent: isAccentColor(accent) ? accent : defaults.appAccent,
+  }
+  useSettings.setState({ settings: { ...defaults, ...look } })
+  applyAppLook(look)
+}
+
+export function followAppLook(): () => void {
+  return followSettings(['appTheme', 'appThemeName', 'appAccent'], (look) => {
+    applyAppLook(look)
+    writeStored('velmarch.ui.scheme', look.appTheme)
+    writeStored('velmarch.ui.theme', look.appThemeName)
+    writeStored('velmarch.ui.accent', look.appAccent ?? '')
+  })
+}
+
+function applyAppLook(look: Pick<Settings, 'appTheme' | 'appThemeName' | 'appAccent'>): void {
+  applyAppTheme(look.appTheme)
+  applyAppPalette(look.appThemeName, look.appAccent)
+}

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { LockedTitleBar } from '../../frame/TitleBar.tsx'
 import { LOCK_ROOT_ATTR, useInertBehind } from '../../frame/inert.ts'
@@ -30,7 +30,9 @@ export function Cover({ label, state, className, children }: CoverProps) {
       role="dialog"
       aria-modal
       aria-label={label}
-      className="fixed inset-0 z-lock flex flex-col bg-background"
+      tabIndex={-1}
+      onKeyDown={typeIntoField}
+      className="fixed inset-0 z-lock flex flex-col bg-background outline-none"
     >
       <LockedTitleBar state={state} />
       <div className="flex min-h-0 flex-1 overflow-y-auto p-6">
@@ -41,6 +43,14 @@ export function Cover({ label, state, className, children }: CoverProps) {
     </div>,
     document.body,
   )
+}
+
+/** A click on the background leaves the focus on the cover. What is typed then is still meant for its form. */
+function typeIntoField({ key, ctrlKey, metaKey, target, currentTarget }: KeyboardEvent<HTMLElement>): void {
+  const isTyping = key !== 'Tab' && key !== 'Shift' && !ctrlKey && !metaKey
+  if (target !== currentTarget || !isTyping) return
+  const fields = Array.from(currentTarget.querySelectorAll('input'))
+  ;(fields.find(({ value }) => value === '') ?? fields.at(-1))?.focus()
 }
 
 /** What had the focus may be gone: the lock closes the palette, the menu and some dialogs. */

@@ -77,6 +77,7 @@ function CreatePassphraseForm() {
           onChange={(event) => setConfirmation(event.target.value)}
         />
       </Field>
+      <Notice tone="warning">{t('createWarning')}</Notice>
       {error && <ErrorText>{error}</ErrorText>}
       <Button type="submit" variant="primary" busy={isBusy} disabled={!canSubmit}>
         {t('createSubmit')}

@@ -1,11 +1,15 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
+import { APP_THEME_IDS } from '#core-model/appearance/theme-ids'
 import { VelmarchError } from '#core-model/errors'
+import { defaultSettings } from '#core-model/settings/settings'
 import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { registerOverlay } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
+import { useSettings } from '../../state/settings.ts'
+import { applyAppPalette, applyAppTheme, restoreAppLook } from '../../theme/theme.ts'
 import '../profile/index.ts'
 import './index.ts'
 
@@ -28,6 +32,33 @@ test('a first passphrase is sent only when it is good enough and typed twice', a
   }
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(main.asked('lock.setPin')).toEqual([{ pin: '1234567x' }])
+})
+
+test('what is typed after a click on the background goes into the field', async () => {
+  const main = await openWindow({ 'lock.status': () => LOCKED, 'lock.unlock': () => UNLOCKED })
+  await expect.element(field('PIN')).toHaveFocus()
+  await userEvent.keyboard('12')
+  await page.getByRole('dialog').click({ position: { x: 20, y: 200 } })
+  await userEvent.keyboard('34{Enter}')
+  expect(main.asked('lock.unlock')).toEqual([{ pin: '1234' }])
+})
+
+test('a window that starts under the lock has the look that was chosen', async () => {
+  const ground = () => getComputedStyle(document.body).backgroundColor
+  function forgetLook(): void {
+    useSettings.setState(useSettings.getInitialState())
+    applyAppTheme('system')
+    applyAppPalette('velmarch', null)
+  }
+  onTestFinished(forgetLook)
+  await openWindow({
+    'settings.get': () => ({ ...defaultSettings(), appTheme: 'dark', appThemeName: APP_THEME_IDS[1] }),
+  })
+  const chosen = ground()
+  forgetLook()
+  expect(ground()).not.toBe(chosen)
+  restoreAppLook()
+  expect(ground()).toBe(chosen)
 })
 
 test('a back-off ends by the clock alone, and gives the keyboard back', async () => {

@@ -30,8 +30,10 @@ const RING_MAX_MS = 900
 export function Passage(props: PassageProps) {
   const { progress, layout, compact, color, motion } = props
   const { waypoints, phase } = progress
+  const boatStop = boatStopOf(progress)
   const root = useSea({
-    courses: waypoints.slice(1).map(({ course }) => course),
+    // A proxy and the machine behind it are reached in one step, but no wake runs ahead of the boat.
+    courses: waypoints.slice(1).map(({ course }, leg) => (leg < boatStop ? course : 0)),
     motion,
     vertical: layout === 'column',
     compact,
@@ -39,7 +41,6 @@ export function Passage(props: PassageProps) {
     isHalted: isHalted(progress),
     isStill: motion?.kind === 'stepped' || wantsReducedMotion(),
   })
-  const boatStop = boatStopOf(progress)
   const style: Record<`--${string}`, string | number | undefined> = {
     '--legs': Math.max(1, waypoints.length - 1),
     '--course': color ? tabColorCss(color) : undefined,

@@ -113,8 +113,12 @@ export class Sea {
 
     part('line')?.setAttribute('d', wavePath(length, water))
     part('wake')?.setAttribute('d', wavePath(boat && course > 0 ? x : course * length, water))
-    boat?.setAttribute('transform', floatingAt(x, water, { scale, lift: CONNECT_BOAT.draught }))
-    part('buoy')?.setAttribute('transform', floatingAt(buoyX, water, { scale, rock: CONNECT_BUOY.rock }))
+    // What floats rights itself as the waves die down.
+    boat?.setAttribute(
+      'transform',
+      floatingAt(x, water, { scale, rock: CONNECT_BOAT.rock * this.#speed, lift: CONNECT_BOAT.draught }),
+    )
+    part('buoy')?.setAttribute('transform', floatingAt(buoyX, water, { scale, rock: CONNECT_BUOY.rock * this.#speed }))
   }
 
   #isAtRest(): boolean {

@@ -13,10 +13,12 @@ export const CONNECT_WAVE = {
   step: 4,
 }
 export const BOAT_SCALE = { full: 1.25, compact: 0.8 }
-/** The hull's length, and how far the drawing is lifted to put the keel on the wave. */
-export const CONNECT_BOAT = { width: 24, draught: 8 }
-/** A buoy tilts by `rock` of what the boat would. */
-export const CONNECT_BUOY = { width: 14, rock: 0.6 }
+/**
+ * `draught` lifts the drawing until the keel is on the wave. `rock` is how much of the wave's slope it takes: with all
+ * of it, a hull that is longer than half a wave would seem to capsize.
+ */
+export const CONNECT_BOAT = { width: 24, draught: 8, rock: 0.45 }
+export const CONNECT_BUOY = { width: 14, rock: 0.3 }
 
 const TAU = 2 * Math.PI
 
@@ -28,6 +30,12 @@ export interface Water {
   origin: number
   baseline: number
   vertical: boolean
+}
+
+interface Floater {
+  scale: number
+  rock: number
+  lift?: number
 }
 
 export function wavePath(to: number, water: Water): string {
@@ -43,7 +51,7 @@ export function boatPlace(course: number, length: number, halfHull: number): num
 }
 
 /** The transform of something that floats at `x`. On a course that runs downwards it only sways. */
-export function floatingAt(x: number, water: Water, { scale = 1, rock = 1, lift = 0 }): string {
+export function floatingAt(x: number, water: Water, { scale, rock, lift = 0 }: Floater): string {
   const y = waveY(x, water)
   const slope = water.amplitude * (TAU / CONNECT_WAVE.length) * Math.cos(phaseAt(x, water))
   const tilt = rock * (water.vertical ? 2 * y : (Math.atan(slope) * 360) / TAU)

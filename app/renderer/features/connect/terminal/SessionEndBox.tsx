@@ -53,7 +53,7 @@ export function SessionEndBox({ pane }: { pane: TerminalPane }) {
       <div
         role={view.problem ? 'alert' : 'status'}
         className={cn(
-          'pointer-events-auto m-auto flex max-h-full w-md max-w-full flex-col gap-2 overflow-y-auto rounded-xl border bg-raised p-4 wrap-anywhere shadow-floating',
+          'pointer-events-auto m-auto flex max-h-full w-136 max-w-full flex-col gap-2 overflow-y-auto rounded-xl border bg-raised p-4 wrap-anywhere shadow-floating',
           view.problem && 'border-danger/50',
         )}
       >

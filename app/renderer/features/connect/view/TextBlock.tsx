@@ -23,7 +23,7 @@ export function TextBlock({ progress, now, isHidden }: TextBlockProps) {
       <p role="status" className="text-xl font-semibold text-balance">
         {title}
       </p>
-      {!isHidden && <p className="min-h-lh text-muted tabular-nums">{sub}</p>}
+      {!isHidden && <p className="min-h-lh text-muted">{sub}</p>}
     </div>
   )
 }

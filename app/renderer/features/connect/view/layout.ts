@@ -9,20 +9,20 @@ export interface Size {
 const COMPACT_BELOW: Size = { width: 26, height: 20 }
 const ROW_REM_PER_STOP = 7
 const LIST_FROM_REM = 30
-const COLUMN_REM = 44
+const COLUMN_REM = { min: 33, max: 44 }
 
 /** What fits into a view of this size. `room` follows the width that connect.css gives the column. */
 export function layoutOf({ width, height }: Size, stops: number, variant: 'page' | 'overlay') {
   const compact = width < COMPACT_BELOW.width || height < COMPACT_BELOW.height
   const pane = width - (variant === 'overlay' ? 1.5 : 0)
-  const room = Math.min(pane, Math.max(0.6 * pane, 30), COLUMN_REM) - (compact ? 1.5 : 3)
+  const room = Math.min(pane, Math.max(0.6 * pane, COLUMN_REM.min), COLUMN_REM.max) - (compact ? 1.5 : 3)
   const layout = room >= stops * ROW_REM_PER_STOP ? 'row' : 'column'
   return { compact, layout, hasRoomForList: !compact && height >= LIST_FROM_REM } as const
 }
 
 /** Measured before the first paint, and again at every change. */
 export function useSizeRem(element: RefObject<HTMLElement | null>): Size {
-  const [size, setSize] = useState<Size>({ width: COLUMN_REM, height: LIST_FROM_REM })
+  const [size, setSize] = useState<Size>({ width: COLUMN_REM.max, height: LIST_FROM_REM })
   useLayoutEffect(() => {
     const box = element.current!
     function measure(): void {

@@ -1,0 +1,114 @@
+import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ConnectionHistory } from '#core-model/records/history'
+import { invoke } from '../../bridge.ts'
+import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { SearchField } from '../../kit/controls/SearchField.tsx'
+import { Badge } from '../../kit/display/Badge.tsx'
+import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { LoadFailure } from '../../kit/display/LoadFailure.tsx'
+import { HistoryIcon } from '../../kit/icons.tsx'
+import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
+import { reportError } from '../../kit/layers/toast.ts'
+import { ListRow } from '../../kit/screens/ListRow.tsx'
+import { VirtualList } from '../../kit/screens/VirtualList.tsx'
+import { useConnectionHistory } from '../../state/entities.ts'
+import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { useHostsById } from './queries.ts'
+
+type Host = Parameters<typeof openTelnet>[0]
+
+const ROW_PX = 50
+
+export function SessionHistory() {
+  const { t } = useTranslation('sessions')
+  const { data, isPending, error, refetch } = useConnectionHistory()
+  const hosts = useHostsById()
+  const [search, setSearch] = useState('')
+  const [isConfirming, setConfirming] = useState(false)
+  const entries = useMemo(() => data?.toSorted((a, b) => b.connectedAt - a.connectedAt) ?? [], [data])
+  const query = search.trim()
+  const wanted = query.toLowerCase()
+  const found = entries.filter(
+    ({ label, protocol }) => label.toLowerCase().includes(wanted) || protocol.includes(wanted),
+  )
+
+  function clear(): void {
+    setConfirming(false)
+    invoke('history.clear', { kind: 'connection' }).then(() => refetch(), reportError)
+  }
+
+  if (error && !data) return <LoadFailure error={error} onRetry={refetch} />
+  return (
+    <>
+      <div className="shrink-0 overflow-hidden px-4 pt-4 pb-2 [scrollbar-gutter:stable]">
+        <div className="mx-auto flex max-w-content items-center gap-2">
+          <SearchField
+            aria-label={t('history.search')}
+            placeholder={t('history.searchPlaceholder')}
+            value={search}
+            onChange={setSearch}
+            className="flex-1"
+          />
+          <Button disabled={entries.length === 0} onClick={() => setConfirming(true)}>
+            {t('history.clear')}
+          </Button>
+        </div>
+      </div>
+      <VirtualList
+        role="list"
+        aria-label={t('history.title')}
+        items={found}
+        estimateSize={ROW_PX}
+        inset={4}
+        loading={isPending}
+        className="flex-1 px-4 [scrollbar-gutter:stable]"
+        empty={
+          <EmptyState
+            icon={<HistoryIcon />}
+            title={entries.length === 0 ? t('history.empty') : t('history.noMatch', { query })}
+          />
+        }
+        renderItem={(entry) => <HistoryRow entry={entry} host={hosts.get(entry.hostId ?? '')} />}
+      />
+      <ConfirmDialog
+        destructive
+        open={isConfirming}
+        title={t('history.clearTitle')}
+        description={t('history.clearBody')}
+        confirmLabel={t('history.clearConfirm')}
+        onConfirm={clear}
+        onCancel={() => setConfirming(false)}
+      />
+    </>
+  )
+}
+
+function HistoryRow({ entry, host }: { entry: ConnectionHistory; host: Host | undefined }) {
+  const { t } = useTranslation('sessions')
+  const { label, hostId, protocol, connectedAt } = entry
+  const connect = connectorOf(entry, host)
+  return (
+    <div role="listitem" className="mx-auto max-w-content pb-1" onDoubleClick={connect}>
+      <ListRow
+        density="dense"
+        title={label}
+        badge={<Badge tone="neutral">{t(`protocol.${protocol}`)}</Badge>}
+        subtitle={[formatDate(connectedAt, DATE_AND_TIME), !hostId && t('history.quick')].filter(Boolean).join(' · ')}
+        trailing={
+          <Button size="sm" disabled={!connect} onClick={connect}>
+            {t('history.connect')}
+          </Button>
+        }
+      />
+    </div>
+  )
+}
+
+/** None for an entry whose host is gone. */
+function connectorOf({ hostId, quick, protocol }: ConnectionHistory, host: Host | undefined): (() => void) | undefined {
+  if (host) return () => void (protocol === 'telnet' ? openTelnet(host) : openHosts([host]))
+  return !hostId && quick ? () => void tabs.openSession({ target: { quick }, protocol: 'ssh' }) : undefined
+}

@@ -1,0 +1,35 @@
+import { useTranslation } from 'react-i18next'
+import { useSessionsUi } from '../../frame/navigation.ts'
+import { SegmentedControl } from '../../kit/controls/SegmentedControl.tsx'
+import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
+import { NewSessionButton } from '../../workspace/NewSessionMenu.tsx'
+import { ActiveSessions } from './ActiveSessions.tsx'
+import { useSessionRows } from './queries.ts'
+import { SessionHistory } from './SessionHistory.tsx'
+
+export function SessionsScreen() {
+  const { t } = useTranslation('sessions')
+  const view = useSessionsUi((ui) => ui.view)
+  const rows = useSessionRows()
+  return (
+    <div className="flex size-full flex-col">
+      <ScreenHeader
+        contained
+        title={t('title')}
+        actions={<NewSessionButton />}
+        toolbar={
+          <SegmentedControl
+            aria-label={t('view.label')}
+            value={view}
+            options={[
+              { value: 'active', label: t('view.active', { count: rows.length }) },
+              { value: 'history', label: t('view.history') },
+            ]}
+            onChange={(chosen) => useSessionsUi.setState({ view: chosen })}
+          />
+        }
+      />
+      {view === 'history' ? <SessionHistory /> : <ActiveSessions rows={rows} />}
+    </div>
+  )
+}

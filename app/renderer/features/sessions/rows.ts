@@ -1,0 +1,125 @@
+import type { FwdStatus } from '#contract/ipc/views/forwards'
+import type { TabColorName } from '#core-model/appearance/appearance'
+import type { SessionProtocol } from '#core-model/connect/session-request'
+import { bracketAddress } from '#core-model/hosts/host-address'
+import { effectiveTabColor } from '#core-model/hosts/tab-color'
+import type { RuleFields } from '../../validation/forward-rule.ts'
+import { leafIds } from '../../workspace/layout.ts'
+import { type Panes, type SftpPane, type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
+import type { SessionRef } from '../../workspace/session-actions.ts'
+import type { PaneStatus } from '../../workspace/status.ts'
+import type { Tab } from '../../workspace/tabs-store.ts'
+
+export type RowState = 'connecting' | 'connected' | 'reconnecting' | 'failed' | 'closed'
+
+/** A terminal, a file pane or a running port forward. */
+export interface SessionRow extends SessionRef {
+  key: string
+  protocol: SessionProtocol | 'sftp' | 'forward'
+  state: RowState
+  ruleId?: string
+  color: TabColorName | null
+  /** How many panes its tab has. */
+  tabPanes: number
+  /** A terminal's working folder, or where a forward leads. */
+  detail?: string
+  error?: string
+  connectedAt?: number
+  /** Its number among the rows of the same kind and title, when there are several. */
+  ordinal?: number
+}
+
+type Rule = RuleFields & { id: string }
+
+export interface SessionRowsInput {
+  tabs: readonly Tab[]
+  panes: Panes
+  statuses: Record<string, PaneStatus>
+  rules: readonly Rule[]
+  forwards: Record<string, FwdStatus>
+  hostLabel: (hostId: string) => string | undefined
+  hostColor: (hostId: string) => TabColorName | null
+}
+
+const PANE_STATES: Record<PaneStatus['state'], RowState> = {
+  idle: 'connecting',
+  connecting: 'connecting',
+  authenticating: 'connecting',
+  ready: 'connected',
+  reconnecting: 'reconnecting',
+  error: 'failed',
+  closed: 'closed',
+  disconnected: 'closed',
+}
+const FORWARD_STATES: Partial<Record<FwdStatus['state'], RowState>> = {
+  active: 'connected',
+  reconnecting: 'reconnecting',
+  error: 'failed',
+}
+
+/** Panes in the order of the tab strip, then forwards in the order of their rules. */
+export function buildSessionRows(input: SessionRowsInput): SessionRow[] {
+  const paneRows = input.tabs.flatMap((tab) =>
+    leafIds(tab.layout).flatMap((paneId) => {
+      const pane = input.panes[paneId]
+      return pane?.kind === 'terminal' || (pane?.kind === 'sftp' && !pane.picker) ? paneRow(pane, tab, input) : []
+    }),
+  )
+  const rows = [...paneRows, ...input.rules.flatMap((rule) => forwardRow(rule, input) ?? [])]
+  const namesakes = Map.groupBy(rows, nameOf)
+  return rows.map((row) => {
+    const group = namesakes.get(nameOf(row))!
+    return group.length > 1 ? { ...row, ordinal: group.indexOf(row) + 1 } : row
+  })
+}
+
+function paneRow(pane: TerminalPane | SftpPane, tab: Tab, { statuses, hostColor }: SessionRowsInput): SessionRow {
+  const { kind, paneId, sessionId, title } = pane
+  const hostId = hostIdOf(pane)
+  const color = effectiveTabColor(tab.color, hostId ? hostColor(hostId) : null)
+  const row = {
+    key: `pane:${paneId}`,
+    kind,
+    paneId,
+    sessionId,
+    title,
+    hostId,
+    color,
+    tabPanes: leafIds(tab.layout).length,
+  }
+  if (pane.kind === 'sftp') return { ...row, protocol: 'sftp', state: pane.restored ? 'closed' : 'connected' }
+  const status = statuses[paneId]
+  const state = PANE_STATES[status?.state ?? 'idle']
+  return {
+    ...row,
+    protocol: pane.spec.protocol,
+    state,
+    detail: status?.cwd,
+    error: state === 'failed' ? status?.error?.message : undefined,
+    connectedAt: state === 'connected' ? status?.connectedAt : undefined,
+  }
+}
+
+function forwardRow(rule: Rule, { forwards, hostLabel }: SessionRowsInput): SessionRow | undefined {
+  const status = forwards[rule.id]
+  if (!status || status.state === 'stopped') return undefined
+  const { id: ruleId, hostId, bindAddress, bindPort, destHost = '', destPort = '' } = rule
+  const bind = `${bracketAddress(bindAddress)}:${bindPort}`
+  const route = rule.kind === 'dynamic' ? bind : `${bind} → ${bracketAddress(destHost)}:${destPort}`
+  return {
+    key: `fwd:${ruleId}`,
+    kind: 'forward',
+    protocol: 'forward',
+    ruleId,
+    hostId,
+    sessionId: null,
+    title: rule.label || route,
+    state: FORWARD_STATES[status.state] ?? 'connecting',
+    color: null,
+    tabPanes: 1,
+    detail: [route, hostLabel(hostId)].filter(Boolean).join(' · '),
+    error: status.error?.message,
+  }
+}
+
+const nameOf = ({ kind, title }: SessionRow): string => `${kind} ${title}`

@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { newId } from '#core-model/ids'
+import { seriousFindings } from '../../../../test/window/axe.ts'
+import { QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
+import { showSessionsOverview } from '../../frame/navigation.ts'
+import { activeTab } from '../../workspace/tabs-store.ts'
+import './index.ts'
+
+const record = () => ({ id: newId(), vaultId: newId(), createdAt: 1, updatedAt: 1 })
+const row = (name: RegExp) => page.getByRole('button', { name })
+
+async function menuOf(title: string): Promise<(string | null)[]> {
+  await page.getByRole('button', { name: `Actions for ${title}` }).click()
+  await expect.element(page.getByRole('menu')).toBeVisible()
+  return page
+    .getByRole('menuitem')
+    .elements()
+    .map(({ textContent }) => textContent)
+}
+
+test('terminals and running forwards are listed with their states, each with the actions that fit it', async () => {
+  const route = { kind: 'local', bindAddress: '127.0.0.1', bindPort: 8080, destHost: 'db', destPort: 5432 } as const
+  const rule = () =>
+    ({ ...record(), ...route, type: 'port_forward_rule', label: '', hostId: newId(), autoStart: 'none' }) as const
+  const [running, stopped] = [rule(), rule()]
+  const { main, open } = await openWorkspace({
+    'entities.list': ({ type }) => (type === 'port_forward_rule' ? [running, stopped] : []),
+    'fwd.status': () => [
+      { ruleId: running.id, state: 'active', activeConnections: 0 },
+      { ruleId: stopped.id, state: 'stopped', activeConnections: 0 },
+    ],
+    'fwd.stop': () => {},
+  })
+  const first = await open()
+  await open()
+  main.emit('session.state', { sessionId: 's2', state: 'error', error: { code: 1, kind: 'X', message: 'No route' } })
+  showSessionsOverview()
+
+  await expect.element(page.getByRole('radio', { name: 'Active (3)' })).toBeChecked()
+  expect(await seriousFindings()).toEqual([])
+  expect(await menuOf('ada@web #2')).toEqual(['Open', 'Reconnect', 'Duplicate session', 'Connection log', 'Close'])
+  await userEvent.keyboard('{Escape}')
+  expect(await menuOf('127.0.0.1:8080 → db:5432')).toEqual(['Open', 'Stop forward'])
+  await page.getByRole('menuitem', { name: 'Stop forward' }).click()
+  await expect.element(page.getByRole('region', { name: 'Port forwards' })).not.toBeInTheDocument()
+
+  row(/^ada@web #2.*Failed: No route/)
+    .element()
+    .focus()
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.element(row(/^ada@web #1.*Connected · just now/)).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('region', { name: 'Terminals' })).not.toBeInTheDocument()
+  expect(activeTab()?.focusedPaneId).toBe(first)
+})
+
+test('the history is searched, connects again, and is cleared only after a question', async () => {
+  const entry = (label: string, connectedAt: number) =>
+    ({
+      ...record(),
+      type: 'connection_history',
+      hostId: null,
+      ...QUICK.target,
+      protocol: 'ssh',
+      label,
+      connectedAt,
+    }) as const
+  let entries = [entry('Old', 1), entry('New', 2)]
+  const { main } = await openWorkspace({
+    'entities.list': ({ type }) => (type === 'connection_history' ? entries : []),
+    'history.clear': () => void (entries = []),
+    'fwd.status': () => [],
+  })
+  showSessionsOverview('history')
+  const items = page.getByRole('list', { name: 'Connection history' }).getByRole('listitem')
+  await expect.element(items.first()).toMatchTextContent(/^New/)
+  await page.getByRole('searchbox', { name: 'Search history' }).fill(' OLD ')
+  await expect.element(items).toHaveLength(1)
+  await items.getByRole('button', { name: 'Connect' }).click()
+  await expect.poll(() => main.asked('session.open')).toMatchObject([QUICK])
+
+  showSessionsOverview('history')
+  await page.getByRole('button', { name: 'Clear', exact: true }).click()
+  await page.getByRole('button', { name: 'Clear history' }).click()
+  await expect.element(page.getByText('No recent connections')).toBeVisible()
+})
