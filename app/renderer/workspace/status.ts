@@ -125,8 +125,9 @@ export function forgetPane(paneId: string): void {
   }))
 }
 
-export function statusDot({ state, awaitingInput, asking, unread }: PaneStatus = IDLE): StatusDot {
-  if (state === 'error' || state === 'closed') return 'error'
+export function statusDot({ state, error, awaitingInput, asking, unread }: PaneStatus = IDLE): StatusDot {
+  // A shell that exits, or a session that the person closed, has not failed.
+  if (state === 'error' || (state === 'closed' && error)) return 'error'
   if (awaitingInput || asking) return 'awaiting'
   if (unread) return 'unread'
   if (state === 'connecting' || state === 'authenticating' || state === 'reconnecting') return 'connecting'

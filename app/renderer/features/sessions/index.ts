@@ -1,15 +1,15 @@
+import { lazyNamed } from '../../frame/lazy.ts'
 import { registerNav } from '../../frame/registry.ts'
 import { SessionsIcon } from '../../kit/icons.tsx'
 import { countSessions } from '../../frame/navigation.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
-import { StartScreen } from './StartScreen.tsx'
 
 registerNav({
   id: 'sessions',
   titleKey: 'common:nav.sessions',
   order: 20,
   icon: SessionsIcon,
-  component: StartScreen,
+  component: lazyNamed(() => import('./SessionsScreen.tsx'), 'SessionsScreen'),
   workspace: true,
   useBadge: () => useTabsStore(({ panes }) => countSessions(panes)),
 })

@@ -7,7 +7,15 @@ import { showSessionsOverview } from '../../frame/navigation.ts'
 import { activeTab } from '../../workspace/tabs-store.ts'
 import './index.ts'
 
-const record = () => ({ id: newId(), vaultId: newId(), createdAt: 1, updatedAt: 1 })
+const record = () => ({
+  id: newId(),
+  vaultId: newId(),
+  createdAt: 1,
+  updatedAt: 1,
+  revision: 1,
+  dirty: false,
+  localOnly: false,
+})
 const row = (name: RegExp) => page.getByRole('button', { name })
 
 async function menuOf(title: string): Promise<(string | null)[]> {
@@ -61,7 +69,7 @@ test('the history is searched, connects again, and is cleared only after a quest
       ...record(),
       type: 'connection_history',
       hostId: null,
-      ...QUICK.target,
+      quick: { username: 'ada', address: 'web', port: 2222 },
       protocol: 'ssh',
       label,
       connectedAt,
