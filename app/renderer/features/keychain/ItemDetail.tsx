@@ -20,11 +20,11 @@ interface ItemDetailProps extends DetailProps {
   subtitle: string
   /** Stands beside the title. */
   edit?: ActionEntry
-  foot: readonly ActionEntry[]
+  buttons: readonly ActionEntry[]
   children: ReactNode
 }
 
-export function ItemDetail({ title, subtitle, edit, foot, actions, readOnly, children }: ItemDetailProps) {
+export function ItemDetail({ title, subtitle, edit, buttons, actions, readOnly, children }: ItemDetailProps) {
   const { t } = useTranslation('keychain')
   return (
     <DetailFrame label={t('detail.pane', { label: title })} onBack={actions.back}>
@@ -39,9 +39,9 @@ export function ItemDetail({ title, subtitle, edit, foot, actions, readOnly, chi
           </Button>
         )}
       </div>
+      <DetailActions actions={buttons} primaryId="install" />
       {readOnly && <ViewOnlyNotice />}
       {children}
-      <DetailActions actions={foot} primaryId="install" />
     </DetailFrame>
   )
 }

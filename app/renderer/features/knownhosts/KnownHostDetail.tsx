@@ -37,6 +37,7 @@ export function KnownHostDetail({ entry, links, readOnly, actions, onBack }: Kno
         <h2 className={detailTitleClass}>{name}</h2>
         <EntryBadges entry={entry} />
       </div>
+      <DetailActions actions={actions} />
       {readOnly && <ViewOnlyNotice />}
       {isHashed(entry) && <HelpText>{t('detail.hashedHint')}</HelpText>}
       <dl className="grid grid-cols-2 gap-4 *:first:col-span-2">
@@ -68,7 +69,6 @@ export function KnownHostDetail({ entry, links, readOnly, actions, onBack }: Kno
           <Spinner className="text-muted" />
         )}
       </DetailSection>
-      <DetailActions actions={actions} />
     </DetailFrame>
   )
 }

@@ -32,7 +32,7 @@ export function Checkbox({ onCheckedChange, label, help, ...props }: CheckboxPro
   return (
     <div {...(help && helpScope)} className="relative flex items-start gap-1.5">
       <label className="group flex min-w-0 items-start gap-2 has-disabled:cursor-not-allowed">
-        <span className="py-0.5">{box}</span>
+        <span className="flex py-0.5">{box}</span>
         <span aria-disabled={props.disabled} className="group-has-disabled:opacity-50">
           {label}
         </span>

@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react'
 
 const TONES = {
-  primary: 'bg-primary-surface text-primary',
+  // The ring keeps its shape on a selected row, which has the same tint.
+  primary: 'bg-primary-surface text-primary inset-ring inset-ring-primary/25',
   neutral: 'bg-pressed text-muted',
   warning: 'bg-warning-surface text-warning',
   danger: 'bg-danger-surface text-danger',

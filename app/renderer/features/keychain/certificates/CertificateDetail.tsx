@@ -21,7 +21,7 @@ export function CertificateDetail({ certificate, keyRow, now, actions, readOnly 
     <ItemDetail
       title={keyIdField || (keyRow?.label ?? certType)}
       subtitle={t(`certificates.typeLabel.${certType}`)}
-      foot={itemActions(certificate, readOnly, actions, t)}
+      buttons={itemActions(certificate, readOnly, actions, t)}
       actions={actions}
       readOnly={readOnly}
     >

@@ -20,13 +20,13 @@ export function IdentityDetail({ identity, keyRow, actions, readOnly }: Identity
   const { data: allHosts } = useHosts()
   const { id, label, username, hasPassword, keyId } = identity
   const hosts = useMemo(() => allHosts && identityHosts([id], allHosts), [id, allHosts])
-  const [edit, ...foot] = itemActions(identity, readOnly, actions, t)
+  const [edit, ...buttons] = itemActions(identity, readOnly, actions, t)
   return (
     <ItemDetail
       title={label}
       subtitle={t('intro.identities')}
       edit={edit}
-      foot={foot}
+      buttons={buttons}
       actions={actions}
       readOnly={readOnly}
     >

@@ -26,7 +26,7 @@ import { StepCaSection } from '../authority/StepCaSection.tsx'
 import { type DetailProps, ItemDetail } from '../ItemDetail.tsx'
 import { itemName, TAB_OF } from '../items.ts'
 
-const FOOT_ACTIONS = ['install', 'export', 'delete']
+const BUTTON_IDS = ['install', 'export', 'delete']
 
 export function KeyDetail({ keyRow: stored, actions, readOnly }: DetailProps & { keyRow: KeyView }) {
   const { t } = useTranslation('keychain')
@@ -45,7 +45,7 @@ export function KeyDetail({ keyRow: stored, actions, readOnly }: DetailProps & {
       title={key.label}
       subtitle={keyTypeLabel(key)}
       edit={readOnly ? undefined : rename}
-      foot={itemActions(key, readOnly, actions, t).filter(({ id }) => FOOT_ACTIONS.includes(id))}
+      buttons={itemActions(key, readOnly, actions, t).filter(({ id }) => BUTTON_IDS.includes(id))}
       actions={actions}
       readOnly={readOnly}
     >
