@@ -24,7 +24,7 @@ interface ItemRowProps extends RecordRowProps {
 
 type RowTexts = Pick<ListRowProps, 'badge' | 'subtitle' | 'monoSubtitle' | 'meta'> & { title: string }
 
-export function ItemRow({ item, keys, now, readOnly, rowProps, ...row }: ItemRowProps) {
+export function ItemRow({ item, keys, now, readOnly, ...row }: ItemRowProps) {
   const { t } = useTranslation('keychain')
   const Picture = ITEM_ICONS[TAB_OF[item.type]]
   const texts =
@@ -37,7 +37,6 @@ export function ItemRow({ item, keys, now, readOnly, rowProps, ...row }: ItemRow
     <ListRow
       {...row}
       {...texts}
-      rowProps={{ ...rowProps, 'aria-label': texts.title }}
       menuLabel={t('list.actions', { label: texts.title })}
       leading={<GlyphTile glyph={<Picture />} />}
       badge={

@@ -19,7 +19,7 @@ interface KnownHostItemProps extends RecordRowProps {
 /** More than a row has room for, while a wildcard may cover thousands. */
 const NAMED_HOSTS = 20
 
-export function KnownHostItem({ entry, links, readOnly, rowProps, ...row }: KnownHostItemProps) {
+export function KnownHostItem({ entry, links, readOnly, ...row }: KnownHostItemProps) {
   const { t } = useTranslation('knownhosts')
   const linked = useLinkedHosts(links, entry)
   const name = entryName(entry, linked)
@@ -35,7 +35,6 @@ export function KnownHostItem({ entry, links, readOnly, rowProps, ...row }: Know
   return (
     <ListRow
       {...row}
-      rowProps={{ ...rowProps, 'aria-label': name }}
       menuLabel={t('actions.moreFor', { name })}
       leading={<GlyphTile tone={entry.marker === 'revoked' ? 'neutral' : 'primary'} glyph={<KnownHostsIcon />} />}
       title={name}

@@ -20,13 +20,12 @@ export function IdentityDetail({ identity, keyRow, actions, readOnly }: Identity
   const { data: allHosts } = useHosts()
   const { id, label, username, hasPassword, keyId } = identity
   const hosts = useMemo(() => allHosts && identityHosts([id], allHosts), [id, allHosts])
-  const [edit, ...buttons] = itemActions(identity, readOnly, actions, t)
   return (
     <ItemDetail
       title={label}
       subtitle={t('intro.identities')}
-      edit={edit}
-      buttons={buttons}
+
+      buttons={itemActions(identity, readOnly, actions, t)}
       actions={actions}
       readOnly={readOnly}
     >

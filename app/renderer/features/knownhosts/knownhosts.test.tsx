@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { VelmarchError } from '#core-model/errors'
+import type { KnownHost } from '#core-model/hosts/hosts'
+import type { Vault } from '#core-model/records/entities'
+import { base, hostIn, vaultWith } from '../../../../test/profile/records.ts'
+import { seriousFindings } from '../../../../test/window/axe.ts'
+import type { Answers } from '../../../../test/window/bridge.ts'
+import { openWindow } from '../../../../test/window/frame.tsx'
+import { button } from '../../../../test/window/kit.tsx'
+import { dialogButton, option, recordAnswers } from '../../../../test/window/records.ts'
+import { HostLinks } from './host-links.ts'
+import './index.ts'
+
+const [own, theirs] = [vaultWith('owner'), vaultWith('view')]
+const entryIn = (vault: Vault, hostPattern: string): KnownHost => ({
+  ...base(vault),
+  type: 'known_host',
+  hostPattern,
+  port: 22,
+  keyType: 'ssh-ed25519',
+  publicKey: 'AAAA',
+  fingerprintSha256: 'SHA256:abc',
+  marker: 'none',
+})
+/** What `ssh-keygen -H` makes of "web.example.com". */
+const HASHED = '|1|JCW1HRV2UXiOjiyeQzOUUzNTo9A=|32QIg3C5RzTeutHvmwBWOU2n1TI='
+const hosts = [
+  hostIn(own, { label: 'shop', address: 'Web.example.com' }),
+  hostIn(own, { label: 'store', address: 'db.example.com', config: { sshPort: 2222 } }),
+]
+const [plain, hashed, shared] = [entryIn(own, '[db.example.com]:2222'), entryIn(own, HASHED), entryIn(theirs, 'gate')]
+
+const open = (answers: Answers = {}) =>
+  openWindow({ ...recordAnswers([own, theirs], [...hosts, plain, hashed, shared]), ...answers })
+const shown = () =>
+  page
+    .getByRole('option')
+    .elements()
+    .map((row) => row.querySelector('.font-semibold')?.textContent)
+const refuse = () => Promise.reject(new VelmarchError('UNAVAILABLE', 'The disk is full'))
+
+test.each([
+  ['db.example.com', []],
+  ['[db.example.com]:2222, WEB.example.com', ['shop', 'store']],
+  ['*,!web.*', ['store']],
+  [HASHED, ['shop']],
+])('%s belongs to %j', async (pattern, labels) => {
+  const linked = await new HostLinks(hosts).find(pattern, new AbortController().signal)
+  expect(linked?.map(({ label }) => label)).toEqual(labels)
+})
+
+test('a hashed entry goes by its saved host, and is found by it', async () => {
+  await open()
+  await expect.poll(shown).toEqual(['shop', 'db.example.com:2222', 'gate:22'])
+  await option('shop').click()
+  expect(await seriousFindings()).toEqual([])
+  await userEvent.keyboard('/ed25519 SHOP')
+  await expect.poll(shown).toEqual(['shop'])
+})
+
+test('a revocation that fails keeps its question', async () => {
+  const main = await open({ 'entities.save': refuse })
+  await option('db.example.com:2222').click()
+  await button('Revoke').click()
+  await dialogButton('Revoke').click()
+  await expect.element(page.getByText('The disk is full')).toBeVisible()
+  Object.assign(main.answers, recordAnswers([own], [plain]))
+  await dialogButton('Revoke').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(main.asked('entities.save').at(-1)).toMatchObject({ entity: { id: plain.id, marker: 'revoked' } })
+})
+
+test('a selection is removed only without entries of a view-only vault', async () => {
+  const main = await open()
+  await option('shop').click()
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+  await expect.element(page.getByRole('toolbar', { name: 'Selection' })).toHaveTextContent('3 selected')
+  expect(page.getByRole('dialog').elements()).toEqual([])
+  await userEvent.keyboard('{Home}{Shift>}{ArrowDown}{/Shift}{Delete}')
+  await dialogButton('Remove').click()
+  await expect.poll(() => main.asked('entities.delete')).toEqual([{ ids: [hashed.id, plain.id] }])
+})
+
+test('a list that cannot be read does not pass for an empty one', async () => {
+  const main = await open({ 'entities.list': refuse })
+  await expect.element(page.getByText('The disk is full')).toBeVisible()
+  main.answers['entities.list'] = () => []
+  await button('Try again').click()
+  await expect.element(page.getByText('No known hosts yet')).toBeVisible()
+})

@@ -1,0 +1,90 @@
+import { useState } from 'react'
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { VelmarchError } from '#core-model/errors'
+import type { Entity } from '#core-model/records/entities'
+import { hostIn, identityIn, keyIn, vaultWith } from '../../../test/profile/records.ts'
+import { seriousFindings } from '../../../test/window/axe.ts'
+import type { Answers } from '../../../test/window/bridge.ts'
+import { destination, forThisTest, openWindow } from '../../../test/window/frame.tsx'
+import { dialogButton, field, option, recordAnswers } from '../../../test/window/records.ts'
+import { registerNav } from '../frame/registry.ts'
+import { KeyInstallDialog } from './KeyInstallDialog.tsx'
+
+const own = vaultWith('owner')
+const [work, spare] = [keyIn(own, { label: 'work' }), keyIn(own, { label: 'spare' })]
+const ops = identityIn(own, { label: 'ops', username: 'deploy' })
+const [web, db] = [
+  hostIn(own, { label: 'web', config: { identityId: ops.id } }),
+  hostIn(own, { label: 'db', config: { identityId: ops.id } }),
+]
+const ADDED = { outcome: 'added', createdDir: false, createdFile: false } as const
+
+function Opener() {
+  const [isOpen, setOpen] = useState(true)
+  return isOpen && <KeyInstallDialog keyId={work.id} onClose={() => setOpen(false)} />
+}
+
+async function install(answers: Answers, records: Entity[] = [work, spare, ops, web, db]) {
+  forThisTest(registerNav({ ...destination('hosts', 1), component: Opener }))
+  const main = await openWindow({ ...recordAnswers([own], records), 'keys.installOnHost': () => ADDED, ...answers })
+  await field('db').click()
+  await field('web').click()
+  await dialogButton('Install').click()
+  return main
+}
+
+test('a failed host stops no other, and is the only one tried again', async () => {
+  const answer = vi
+    .fn(() => ADDED)
+    .mockImplementationOnce(() => {
+      throw new VelmarchError('UNAVAILABLE', 'No route')
+    })
+  const main = await install({ 'keys.installOnHost': answer })
+  await expect.element(page.getByText('Done: 1 added, 0 already present, 1 failed.')).toBeVisible()
+  await expect.element(page.getByText('Failed: No route')).toBeVisible()
+  expect(await seriousFindings()).toEqual([])
+  await dialogButton('Try the failed hosts again').click()
+  await expect.element(dialogButton('Use this key for web')).toBeEnabled()
+  expect(main.asked('keys.installOnHost').map(({ hostId }) => hostId)).toEqual([web.id, db.id, web.id])
+
+  await field('Key').click()
+  await option('spare · Ed25519').click()
+  await expect.element(dialogButton('Use this key for web')).not.toBeInTheDocument()
+})
+
+test('closing stops before the next host', async () => {
+  const first = Promise.withResolvers<typeof ADDED>()
+  const main = await install({ 'keys.installOnHost': () => first.promise })
+  await dialogButton('Close').click()
+  first.resolve(ADDED)
+  await new Promise(requestAnimationFrame)
+  expect(main.asked('keys.installOnHost')).toHaveLength(1)
+})
+
+test('a host that leaves its identity keeps the user name, and what has changed since it was listed', async () => {
+  const records = [work, ops, web, db]
+  const main = await install({}, records)
+  records[2] = { ...web, notes: 'from a colleague' }
+  await dialogButton('Use this key for web').click()
+  await dialogButton('Use on this host only').click()
+  await expect
+    .poll(() => main.asked('entities.save'))
+    .toMatchObject([
+      {
+        entity: {
+          id: web.id,
+          notes: 'from a colleague',
+          config: { identityId: null, keyId: work.id, username: 'deploy' },
+        },
+      },
+    ])
+})
+
+test('changing the identity serves all its hosts', async () => {
+  const main = await install({})
+  await dialogButton('Use this key for web').click()
+  await dialogButton('Change identity ops (2 hosts)').click()
+  await expect.element(dialogButton('Use this key for db')).toBeDisabled()
+  expect(main.asked('entities.save')).toMatchObject([{ entity: { id: ops.id, keyId: work.id } }])
+})
