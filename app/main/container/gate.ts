@@ -11,6 +11,7 @@ export const PASSIVE: ReadonlySet<string> = new Set<InvokeChannel>([
   'sync.status',
   'sync.summary',
   'xfer.list',
+  'xfer.unfinished.list',
   'fwd.status',
   'session.connectionLog',
   'account.status',

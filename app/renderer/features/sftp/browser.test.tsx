@@ -97,7 +97,7 @@ describe('a file pane', () => {
     const open = main.answers['sftp.open']
     main.answers['sftp.open'] = refuse('SFTP_UNAVAILABLE', 'no', { sudo: 'not-allowed' })
     right.toggleAdmin()
-    await expect.element(page.getByText('This account may not use sudo')).toBeVisible()
+    await expect.element(page.getByText('This account may not use sudo on this host.')).toBeVisible()
     main.answers['sftp.open'] = open
     right.toggleAdmin()
     await expect.poll(() => right.state.path).toBe('/srv/www')
@@ -111,7 +111,10 @@ describe('a file pane', () => {
     })
     await userEvent.keyboard('{Control>}a{/Control}{Delete}')
     await button('Move to trash').click()
-    await page.getByRole('dialog', { name: 'Could not move “b.png”' }).getByText('Delete permanently').click()
+    await page
+      .getByRole('dialog', { name: 'Could not move “b.png” to the trash' })
+      .getByText('Delete permanently')
+      .click()
     await expect.poll(() => main.asked('fs.remove').map(({ path }) => path)).toEqual(['/srv/b.png', '/srv/c.txt'])
   })
 
