@@ -42,7 +42,7 @@ function Readings({ paneId, sessionId }: { paneId: string; sessionId: string }) 
       role="status"
       aria-live="off"
       aria-label={t('metrics.label')}
-      className="flex h-6 shrink-0 items-center gap-4 overflow-hidden border-b bg-surface px-2.5 text-xs"
+      className="flex h-6 shrink-0 items-center gap-3 overflow-hidden border-b bg-surface px-2.5 text-xs"
     >
       {cpuPercent !== null && (
         <Meter
@@ -70,7 +70,7 @@ function Meter({ label, percent, text }: { label: string; percent: number; text:
       aria-valuenow={value}
       aria-valuetext={text}
       title={text}
-      className="grid grid-cols-[auto_3rem_minmax(0,auto)] items-center gap-1.5"
+      className="grid grid-cols-[auto_minmax(1rem,3rem)_minmax(0,auto)] items-center gap-1.5"
     >
       <span className="text-muted">{label}</span>
       <span className="h-1 overflow-hidden rounded-full bg-pressed">

@@ -67,7 +67,7 @@ export function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
         </span>
         <div className="flex min-w-0 flex-1 items-center gap-2 pl-0.5 @max-[16rem]:hidden">
           {remoteTitle && remoteTitle !== title && (
-            <span title={remoteTitle} className="max-w-max flex-1 truncate text-muted">
+            <span title={remoteTitle} className="max-w-max flex-1 truncate text-muted @max-[22rem]:hidden">
               {remoteTitle}
             </span>
           )}
@@ -77,7 +77,7 @@ export function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
             </span>
           )}
           {cwd && (
-            <span title={cwd} className="max-w-max flex-1 truncate text-subtle">
+            <span title={cwd} className="max-w-max flex-1 truncate text-subtle @max-[22rem]:hidden">
               · {folderName(cwd)}
             </span>
           )}

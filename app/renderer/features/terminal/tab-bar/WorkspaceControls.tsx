@@ -4,6 +4,7 @@ import type { ActionId } from '#core-model/settings/shortcuts'
 import { ariaKeyShortcuts } from '../../../commands/accelerators.ts'
 import { runAction } from '../../../commands/actions.ts'
 import { shortcutHintOf, shortcutOf, shortcutPlatform } from '../../../commands/shortcuts.ts'
+import { isSftpTab } from '../../../frame/navigation.ts'
 import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import {
@@ -21,6 +22,7 @@ import { tabOps } from '../../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../../workspace/tabs-store.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { useTerminalUi } from '../../../workspace/terminal-ui.ts'
+import { TransfersToggle } from '../../sftp/transfers/TransfersToggle.tsx'
 import { canBroadcast } from '../actions.ts'
 import { keyboardTarget } from '../keyboard.ts'
 import { entry, separator, useLiveEntries } from '../menus/live-entries.ts'
@@ -40,6 +42,7 @@ export function WorkspaceControls({ tab, density }: { tab: Tab; density: Density
   const { t } = useTranslation('terminal')
   const keys = useToolKeys()
   const isTerminal = useTabsStore(({ panes }) => panes[tab.focusedPaneId]?.kind === 'terminal')
+  const hasFiles = useTabsStore(({ panes }) => isSftpTab(tab, panes))
   const tools = useTerminalTools(tab)
   const isFolded = density === 3
   const isCompact = density >= 1
@@ -66,6 +69,7 @@ export function WorkspaceControls({ tab, density }: { tab: Tab; density: Density
           ))}
         </div>
       )}
+      {hasFiles && <TransfersToggle size="sm" />}
       {(tab.broadcast || tabOps.terminalPanesOf(tab.id).length > 0) && (
         <Control
           label={keys.label(t('workspaceChrome.broadcastLabel'), 'broadcast.toggle')}
