@@ -37,7 +37,11 @@ const type = (text: string) => page.keyboard.type(text)
 const press = (key: string) => page.keyboard.press(key)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const tab = (name: string) => page.getByRole('tab', { name, exact: true })
-const titles = () => page.getByRole('banner').getByRole('tab').evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel))
+const titles = () =>
+  page
+    .getByRole('banner')
+    .getByRole('tab')
+    .evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel))
 
 async function fromPalette(query: string, row: string | RegExp): Promise<void> {
   await press('Control+K')
@@ -70,7 +74,10 @@ test('a host is found by a few of its letters, and shows its load', async () => 
 
 test('tabs are reordered and merged by dragging, and their terminals keep what they show', async () => {
   await button('New tab').click()
-  await page.getByRole('menuitem', { name: /^New local terminal/ }).first().click()
+  await page
+    .getByRole('menuitem', { name: /^New local terminal/ })
+    .first()
+    .click()
   await tab('Local').getByRole('img', { name: 'Connected' }).waitFor()
   await type("echo ke''pt\n")
   await shows(page, /^kept/)

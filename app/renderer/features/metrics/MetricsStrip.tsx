@@ -42,7 +42,7 @@ function Readings({ paneId, sessionId }: { paneId: string; sessionId: string }) 
       role="status"
       aria-live="off"
       aria-label={t('metrics.label')}
-      className="flex h-6 shrink-0 items-center gap-3 overflow-hidden border-b bg-surface px-2.5 text-xs"
+      className="@container flex h-6 shrink-0 items-center gap-3 overflow-hidden border-b bg-surface px-2.5 text-xs"
     >
       {cpuPercent !== null && (
         <Meter
@@ -76,7 +76,7 @@ function Meter({ label, percent, text }: { label: string; percent: number; text:
       <span className="h-1 overflow-hidden rounded-full bg-pressed">
         <span className={`block h-full ${tone}`} style={{ width: `${value}%` }} />
       </span>
-      <span className="truncate tabular-nums">{text}</span>
+      <span className="truncate tabular-nums @max-[28rem]:hidden">{text}</span>
     </div>
   )
 }

@@ -5,6 +5,7 @@ import { invoke } from '../../bridge.ts'
 import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
 import { currentSettings, patchSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
+import { useUiStore } from '../../state/ui.ts'
 import { leafIds } from '../../workspace/layout.ts'
 import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-tabs.ts'
 import { setPendingConnect, useWorkspaceStatus } from '../../workspace/status.ts'
@@ -21,12 +22,17 @@ const warn = (what: string) => (error: unknown) => logger.warn(what, { error: me
 /** Reopens the tabs that were open last. Nothing connects until the person asks for it. */
 export async function restoreLastSession(): Promise<void> {
   const saved = await invoke('workspace.loadLastSession')
+  const { view, activeNav } = useUiStore.getState()
+  const openedMeanwhile = tabs.activeTabId()
   const tabIds = openWorkspaceTabs(saved?.tabs ?? [])
   // In the same turn as the opening: at the next, the runtime connects every pane that does not wait.
   for (const { paneId } of tabIds.flatMap((id) => tabOps.terminalPanesOf(id))) setPendingConnect(paneId, true)
   for (const sftp of currentSettings().lastSftpTabs) tabs.openSftp({ ...sftp, duplicate: true, restored: true })
-  const active = tabIds[saved?.activeTabIndex ?? 0] ?? tabIds.at(-1)
+
+  // Whoever has been quicker, the person or a link that started the application, stays where they are.
+  const active = openedMeanwhile ?? tabIds[saved?.activeTabIndex ?? 0] ?? tabIds.at(-1)
   if (active) tabs.activateTab(active)
+  if (activeNav !== null) useUiStore.setState({ view })
 }
 
 /** Saves the tabs whenever they or their working folders have changed, until the returned function is called. */

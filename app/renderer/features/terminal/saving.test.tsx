@@ -14,7 +14,7 @@ import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-
 import { tabs } from '../../workspace/tabs.ts'
 import { saveTemplate } from '../../workspace/templates.ts'
 import { bootTerminalFeature } from './boot.ts'
-import { startAutoSave } from './last-session.ts'
+import { restoreLastSession, startAutoSave } from './last-session.ts'
 
 const LOCAL: TerminalSpec = { protocol: 'local', target: { local: {} } }
 const hostId = newId()
@@ -132,6 +132,14 @@ test('the last session comes back after the unlock; nothing connects unasked, an
   await button('Reconnect all (3)').click()
   await expect.poll(() => main.asked('workspace.restorePane')).toMatchObject([{ pane: { hostId, cwd: '/srv' } }])
   expect(main.asked('session.open').map(({ target }) => target)).toContainEqual({ local: { cwd: '/tmp' } })
+})
+
+test('a tab that was opened before the last session came back stays in front', async () => {
+  const { open } = await openWorkspace({ 'workspace.loadLastSession': () => ({ tabs: [SERIAL], activeTabIndex: 0 }) })
+  await open()
+  await restoreLastSession()
+  await expect.element(page.getByRole('tab', { name: '/dev/ttyS0' })).toBeVisible()
+  await expect.element(page.getByRole('tab', { selected: true })).toHaveAccessibleName('ada@web')
 })
 
 test('the layout is saved when it or a folder changes, never twice the same, and after the lock what fell under it', async () => {

@@ -27,7 +27,7 @@ export function TabColorEdge({ color }: { color: TabColorName | null }) {
     color && (
       <span
         aria-hidden
-        className="absolute inset-y-1.5 left-0 w-0.75 rounded-r-full"
+        className="absolute inset-y-1 left-0 w-0.75 rounded-r-full"
         style={{ background: tabColorCss(color) }}
       />
     )

@@ -105,7 +105,7 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
             onCancel={() => endRenaming()}
           />
         ) : (
-          <span className="min-w-0 flex-auto truncate">
+          <span className="max-w-44 min-w-0 flex-auto truncate">
             {title}
             {cwd && <span className="ml-1.5 text-xs text-subtle">{folderName(cwd)}</span>}
           </span>
