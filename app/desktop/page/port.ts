@@ -1,4 +1,4 @@
-import type { MessageCodec, Packed } from './message.ts'
+import type { MessageCodec } from './message.ts'
 
 /** The page's end of the message channel. The bridge script of an application is called with it before the page runs. */
 export interface PagePort {
@@ -17,9 +17,16 @@ export type Take = (number: number, text: string, bytes?: Uint8Array[]) => void
 export function openPort({ pack, unpack }: MessageCodec, call: (text: string) => void): { port: Channels; take: Take } {
   const listeners = new Map<string, ((...args: unknown[]) => void)[]>()
   const asked = new Map<number, PromiseWithResolvers<unknown>>()
-  const early = new Map<number, Packed>()
+  const early = new Map<number, unknown[]>()
   let lastAsked = 0
   let next = 0
+  /** Whoever asked hears its answer only after this task. Events wait for the next one, or they would overtake it. */
+  let hasJustAnswered = false
+  const nextTask = new MessageChannel()
+  nextTask.port1.onmessage = () => {
+    hasJustAnswered = false
+    deliverInOrder()
+  }
 
   function post(...message: unknown[]): void {
     const { text, bytes } = pack(message)
@@ -40,8 +47,18 @@ export function openPort({ pack, unpack }: MessageCodec, call: (text: string) =>
     }
     const question = asked.get(Number(subject))
     asked.delete(Number(subject))
+    if (!hasJustAnswered) nextTask.port2.postMessage(null)
+    hasJustAnswered = true
     if (kind === 'answer') question?.resolve(args[0])
     else question?.reject(new Error(String(args[0])))
+  }
+
+  function deliverInOrder(): void {
+    for (let message = early.get(next); message; message = early.get(next)) {
+      if (hasJustAnswered && message[0] === 'send') return
+      early.delete(next++)
+      deliver(message)
+    }
   }
 
   const port: Channels = {
@@ -57,11 +74,8 @@ export function openPort({ pack, unpack }: MessageCodec, call: (text: string) =>
     },
   }
   const take: Take = (number, text, bytes = []) => {
-    early.set(number, { text, bytes })
-    for (let message = early.get(next); message; message = early.get(next)) {
-      early.delete(next++)
-      deliver(unpack(message))
-    }
+    early.set(number, unpack({ text, bytes }))
+    deliverInOrder()
   }
   return { port, take }
 }
