@@ -14,6 +14,7 @@ export const PASSIVE: ReadonlySet<string> = new Set<InvokeChannel>([
   'xfer.unfinished.list',
   'fwd.status',
   'session.connectionLog',
+  'session.connectProgress',
   'account.status',
   'notifications.list',
   'notifications.attention',

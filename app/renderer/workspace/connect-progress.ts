@@ -112,9 +112,6 @@ export function applyConnectProgress(id: string, progress: ConnectProgress | nul
 /** Possible only once the attempt is ready. */
 export const skipConnectScreen = (id: string): boolean => controls.get(id)?.skip() ?? false
 
-export const connectScreenOf = ({ views }: ConnectProgressStore, id: string): ScreenState =>
-  views[id]?.screen ?? 'hidden'
-
 export function setConnectOwner(id: string, paneId: string | null): void {
   setState(({ owners }) => ({ owners: paneId ? { ...owners, [id]: paneId } : without(owners, id) }))
 }

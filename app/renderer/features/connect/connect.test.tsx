@@ -138,6 +138,18 @@ test('the question of another pane does not take the keyboard', async () => {
   expect(written()).toBe('ls')
 })
 
+test('nor does a question take it from a field outside the pane', async () => {
+  const { happen, ask } = await connecting()
+  happen()
+  await expect.element(screen).toHaveFocus()
+  const field = document.body.appendChild(document.createElement('input'))
+  onTestFinished(() => field.remove())
+  field.focus()
+  ask(PASSWORD)
+  await expect.element(screen.getByLabelText('Password', { exact: true })).toBeVisible()
+  expect(document.activeElement).toBe(field)
+})
+
 test('a failure says why, shows its log, offers the way on, and asks for no more frames', async () => {
   const { main, happen } = await connecting()
   happen({ type: 'step', hop: 0, step: 'dial' })

@@ -1,9 +1,9 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { LockedTitleBar } from '../../frame/TitleBar.tsx'
 import { LOCK_ROOT_ATTR, useInertBehind } from '../../frame/inert.ts'
 import { cn } from '../../kit/cn.ts'
-import { noteFocus } from '../../kit/layers/focus.ts'
+import { noteFocus, typeIntoField } from '../../kit/layers/focus.ts'
 import { PopoverHome } from '../../kit/layers/Popover.tsx'
 
 interface CoverProps {
@@ -43,14 +43,6 @@ export function Cover({ label, state, className, children }: CoverProps) {
     </div>,
     document.body,
   )
-}
-
-/** A click on the background leaves the focus on the cover. What is typed then is still meant for its form. */
-function typeIntoField({ key, ctrlKey, metaKey, target, currentTarget }: KeyboardEvent<HTMLElement>): void {
-  const isTyping = key !== 'Tab' && key !== 'Shift' && !ctrlKey && !metaKey
-  if (target !== currentTarget || !isTyping) return
-  const fields = Array.from(currentTarget.querySelectorAll('input'))
-  ;(fields.find(({ value }) => value === '') ?? fields.at(-1))?.focus()
 }
 
 /** What had the focus may be gone: the lock closes the palette, the menu and some dialogs. */

@@ -1,3 +1,5 @@
+import type { KeyboardEvent } from 'react'
+
 const CONTROL =
   ':is(input, select, textarea, button, [role=combobox], [role=spinbutton], [tabindex]):not([tabindex="-1"], :disabled)'
 
@@ -16,4 +18,12 @@ export function noteFocus(): HTMLElement[] {
   const focused = document.activeElement
   if (!focused?.closest('[role=dialog], [role=menu]')) focusInPage = focused
   return [focused, focusInPage].filter((element) => element instanceof HTMLElement)
+}
+
+/** For a ground that takes the focus when it is clicked: what is typed or pasted then is still meant for its form. */
+export function typeIntoField({ key, ctrlKey, metaKey, target, currentTarget }: KeyboardEvent<HTMLElement>): void {
+  const mayCopy = (ctrlKey || metaKey) && getSelection()?.isCollapsed === false
+  if (target !== currentTarget || key === 'Tab' || key === 'Shift' || mayCopy) return
+  const fields = Array.from(currentTarget.querySelectorAll<HTMLInputElement>('input:not([type=checkbox])'))
+  ;(fields.find(({ value }) => value === '') ?? fields.at(-1))?.focus()
 }

@@ -43,7 +43,7 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
 
   // The session is usable under the screen: from here on every key is the terminal's, and ends the screen.
   useLayoutEffect(() => {
-    if (isFocused && isReady) focusTerminal(paneId)
+    if (isFocused && isReady && document.activeElement?.closest('.connect-view')) focusTerminal(paneId)
   }, [paneId, isFocused, isReady])
 
   function onType({ nativeEvent }: KeyboardEvent): boolean {

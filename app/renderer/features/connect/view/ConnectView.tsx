@@ -2,6 +2,8 @@ import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatConnectText } from '../../../format/connect.ts'
 import { isEscapeTaken } from '../../../kit/layers/escape.ts'
+import { typeIntoField } from '../../../kit/layers/focus.ts'
+import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
 import { useNow } from '../../../state/clock.ts'
 import { ConnectPrompt } from '../../prompts/ConnectPrompt.tsx'
 import { isAlarming } from '../../prompts/wording.ts'
@@ -40,16 +42,16 @@ export function ConnectView(props: ConnectViewProps) {
   const anchorAt = (stop: number) => (layout === 'row' && stop > 0 ? stop / (waypoints.length - 1) : undefined)
   const failedHop = progress.failure?.hop
 
-  // Also after a button has gone with the focus in it.
   const promptId = prompt?.promptId
   useLayoutEffect(() => {
     if (active && !question.isConfirming) takeFocus(root.current!, promptId !== undefined)
   }, [active, promptId, question.isConfirming])
+  // A button has gone with the focus in it.
   useLayoutEffect(() => {
     if (active && document.activeElement === document.body) takeFocus(root.current!, false)
   }, [active, phase, isUp])
 
-  function onKeyDown(event: KeyboardEvent): void {
+  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const { key, ctrlKey, metaKey, altKey, target, currentTarget } = event
     // Events of a field's help come here too, although it floats elsewhere.
     if (NOT_TYPED.has(key) || !(target instanceof Node && currentTarget.contains(target))) return
@@ -63,9 +65,8 @@ export function ConnectView(props: ConnectViewProps) {
       if (question.isConfirming) question.keepGoing()
       else question.requestCancel()
     } else if (target === currentTarget && phase === 'connecting') {
-      // After a click beside the field, typing still goes into it.
-      if (prompt && !ctrlKey && !metaKey) currentTarget.querySelector<HTMLElement>('input[data-takes-keys]')?.focus()
-      else if (!prompt && onType?.(event)) event.preventDefault()
+      if (prompt) typeIntoField(event)
+      else if (onType?.(event)) event.preventDefault()
     }
   }
 
@@ -128,9 +129,11 @@ export function ConnectView(props: ConnectViewProps) {
   )
 }
 
-/** A question marks its first field, or its refusing button. */
+/** A question marks its first field, or its refusing button. What is being typed elsewhere must not become its answer. */
 function takeFocus(root: HTMLElement, isAsking: boolean): void {
-  if (isAsking || !root.contains(document.activeElement))
+  const focused = document.activeElement
+  const isBusyElsewhere = overlayOpen() || (isEditable(focused) && !root.parentElement?.contains(focused))
+  if (!isBusyElsewhere && (isAsking || !root.contains(focused)))
     (root.querySelector<HTMLElement>('[data-takes-keys]') ?? root).focus()
 }
 
