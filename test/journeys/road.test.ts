@@ -145,7 +145,7 @@ test('the core may die: the pane says so, and gets a new one', async () => {
   await page.keyboard.press('Control+Shift+K')
   await eventually(async () => expect((await lines()).join('')).toBe(''))
   process.kill(descendants(application.pid).find(({ line }) => line.includes('core/main.ts'))!.pid, 'SIGKILL')
-  await button('Try again').click()
+  await page.getByRole('alert').getByRole('button', { name: 'Reconnect' }).click()
   await shows(page, /[$#]/)
 })
 

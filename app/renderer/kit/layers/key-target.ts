@@ -5,6 +5,7 @@ export const isEditable = (target: EventTarget | null): boolean =>
 
 export const dialogOpen = (): boolean => document.querySelector('[role="dialog"], [role="alertdialog"]') !== null
 
-/** A dialog, a menu or anything that floats lies over the screen, and the keys are its. */
+/** A dialog, a menu or anything that floats lies over the screen, and the keys are its. A tooltip takes none. */
 export const overlayOpen = (): boolean =>
-  dialogOpen() || document.querySelector('[role="menu"], [data-radix-popper-content-wrapper]') !== null
+  dialogOpen() ||
+  document.querySelector('[role="menu"], [data-radix-popper-content-wrapper]:not(:has([role="tooltip"]))') !== null
