@@ -6,6 +6,7 @@ import { Button } from '../../kit/controls/Button.tsx'
 import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { ProgressBar } from '../../kit/display/ProgressBar.tsx'
 import { ignoreFailure } from '../../state/subscriptions.ts'
+import { focusTerminal } from '../../workspace/runtime/runtimes.ts'
 import { Question } from '../terminal/dialogs/Question.tsx'
 import { dismissUpload, startUpload, useTerminalUploads } from './uploads.ts'
 
@@ -16,8 +17,13 @@ export function UploadStrip({ pane: { paneId, spec } }: PaneSlotProps) {
   // Nothing is copied for a shell on this computer.
   if (!upload || (spec.protocol === 'local' && !upload.error)) return null
   const { uploadId, files: count, bytesDone, totalBytes, error } = upload
-  // One that has ended meanwhile needs no cancelling.
-  const cancel = () => ignoreFailure(invoke('terminal.uploadCancel', { uploadId }))
+
+  function end(): void {
+    if (error) dismissUpload(paneId)
+    // One that has ended meanwhile needs no cancelling.
+    else ignoreFailure(invoke('terminal.uploadCancel', { uploadId }))
+    focusTerminal(paneId)
+  }
 
   return (
     <div
@@ -30,7 +36,7 @@ export function UploadStrip({ pane: { paneId, spec } }: PaneSlotProps) {
             ? t('upload.failed', { count })
             : t('upload.running', { count, done: formatBytes(bytesDone), total: formatBytes(totalBytes) })}
         </span>
-        <Button size="sm" onClick={error ? () => dismissUpload(paneId) : cancel}>
+        <Button size="sm" onClick={end}>
           {error ? t('upload.dismiss') : t('common:actions.cancel')}
         </Button>
       </div>

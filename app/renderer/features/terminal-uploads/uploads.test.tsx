@@ -60,6 +60,7 @@ test('ten files go only after a question, and can be cancelled', async () => {
   await tell({})
   await page.getByRole('main').getByRole('button', { name: 'Cancel' }).click()
   expect(main.asked('terminal.uploadCancel')).toEqual([{ uploadId: main.asked('terminal.upload')[0]!.uploadId }])
+  await expect.element(page.getByLabelText('Terminal input')).toHaveFocus()
 })
 
 test.each([
