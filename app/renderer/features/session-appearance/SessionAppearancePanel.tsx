@@ -71,7 +71,7 @@ export default function SessionAppearancePanel({ paneId }: { paneId: string }) {
       }
     >
       {/* Its room is kept, so that the first change moves no control under the pointer. */}
-      <output className="-my-2 h-lh shrink-0 text-sm text-muted">{isOverridden && t('appearance.overridden')}</output>
+      <output className="-mb-2 h-lh shrink-0 text-sm text-muted">{isOverridden && t('appearance.overridden')}</output>
       <Controls paneId={paneId} />
     </SidePanel>
   )

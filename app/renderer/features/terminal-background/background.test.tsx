@@ -14,7 +14,8 @@ test('a picture shows through as far as the theme stays readable, and one of ano
     main.emit('settings.changed', { ...defaultSettings(), terminalThemeId, 'terminal.backgroundOpacity': 50 })
     return [getComputedStyle(el, '::before').backgroundImage, ctl.raw.options.theme?.background]
   }
-  expect(look('dracula')).toEqual([`url("${dataUrl}")`, expect.stringMatching(/^#282a36[\da-f]{2}$/)])
+  expect(look('dracula')).toEqual([`url("${dataUrl}")`, '#282a3600'])
+  expect(Number(getComputedStyle(el, '::before').opacity)).toBeLessThan(0.5)
   expect(look('solarized-light')[1]).toBe('#fdf6e3')
 
   dataUrl = 'data:image/svg+xml;base64,AAAA'

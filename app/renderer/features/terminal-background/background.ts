@@ -43,9 +43,11 @@ function attach(runtime: TerminalRuntime): AddonHooks {
   function dim(): void {
     const { 'terminal.backgroundOpacity': percent, 'terminal.backgroundBlur': blur } = currentSettings()
     const opacity = useBackgroundImage.getState().dataUrl ? percent / 100 : 0
-    el.style.setProperty('--picture-opacity', `${opacity}`)
+    const { imageWeight } = backgroundDim(runtime.options.theme, opacity)
+    el.style.setProperty('--picture-opacity', `${imageWeight}`)
     el.style.setProperty('--picture-blur', `${blur}px`)
-    ctl.setOptions({ backgroundAlpha: backgroundDim(runtime.options.theme, opacity).overlayAlpha })
+    // The picture is dimmed, not covered: the widget's colour ends with its cells, and would leave a bright frame.
+    ctl.setOptions({ backgroundAlpha: imageWeight > 0 ? 0 : 1 })
   }
 
   hang()
