@@ -31,6 +31,8 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
   /** The texts that the keyword rules are known to get through. */
   let tried = new Set<string>()
   let isTrying = false
+  /** A pass is due as soon as the terminal is on screen again. */
+  let isPostponed = false
   let timer: number | undefined
   let firstRequest = 0
 
@@ -44,6 +46,8 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
 
   async function run(): Promise<void> {
     timer = undefined
+    isPostponed = !ctl.isOnScreen()
+    if (isPostponed) return
     // The lines of a flood are gone before they are drawn, and every marker slows each line that scrolls.
     if (isTrying || ctl.isBehind()) return schedule()
     if (highlighter.keywords.size > 0) await tryKeywords()
@@ -109,6 +113,7 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
     terminal.onWriteParsed(schedule),
     terminal.onScroll(schedule),
     terminal.onResize(schedule),
+    terminal.onRender(() => isPostponed && schedule()),
     // At once: the widget would lay the colours over the same rows of a full-screen program.
     terminal.buffer.onBufferChange(startAfresh),
   ]

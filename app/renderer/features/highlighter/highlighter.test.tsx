@@ -7,6 +7,7 @@ import { setSessionAppearance } from '../../workspace/appearance.ts'
 import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
 import { getController } from '../../workspace/runtime/runtimes.ts'
 import { paneStatus } from '../../workspace/status.ts'
+import { tabs } from '../../workspace/tabs.ts'
 import { highlightStats, highlighterAddon } from './addon.ts'
 
 async function openHighlighted(...patterns: string[]) {
@@ -24,7 +25,7 @@ async function openHighlighted(...patterns: string[]) {
       Array.from(row.querySelectorAll('[style*="color"]'), ({ textContent }) => textContent).join(''),
     ).filter(Boolean)
   const shows = (...rows: string[]) => expect.poll(coloured, PATIENCE).toEqual(rows)
-  return { paneId, raw, shows, print: (text: string) => print('s1', text) }
+  return { paneId, raw, shows, open, print: (text: string) => print('s1', text) }
 }
 
 test('plain output is coloured, across a wrap too; a keyword alone paints over the colours of a program', async () => {
@@ -66,4 +67,15 @@ test('a rule that would run for hours is dropped, and the others go on', async (
   const { print, shows } = await openHighlighted(`${'a*'.repeat(12)}b`, 'mine')
   await print(`${'a'.repeat(200)}\r\nmine\r\n`)
   await shows('mine')
+})
+
+test('what came while the pane was out of sight is coloured when it is back', async () => {
+  const { paneId, open, print, shows } = await openHighlighted()
+  await open()
+  await expect.poll(() => getController(paneId)!.isOnScreen(), PATIENCE).toBe(false)
+  await print('ERROR\r\n')
+  // Longer than a pass waits.
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  tabs.focusPane(paneId)
+  await shows('ERROR')
 })

@@ -24,8 +24,11 @@ export function paint(
       const foregroundColor = spanColor(span, colors)
       const marker = markers[row - line.first]!
       const decoration = terminal.registerDecoration({ marker, x, width, foregroundColor, layer: 'bottom' })
-      if (isUnderlined(span))
-        decoration?.onRender(({ style }) => Object.assign(style, { borderBottom: `1px solid ${foregroundColor}` }))
+      decoration?.onRender((element) => {
+        if (isUnderlined(span)) element.style.borderBottom = `1px solid ${foregroundColor}`
+        // The colour is in the text. Hundreds of empty boxes would be laid out and painted at every frame.
+        else element.classList.toggle('hidden!', true)
+      })
       return decoration ?? []
     }),
   )

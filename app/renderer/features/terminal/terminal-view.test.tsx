@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { TerminalMenuMark } from '#contract/ipc/views/menu'
 import { defaultSettings } from '#core-model/settings/settings'
@@ -31,12 +31,20 @@ test('Ctrl+L and the other control keys go to the session, and the browser is to
   expect([tabs.listTabs().length, raw.textarea!.autocomplete]).toEqual([1, 'off'])
 })
 
-test('the cursor blinks without an animation that runs', async () => {
+test('the cursor blinks without an animation, and not for ever', async () => {
   const { element } = await openTerminal()
+  await vi.waitUntil(() => element.querySelector('.xterm-cursor-blink'), PATIENCE)
   const colour = () => getComputedStyle(element.querySelector('.xterm-cursor') ?? element).backgroundColor
   const isLit = () => colour() !== 'rgba(0, 0, 0, 0)'
-  for (const phase of [true, false, true]) await expect.poll(isLit, PATIENCE).toBe(phase)
-  expect(element.getAnimations({ subtree: true }).map(({ playState }) => playState)).not.toContain('running')
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  element.querySelector('textarea')!.dispatchEvent(new FocusEvent('focus'))
+  const litAfter = (ms: number) => {
+    vi.advanceTimersByTime(ms)
+    return isLit()
+  }
+  expect([500, 500, 9500, 500].map(litAfter)).toEqual([false, true, true, true])
+  expect(element.querySelector('.xterm-rows')!.getAnimations({ subtree: true })).toEqual([])
 })
 
 test.each([

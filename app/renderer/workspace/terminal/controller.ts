@@ -47,6 +47,7 @@ export interface TerminalController {
   write(data: string | Uint8Array, done?: () => void): void
   /** A flood waits to be parsed: what the screen shows is outdated already. */
   isBehind(): boolean
+  isOnScreen(): boolean
   paste(text: string): void
   onInput(listener: (text: string) => void): () => void
   /** Each character stands for one byte. */
@@ -189,6 +190,7 @@ export function createTerminal(
     raw: terminal,
     write: writer.write,
     isBehind: writer.isBehind,
+    isOnScreen: () => isOnScreen,
     paste: (text) => terminal.paste(text),
     onInput: (listener) => stopOf(terminal.onData(listener)),
     onBinary: (listener) => stopOf(terminal.onBinary(listener)),

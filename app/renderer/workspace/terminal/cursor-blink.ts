@@ -1,31 +1,35 @@
 import type { Terminal } from '@xterm/xterm'
 
 const PHASE_MS = 500
+/** Ten seconds after the last key or move the cursor stays lit, as in a desktop's text fields, and nothing is drawn. */
+const PHASES = 20
 
 /**
  * The widget blinks by an endless animation, for which the browser works at every frame: a tenth of a core at rest.
- * terminal.css holds that animation still, and this moves it on twice a second. Returns the function that stops it.
+ * terminal.css switches that off, and this draws twice a second. Returns the function that stops it.
  */
 export function blinkByTimer(terminal: Terminal, element: HTMLElement): () => void {
   const { textarea } = terminal
   let timer: number | undefined
+  let phase = 0
+  const stop = () => clearInterval(timer)
 
-  function stop(): void {
-    clearInterval(timer)
-    element.toggleAttribute('data-cursor-dark', false)
+  function show(next: number): void {
+    phase = next
+    element.querySelector('.xterm-cursor-blink')?.classList.toggle('velmarch-cursor-dark', phase % 2 === 1)
+    if (phase === PHASES) stop()
   }
 
-  /** A cursor that moves is seen. */
   function restart(): void {
     stop()
-    if (document.activeElement === textarea) timer = window.setInterval(blink, PHASE_MS)
+    if (document.activeElement !== textarea) return
+    show(0)
+    timer = window.setInterval(() => show(phase + 1), PHASE_MS)
   }
-
-  const blink = () => element.toggleAttribute('data-cursor-dark')
 
   textarea?.addEventListener('focus', restart)
   textarea?.addEventListener('blur', stop)
-  terminal.onCursorMove(restart)
   terminal.onKey(restart)
+  terminal.onCursorMove(restart)
   return stop
 }
