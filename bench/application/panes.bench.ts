@@ -28,9 +28,14 @@ await reportTyping('one pane')
 
 for (let count = 2; count <= PANES; count++) {
   await page.keyboard.type(`${LOG}\n`)
-  await page.locator('main .xterm').nth(await largestPane()).click()
+  await page
+    .locator('main .xterm')
+    .nth(await largestPane())
+    .click()
   await page.keyboard.press(count <= 4 ? 'Control+Shift+E' : 'Control+Shift+O')
-  await rowsOf(page).nth(count - 1).waitFor()
+  await rowsOf(page)
+    .nth(count - 1)
+    .waitFor()
   await page.locator('main .xterm.focus .xterm-rows', { hasText: /[$#]/ }).waitFor()
 }
 for (const enabled of [true, false]) {

@@ -5,7 +5,8 @@ import { roleColors } from '../../workspace/highlight/roles.ts'
 import { isDiffHunkHeader, nextDiffState } from '../../workspace/highlight/sets/diff.ts'
 import type { TerminalController } from '../../workspace/terminal/controller.ts'
 import { findRunaway } from '../../workspace/terminal/pattern-trial.ts'
-import { type PaintedLine, erase, paint } from './paint.ts'
+import { colourRows } from '../../workspace/terminal/row-colours.ts'
+import { type PaintedRow, erase, paint } from './paint.ts'
 import { trackPromptRows } from './prompt-rows.ts'
 import { type ReadLine, readWindow, startsInDiff } from './read-lines.ts'
 
@@ -27,7 +28,7 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
   let highlighter = compileHighlighter(NO_HIGHLIGHT)
   let colors = roleColors({})
   /** The signature is all that a line's colours depend on. */
-  let painted: (PaintedLine & { signature: string })[] = []
+  let painted: { signature: string; rows: PaintedRow[] }[] = []
   /** The texts that the keyword rules are known to get through. */
   let tried = new Set<string>()
   let isTrying = false
@@ -81,7 +82,7 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
     const isSafe = ({ text }: ReadLine) => highlighter.keywords.size === 0 || tried.has(text)
     const lines = readWindow(terminal)
     const old = new Set(painted)
-    const oldByRow = new Map(painted.map((line) => [line.markers[0]!.line, line]))
+    const oldByRow = new Map(painted.map((line) => [line.rows[0]!.marker.line, line]))
     let inDiff = highlighter.smart && startsInDiff(buffer, lines[0]!.first)
 
     painted = lines.flatMap((line) => {
@@ -94,27 +95,31 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
       const plain = cells.map(({ isPlain }) => Number(isPlain)).join('')
       const signature = [isTyped, context.inDiff, terminal.cols, last - first, plain, text].join()
       const before = oldByRow.get(first)
-      if (before?.signature !== signature || before.markers.some(({ isDisposed }) => isDisposed))
-        return { signature, ...paint(terminal, line, highlighter.line(text, context), colors) }
+      if (before?.signature !== signature || before.rows.some(({ marker }) => marker.isDisposed))
+        return { signature, rows: paint(terminal, line, highlighter.line(text, context), colors) }
       old.delete(before)
       return before
     })
-    old.forEach(erase)
+    for (const { rows } of old) erase(terminal, rows)
   }
 
   function startAfresh(): void {
-    painted.splice(0).forEach(erase)
+    for (const { rows } of painted.splice(0)) erase(terminal, rows)
     clearTimeout(timer)
     timer = undefined
     schedule()
   }
 
+  const stopColouring = colourRows(terminal, (row) => {
+    for (const { rows } of painted) for (const { marker, runs } of rows) if (marker.line === row) return runs
+    return []
+  })
   const subscriptions = [
     terminal.onWriteParsed(schedule),
     terminal.onScroll(schedule),
     terminal.onResize(schedule),
     terminal.onRender(() => isPostponed && schedule()),
-    // At once: the widget would lay the colours over the same rows of a full-screen program.
+    // At once: the colours would lie over the same rows of a full-screen program.
     terminal.buffer.onBufferChange(startAfresh),
   ]
 
@@ -125,10 +130,11 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
       tried = new Set()
       startAfresh()
     },
-    stats: () => ({ ...times, decorations: painted.flatMap(({ decorations }) => decorations).length }),
+    stats: () => ({ ...times, decorations: painted.flatMap(({ rows }) => rows.flatMap(({ runs }) => runs)).length }),
     dispose() {
       highlighter = compileHighlighter(NO_HIGHLIGHT)
       startAfresh()
+      stopColouring()
       for (const held of [...subscriptions, promptRows]) held.dispose()
     },
   }

@@ -1,43 +1,45 @@
-import type { IDecoration, IMarker, Terminal } from '@xterm/xterm'
+import type { IMarker, Terminal } from '@xterm/xterm'
 import type { HighlightSpan } from '../../workspace/highlight/claims.ts'
 import { isUnderlined, spanColor } from '../../workspace/highlight/engine.ts'
 import type { Role } from '../../workspace/highlight/roles.ts'
+import type { ColourRun } from '../../workspace/terminal/row-colours.ts'
 import { markRow } from './prompt-rows.ts'
 import type { ReadLine } from './read-lines.ts'
 
-export interface PaintedLine {
-  /** One for each row. Disposing of one takes its decorations along. */
-  markers: IMarker[]
-  decorations: IDecoration[]
+export interface PaintedRow {
+  marker: IMarker
+  runs: ColourRun[]
 }
 
-/** Lays the colours over the cells; what the terminal holds stays as it is. */
+/** Lays the spans of a line out over its rows. */
 export function paint(
   terminal: Terminal,
   line: ReadLine,
   spans: HighlightSpan[],
   colors: Record<Role, string>,
-): PaintedLine {
-  const markers = Array.from({ length: line.last - line.first + 1 }, (_, at) => markRow(terminal, line.first + at))
-  const decorations = spans.flatMap((span) =>
-    runsOf(line, span).flatMap(({ row, x, width }) => {
-      const foregroundColor = spanColor(span, colors)
-      const marker = markers[row - line.first]!
-      const decoration = terminal.registerDecoration({ marker, x, width, foregroundColor, layer: 'bottom' })
-      decoration?.onRender((element) => {
-        if (isUnderlined(span)) element.style.borderBottom = `1px solid ${foregroundColor}`
-        // The colour is in the text. Hundreds of empty boxes would be laid out and painted at every frame.
-        else element.classList.toggle('hidden!', true)
-      })
-      return decoration ?? []
-    }),
-  )
-  return { markers, decorations }
+): PaintedRow[] {
+  const rows = Array.from({ length: line.last - line.first + 1 }, (_, at): PaintedRow => ({
+    marker: markRow(terminal, line.first + at),
+    runs: [],
+  }))
+  for (const span of spans) {
+    const look = { color: spanColor(span, colors), underline: isUnderlined(span) }
+    for (const { row, x, width } of runsOf(line, span)) rows[row - line.first]!.runs.push({ x, width, ...look })
+  }
+  redraw(terminal, rows)
+  return rows
 }
 
-export function erase({ markers, decorations }: PaintedLine): void {
-  // Decorations first: the widget finds them by the row of their marker.
-  for (const held of [...decorations, ...markers]) held.dispose()
+export function erase(terminal: Terminal, rows: PaintedRow[]): void {
+  redraw(terminal, rows)
+  for (const { marker } of rows) marker.dispose()
+}
+
+function redraw(terminal: Terminal, rows: PaintedRow[]): void {
+  for (const { marker, runs } of rows) {
+    const row = marker.line - terminal.buffer.active.viewportY
+    if (runs.length > 0 && row >= 0 && row < terminal.rows) terminal.refresh(row, row)
+  }
 }
 
 /** The pieces of a span within one row. Only the person's own rules paint over a program's colours. */

@@ -1,4 +1,4 @@
-import type { Terminal } from '@xterm/xterm'
+import type { IBufferCell, Terminal } from '@xterm/xterm'
 
 /** The widget offers no way to draw less, or otherwise. These are its inner names, hence its exact version. */
 interface Inner {
@@ -11,8 +11,18 @@ interface Inner {
 interface Renderer {
   dimensions: { css: { cell: { width: number; height: number } } }
   renderRows(first: number, last: number): void
-  _rowFactory: { createRow(line: unknown, row: number, ...rest: unknown[]): HTMLElement[] }
+  _rowFactory: { createRow(line: Line, row: number, ...rest: unknown[]): HTMLElement[] }
 }
+
+interface Line {
+  length: number
+  clone(): Line
+  loadCell(column: number, cell: InnerCell): void
+  setCell(column: number, cell: InnerCell): void
+}
+
+/** With its two attribute words. */
+export type InnerCell = IBufferCell & { fg: number; bg: number }
 
 /** Of a widget that has been opened. */
 export function innerParts(terminal: Terminal) {
