@@ -4,7 +4,7 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { FolderIcon, HostsIcon, PlusIcon, SearchIcon, WarningIcon } from '../../../kit/icons.tsx'
 import { refreshLists } from '../organize/operations.ts'
-import { newHost } from './actions.ts'
+import { importHosts, newHost } from './actions.ts'
 import type { Screen } from './screen.ts'
 
 /** Why there is nothing to show, and what to do about it. */
@@ -46,6 +46,16 @@ export function EmptyBody({ screen }: { screen: Screen }) {
       />
     )
   return (
-    <EmptyState icon={<HostsIcon />} title={t('empty.title')} description={t('empty.description')} action={addHost} />
+    <EmptyState
+      icon={<HostsIcon />}
+      title={t('empty.title')}
+      description={t('empty.description')}
+      action={
+        <>
+          {addHost}
+          <Button onClick={() => importHosts(screen)}>{t('toolbar.importSshConfig')}</Button>
+        </>
+      }
+    />
   )
 }

@@ -9,9 +9,14 @@ import {
 import type { DialogKind, HostsDialogProps, OpenDialog } from './dialog-props.ts'
 import type { Screen } from './screen.ts'
 
-const DIALOGS: { [Kind in DialogKind]?: JSXElementConstructor<HostsDialogProps<Kind>> } = {
+const DIALOGS: { [Kind in DialogKind]: JSXElementConstructor<HostsDialogProps<Kind>> } = {
   hostEditor: lazyNamed(() => import('../editor/host/HostEditor.tsx'), 'HostEditor'),
   groupEditor: lazyNamed(() => import('../editor/group/GroupEditor.tsx'), 'GroupEditor'),
+  discover: lazyNamed(() => import('../find/DiscoverDialog.tsx'), 'DiscoverDialog'),
+  tailscale: lazyNamed(() => import('../find/TailscaleImportDialog.tsx'), 'TailscaleImportDialog'),
+  push: lazyNamed(() => import('../fleet/PushFileDialog.tsx'), 'PushFileDialog'),
+  pull: lazyNamed(() => import('../fleet/PullFileDialog.tsx'), 'PullFileDialog'),
+  inventory: lazyNamed(() => import('../fleet/InventoryDialog.tsx'), 'InventoryDialog'),
   installKey: lazyNamed(() => import('../../../keys/KeyInstallDialog.tsx'), 'KeyInstallDialog'),
   tmux: lazyNamed(() => import('../tmux/TmuxPickerDialog.tsx'), 'TmuxPickerDialog'),
   tags: lazyNamed(() => import('../organize/TagManager.tsx'), 'TagManager'),
@@ -34,6 +39,6 @@ function draw<Kind extends DialogKind>(
   library: Screen['library'],
   onClose: () => void,
 ) {
-  const Dialog: JSXElementConstructor<HostsDialogProps<Kind>> | undefined = DIALOGS[kind]
-  return Dialog && <Dialog key={kind} {...inputs} library={library} onClose={onClose} />
+  const Dialog: JSXElementConstructor<HostsDialogProps<Kind>> = DIALOGS[kind]
+  return <Dialog key={kind} {...inputs} library={library} onClose={onClose} />
 }

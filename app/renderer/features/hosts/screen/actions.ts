@@ -7,8 +7,9 @@ import { isViewOnly } from '../../../state/entities.ts'
 import { notifyError } from '../../../workspace/notices.ts'
 import { openHosts } from '../../../workspace/open-hosts.ts'
 import { tabs } from '../../../workspace/tabs.ts'
+import { importSshConfig } from '../find/ssh-config.ts'
 import { groupPath, hostsBelow } from '../model/groups.ts'
-import { type Place, newItemPlace } from '../model/placement.ts'
+import { type Place, defaultVaultId, newItemPlace } from '../model/placement.ts'
 import { type ShareForm, hostShareText } from '../model/share.ts'
 import { moveHosts } from '../organize/operations.ts'
 import type { HostPrefill, OpenDialog } from './dialog-props.ts'
@@ -45,6 +46,10 @@ export function newHost(screen: Screen, prefill?: HostPrefill): void {
 
 export function newGroup(screen: Screen, parent?: Group): void {
   openDialog(screen, { kind: 'groupEditor', inputs: { group: null, place: placeForNew(screen, parent) } })
+}
+
+export function importHosts(screen: Screen): void {
+  void importSshConfig(defaultVaultId(screen.vaults, screen.vaultId))
 }
 
 export function edit(screen: Screen, entry: Group | Host): void {

@@ -6,6 +6,7 @@ import { isViewOnly } from '../../../state/entities.ts'
 import { openHosts, openTelnet } from '../../../workspace/open-hosts.ts'
 import { openSftpForHost } from '../../../workspace/open-sftp.ts'
 import { tabs } from '../../../workspace/tabs.ts'
+import { syncCloudGroup } from '../find/cloud-sync.ts'
 import { duplicateHost } from '../organize/operations.ts'
 import {
   activate,
@@ -16,6 +17,7 @@ import {
   connectFolder,
   copyLink,
   edit,
+  importHosts,
   manageTags,
   newGroup,
   newHost,
@@ -53,6 +55,7 @@ export function folderMenu(screen: Screen, group: Group): MenuEntry[] {
     isWritable && dialogEntry('new-subgroup', t('folder.newSubgroup'), () => newGroup(screen, group)),
     dialogEntry('quick-connect', t('folder.quickConnect'), () => connectFolder(screen, group)),
     !isMirror && dialogEntry('edit', t(isWritable ? 'folder.edit' : 'folder.view'), () => edit(screen, group)),
+    isWritable && group.cloudSync?.enabled && entry('cloud-sync', t('cloud.syncNow'), () => syncCloudGroup(group.id)),
     isWritable && { ...dialogEntry('delete', t('folder.delete'), () => askToDeleteGroup(screen, group)), danger: true },
   )
 }
@@ -66,6 +69,7 @@ export function addMenu(screen: Screen, serial: ActionEntry, focusQuickConnect: 
       openDialog(screen, { kind: 'discover', inputs: { onSave: (prefill) => newHost(screen, prefill) } }),
     ),
     serial,
+    entry('import', t('toolbar.importSshConfig'), () => importHosts(screen)),
     dialogEntry('import-tailscale', t('toolbar.importTailscale'), () =>
       openDialog(screen, { kind: 'tailscale', inputs: { place: placeForNew(screen) } }),
     ),

@@ -14,8 +14,9 @@ import { Field } from '../../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../../kit/forms/FieldRow.tsx'
 import { TextField } from '../../../../kit/forms/TextField.tsx'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
-import { attempt, toast } from '../../../../kit/layers/toast.ts'
+import { attempt } from '../../../../kit/layers/toast.ts'
 import { sectionTitleClass } from '../../../../kit/styles.ts'
+import { syncCloudGroup } from '../../find/cloud-sync.ts'
 import { type CloudDraft, clearCloudCredentials, useCloudCredentialStatus } from './cloud.ts'
 
 export interface CloudSyncSectionProps {
@@ -165,14 +166,7 @@ function Credentials({ draft, onChange, group }: CloudSyncSectionProps) {
 function SyncNow({ group: { id: groupId, cloudSync } }: { group: Group }) {
   const { t } = useTranslation('hosts')
   const isStored = useCloudCredentialStatus(groupId)
-  const sync = useMutation({
-    async mutationFn() {
-      const { added, removed } = await invoke('cloud.group.sync', { groupId })
-      return t('cloud.syncSummary', { added: added.length, removed: removed.length })
-    },
-    onSuccess: (description) => toast({ variant: 'success', title: t('cloud.syncDone'), description }),
-    onError: ({ message }) => toast({ variant: 'error', title: t('cloud.syncFailed'), description: message }),
-  })
+  const sync = useMutation({ mutationFn: () => syncCloudGroup(groupId) })
   const at = cloudSync?.lastRefreshAt
   return (
     <div className="flex items-center gap-3">

@@ -1,0 +1,153 @@
+import { useId, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
+import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
+import { HelpText } from '../../../kit/display/HelpText.tsx'
+import { useDraft } from '../../../kit/forms/draft.ts'
+import { Field } from '../../../kit/forms/Field.tsx'
+import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
+import { Form } from '../../../kit/forms/Form.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { toast } from '../../../kit/layers/toast.ts'
+import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
+import { useHosts, useTags } from '../../../state/entities.ts'
+import { currentSettings } from '../../../state/settings.ts'
+import type { HostsDialogProps } from '../screen/dialog-props.ts'
+import { DialogFailure } from '../screen/DialogFailure.tsx'
+import { TailnetDeviceRow } from './TailnetDeviceRow.tsx'
+import { TailnetSourceFields } from './TailnetSourceFields.tsx'
+import {
+  type ConnectBy,
+  type Tailnet,
+  type TailnetSource,
+  devicesRequest,
+  importDevices,
+  loadTailnet,
+  savedIn,
+} from './tailscale.ts'
+
+const ROW_HEIGHT = 44
+/** In a low window the list gives way down to so many rows, and then the dialog scrolls. */
+const ROWS_MIN = 3
+
+export function TailscaleImportDialog({ place, onClose }: HostsDialogProps<'tailscale'>) {
+  const { t } = useTranslation(['hosts', 'common'])
+  const id = useId()
+  // Of every vault: new hosts may go to another one than the screen shows.
+  const { data: hosts } = useHosts()
+  const { data: tags = [] } = useTags()
+  const isSaved = useMemo(() => savedIn(place.vaultId, hosts ?? []), [place.vaultId, hosts])
+  const draft = useDraft<TailnetSource>({
+    source: 'cli',
+    controlUrl: currentSettings()['tailscale.controlUrl'],
+    tailnet: '',
+    apiKey: '',
+  })
+  const [found, setFound] = useState<Tailnet>()
+  const [picked, setPicked] = useState<ReadonlySet<string>>(new Set())
+  const [connectBy, setConnectBy] = useState<ConnectBy>('dns')
+  const [sshChoice, setSshChoice] = useState<boolean>()
+  const [lastStep, setLastStep] = useState<'load' | 'import'>('load')
+
+  const request = devicesRequest(draft.values)
+  const chosen = found?.devices.filter((device) => picked.has(device.id) && !isSaved(device)) ?? []
+  const marksSsh = sshChoice ?? (chosen.length > 0 && chosen.every(({ tailscaleSsh }) => tailscaleSsh))
+
+  function pick(deviceId: string, isPicked: boolean): void {
+    setPicked((before) => (isPicked ? new Set(before).add(deviceId) : before.difference(new Set([deviceId]))))
+  }
+
+  const loading = useSubmit(request !== undefined, async () => {
+    if (!request) return
+    setLastStep('load')
+    try {
+      const tailnet = await loadTailnet(request)
+      setFound(tailnet)
+      setPicked(new Set(tailnet.devices.filter(({ self }) => !self).map((device) => device.id)))
+      setSshChoice(undefined)
+    } catch (error) {
+      setFound(undefined)
+      throw error
+    }
+  })
+
+  const importing = useSubmit(chosen.length > 0, async () => {
+    setLastStep('import')
+    // It must not change as the chosen ones get fewer: a second try marks the rest like the first.
+    setSshChoice(marksSsh)
+    const ssh = marksSsh && found ? { loginName: found.loginName, tags } : undefined
+    const count = await importDevices(chosen, { place, connectBy, ssh, onSaved: (device) => pick(device.id, false) })
+    toast({ title: t('tailscale.imported', { count }), variant: 'success' })
+    onClose()
+  })
+
+  const loadButton = (
+    <Button type="submit" busy={loading.isBusy} disabled={!loading.canSubmit || importing.isBusy}>
+      {t(found ? 'tailscale.reload' : 'tailscale.load')}
+    </Button>
+  )
+  const footer = (
+    <>
+      <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
+      <Button variant="primary" busy={importing.isBusy} disabled={!importing.canSubmit} onClick={importing.submit}>
+        {t('tailscale.import', { count: chosen.length })}
+      </Button>
+    </>
+  )
+  const title = t('tailscale.title')
+  return (
+    <Dialog open onOpenChange={onClose} size="lg" title={title} description={t('tailscale.body')} footer={footer}>
+      <Form className="flex flex-col gap-4" onSubmit={loading.submit}>
+        <TailnetSourceFields draft={draft} loadButton={loadButton} />
+      </Form>
+      <DialogFailure message={lastStep === 'load' ? loading.error : importing.error} />
+      {found?.devices.length === 0 && <p className="text-muted">{t('tailscale.none')}</p>}
+      {found && found.devices.length > 0 && (
+        <>
+          <VirtualList
+            role="group"
+            aria-label={title}
+            className="h-auto max-h-80 rounded-lg border"
+            style={{ minHeight: Math.min(found.devices.length, ROWS_MIN) * ROW_HEIGHT }}
+            inset={4}
+            items={found.devices}
+            estimateSize={ROW_HEIGHT}
+            renderItem={(device) => (
+              <TailnetDeviceRow
+                device={device}
+                isSaved={isSaved(device)}
+                isPicked={picked.has(device.id)}
+                onPick={(isPicked) => pick(device.id, isPicked)}
+              />
+            )}
+          />
+          <FieldRow>
+            <Field label={t('tailscale.address')} htmlFor={id} help="tailscale.address">
+              <SegmentedControl
+                aria-label={t('tailscale.address')}
+                value={connectBy}
+                options={[
+                  { value: 'dns', label: t('tailscale.addressDns') },
+                  { value: 'ip', label: t('tailscale.addressIp') },
+                ]}
+                onChange={setConnectBy}
+              />
+            </Field>
+            <div className="flex flex-col gap-1">
+              <Checkbox
+                label={t('tailscale.markSsh')}
+                help="tailscale.ssh"
+                aria-describedby={`${id}-ssh`}
+                checked={marksSsh}
+                onCheckedChange={setSshChoice}
+              />
+              <HelpText id={`${id}-ssh`}>{t('tailscale.markSshHint', { user: found.loginName })}</HelpText>
+            </div>
+          </FieldRow>
+        </>
+      )}
+    </Dialog>
+  )
+}

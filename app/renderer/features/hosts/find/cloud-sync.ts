@@ -1,0 +1,19 @@
+import { invoke } from '../../../bridge.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { toast } from '../../../kit/layers/toast.ts'
+import { notifyError } from '../../../workspace/notices.ts'
+
+const t = i18n.getFixedT(null, 'hosts')
+
+/** Fills a group from its provider now. The outcome is a toast; that of a success is also the answer. */
+export async function syncCloudGroup(groupId: string): Promise<string | undefined> {
+  try {
+    const { added, removed } = await invoke('cloud.group.sync', { groupId })
+    const description = t('cloud.syncSummary', { added: added.length, removed: removed.length })
+    toast({ variant: 'success', title: t('cloud.syncDone'), description })
+    return description
+  } catch (error) {
+    notifyError(error, t('cloud.syncFailed'))
+    return undefined
+  }
+}

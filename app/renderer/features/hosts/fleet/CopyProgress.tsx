@@ -1,0 +1,137 @@
+import type { TFunction } from 'i18next'
+import { useEffect, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { PullView, PushView } from '#contract/ipc/views/fleet'
+import { cn } from '../../../kit/cn.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { ProgressBar } from '../../../kit/display/ProgressBar.tsx'
+import { SeverityIcon } from '../../../kit/display/SeverityIcon.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { DashIcon, HistoryIcon, Spinner } from '../../../kit/icons.tsx'
+import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
+import { DialogFailure } from '../screen/DialogFailure.tsx'
+
+type Kind = 'push' | 'pull'
+type Line = (PushView | PullView)['hosts'][number]
+
+interface CopyProgressProps {
+  kind: Kind
+  view: PushView | PullView
+  description: string
+  cancel: () => Promise<unknown>
+  retry: () => Promise<unknown>
+  onClose: () => void
+}
+
+export const MIB = 2 ** 20
+
+const MARKS = {
+  waiting: <HistoryIcon className="text-subtle" />,
+  connecting: <Spinner className="text-muted" />,
+  uploading: <Spinner className="text-primary" />,
+  downloading: <Spinner className="text-primary" />,
+  done: <SeverityIcon severity="success" />,
+  skipped: <DashIcon className="text-muted" />,
+  cancelled: <DashIcon className="text-muted" />,
+  'too-large': <SeverityIcon severity="warning" />,
+  failed: <SeverityIcon severity="error" />,
+}
+
+/** A push or a pull, host by host. Closing it leaves the job running. */
+export function CopyProgress({ kind, view, description, cancel, retry, onClose }: CopyProgressProps) {
+  const { t } = useTranslation(['hosts', 'common'])
+  const lines: Line[] = view.hosts
+  const count = lines.filter(({ status }) => status === 'failed' || status === 'cancelled').length
+  const again = useSubmit(true, retry)
+  const close = useRef<HTMLButtonElement>(null)
+  // Cancel and retry take each other's place: a key meant for one must not press the other.
+  useEffect(() => {
+    if (document.activeElement?.closest('[role=dialog]')?.contains(close.current)) close.current?.focus()
+  }, [view.running])
+
+  const footer = (
+    <>
+      {view.running ? (
+        // It fails only for a job that is gone, which needs no cancelling.
+        <Button onClick={() => void cancel().catch(() => {})}>{t(`${kind}.cancel`)}</Button>
+      ) : (
+        count > 0 && (
+          <Button busy={again.isBusy} onClick={again.submit}>
+            {t(`${kind}.retry`, { count })}
+          </Button>
+        )
+      )}
+      <Button ref={close} autoFocus variant="primary" onClick={onClose}>
+        {t('common:actions.close')}
+      </Button>
+    </>
+  )
+  const title = t(`${kind}.progressTitle`, { name: view.fileName })
+  return (
+    <Dialog open onOpenChange={onClose} size="lg" title={title} description={description} footer={footer}>
+      <DialogFailure message={again.error} />
+      <VirtualList
+        role="list"
+        aria-label={t('fleet.hosts')}
+        aria-live="polite"
+        tabIndex={0}
+        className="h-auto max-h-96 rounded-lg border"
+        inset={4}
+        items={lines}
+        estimateSize={32}
+        renderItem={(line) => <HostLine kind={kind} line={line} />}
+      />
+    </Dialog>
+  )
+}
+
+function HostLine({ kind, line }: { kind: Kind; line: Line }) {
+  const { t } = useTranslation('hosts')
+  const { label, status } = line
+  return (
+    <div role="listitem" aria-atomic className="flex items-start gap-2.5 px-3 py-1.5">
+      <span className="flex h-5 items-center">{MARKS[status]}</span>
+      <span title={label} className="w-1/3 shrink-0 truncate leading-5 font-medium">
+        {label}
+      </span>
+      <span
+        className={cn(
+          'flex-1 text-sm/5 wrap-anywhere tabular-nums',
+          status === 'failed' ? 'text-danger select-text' : 'text-muted',
+        )}
+      >
+        {statusText(kind, line, t)}
+      </span>
+      {(status === 'uploading' || status === 'downloading') && (
+        <ProgressBar
+          className="w-1/3 self-center"
+          value={percentOf(line)}
+          label={t(`${kind}.progressLabel`, { host: label })}
+        />
+      )}
+    </div>
+  )
+}
+
+function statusText(kind: Kind, line: Line, t: TFunction<'hosts'>): string {
+  const { status, totalBytes } = line
+  const pct = percentOf(line)
+  switch (status) {
+    case 'uploading':
+      return totalBytes > 0 ? t('push.status.uploadingPct', { pct }) : t('push.status.uploading')
+    case 'downloading':
+      return totalBytes > 0 ? t('pull.status.downloadingPct', { pct }) : t('pull.status.downloading')
+    case 'skipped':
+      return t('push.status.skipped')
+    case 'too-large':
+      return t('pull.status.tooLarge', { size: Math.ceil(totalBytes / MIB) })
+    case 'failed':
+      return t(`${kind}.status.failed`, { message: line.error?.message ?? '' })
+    default:
+      return t(`${kind}.status.${status}`)
+  }
+}
+
+/** A file may grow while it is copied. */
+const percentOf = ({ bytesDone, totalBytes }: Line): number => Math.min(100, Math.round((bytesDone * 100) / totalBytes))

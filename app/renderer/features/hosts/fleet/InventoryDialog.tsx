@@ -1,0 +1,137 @@
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+import { toB64, utf8 } from '#core-model/bytes'
+import { invoke } from '../../../bridge.ts'
+import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { cn } from '../../../kit/cn.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { Notice } from '../../../kit/display/Notice.tsx'
+import { pickSavePath } from '../../../kit/file-dialogs.ts'
+import { helpScope } from '../../../kit/help/help-scope.ts'
+import { InfoTip } from '../../../kit/help/InfoTip.tsx'
+import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { attempt, toast } from '../../../kit/layers/toast.ts'
+import { FLAT_ROW_HEIGHT } from '../../../kit/screens/FlatRow.tsx'
+import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
+import { captionClass } from '../../../kit/styles.ts'
+import { useConnectionHistory, useVaults } from '../../../state/entities.ts'
+import { useTeamPolicy } from '../../../state/team-policy.ts'
+import { lastUsedByHostId } from '../model/sorting.ts'
+import type { HostsDialogProps } from '../screen/dialog-props.ts'
+import { type InventoryRow, inventoryCsv, inventoryRows } from './inventory.ts'
+
+const COLUMNS = ['host', 'os', 'version', 'arch', 'lastSeen'] as const
+const ROW_CLASS = 'grid h-control-sm grid-cols-[1fr_7rem_4.5rem_6.5rem_10.5rem] items-center gap-3 px-3 *:truncate'
+
+export function InventoryDialog({ library: { hosts }, onClose }: HostsDialogProps<'inventory'>) {
+  const { t } = useTranslation(['hosts', 'common'])
+  const { data: history } = useConnectionHistory()
+  const rows = useMemo(() => inventoryRows(hosts, lastUsedByHostId(history ?? [])), [hosts, history])
+  const { kept, team } = useExportable(rows)
+  const count = kept ? rows.length - kept.length : 0
+
+  const footer = (
+    <>
+      <span {...helpScope} className="mr-auto flex items-center gap-1.5">
+        <Button disabled={!kept?.length} onClick={() => kept && void attempt(() => exportCsv(kept))}>
+          {t('inventory.export')}
+        </Button>
+        <InfoTip help="inventory.export" label={t('inventory.export')} />
+      </span>
+      <Button variant="primary" onClick={onClose}>
+        {t('common:actions.close')}
+      </Button>
+    </>
+  )
+  const title = t('inventory.title')
+  return (
+    <Dialog open onOpenChange={onClose} size="xl" title={title} description={t('inventory.body')} footer={footer}>
+      {count > 0 && (
+        <Notice>{team ? t('inventory.leftOut', { count, team }) : t('inventory.leftOutTeams', { count })}</Notice>
+      )}
+      <div
+        role="table"
+        aria-label={title}
+        aria-rowcount={rows.length + 1}
+        className="flex min-h-0 flex-col rounded-lg border"
+      >
+        {/* The same gutter as the rows have keeps the columns in line. */}
+        <div
+          role="row"
+          aria-rowindex={1}
+          className={cn(ROW_CLASS, captionClass, 'shrink-0 overflow-hidden border-b [scrollbar-gutter:stable]')}
+        >
+          {COLUMNS.map((column) => (
+            <span key={column} role="columnheader">
+              {t(`inventory.col.${column}`)}
+            </span>
+          ))}
+        </div>
+        <VirtualList
+          role="rowgroup"
+          tabIndex={0}
+          className="h-auto max-h-128 select-text [scrollbar-gutter:stable]"
+          items={rows}
+          estimateSize={FLAT_ROW_HEIGHT}
+          renderItem={(row, index) => <Row row={row} number={index + 2} />}
+        />
+      </div>
+    </Dialog>
+  )
+}
+
+function Row({ row: { label, address, os, version, arch, lastSeen }, number }: { row: InventoryRow; number: number }) {
+  const { t } = useTranslation('hosts')
+  return (
+    <div role="row" aria-rowindex={number} className={cn(ROW_CLASS, 'hover:bg-hover')}>
+      <span role="cell" title={`${label} ${address}`}>
+        <span className="font-semibold">{label}</span> <span className="font-mono text-sm text-muted">{address}</span>
+      </span>
+      <span role="cell" title={os ?? undefined} className={cn(os === null && 'text-muted')}>
+        {os ?? t('inventory.unknown')}
+      </span>
+      <span role="cell" title={version ?? undefined}>
+        {version}
+      </span>
+      <span role="cell" className="font-mono text-sm">
+        {arch}
+      </span>
+      <span role="cell" className="text-muted tabular-nums">
+        {lastSeen === null ? t('inventory.never') : formatDate(lastSeen, DATE_AND_TIME)}
+      </span>
+    </div>
+  )
+}
+
+/** The rows that may leave in the clear, once the vaults are known, and the team that alone holds back the others. */
+function useExportable(rows: readonly InventoryRow[]): { kept?: InventoryRow[]; team?: string | null } {
+  const { data: vaults } = useVaults()
+  const policy = useTeamPolicy()
+  return useMemo(() => {
+    if (!vaults) return {}
+    const shown = new Set(rows.map(({ vaultId }) => vaultId))
+    const blocked = vaults.filter(
+      ({ id, teamId }) => teamId && shown.has(id) && (!policy.loaded || policy.plaintextExport([id])),
+    )
+    const blockedIds = new Set(blocked.map(({ id }) => id))
+    const block = policy.plaintextExport([...blockedIds])
+    const isOneTeam = blocked.every(({ teamId }) => teamId === block?.teamId)
+    return {
+      kept: rows.filter(({ vaultId }) => !blockedIds.has(vaultId)),
+      team: isOneTeam && !block?.unavailable ? block?.teamName : null,
+    }
+  }, [rows, vaults, policy])
+}
+
+async function exportCsv(rows: readonly InventoryRow[]): Promise<void> {
+  const path = await pickSavePath({
+    title: i18n.t('hosts:inventory.saveTitle'),
+    defaultPath: 'velmarch-inventory.csv',
+    filters: [{ name: 'CSV', extensions: ['csv'] }],
+  })
+  if (!path) return
+  const data = toB64(utf8(inventoryCsv(rows)))
+  await invoke('fs.writeFile', { target: { kind: 'local' }, path, data, overwrite: true })
+  toast({ title: i18n.t('hosts:inventory.saved', { count: rows.length }), variant: 'success' })
+}

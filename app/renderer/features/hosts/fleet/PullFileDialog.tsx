@@ -1,0 +1,80 @@
+import { useId } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { PullView } from '#contract/ipc/views/fleet'
+import { byteUnit } from '#core-model/i18n/messages'
+import { invoke, on } from '../../../bridge.ts'
+import type { fleetRequest } from '../../../fleet/targets.ts'
+import { uiLocale } from '../../../i18n/i18n.ts'
+import { Select } from '../../../kit/controls/Select.tsx'
+import { pickSavePath } from '../../../kit/file-dialogs.ts'
+import { useDraft } from '../../../kit/forms/draft.ts'
+import { Field } from '../../../kit/forms/Field.tsx'
+import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
+import { TextField } from '../../../kit/forms/TextField.tsx'
+import type { HostsDialogProps } from '../screen/dialog-props.ts'
+import { CopyProgress, MIB } from './CopyProgress.tsx'
+import { CopySetup } from './CopySetup.tsx'
+import { type JobSource, useJob } from './job-watch.ts'
+
+const PULLS: JobSource<PullView> = {
+  listen: (listener) => on('pull.state', listener),
+  idOf: ({ pullId }) => pullId,
+  // Should it fail, the copies go when the profile closes.
+  forget: ({ pullId }) => void invoke('pull.forget', { pullId }).catch(() => {}),
+}
+const CAPS_MIB = [1, 10, 50, 200, 1024]
+
+export function PullFileDialog(props: HostsDialogProps<'pull'>) {
+  const { t } = useTranslation('hosts')
+  const id = useId()
+  const { view, ask } = useJob(PULLS)
+  const { values, bind } = useDraft({ remotePath: '', capMib: '50' })
+
+  if (view) {
+    const { pullId, zip, zipPath, zipError } = view
+    return (
+      <CopyProgress
+        kind="pull"
+        view={view}
+        description={t(`pull.zip.${zip}`, { path: zipPath, message: zipError?.message ?? '' })}
+        cancel={() => invoke('pull.cancel', { pullId })}
+        retry={() => ask(() => invoke('pull.retry', { pullId }))}
+        onClose={props.onClose}
+      />
+    )
+  }
+
+  const remotePath = values.remotePath.trim()
+  const fileName = remotePath.slice(remotePath.lastIndexOf('/') + 1)
+  async function start(targets: ReturnType<typeof fleetRequest>): Promise<PullView | undefined> {
+    const zipPath = await pickSavePath({
+      title: t('pull.saveTitle'),
+      defaultPath: `${fileName}.zip`,
+      filters: [{ name: 'ZIP', extensions: ['zip'] }],
+    })
+    if (!zipPath) return undefined
+    return invoke('pull.start', { ...targets, remotePath, capBytes: Number(values.capMib) * MIB, zipPath })
+  }
+  return (
+    <CopySetup {...props} kind="pull" hasFile={fileName !== ''} start={(targets) => ask(() => start(targets))}>
+      <FieldRow>
+        <TextField
+          label={t('pull.remotePath')}
+          help="pull.remotePath"
+          placeholder="/etc/os-release"
+          spellCheck={false}
+          className="font-mono"
+          {...bind('remotePath')}
+        />
+        <Field label={t('pull.cap')} htmlFor={id} help="pull.cap">
+          <Select id={id} options={CAPS_MIB.map(capOption)} {...bind('capMib')} />
+        </Field>
+      </FieldRow>
+    </CopySetup>
+  )
+}
+
+function capOption(mib: number) {
+  const [amount, unit] = mib < 1024 ? [mib, 'MB'] : [mib / 1024, 'GB']
+  return { value: String(mib), label: `${amount} ${byteUnit(unit, uiLocale())}` }
+}

@@ -1,0 +1,124 @@
+import { useId, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Host, Tag, TagRule } from '#core-model/hosts/hosts'
+import { byLabel, byName } from '../format/collate.ts'
+import { Chip } from '../kit/controls/Chip.tsx'
+import { MultiPicker } from '../kit/controls/MultiPicker.tsx'
+import { SegmentedControl } from '../kit/controls/SegmentedControl.tsx'
+import { Select } from '../kit/controls/Select.tsx'
+import { Field } from '../kit/forms/Field.tsx'
+import { type FleetTargets, fleetHostIds, fleetHosts, tickedTargets } from './targets.ts'
+
+export interface FleetTargetPickerProps {
+  value: FleetTargets
+  onChange: (targets: FleetTargets) => void
+  hosts: readonly Host[]
+  tags: readonly Tag[]
+  /** Of the list of hosts. */
+  help: string
+}
+
+/** How many of a rule's hosts are named. */
+const NAMED_MAX = 5
+
+export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetTargetPickerProps) {
+  const { t } = useTranslation('hosts')
+  const id = useId()
+  const [lastRule, setLastRule] = useState<TagRule>({ tagIds: [], match: 'any' })
+  const options = useMemo(
+    () => hosts.toSorted(byLabel).map(({ id, label, address }) => ({ value: id, label, detail: address })),
+    [hosts],
+  )
+  const tagsInUse = useMemo(() => {
+    const used = new Set(hosts.flatMap(({ tagIds }) => tagIds))
+    return tags.filter((tag) => used.has(tag.id)).sort(byName)
+  }, [hosts, tags])
+  const ticked = useMemo(() => (value.mode === 'hosts' ? [...value.hostIds] : []), [value])
+
+  function switchTo(mode: FleetTargets['mode']): void {
+    if (mode === value.mode) return
+    if (value.mode === 'hosts') return onChange({ mode: 'tags', rule: lastRule })
+    setLastRule(value.rule)
+    onChange(tickedTargets(fleetHostIds(value, hosts)))
+  }
+
+  return (
+    <div className="flex flex-col gap-3">
+      {(tagsInUse.length > 0 || value.mode === 'tags') && (
+        <SegmentedControl
+          aria-label={t('fleet.targets')}
+          value={value.mode}
+          options={[
+            { value: 'hosts', label: t('fleet.pickHosts') },
+            { value: 'tags', label: t('fleet.byTagRule') },
+          ]}
+          onChange={switchTo}
+        />
+      )}
+      {value.mode === 'hosts' ? (
+        <Field label={t('fleet.hosts')} htmlFor={id} help={help}>
+          <MultiPicker
+            id={id}
+            aria-label={t('fleet.hosts')}
+            searchLabel={t('toolbar.search')}
+            options={options}
+            values={ticked}
+            onValuesChange={(hostIds) => onChange(tickedTargets(hostIds))}
+          />
+        </Field>
+      ) : (
+        <RuleField
+          rule={value.rule}
+          tags={tagsInUse}
+          hosts={hosts}
+          onChange={(rule) => onChange({ mode: 'tags', rule })}
+        />
+      )}
+    </div>
+  )
+}
+
+interface RuleFieldProps extends Pick<FleetTargetPickerProps, 'hosts' | 'tags'> {
+  rule: TagRule
+  onChange: (rule: TagRule) => void
+}
+
+function RuleField({ rule, tags, hosts, onChange }: RuleFieldProps) {
+  const { t } = useTranslation('hosts')
+  const id = useId()
+  const picked = useMemo(() => fleetHosts({ mode: 'tags', rule }, hosts), [rule, hosts])
+  const named = picked.slice(0, NAMED_MAX).map(({ label }) => label)
+  if (picked.length > NAMED_MAX) named.push('…')
+
+  function toggle(tagId: string): void {
+    const { tagIds } = rule
+    onChange({ ...rule, tagIds: tagIds.includes(tagId) ? tagIds.filter((id) => id !== tagId) : [...tagIds, tagId] })
+  }
+
+  return (
+    <Field label={t('fleet.tagRule')} htmlFor={id} help="fleet.tagRule">
+      <Select
+        id={id}
+        className="w-56"
+        value={rule.match}
+        options={[
+          { value: 'any', label: t('fleet.matchAny') },
+          { value: 'all', label: t('fleet.matchAll') },
+        ]}
+        onValueChange={(match) => onChange({ ...rule, match })}
+      />
+      <div className="flex max-h-36 flex-wrap gap-1.5 overflow-y-auto rounded-md border p-2">
+        {tags.map((tag) => (
+          <Chip key={tag.id} selected={rule.tagIds.includes(tag.id)} onClick={() => toggle(tag.id)}>
+            {tag.name}
+          </Chip>
+        ))}
+      </div>
+      <p role="status" className="text-sm wrap-anywhere text-muted">
+        {picked.length > 0
+          ? t('fleet.ruleNow', { count: picked.length, hosts: named.join(', ') })
+          : t('fleet.ruleNone')}
+      </p>
+    </Field>
+  )
+}
