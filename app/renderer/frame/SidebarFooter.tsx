@@ -7,7 +7,8 @@ import { IconButton } from '../kit/controls/IconButton.tsx'
 import { LockIcon } from '../kit/icons.tsx'
 import { StateDot } from '../kit/display/StateDot.tsx'
 import { Tooltip } from '../kit/layers/Tooltip.tsx'
-import { ignoreFailure, mirror, stopAll } from '../state/subscriptions.ts'
+import { ignoreFailure, mirror } from '../state/subscriptions.ts'
+import { useSyncState } from '../state/sync.ts'
 import { useIsAppBlocked, useLockState } from '../state/lock.ts'
 import { useAccountStatus } from '../state/queries.ts'
 
@@ -51,23 +52,16 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
 }
 
 function useSync(): { isSynchronising: boolean; state: SyncState | undefined } {
-  const [state, setState] = useState<SyncState>()
+  const state = useSyncState()
   const [hasFolder, setHasFolder] = useState(false)
   const isAppBlocked = useIsAppBlocked()
-  // Under the lock both requests are refused and both events dropped, so each unlock asks anew.
+  // Under the lock the request is refused and the event dropped, so each unlock asks anew.
   useEffect(() => {
     if (isAppBlocked) return undefined
-    return stopAll(
-      mirror<SyncState>(
-        () => invoke('sync.status'),
-        (listener) => on('sync.state', listener),
-        setState,
-      ),
-      mirror<FolderSyncStatus>(
-        () => invoke('folderSync.status'),
-        (listener) => on('folderSync.status', listener),
-        ({ enabled }) => setHasFolder(enabled),
-      ),
+    return mirror<FolderSyncStatus>(
+      () => invoke('folderSync.status'),
+      (listener) => on('folderSync.status', listener),
+      ({ enabled }) => setHasFolder(enabled),
     )
   }, [isAppBlocked])
   const isSynchronising = useAccountStatus().data?.mode === 'account' || hasFolder

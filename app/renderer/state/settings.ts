@@ -1,3 +1,4 @@
+import { replaceEqualDeep } from '@tanstack/react-query'
 import { create } from 'zustand'
 import type { SettingsPatch, SettingsView } from '#contract/ipc/views/settings'
 import { messageOf } from '#core-model/errors'
@@ -9,11 +10,19 @@ declare const DEFAULT_SETTINGS: SettingsView
 
 const logger = createLogger('settings')
 
-/** A copy of the main process's record. Every change brings a new one, so readers may compare by identity. */
-export const useSettings = create<{ settings: SettingsView; loaded: boolean }>(() => ({
-  settings: DEFAULT_SETTINGS,
-  loaded: false,
-}))
+interface SettingsStore {
+  /** A copy of the main process's record. Only what changed is a new object, so readers may compare by identity. */
+  settings: SettingsView
+  /** The first request has ended, one way or the other. */
+  loaded: boolean
+  /** These are the stored settings, not the defaults that stand in after a failed request. */
+  isStored: boolean
+}
+
+export const useSettings = create<SettingsStore>(() => ({ settings: DEFAULT_SETTINGS, loaded: false, isStored: false }))
+
+export const useSetting = <Key extends keyof SettingsView>(key: Key): SettingsView[Key] =>
+  useSettings(({ settings }) => settings[key])
 
 export const currentSettings = (): SettingsView => useSettings.getState().settings
 
@@ -23,7 +32,8 @@ export async function loadSettings(): Promise<SettingsView> {
     return adopt(await invoke('settings.get'))
   } catch (error) {
     logger.warn('settings.get failed; using defaults', { error: messageOf(error) })
-    return adopt(currentSettings())
+    useSettings.setState({ loaded: true })
+    return currentSettings()
   }
 }
 
@@ -42,7 +52,8 @@ export function followSettings(keys: (keyof SettingsView)[], apply: (settings: S
   })
 }
 
-function adopt(settings: SettingsView): SettingsView {
-  useSettings.setState({ settings, loaded: true })
+function adopt(received: SettingsView): SettingsView {
+  const settings = replaceEqualDeep(currentSettings(), received)
+  useSettings.setState({ settings, loaded: true, isStored: true })
   return settings
 }

@@ -1,0 +1,1 @@
+export { BackgroundPage as Page } from './BackgroundPage.tsx'

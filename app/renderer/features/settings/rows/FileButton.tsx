@@ -1,0 +1,27 @@
+import { useRef } from 'react'
+import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
+
+export function FileButton({
+  accept,
+  onFile,
+  ...button
+}: ButtonProps & { accept?: string; onFile: (file: File) => unknown }) {
+  const input = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <Button {...button} onClick={() => input.current?.click()} />
+      <input
+        ref={input}
+        type="file"
+        hidden
+        accept={accept}
+        onChange={({ target }) => {
+          const file = target.files?.[0]
+          // Emptied, so that choosing the same file again is a change too.
+          target.value = ''
+          if (file) onFile(file)
+        }}
+      />
+    </>
+  )
+}

@@ -1,0 +1,25 @@
+import type { ReactNode } from 'react'
+import { RowError } from '../../../kit/forms/RowError.tsx'
+import { RowText } from '../../../kit/forms/RowText.tsx'
+import { helpScope } from '../../../kit/help/help-scope.ts'
+import { rowClass } from '../../../kit/styles.ts'
+
+export interface RowProps {
+  /** Lets the search find the row, and shows the setting's policy notices and last refusal under it. */
+  settingKey?: string
+  label: string
+  description?: ReactNode
+  help?: string
+}
+
+/** A label with any control beside it. A child of full width goes on a line of its own. */
+export function Row(props: RowProps & { className?: string; children?: ReactNode }) {
+  const { settingKey, className = rowClass, children, ...text } = props
+  return (
+    <div id={settingKey && `setting-${settingKey}`} className={className} {...(text.help && helpScope)}>
+      <RowText {...text} />
+      {children}
+      <RowError settingKey={settingKey} />
+    </div>
+  )
+}

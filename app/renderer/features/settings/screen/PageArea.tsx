@@ -1,0 +1,50 @@
+import { useQuery } from '@tanstack/react-query'
+import { useEffect, useMemo } from 'react'
+import { Boundary } from '../../../frame/Boundary.tsx'
+import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
+import { SettingErrorsProvider, SettingLocksProvider } from '../../../kit/forms/RowError.tsx'
+import { type CategoryId, loadPage } from '../categories.ts'
+import { SettingsPageContext } from '../context.ts'
+import { ringRow } from './jump.ts'
+import { useSettingLocks } from './locks.tsx'
+import { useSaving } from './saving.ts'
+
+interface PageAreaProps {
+  category: CategoryId
+  /** A new object for each chosen hit, so that the same one rings twice. */
+  jump: { key: string } | undefined
+}
+
+export function PageArea({ category, jump }: PageAreaProps) {
+  const { saver, errors } = useSaving()
+  const locks = useSettingLocks()
+  const context = useMemo(() => ({ ...saver, jumpKey: jump?.key }), [saver, jump])
+  return (
+    <SettingsPageContext value={context}>
+      <SettingErrorsProvider value={errors}>
+        <SettingLocksProvider value={locks}>
+          <Boundary key={category} name="settings" whenFailed={(error) => <LoadFailure error={error} />}>
+            <CategoryPage category={category} jump={jump} />
+          </Boundary>
+        </SettingLocksProvider>
+      </SettingErrorsProvider>
+    </SettingsPageContext>
+  )
+}
+
+function CategoryPage({ category, jump }: PageAreaProps) {
+  // Not React's lazy(): it holds a page back for 300 ms once it has shown a fallback, and cannot try again.
+  const {
+    data: Page,
+    error,
+    refetch,
+  } = useQuery({
+    queryKey: ['settings', 'page', category],
+    queryFn: () => loadPage(category),
+    staleTime: 'static',
+    gcTime: Infinity,
+  })
+  useEffect(() => Page && jump && ringRow(jump.key), [Page, jump])
+  if (Page) return <Page />
+  return error && <LoadFailure error={error} onRetry={refetch} />
+}

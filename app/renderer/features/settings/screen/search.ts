@@ -1,0 +1,34 @@
+import type { TFunction } from 'i18next'
+import { type CategoryId, SHOWN_CATEGORIES } from '../categories.ts'
+import { DEVICE_ROWS, SETTINGS_PAGES } from '../tables.ts'
+
+export interface SearchHit {
+  category: CategoryId
+  /** None for the category itself. */
+  key?: string
+  label: string
+  categoryTitle: string
+}
+
+/** In the order of the pages. A setting's key counts as its text, so an English word finds it in every language. */
+export function searchSettings(t: TFunction<'settings'>, query: string): SearchHit[] {
+  const words = norm(query).split(/\s+/).filter(Boolean)
+  if (words.length === 0) return []
+  return SHOWN_CATEGORIES.flatMap((category): SearchHit[] => {
+    const categoryTitle = t(`categories.${category}`)
+    const rows = Object.entries({ ...SETTINGS_PAGES[category], ...DEVICE_ROWS[category] })
+    return [
+      { category, categoryTitle, label: categoryTitle },
+      ...rows.map(([key, labelKey]) => ({ category, categoryTitle, key, label: t(labelKey) })),
+    ]
+  }).filter(({ label, categoryTitle, key = '' }) => {
+    const text = norm(`${label} ${categoryTitle} ${key}`)
+    return words.every((word) => text.includes(word))
+  })
+}
+
+const norm = (text: string): string =>
+  text
+    .toLowerCase()
+    .normalize('NFKD')
+    .replaceAll(/[\u0300-\u036F]/g, '')

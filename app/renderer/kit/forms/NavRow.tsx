@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react'
+import { ChevronIcon } from '../icons.tsx'
+import { rowClass } from '../styles.ts'
+import { RowText } from './RowText.tsx'
+
+export interface NavRowProps {
+  label: ReactNode
+  description?: ReactNode
+  value?: ReactNode
+  settingKey?: string
+  onSelect: () => void
+}
+
+/** A row that opens something else. */
+export function NavRow({ label, description, value, settingKey, onSelect }: NavRowProps) {
+  return (
+    <div
+      id={settingKey && `setting-${settingKey}`}
+      className="first:rounded-t-lg last:rounded-b-lg hover:bg-surface-hover"
+    >
+      <button type="button" className={`${rowClass} rounded-lg text-left -outline-offset-2`} onClick={onSelect}>
+        <RowText label={label} description={description} />
+        {value && <span className="max-w-1/3 truncate text-muted">{value}</span>}
+        <ChevronIcon direction="right" className="-ml-2 size-3.5 text-muted" />
+      </button>
+    </div>
+  )
+}
