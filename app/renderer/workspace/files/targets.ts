@@ -107,7 +107,7 @@ export function paneChannels(owner: string): string[] {
 }
 
 /** Its transfers are cancelled first, or they would end as failures. */
-export function closeChannel(sftpId: string): void {
+function closeChannel(sftpId: string): void {
   const running = transfers.list().filter((item) => isRunning(item) && usesChannel(item, sftpId))
   const cancels = running.map(({ xferId }) => transfers.cancel(xferId))
   ignoreFailure(Promise.allSettled(cancels).then(() => invoke('sftp.close', { sftpId })))

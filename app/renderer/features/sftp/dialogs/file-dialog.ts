@@ -14,13 +14,16 @@ export interface OpenFileDialog {
   dialog: FileDialog
 }
 
-/**
- * Of the window and not of a pane's view, so that an edited text outlives a change of tab. The first is shown: a dialog
- * that a late answer opens waits, and does not take the place of one that is being typed in.
- */
+/** Of the window and not of a pane's view, so that an edited text outlives a change of tab. The first is shown. */
 export const useFileDialogs = create<{ queue: OpenFileDialog[] }>(() => ({ queue: [] }))
 
+/** A key that is pressed twice before the dialog is drawn opens it once. */
 export function openFileDialog(pane: PaneModel, dialog: FileDialog): void {
+  if (useFileDialogs.getState().queue.length === 0) queueFileDialog(pane, dialog)
+}
+
+/** For what an answer opens: it must not take the place of a dialog that is being typed in. */
+export function queueFileDialog(pane: PaneModel, dialog: FileDialog): void {
   useFileDialogs.setState(({ queue }) => ({ queue: [...queue, { pane, dialog }] }))
 }
 

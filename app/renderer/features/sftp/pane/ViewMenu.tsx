@@ -7,14 +7,17 @@ import { MoreIcon } from '../../../kit/icons.tsx'
 import type { MenuEntry } from '../../../kit/layers/menu-entries.ts'
 import { Menu } from '../../../kit/layers/Menu.tsx'
 import { reportError } from '../../../kit/layers/toast.ts'
-import { isRemote, sftpIdOf } from '../../../workspace/files/targets.ts'
+import { isRemote } from '../../../workspace/files/targets.ts'
 import { openFileDialog } from '../dialogs/file-dialog.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
 import { rootOf } from './typed-path.ts'
 
 export function ViewMenu({ pane }: { pane: PaneModel }) {
   const { t } = useTranslation('sftp')
-  const { target, fsTarget, home, path, showHidden } = usePane(pane, (state) => state)
+  const target = usePane(pane, (state) => state.target)
+  const path = usePane(pane, (state) => state.path)
+  const showHidden = usePane(pane, (state) => state.showHidden)
+  const hasTrash = usePane(pane, ({ fsTarget }) => fsTarget?.kind === 'sftp')
   const roots = useLocalRoots(target.kind === 'local')
 
   const items: MenuEntry[] = [
@@ -23,7 +26,7 @@ export function ViewMenu({ pane }: { pane: PaneModel }) {
   const addGroup = (...group: MenuEntry[]) => items.push({ id: `before-${group[0]!.id}`, type: 'separator' }, ...group)
   if (roots.length > 0)
     addGroup(
-      { id: 'home', label: t('roots.goHome'), onSelect: () => void pane.goTo(home) },
+      { id: 'home', label: t('roots.goHome'), onSelect: () => void pane.goTo(pane.state.home) },
       ...roots.map((root) => ({
         id: root,
         label: t('roots.goTo', { root }),
@@ -31,7 +34,7 @@ export function ViewMenu({ pane }: { pane: PaneModel }) {
         onSelect: () => void pane.goTo(root),
       })),
     )
-  if (sftpIdOf(fsTarget)) {
+  if (hasTrash) {
     const onSelect = () => openFileDialog(pane, { kind: 'trash' })
     addGroup({ id: 'trash', label: t('toolbar.trash'), opensDialog: true, onSelect })
   }

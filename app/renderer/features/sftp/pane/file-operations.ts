@@ -11,7 +11,7 @@ import { currentSettings } from '../../../state/settings.ts'
 import { joinPath, parentPath } from '../../../workspace/files/paths.ts'
 import { sftpIdOf } from '../../../workspace/files/targets.ts'
 import type { FsTarget } from '../../../workspace/files/transfers.ts'
-import { openFileDialog } from '../dialogs/file-dialog.ts'
+import { queueFileDialog } from '../dialogs/file-dialog.ts'
 import type { PermissionChange } from '../dialogs/permissions.ts'
 import { reportFailure } from '../failures.ts'
 import { pathsOf } from './entries.ts'
@@ -79,9 +79,14 @@ export const moveToTrash = (pane: PaneModel, entries: FsEntry[]) =>
       await invoke('sftp.trash.move', { sftpId: target.sftpId, entries: views })
       return i18n.t('sftp:toast.trashed', { count: entries.length })
     } catch (error) {
-      if (!isVelmarchError(error, TRASH_MOVE_FAILED)) throw error
+      // Once the pane shows another machine, these paths name other files.
+      if (!isVelmarchError(error, TRASH_MOVE_FAILED) || pane.state.fsTarget !== target) throw error
       const left = entries.slice(Math.max(0, pathsOf(entries).indexOf(detailText(error, 'path') ?? '')))
-      openFileDialog(pane, { kind: 'trashFailed', entries: left, reason: detailText(error, 'reason') ?? error.message })
+      queueFileDialog(pane, {
+        kind: 'trashFailed',
+        entries: left,
+        reason: detailText(error, 'reason') ?? error.message,
+      })
       return undefined
     }
   })
@@ -93,15 +98,13 @@ async function run(
   change: (target: FsTarget) => Promise<string | void>,
 ): Promise<void> {
   const { fsTarget, path } = pane.state
-  pane.dispatch({ type: 'working', change: 1 })
   try {
     if (!fsTarget || !path) throw new VelmarchError('NOT_CONNECTED', 'Pane not connected')
-    const title = await change(fsTarget)
+    const title = await pane.showWork(change(fsTarget))
     if (title) toast({ title, variant: 'success' })
   } catch (error) {
     reportFailure(i18n.t(failure), error)
   }
-  pane.dispatch({ type: 'working', change: -1 })
   // Also after a failure: the entries before it are changed.
   await pane.refresh()
 }

@@ -12,7 +12,7 @@ import { currentSettings } from '../../../state/settings.ts'
 import { LOCAL, sftpIdOf } from '../../../workspace/files/targets.ts'
 import { type TransferDestination, type TransferSource, transfers } from '../../../workspace/files/transfers.ts'
 import { otherPane } from '../browsers.ts'
-import { openFileDialog } from '../dialogs/file-dialog.ts'
+import { openFileDialog, queueFileDialog } from '../dialogs/file-dialog.ts'
 import { reportFailure } from '../failures.ts'
 import { isDirLike, isFileLike, pathsOf } from './entries.ts'
 import type { PaneModel } from './pane-model.ts'
@@ -40,23 +40,25 @@ export function renameSelected(pane: PaneModel): boolean {
   return true
 }
 
-export function requestTransfer(src: TransferSource, dst: TransferDestination): void {
-  transfers
-    .start(src, dst, currentSettings()['sftp.conflictDefault'])
+/** A large tree is counted before its transfer has a card: until then the pane is busy. */
+export function requestTransfer(pane: PaneModel, src: TransferSource, dst: TransferDestination): void {
+  pane
+    .showWork(transfers.start(src, dst, currentSettings()['sftp.conflictDefault']))
     .catch((error: unknown) => reportFailure(i18n.t('sftp:toast.startFailed'), error))
 }
 
 export function copyToOtherPane(pane: PaneModel, entries: FsEntry[]): void {
   const [from, to] = [pane.state, otherPane(pane)?.state]
   if (from.fsTarget && to?.fsTarget && to.path)
-    requestTransfer({ target: from.fsTarget, paths: pathsOf(entries) }, { target: to.fsTarget, dir: to.path })
+    requestTransfer(pane, { target: from.fsTarget, paths: pathsOf(entries) }, { target: to.fsTarget, dir: to.path })
 }
 
-export async function download({ state: { fsTarget } }: PaneModel, entries: FsEntry[]): Promise<void> {
+export async function download(pane: PaneModel, entries: FsEntry[]): Promise<void> {
+  const { fsTarget } = pane.state
   const dir =
     currentSettings()['sftp.downloadDir'] ||
     (await pickPath({ directory: true, startIn: 'downloads', title: i18n.t('sftp:toast.downloadTo') }))
-  if (dir && fsTarget) requestTransfer({ target: fsTarget, paths: pathsOf(entries) }, { target: LOCAL, dir })
+  if (dir && fsTarget) requestTransfer(pane, { target: fsTarget, paths: pathsOf(entries) }, { target: LOCAL, dir })
 }
 
 export function copyPaths(entries: FsEntry[]): void {
@@ -82,6 +84,6 @@ export async function editInPlace(
     }
     const title = i18n.t('sftp:editInPlace.refused', { name: shownName(entry.name) })
     toast({ title, description: i18n.t('sftp:editInPlace.refusedHint'), variant: 'error' })
-    if (!openWith) openFileDialog(pane, { kind: 'openWith', entry })
+    if (!openWith) queueFileDialog(pane, { kind: 'openWith', entry })
   }
 }

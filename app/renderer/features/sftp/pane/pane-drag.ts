@@ -55,16 +55,17 @@ export function useDrop(pane: PaneModel) {
 
 const isAccepted = ({ dataTransfer: { types } }: DragEvent) => types.includes('Files') || types.includes(DND_MIME)
 
-function copyDropped({ state: { fsTarget, path }, side }: PaneModel, data: DataTransfer, dir: string): void {
+function copyDropped(pane: PaneModel, data: DataTransfer, dir: string): void {
+  const { fsTarget, path } = pane.state
   if (!fsTarget || !dir) return
   const destination = { target: fsTarget, dir }
   // What a browser or an archive lets one drag may lie in no file.
   const files = Array.from(data.files, pathForFile).filter(Boolean)
-  if (files.length > 0) return requestTransfer({ target: LOCAL, paths: files }, destination)
+  if (files.length > 0) return requestTransfer(pane, { target: LOCAL, paths: files }, destination)
 
   const dragged = parseDragged(data.getData(DND_MIME))
-  if (!dragged || (dragged.side === side && fsTargetsEqual(dragged.fsTarget, fsTarget) && dir === path)) return
-  requestTransfer({ target: dragged.fsTarget, paths: dragged.paths }, destination)
+  if (!dragged || (dragged.side === pane.side && fsTargetsEqual(dragged.fsTarget, fsTarget) && dir === path)) return
+  requestTransfer(pane, { target: dragged.fsTarget, paths: dragged.paths }, destination)
 }
 
 /** Any program may have started the drag. */

@@ -112,6 +112,12 @@ export class PaneModel {
     if (this.state.status === 'loading' || this.state.path) void this.refresh()
   }
 
+  /** The pane shows that it is busy until the work has ended. */
+  showWork<Result>(work: Promise<Result>): Promise<Result> {
+    this.dispatch({ type: 'working', change: 1 })
+    return work.finally(() => this.dispatch({ type: 'working', change: -1 }))
+  }
+
   dispose(): void {
     this.replace({ kind: 'none' })
   }
@@ -136,7 +142,7 @@ export class PaneModel {
   }
 
   async #list(path: string): Promise<void> {
-    const { target, fsTarget, showHidden, path: shown } = this.state
+    const { target, fsTarget, showHidden, status } = this.state
     if (!fsTarget) return
     const number = ++this.#latest
     const keepsDraft = this.#wanted === undefined
@@ -148,7 +154,9 @@ export class PaneModel {
     if (number !== this.#latest) return
     this.#wanted = undefined
     this.dispatch({ ...outcome, keepsDraft })
-    if (outcome.type === 'loaded' && target.kind === 'host' && shown) setRememberedPath(target.hostId, outcome.path)
+    // The first folder was nobody's choice.
+    if (outcome.type === 'loaded' && target.kind === 'host' && status !== 'connecting')
+      setRememberedPath(target.hostId, outcome.path)
   }
 }
 

@@ -24,7 +24,7 @@ export interface SftpPaneState {
   /** What was typed into the path field; null while it shows the path. */
   pathDraft: string | null
   pathProblem: PathProblem | null
-  /** As they were listed. */
+  /** By name. Comparing names is the slow part of sorting, and from this order every other is one pass away. */
   entries: readonly FsEntry[]
   /** As they are shown, and the paths of those. */
   sortedEntries: readonly FsEntry[]
@@ -32,7 +32,7 @@ export interface SftpPaneState {
   error: string | null
   /** The error is the end of the channel: only a new one helps. */
   isChannelLost: boolean
-  /** Changes of files that are under way. */
+  /** Requests under way, other than listings. */
   working: number
   showHidden: boolean
   sortKey: SortKey
@@ -98,7 +98,8 @@ export function reducer(state: SftpPaneState, action: SftpPaneAction): SftpPaneS
     case 'loading':
       return { ...state, status: 'loading', error: null, isChannelLost: false }
     case 'loaded': {
-      const { path, entries } = action
+      const { path } = action
+      const entries = sortEntries(action.entries, 'name', 'asc')
       const next = sorted({ ...state, status: 'ready', path, entries })
       if (path !== state.path) return { ...next, ...NO_DRAFT, selection: EMPTY_SELECTION, cursor: null }
       return { ...next, ...(!action.keepsDraft && NO_DRAFT), ...stillListed(next) }
