@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { platform } from '../../../bridge.ts'
 import { shownName } from '../../../format/file-name.ts'
+import { lazyNamed } from '../../../frame/lazy.ts'
 import {
   canTrash,
   changePermissions,
@@ -15,14 +16,16 @@ import {
 import { focusList } from '../pane/focus.ts'
 import { editInPlace } from '../pane/pane-actions.ts'
 import type { PaneModel } from '../pane/pane-model.ts'
-import { PreviewDialog } from '../viewers/PreviewDialog.tsx'
-import { TextEditorDialog } from '../viewers/TextEditorDialog.tsx'
 import { DeleteDialog, TrashFailedDialog } from './DeleteDialog.tsx'
 import { type OpenFileDialog, closeFileDialog } from './file-dialog.ts'
 import { NameDialog, SymlinkDialog } from './NameDialog.tsx'
 import { OpenWithDialog } from './OpenWithDialog.tsx'
 import { PermissionsDialog } from './PermissionsDialog.tsx'
 import { TrashDialog } from './TrashDialog.tsx'
+
+// Their text surface is ten times the size of all the others.
+const PreviewDialog = lazyNamed(() => import('../viewers/PreviewDialog.tsx'), 'PreviewDialog')
+const TextEditorDialog = lazyNamed(() => import('../viewers/TextEditorDialog.tsx'), 'TextEditorDialog')
 
 /** A dialog only gathers input: it closes as it is confirmed, and the pane's operation runs afterwards. */
 export function PaneDialog({ pane, dialog }: OpenFileDialog) {
