@@ -48,7 +48,8 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await application.end()
-  await Promise.all([line.stop(), web.stop(), router.stop()])
+  line.stop()
+  await Promise.all([web.stop(), router.stop()])
   rmSync(here, { recursive: true })
 })
 
