@@ -1,5 +1,6 @@
 import { useEffect, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { byLabel } from '../format/collate.ts'
 import { Button } from '../kit/controls/Button.tsx'
 import { Combobox } from '../kit/controls/Combobox.tsx'
 import { MultiPicker } from '../kit/controls/MultiPicker.tsx'
@@ -33,7 +34,7 @@ export function KeyInstallDialog({ keyId, hostIds = [], onClose }: KeyInstallDia
     [keys],
   )
   const hostOptions = useMemo(
-    () => hosts?.map(({ id, label, address }) => ({ value: id, label, detail: address })),
+    () => hosts?.toSorted(byLabel).map(({ id, label, address }) => ({ value: id, label, detail: address })),
     [hosts],
   )
   const key = keyOptions?.find(({ value }) => (chosenKeyId ? value === chosenKeyId : keyOptions.length === 1))?.key

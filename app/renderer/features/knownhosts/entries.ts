@@ -27,8 +27,7 @@ export function useLinkedHosts(links: HostLinks, { hostPattern }: KnownHost): re
 /** The entries in their order, searched also by the labels of their hosts, as far as those have been found. */
 export function useEntryList(entries: readonly KnownHostView[] | undefined, links: HostLinks) {
   const sorted = useMemo(() => sortEntries(entries ?? []), [entries])
-  // A new object whenever more links are known.
-  const [indexed, setIndexed] = useState<{ links: HostLinks }>()
+  const [indexed, setIndexed] = useState<{ links: HostLinks; version: number }>()
   const list = useRecordList(
     useMemo(
       () => sorted.map(({ row, text }) => ({ row, text: text + labelsOf(indexed?.links.known(row.hostPattern)) })),
@@ -39,7 +38,11 @@ export function useEntryList(entries: readonly KnownHostView[] | undefined, link
   useEffect(() => {
     if (!isSearching) return
     const work = new AbortController()
-    void findAll(sorted, links, work.signal, () => setIndexed({ links }))
+    const reindex = () =>
+      setIndexed((last) =>
+        last?.links === links && last.version === links.version ? last : { links, version: links.version },
+      )
+    void findAll(sorted, links, work.signal, reindex)
     return () => work.abort()
   }, [sorted, links, isSearching])
   return list
@@ -51,7 +54,7 @@ async function findAll(
   signal: AbortSignal,
   onProgress: () => void,
 ) {
-  let toldAt = performance.now()
+  let toldAt = -Infinity
   for (const { row } of entries) {
     if (!links.known(row.hostPattern)) await links.find(row.hostPattern, signal)
     if (signal.aborted) return

@@ -13,6 +13,8 @@ export class HostLinks {
   readonly #placesByName: Map<string, number[]>
   readonly #found = new Map<string, readonly Host[]>()
   #sliceEnd = 0
+  /** Goes up whenever `find` has linked a pattern to a host. */
+  version = 0
 
   constructor(hosts: readonly Host[]) {
     this.#hosts = hosts
@@ -43,6 +45,7 @@ export class HostLinks {
       if (hostPatternMatches(pattern, host.address, portOf(host))) linked.push(host)
     }
     this.#found.set(pattern, linked)
+    if (linked.length > 0) this.version++
     return linked
   }
 }

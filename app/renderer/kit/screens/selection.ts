@@ -44,11 +44,12 @@ export function stepCursor(keys: readonly string[], current: string | null, delt
 /** A selection and a cursor over a list. Ids that have left `order` count as neither. */
 export function useListNav(order: readonly string[]) {
   const [{ selection, at }, setState] = useState({ selection: EMPTY_SELECTION, at: null as string | null })
-  const shown = useMemo(() => new Set(order), [order])
   const selectedIds = useMemo(() => order.filter((id) => selection.ids.has(id)), [order, selection])
-  const cursor = at !== null && shown.has(at) ? at : null
+  // Of the selected ids only: a set of all 20,000 would be made again for each letter of a search.
+  const selected = useMemo(() => new Set(selectedIds), [selectedIds])
+  const cursor = useMemo(() => (at !== null && order.includes(at) ? at : null), [order, at])
 
-  const isSelected = (id: string) => selection.ids.has(id) && shown.has(id)
+  const isSelected = (id: string) => selected.has(id)
   const click = (id: string, modifiers: ClickModifiers) =>
     setState((state) => ({ selection: applyClick(state.selection, id, modifiers, order), at: id }))
   const select = (id: string) => click(id, {})
