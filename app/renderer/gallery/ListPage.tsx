@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { Button } from '../kit/controls/Button.tsx'
+import { DetailActions } from '../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../kit/screens/DetailFrame.tsx'
 import { DetailPlaceholder } from '../kit/screens/DetailPlaceholder.tsx'
 import { DetailSection } from '../kit/screens/DetailSection.tsx'
@@ -14,7 +15,7 @@ import { MasterDetail } from '../kit/screens/MasterDetail.tsx'
 import { ScreenHeader } from '../kit/screens/ScreenHeader.tsx'
 import { SelectionBar } from '../kit/screens/SelectionBar.tsx'
 import { SearchField } from '../kit/controls/SearchField.tsx'
-import { UsageLink } from '../kit/display/UsageLink.tsx'
+import { UsageList } from '../kit/display/UsageList.tsx'
 import { VirtualList, type VirtualListHandle } from '../kit/screens/VirtualList.tsx'
 import { useListNav } from '../kit/screens/selection.ts'
 import { detailTitleClass } from '../kit/styles.ts'
@@ -90,15 +91,24 @@ export function ListPage() {
         <HostGlyph host={shown} size="lg" />
         <h2 className={detailTitleClass}>{shown.label}</h2>
       </div>
+      <DetailActions
+        primaryId="connect"
+        actions={[
+          { id: 'connect', label: 'Connect', onSelect: say('Connect') },
+          { id: 'delete', label: 'Delete', danger: true, onSelect: say('Delete') },
+        ]}
+      />
       <dl className="grid grid-cols-2 gap-4">
         <Fact label="Address">{shown.address}</Fact>
         <Fact label="Username">{shown.config.username}</Fact>
       </dl>
       <DetailSection title="Used by">
-        <ul>
-          <UsageLink onClick={say('Database tunnel')}>Database tunnel</UsageLink>
-          <UsageLink onClick={say('Metrics')}>Metrics</UsageLink>
-        </ul>
+        <UsageList
+          links={['Database tunnel', 'Metrics']}
+          label={String}
+          onOpen={(name) => say(name)()}
+          empty="Nothing"
+        />
       </DetailSection>
     </DetailFrame>
   )
