@@ -28,8 +28,8 @@ function Opener() {
 async function install(answers: Answers, records: Entity[] = [work, spare, ops, web, db]) {
   forThisTest(registerNav({ ...destination('hosts', 1), component: Opener }))
   const main = await openWindow({ ...recordAnswers([own], records), 'keys.installOnHost': () => ADDED, ...answers })
-  await field('db').click()
   await field('web').click()
+  await field('db').click()
   await dialogButton('Install').click()
   return main
 }
@@ -45,8 +45,8 @@ test('a failed host stops no other, and is the only one tried again', async () =
   await expect.element(page.getByText('Failed: No route')).toBeVisible()
   expect(await seriousFindings()).toEqual([])
   await dialogButton('Try the failed hosts again').click()
-  await expect.element(dialogButton('Use this key for web')).toBeEnabled()
-  expect(main.asked('keys.installOnHost').map(({ hostId }) => hostId)).toEqual([web.id, db.id, web.id])
+  await expect.element(dialogButton('Use this key for db')).toBeEnabled()
+  expect(main.asked('keys.installOnHost').map(({ hostId }) => hostId)).toEqual([db.id, web.id, db.id])
 
   await field('Key').click()
   await option('spare · Ed25519').click()
