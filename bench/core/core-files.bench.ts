@@ -6,7 +6,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { connectTo, startCore, startTransfer } from '../../test/core/core.ts'
 import { startSlowLine } from '../../test/servers/servers.ts'
 import { makeFolder, startSshServer } from '../../test/servers/sshd.ts'
-import { loginArguments, throughCore, type } from '../shared/core-peers.ts'
+import { loginArguments, throughCore, timeSftp, type } from '../shared/core-peers.ts'
 
 const MEGABYTES = 500
 const SMALL_FILES = 3000
@@ -40,15 +40,8 @@ async function byCore(way: Way, name: string, dir: string): Promise<number> {
   return performance.now() - begun
 }
 
-async function bySftp(way: Way, name: string, dir: string): Promise<number> {
-  const child = spawn('sftp', ['-q', '-b', '-', ...loginArguments(server)], { stdio: ['pipe', 'pipe', 'ignore'] })
-  child.stdin.end(`!echo begun\n${way === 'up' ? 'put' : 'get'} -r ${from}/${name} ${dir}\n`)
-  await once(child.stdout, 'data')
-  const begun = performance.now()
-  child.stdout.resume()
-  const [code] = (await once(child, 'close')) as [number]
-  if (code !== 0) throw new Error('sftp failed')
-  return performance.now() - begun
+function bySftp(way: Way, name: string, dir: string): Promise<number> {
+  return timeSftp(server, `${way === 'up' ? 'put' : 'get'} -r ${from}/${name} ${dir}`)
 }
 
 /** What the server can send at all: with our cipher, without SFTP, and to nowhere. */

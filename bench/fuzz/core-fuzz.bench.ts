@@ -108,7 +108,8 @@ await fuzz('SFTP', replies, isOurs, async (bytes, index) => {
     const files = await RemoteFiles.open(client, async () => undefined)
     const { size } = await files.stat('file')
     await (await files.open('file', 'read')).read(0, 5)
-    const names = (await files.list('.')).map(({ name }) => name)
+    const names: string[] = []
+    await files.list('.', (batch) => names.push(...batch.map(({ name }) => name)))
     if (!Number.isSafeInteger(size) || names.some((name) => name === '..' || name.includes('/')))
       throw new Error('Let through')
   }

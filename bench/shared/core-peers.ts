@@ -1,7 +1,9 @@
 // What the measurements of the core share.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { join } from 'node:path'
 import type { CoreClient } from '#rpc/client'
-import type { SshServer } from '../../test/servers/sshd.ts'
+import type { Login } from '../../test/servers/sshd.ts'
 
 export interface Terminal {
   write: (text: string) => void
@@ -20,7 +22,7 @@ export async function throughCore(core: CoreClient, connId: string): Promise<Ter
 }
 
 /** What `ssh` and `sftp` need to log in. */
-export function loginArguments({ folder, host, port, username }: SshServer): string[] {
+export function loginArguments({ folder, host, port, username }: Login): string[] {
   const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', `Port=${port}`]
   return [
     '-F',
@@ -30,6 +32,18 @@ export function loginArguments({ folder, host, port, username }: SshServer): str
     join(folder, 'login_ed25519'),
     `${username}@${host}`,
   ]
+}
+
+/** Milliseconds that the `sftp` program takes for a command, without its login. */
+export async function timeSftp(server: Login, command: string): Promise<number> {
+  const child = spawn('sftp', ['-q', '-b', '-', ...loginArguments(server)], { stdio: ['pipe', 'pipe', 'ignore'] })
+  child.stdin.end(`!echo begun\n${command}\n`)
+  await once(child.stdout, 'data')
+  const begun = performance.now()
+  child.stdout.resume()
+  const [code] = (await once(child, 'close')) as [number]
+  if (code !== 0) throw new Error('sftp failed')
+  return performance.now() - begun
 }
 
 /** Milliseconds from a key to its echo: the middle and the slowest of a hundred. */

@@ -2,13 +2,17 @@ import { MAX_LINE_BYTES } from '#rpc/lines'
 import type { Result } from '#rpc/methods'
 import type { FsEntry } from '#rpc/types'
 import { type Facts, fileError, type FileSystem, typeOf, unlessMissing } from './file-system.ts'
+import { Lister } from './listing.ts'
 import { pathBytes, shownName } from './names.ts'
-import { turns } from './walk.ts'
+import { forEachAtOnce } from './walk.ts'
 
 /** The rest of a line is for what stands around the list. */
 const LONGEST_LIST_BYTES = MAX_LINE_BYTES - 1024
-/** As many as Linux follows. */
+/** Several times what a line can hold: hidden ones may be left out. */
+const MOST_ENTRIES = 250_000
+/** As Linux has them. */
 const MOST_LINKS = 40
+const LONGEST_PATH = 4096
 
 export async function listFolder(
   files: FileSystem,
@@ -17,16 +21,19 @@ export async function listFolder(
   signal: AbortSignal,
 ): Promise<Result<'fs.list'>> {
   const path = await resolveFolder(files, wanted)
-  const children = (await files.list(path)).filter(({ name }) => showHidden || !isHidden(name))
-  const inTurn = turns(signal)
-  const entries = await Promise.all(
-    children.map(({ name, facts }) => inTurn(() => describe(files, files.paths.join(path, name), facts))),
-  )
-  const listing = { path, entries }
-  if (Buffer.byteLength(JSON.stringify(listing)) > LONGEST_LIST_BYTES) {
-    throw fileError('SFTP_FAILURE', path, `The folder holds ${entries.length} entries, too many to be shown`)
-  }
-  return listing
+  const all = await new Lister(files, MOST_ENTRIES, signal).list(path)
+  const children = all.filter(({ name }) => showHidden || !isHidden(name))
+  const entries = Array.from<FsEntry>({ length: children.length })
+  let bytes = Buffer.byteLength(JSON.stringify(path))
+  await forEachAtOnce(children, signal, async ({ name, facts }, index) => {
+    entries[index] = await describe(files, files.paths.join(path, name), facts)
+    // Counted as they come: the targets of links are the server's to choose too.
+    bytes += Buffer.byteLength(JSON.stringify(entries[index])) + 1
+    if (bytes > LONGEST_LIST_BYTES) {
+      throw fileError('SFTP_FAILURE', path, `The folder holds ${children.length} entries, too many to be shown`)
+    }
+  })
+  return { path, entries }
 }
 
 export async function describe(files: FileSystem, path: string, facts: Facts): Promise<FsEntry> {
@@ -83,7 +90,7 @@ async function linkEnd(files: FileSystem, path: string): Promise<FsEntry['linkTa
   if (end) return typeOf(end) === 'dir' ? 'dir' : 'file'
   // SFTP has one code for both, so the links are followed by hand.
   const passed = new Set<string>()
-  while (!passed.has(path) && passed.size < MOST_LINKS) {
+  while (!passed.has(path) && passed.size < MOST_LINKS && path.length <= LONGEST_PATH) {
     passed.add(path)
     const target = await unlessMissing(files.readlink(path))
     if (target === undefined) return 'broken'

@@ -37,10 +37,12 @@ export interface FileSystem {
   readonly paths: typeof posix
   /** The most that one read or write may move. */
   readonly chunkBytes: number
+  /** Where each read or write is costly, less than this is not worth it, however slow the line. */
+  readonly leastChunkBytes?: number
   stat(path: string): Promise<Facts>
   lstat(path: string): Promise<Facts>
-  /** Links are not followed. */
-  list(path: string): Promise<Child[]>
+  /** Hands the entries over as they come; what `take` throws ends the list. Links are not followed. */
+  list(path: string, take: (batch: Child[]) => void): Promise<void>
   realpath(path: string): Promise<string>
   readlink(path: string): Promise<string>
   symlink(targetPath: string, linkPath: string): Promise<void>

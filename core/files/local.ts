@@ -16,6 +16,7 @@ import { pathBytes, pathText } from './names.ts'
 import { orderedWrites } from './ordered-writes.ts'
 
 const CHUNK_BYTES = 1024 * 1024
+const BATCH_ENTRIES = 1000
 
 const KINDS: Record<string, FileErrorKind> = {
   ENOENT: 'SFTP_NO_SUCH_FILE',
@@ -35,13 +36,16 @@ export const localFiles: FileSystem = {
   chunkBytes: CHUNK_BYTES,
   stat: async (path) => factsOf(await call<fs.Stats>(path, (done) => fs.stat(pathBytes(path), done))),
   lstat: async (path) => factsOf(await lstat(path)),
-  async list(path) {
+  async list(path, take) {
     const names = await call<Buffer[]>(path, (done) => fs.readdir(pathBytes(path), 'buffer', done))
-    const children = names.map(pathText).map(async (name) => {
-      const stats = await unlessMissing(lstat(paths.join(path, name)))
-      return stats ? [{ name, facts: factsOf(stats) }] : []
-    })
-    return (await Promise.all(children)).flat()
+    for (let start = 0; start < names.length; start += BATCH_ENTRIES) {
+      const batch = names.slice(start, start + BATCH_ENTRIES).map(pathText)
+      const children = batch.map(async (name) => {
+        const stats = await unlessMissing(lstat(paths.join(path, name)))
+        return stats ? [{ name, facts: factsOf(stats) }] : []
+      })
+      take((await Promise.all(children)).flat())
+    }
   },
   realpath: async (path) => pathText(await call(path, (done) => fs.realpath.native(pathBytes(path), 'buffer', done))),
   readlink: async (path) => pathText(await call(path, (done) => fs.readlink(pathBytes(path), 'buffer', done))),

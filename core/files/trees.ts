@@ -1,6 +1,6 @@
 import type { Params } from '#rpc/methods'
 import { type Facts, fileError, type FileSystem, PERMISSION_BITS, typeOf } from './file-system.ts'
-import { ownPath, type Visitor, walk } from './walk.ts'
+import { ownPath, type Visitor, walker } from './walk.ts'
 
 // What acts on an entry and, on request, on all below it. Each gives the number of entries that it acted on.
 
@@ -16,7 +16,7 @@ export async function remove(files: FileSystem, request: Params<'fs.remove'>, si
     removed++
   }
   const facts = await files.lstat(root)
-  await (request.recursive ? walk(files, root, facts, { leave }, signal) : leave(root, facts))
+  await (request.recursive ? walker(files, signal)(root, facts, { leave }) : leave(root, facts))
   return removed
 }
 
@@ -67,5 +67,5 @@ async function changeAll(
   }
   const unlessLink = (act: Visitor['enter']): Visitor['enter'] =>
     act && ((path, facts) => (typeOf(facts) === 'symlink' ? undefined : act(path, facts)))
-  return walk(files, root, facts, { enter: unlessLink(enter), leave: unlessLink(leave) }, signal)
+  return walker(files, signal)(root, facts, { enter: unlessLink(enter), leave: unlessLink(leave) })
 }

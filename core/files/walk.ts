@@ -1,51 +1,60 @@
-import { type InTurn, lanes } from '../lanes.ts'
 import { type Facts, type FileSystem, typeOf } from './file-system.ts'
+import { Lister } from './listing.ts'
 
 /** Enough to hide the way to a far host, and far below the handles that a server allows. */
 const AT_ONCE = 32
+const MOST_ENTRIES = 1_000_000
 
 export interface Visitor {
   /** Before a folder is listed. */
   enter?: (path: string, facts: Facts) => Promise<void> | void
-  /** After all that a folder holds. */
+  /** After all that a folder holds, and not before the whole tree is known. */
   leave?: (path: string, facts: Facts) => Promise<void> | void
 }
 
-/** Visits an entry and all below it, many at once. Follows no link. */
-export function walk(
-  files: FileSystem,
-  root: string,
-  facts: Facts,
-  { enter, leave }: Visitor,
-  signal: AbortSignal,
-): Promise<void> {
-  const inTurn = turns(signal)
-  const visit = async (path: string, facts: Facts): Promise<void> => {
-    if (enter) await inTurn(() => enter(path, facts))
-    if (typeOf(facts) === 'dir') {
-      const children = await inTurn(() => files.list(path))
-      await Promise.all(children.map((child) => visit(files.paths.join(path, child.name), child.facts)))
+/** Visits an entry and all below it, level by level and many at once. Follows no link. */
+export type Walk = (root: string, facts: Facts, visitor: Visitor) => Promise<void>
+
+/** For one request: all its walks share one bound. */
+export function walker(files: FileSystem, signal: AbortSignal, mostEntries = MOST_ENTRIES): Walk {
+  const lister = new Lister(files, mostEntries, signal)
+  return async (root, facts, { enter, leave }) => {
+    const levels = [[{ path: root, facts }]]
+    for (const level of levels) {
+      const below: typeof level = []
+      await forEachAtOnce(level, signal, async ({ path, facts }) => {
+        await enter?.(path, facts)
+        if (typeOf(facts) !== 'dir') return
+        for (const child of await lister.list(path, root)) {
+          below.push({ path: files.paths.join(path, child.name), facts: child.facts })
+        }
+      })
+      if (below.length > 0) levels.push(below)
     }
-    if (leave) await inTurn(() => leave(path, facts))
+    if (!leave) return
+    for (const level of levels.toReversed()) await forEachAtOnce(level, signal, ({ path, facts }) => leave(path, facts))
   }
-  return visit(root, facts)
 }
 
-/** For many requests of one task: none begins after one has failed. */
-export function turns(signal: AbortSignal): InTurn {
-  const failed = new AbortController()
-  const inTurn = lanes(AT_ONCE)
-  return (job) =>
-    inTurn(async () => {
+/** None begins after one has failed. Unlike `p-limit`, it holds nothing for the items that wait: there may be a million. */
+export async function forEachAtOnce<Item>(
+  items: readonly Item[],
+  signal: AbortSignal,
+  act: (item: Item, index: number) => Promise<void> | void,
+): Promise<void> {
+  let next = 0
+  const work = async (): Promise<void> => {
+    while (next < items.length) {
       signal.throwIfAborted()
-      failed.signal.throwIfAborted()
-      try {
-        return await job()
-      } catch (error) {
-        failed.abort(error)
-        throw error
-      }
-    })
+      const index = next++
+      await act(items[index]!, index)
+    }
+  }
+  try {
+    await Promise.all(items.slice(0, AT_ONCE).map(work))
+  } finally {
+    next = items.length
+  }
 }
 
 /** Without the separators at its end, behind which a link would stand for its target. */

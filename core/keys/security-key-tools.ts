@@ -1,10 +1,9 @@
-import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { RpcError } from '#rpc/errors'
-import { findProgram } from '../programs.ts'
+import { findProgram, spawnProgram } from '../programs.ts'
 import { securityKeyError } from './security-key-errors.ts'
 
 // OpenSSH's own programs talk to the security keys: they know the devices of every maker and system.
@@ -46,7 +45,8 @@ export async function runTool(name: string, args: readonly string[], options: To
     VELMARCH_KEY_PIN: pin,
   }
   // Together with its helper, which waits for the touch, it is a group that can be ended as one.
-  const child = spawn(program, args, { cwd: folder, env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] })
+  const child = spawnProgram(program, args, { cwd: folder, env, detached: true })
+  child.stdin.destroy()
   const stop = (): void => {
     try {
       process.kill(-child.pid!)

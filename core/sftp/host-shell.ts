@@ -1,13 +1,15 @@
+import pLimit from 'p-limit'
 import { shellWord } from '#core-model/text/shell-quoting'
 import { RpcError } from '#rpc/errors'
 import { fileError } from '../files/file-system.ts'
 import { pathBytes } from '../files/names.ts'
-import { lanes } from '../lanes.ts'
-import { runCommand } from '../ssh/exec.ts'
+import { type Command, runCommand } from '../ssh/exec.ts'
 import type { Client } from '../ssh/ssh2.ts'
 
 /** OpenSSH allows ten channels on a connection, and the terminals need some. */
 const COMMANDS_AT_ONCE = 3
+/** A step moves a few megabytes at most, but the line may be slow. */
+const STEP_MS = 30_000
 /** What a login script prints comes before it. */
 const MARK = '@OUTPUT@'
 
@@ -15,7 +17,7 @@ const MARK = '@OUTPUT@'
 export class HostShell {
   readonly #client: Client
   readonly #closed: AbortSignal
-  readonly #inTurn = lanes(COMMANDS_AT_ONCE)
+  readonly #inTurn = pLimit(COMMANDS_AT_ONCE)
 
   constructor(client: Client, closed: AbortSignal) {
     this.#client = client
@@ -23,26 +25,28 @@ export class HostShell {
   }
 
   /** Gives the output, or fails as "SFTP_FAILURE" with the script's last complaint. */
-  run(script: string, { stdin, signal }: { stdin?: Buffer; signal?: AbortSignal } = {}): Promise<Buffer> {
-    const command = `sh -c ${shellWord(`export LC_ALL=C; printf ${MARK}; ${script}`)}`
-    const stop = AbortSignal.any([this.#closed, ...(signal ? [signal] : [])])
-    return this.#inTurn(async () => {
-      stop.throwIfAborted()
-      const { stdout, stderr, exitCode, truncated } = await runCommand(this.#client, { command, stdin }, stop)
-      const start = stdout.indexOf(MARK)
-      if (exitCode === null) throw new RpcError('CONNECTION_LOST', 'The command on the host was cut off')
-      if (truncated) throw new RpcError('SFTP_FAILURE', 'The answer is too long')
-      if (exitCode !== 0 || start < 0) throw new RpcError('SFTP_FAILURE', stderr.toString().trim())
-      return stdout.subarray(start + MARK.length)
-    })
+  run(script: string, stdin?: Buffer): Promise<Buffer> {
+    return this.#inTurn(() => this.#run(script, { stdin, expectedMs: STEP_MS }, this.#closed))
   }
 
   async sha256(path: string, signal: AbortSignal): Promise<string | undefined> {
     const script = `{ sha256sum || shasum -a 256 || sha256; } < ${word(path)}`
+    const stop = AbortSignal.any([this.#closed, signal])
     // An account that may run no commands has no hash to give.
-    const output = await this.run(script, { signal }).catch(() => undefined)
+    const output = await this.#inTurn(() => this.#run(script, {}, stop)).catch(() => undefined)
     signal.throwIfAborted()
     return /^[0-9a-f]{64}\b/.exec(String(output))?.[0]
+  }
+
+  async #run(script: string, options: Omit<Command, 'command'>, signal: AbortSignal): Promise<Buffer> {
+    signal.throwIfAborted()
+    const command = `sh -c ${shellWord(`export LC_ALL=C; printf ${MARK}; ${script}`)}`
+    const { stdout, stderr, exitCode, truncated } = await runCommand(this.#client, { command, ...options }, signal)
+    const start = stdout.indexOf(MARK)
+    if (exitCode === null) throw new RpcError('CONNECTION_LOST', 'The command on the host was cut off')
+    if (truncated) throw new RpcError('SFTP_FAILURE', 'The answer is too long')
+    if (exitCode !== 0 || start < 0) throw new RpcError('SFTP_FAILURE', stderr.toString().trim())
+    return stdout.subarray(start + MARK.length)
   }
 }
 

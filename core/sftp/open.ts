@@ -4,12 +4,13 @@ import type { Params, Result } from '#rpc/methods'
 import { orAbort } from '../abort.ts'
 import type { FileSystem } from '../files/file-system.ts'
 import type { Connection } from '../ssh/connections.ts'
-import { abandon, type Channel, openSession, request } from '../ssh/ssh2.ts'
+import { startSession } from '../ssh/session.ts'
+import { abandon, type Channel, type Program, RefusedRequest } from '../ssh/ssh2.ts'
 import { TimeLimit } from '../time-limit.ts'
 import { SftpClient } from './client.ts'
 import { HostShell } from './host-shell.ts'
 import { RemoteFiles } from './remote.ts'
-import { asCommand, asSubsystem, type Start, sudoError, throughSudo } from './server-programs.ts'
+import { asCommand, asSubsystem, type ServerProgram, sudoError, throughSudo } from './server-programs.ts'
 import { ShellFiles } from './shell-files.ts'
 
 /** A login script may be slow, and sudo pauses after a wrong password. */
@@ -23,12 +24,13 @@ export interface SftpChannel {
   close: () => void
 }
 
-/** One way to the files. `closed` aborts when the channel ends. */
-type Way = (
-  connection: Connection,
-  channel: Channel,
-  closed: AbortSignal,
-) => Promise<Pick<SftpChannel, 'files' | 'transport'>>
+/** One way to the files. */
+interface Way {
+  program: Program
+  expectedMs?: number
+  /** `closed` aborts when the channel ends. */
+  open(connection: Connection, channel: Channel, closed: AbortSignal): Promise<Pick<SftpChannel, 'files' | 'transport'>>
+}
 
 export async function openSftp(
   connection: Connection,
@@ -37,24 +39,16 @@ export async function openSftp(
 ): Promise<SftpChannel> {
   const ways = sudo ? [bySftp(throughSudo(sudo.password))] : [bySftp(asSubsystem), bySftp(asCommand), byShell]
   for (const way of ways) {
-    const channel = await orAbort(openSession(connection.client), signal, abandon)
-    const end = new AbortController()
-    const ended = once(end.signal, 'abort')
-    const close = (): void => {
-      end.abort(new RpcError('CONNECTION_LOST', connection.lost?.message ?? 'The SFTP channel is closed'))
-      abandon(channel)
-    }
-    // What nobody reads would use up the channel's window.
-    channel.once('close', close).stderr.resume()
     const limit = new TimeLimit(START_MS, 'SFTP_UNAVAILABLE')
     try {
-      const opened = await orAbort(way(connection, channel, end.signal), AbortSignal.any([signal, limit.signal]))
-      return { ...opened, ended, close }
+      return await openBy(way, connection, AbortSignal.any([signal, limit.signal]))
     } catch (error) {
-      close()
       signal.throwIfAborted()
       if (connection.lost) throw RpcError.fromData(connection.lost)
-      if (sudo) throw limit.signal.aborted ? sudoError('no-answer') : error
+      const isRefused = error instanceof RefusedRequest
+      // No other way gets a channel either.
+      if (!isRefused && error instanceof RpcError && error.kind === 'CHANNEL_OPEN_FAILED') throw error
+      if (sudo) throw limit.signal.aborted ? sudoError('no-answer') : isRefused ? sudoError('failed') : error
     } finally {
       limit.end()
     }
@@ -62,20 +56,45 @@ export async function openSftp(
   throw new RpcError('SFTP_UNAVAILABLE', 'The host offers no access to its files')
 }
 
-function bySftp(start: Start): Way {
-  return async ({ client }, channel, closed) => {
-    await start(client, channel)
-    closed.throwIfAborted()
-    const sftp = new SftpClient({ write: (bytes) => void channel.write(bytes), close: () => abandon(channel) })
-    channel.on('data', (chunk: Buffer) => sftp.receive(chunk))
-    closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
-    const shell = new HostShell(client, closed)
-    return { transport: 'sftp', files: await RemoteFiles.open(sftp, (path, signal) => shell.sha256(path, signal)) }
+async function openBy(way: Way, connection: Connection, signal: AbortSignal): Promise<SftpChannel> {
+  const channel = await startSession(connection.client, way.program, signal, way.expectedMs)
+  const end = new AbortController()
+  const ended = once(end.signal, 'abort')
+  const close = (): void => {
+    end.abort(new RpcError('CONNECTION_LOST', connection.lost?.message ?? 'The SFTP channel is closed'))
+    abandon(channel)
+  }
+  // What nobody reads would use up the channel's window.
+  channel.once('close', close).stderr.resume()
+  try {
+    return { ...(await orAbort(way.open(connection, channel, end.signal), signal)), ended, close }
+  } catch (error) {
+    close()
+    throw error
+  }
+}
+
+function bySftp({ program, untilReady }: ServerProgram): Way {
+  return {
+    program,
+    async open({ client }, channel, closed) {
+      await untilReady?.(channel)
+      closed.throwIfAborted()
+      const sftp = new SftpClient({ write: (bytes) => void channel.write(bytes), close: () => abandon(channel) })
+      channel.on('data', (chunk: Buffer) => sftp.receive(chunk))
+      closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
+      const shell = new HostShell(client, closed)
+      return { transport: 'sftp', files: await RemoteFiles.open(sftp, (path, signal) => shell.sha256(path, signal)) }
+    },
   }
 }
 
 /** Its channel carries nothing. It keeps the connection in use, and shows its end. */
-const byShell: Way = async ({ client }, channel, closed) => {
-  await request(channel.resume(), () => client._protocol.exec(channel.outgoing.id, 'cat', true))
-  return { transport: 'scp', files: await ShellFiles.open(new HostShell(client, closed)) }
+const byShell: Way = {
+  program: { kind: 'command', command: 'cat' },
+  expectedMs: 0,
+  async open({ client }, channel, closed) {
+    channel.resume()
+    return { transport: 'scp', files: await ShellFiles.open(new HostShell(client, closed)) }
+  },
 }

@@ -1,4 +1,5 @@
 import { posix } from 'node:path'
+import { newId } from '#core-model/ids'
 import type { RpcError } from '#rpc/errors'
 import {
   type Child,
@@ -9,6 +10,7 @@ import {
   type OpenFile,
   type Opening,
   typeOf,
+  unlessMissing,
 } from '../files/file-system.ts'
 import { pathBytes, pathText } from '../files/names.ts'
 import type { SshReader } from '../ssh/wire.ts'
@@ -19,8 +21,8 @@ const LIMITS = 'limits@openssh.com'
 const POSIX_RENAME = 'posix-rename@openssh.com'
 /** What every server takes, and what OpenSSH takes at most. */
 const CHUNK_BYTES = { safe: 32 * 1024, largest: 255 * 1024 }
-/** A list that never ends must not take all memory. */
-const MOST_BATCHES = 20_000
+/** A batch is empty when it holds only "." or names that are none. More of them is a list without an end. */
+const MOST_EMPTY_BATCHES = 1000
 
 const [READ, WRITE, APPEND, CREATE, TRUNCATE, EXCLUSIVE] = [1, 2, 4, 8, 16, 32]
 const FLAGS: Record<Opening, number> = {
@@ -39,6 +41,7 @@ export class RemoteFiles implements FileSystem {
   chunkBytes = CHUNK_BYTES.safe
   readonly #client: SftpClient
   readonly #extensions: ReadonlySet<string>
+  #isLinkFirst: Promise<boolean> | undefined
 
   static async open(client: SftpClient, sha256: FileSystem['sha256']): Promise<RemoteFiles> {
     const files = new RemoteFiles(client, await client.greeted, sha256)
@@ -60,22 +63,23 @@ export class RemoteFiles implements FileSystem {
     return this.#get(path, Request.LSTAT, [wirePath(path)], Answer.ATTRS, readFacts)
   }
 
-  async list(path: string): Promise<Child[]> {
+  async list(path: string, takeBatch: (batch: Child[]) => void): Promise<void> {
     const handle = await this.#get(path, Request.OPENDIR, [wirePath(path)], Answer.HANDLE, readString)
-    const next = async (): Promise<Child[] | undefined> => {
+    let emptyBatches = 0
+    /** Gives whether the list goes on. */
+    const next = async (): Promise<boolean> => {
       const reply = await this.#client.ask(Request.READDIR, [handle])
-      return isEnd(reply) ? undefined : take(path, reply, Answer.NAME, readChildren)
+      if (isEnd(reply)) return false
+      const batch = take(path, reply, Answer.NAME, readChildren)
+      if (batch.length > 0) takeBatch(batch)
+      else if (++emptyBatches > MOST_EMPTY_BATCHES) throw fileError('SFTP_FAILURE', path, 'The list has no end')
+      return true
     }
     try {
-      const children: Child[] = []
       // An answer holds about a hundred names, so long lists are asked for ever further ahead.
-      for (let ahead = 2, batches = 0; batches < MOST_BATCHES; ahead = Math.min(2 * ahead, 32)) {
-        const answers = await Promise.all(Array.from({ length: ahead }, next))
-        for (const child of answers.flatMap((answer) => answer ?? [])) children.push(child)
-        if (answers.includes(undefined)) return children
-        batches += ahead
+      for (let ahead = 2; ; ahead = Math.min(2 * ahead, 32)) {
+        if ((await Promise.all(Array.from({ length: ahead }, next))).includes(false)) return
       }
-      throw fileError('SFTP_FAILURE', path, 'The folder holds too many entries')
     } finally {
       // Nothing can be lost by a folder that does not close.
       this.#do(path, Request.CLOSE, [handle]).catch(() => {})
@@ -90,9 +94,12 @@ export class RemoteFiles implements FileSystem {
     return this.#get(path, Request.READLINK, [wirePath(path)], Answer.NAME, readName)
   }
 
-  symlink(targetPath: string, linkPath: string): Promise<void> {
-    // OpenSSH took the two the wrong way round, and the others followed it.
-    return this.#making(linkPath, this.#do(linkPath, Request.SYMLINK, [wirePath(targetPath), wirePath(linkPath)]))
+  async symlink(targetPath: string, linkPath: string): Promise<void> {
+    const [target, link] = [wirePath(targetPath), wirePath(linkPath)]
+    const learn = (): Promise<boolean> => this.#learnLinkOrder(linkPath)
+    // A try that failed in another folder says nothing of this one.
+    const isLinkFirst = await (this.#isLinkFirst = this.#isLinkFirst?.catch(learn) ?? learn())
+    return this.#making(linkPath, this.#do(linkPath, Request.SYMLINK, isLinkFirst ? [link, target] : [target, link]))
   }
 
   mkdir(path: string, mode?: number): Promise<void> {
@@ -115,8 +122,12 @@ export class RemoteFiles implements FileSystem {
 
   rmdir(path: string): Promise<void> {
     return this.#do(path, Request.RMDIR, [wirePath(path)]).catch(async (error: unknown) => {
-      const isFull = hasKind(error, 'SFTP_FAILURE') && (await this.list(path)).length > 0
-      throw isFull ? fileError('SFTP_NOT_EMPTY', path) : error
+      if (hasKind(error, 'SFTP_FAILURE')) {
+        await this.list(path, () => {
+          throw fileError('SFTP_NOT_EMPTY', path)
+        })
+      }
+      throw error
     })
   }
 
@@ -170,6 +181,20 @@ export class RemoteFiles implements FileSystem {
       return [reader.uint64(), reader.uint64()].map((limit) => Number(limit) || CHUNK_BYTES.safe)
     })
     this.chunkBytes = Math.min(...limits, CHUNK_BYTES.largest)
+  }
+
+  /**
+   * The standard names the link first, OpenSSH and its followers the target, and no server says which it is. So a link
+   * is tried between two unused names beside the wanted one, which is harmless either way round.
+   */
+  async #learnLinkOrder(linkPath: string): Promise<boolean> {
+    const unused = (): string => posix.join(posix.dirname(linkPath), `.velmarch-${newId()}`)
+    const [first, second] = [unused(), unused()]
+    await this.#do(linkPath, Request.SYMLINK, [wirePath(first), wirePath(second)])
+    const isLinkFirst = (await unlessMissing(this.lstat(first))) !== undefined
+    // An account that may remove nothing can still make links.
+    await this.unlink(isLinkFirst ? first : second).catch(() => {})
+    return isLinkFirst
   }
 
   async #get<Value>(

@@ -1,9 +1,12 @@
 import { shellWord } from '#core-model/text/shell-quoting'
 import { RpcError } from '#rpc/errors'
-import { type Channel, type Client, request } from '../ssh/ssh2.ts'
+import type { Channel, Program } from '../ssh/ssh2.ts'
 
-/** Starts an SFTP server on a new channel. Once it has, the channel carries the server's packets alone. */
-export type Start = (client: Client, channel: Channel) => Promise<void>
+/** One way to run an SFTP server. Once it is ready, the channel carries the server's packets alone. */
+export interface ServerProgram {
+  program: Program
+  untilReady?: (channel: Channel) => Promise<void>
+}
 
 export type SudoFailure = keyof typeof SUDO_FAILURES
 
@@ -54,19 +57,20 @@ const SUDO_COMPLAINTS: [RegExp, SudoFailure][] = [
   [/incorrect password|incorrect authentication/i, 'wrong-password'],
 ]
 
-export const asSubsystem: Start = (client, channel) =>
-  request(channel, () => client._protocol.subsystem(channel.outgoing.id, 'sftp', true))
+export const asSubsystem: ServerProgram = { program: { kind: 'subsystem', name: 'sftp' } }
 
 /** For a host that has the program but does not offer it, or whose login scripts print into its packets. */
-export const asCommand: Start = (client, channel) =>
-  runUntilReady(client, channel, `${FIND_SERVER}; echo ${READY}; exec "$p"`, () => {})
+export const asCommand: ServerProgram = {
+  program: inShell(`${FIND_SERVER}; echo ${READY}; exec "$p"`),
+  untilReady: (channel) => untilMark(channel, () => {}),
+}
 
-export function throughSudo(password: string | undefined): Start {
-  return async (client, channel) => {
+export function throughSudo(password: string | undefined): ServerProgram {
+  const untilReady = async (channel: Channel): Promise<void> => {
     let complaint = ''
     let hasAnswered = false
     try {
-      await runUntilReady(client, channel, THROUGH_SUDO, (text) => {
+      await untilMark(channel, (text) => {
         complaint = (complaint + text).slice(-KEPT_CHARACTERS)
         if (!complaint.includes(ASKED)) return
         if (password === undefined) throw sudoError('password-required')
@@ -82,19 +86,19 @@ export function throughSudo(password: string | undefined): Start {
       throw failure ? sudoError(failure) : sudoError('failed', complaint.trim().split('\n').at(-1) || undefined)
     }
   }
+  return { program: inShell(THROUGH_SUDO), untilReady }
 }
 
 export function sudoError(sudo: SudoFailure, message = SUDO_FAILURES[sudo]): RpcError {
   return new RpcError('SFTP_UNAVAILABLE', message, { sudo })
 }
 
+function inShell(script: string): Program {
+  return { kind: 'command', command: `sh -c ${shellWord(script)}` }
+}
+
 /** Drops all output up to the mark. What `onComplaint` throws ends the wait. */
-function runUntilReady(
-  client: Client,
-  channel: Channel,
-  script: string,
-  onComplaint: (text: string) => void,
-): Promise<void> {
+function untilMark(channel: Channel, onComplaint: (text: string) => void): Promise<void> {
   return new Promise((resolve, reject) => {
     let output = ''
     const onOutput = (bytes: Buffer): void => {
@@ -113,6 +117,5 @@ function runUntilReady(
     channel.on('data', onOutput).stderr.on('data', onError)
     // The last complaint may be read after the end.
     channel.once('close', () => setImmediate(reject, new RpcError('SFTP_UNAVAILABLE', 'The program ended')))
-    request(channel, () => client._protocol.exec(channel.outgoing.id, `sh -c ${shellWord(script)}`, true)).catch(reject)
   })
 }

@@ -29,6 +29,7 @@ const TYPE_BITS: Record<string, number> = { '-': 0o100000, d: 0o040000, l: 0o120
 export class ShellFiles implements FileSystem {
   readonly paths = posix
   readonly chunkBytes = 1024 * 1024
+  readonly leastChunkBytes = 256 * 1024
   readonly home: string
   readonly #shell: HostShell
 
@@ -51,15 +52,16 @@ export class ShellFiles implements FileSystem {
     return factsOf(fieldsOf(await this.#run(path, `${FACTS}; facts ${arg(path)}`)))
   }
 
-  async list(path: string): Promise<Child[]> {
+  async list(path: string, take: (batch: Child[]) => void): Promise<void> {
     const each = `for f in ./* ./.[!.]* ./..?*; do facts "$f" 2>/dev/null && printf '%s\\0' "$f"; done`
     const fields = fieldsOf(
       await this.#run(path, `${FACTS}; ls ${arg(path)}/ >/dev/null && cd -P ${arg(path)} || exit; ${each}; true`),
     )
-    return Array.from({ length: Math.floor(fields.length / 3) }, (_, index) => {
+    const children = Array.from({ length: Math.floor(fields.length / 3) }, (_, index) => {
       const entry = fields.slice(3 * index, 3 * index + 3)
       return { name: posix.basename(entry[2]!), facts: factsOf(entry) }
-    }).filter(({ name }) => !/^\.{0,2}$/.test(name))
+    })
+    take(children.filter(({ name }) => !/^\.{0,2}$/.test(name)))
   }
 
   async realpath(path: string): Promise<string> {
@@ -133,7 +135,7 @@ export class ShellFiles implements FileSystem {
 
   async #run(path: string, script: string, stdin?: Buffer): Promise<Buffer> {
     try {
-      return await this.#shell.run(script, { stdin })
+      return await this.#shell.run(script, stdin)
     } catch (error) {
       if (!hasKind(error, 'SFTP_FAILURE')) throw error
       // The reason stands last, behind the name.

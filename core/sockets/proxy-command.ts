@@ -1,7 +1,7 @@
-import { spawn } from 'node:child_process'
 import { Duplex } from 'node:stream'
 import { RpcError } from '#rpc/errors'
 import type { Endpoint } from '#rpc/types'
+import { spawnProgram } from '../programs.ts'
 
 /** What a shell reads as more than a letter, and a dash that a program would read as an option. */
 const SHELL_CHARACTERS = /^-|[\s\u0000-\u001f\u007f'"`$\\;&<>|(){}[\]*?#!~]/
@@ -24,7 +24,7 @@ export function runProxyCommand(command: string, signal: AbortSignal): Duplex {
   signal.throwIfAborted()
   const shell = process.env['SHELL'] || '/bin/sh'
   // A group of its own, so that whatever the command starts ends too.
-  const child = spawn(shell, ['-c', `exec ${command}`], { detached: true })
+  const child = spawnProgram(shell, ['-c', `exec ${command}`], { detached: true })
   let complaint = ''
   const stream = new Duplex({
     read: () => void child.stdout.resume(),

@@ -12,7 +12,7 @@ const POST_QUANTUM = /^mlkem/
 export function algorithmsOf(prefs: AlgorithmPrefs = {}): Record<Kind, string[]> {
   const { legacy = false, pqc = true, knownKeyTypes = [] } = prefs
   const isKnown = (algorithm: string) => Number(knownKeyTypes.includes(keyTypeOf(algorithm)))
-  const choose = (kind: Kind, field: string, wanted: string[] | undefined): string[] => {
+  const choose = (kind: Kind, field: string, wanted?: string[]): string[] => {
     const { normal, all } = ALGORITHMS[kind]
     if (wanted) {
       const known = wanted.filter((name) => all.includes(name))
@@ -26,8 +26,15 @@ export function algorithmsOf(prefs: AlgorithmPrefs = {}): Record<Kind, string[]>
     kex: choose('kex', 'kex', prefs.kex),
     cipher: choose('cipher', 'ciphers', prefs.ciphers),
     hmac: choose('hmac', 'macs', prefs.macs),
+    compress: choose('compress', 'legacy'),
     serverHostKey: choose('serverHostKey', 'hostKeys', prefs.hostKeys).toSorted((a, b) => isKnown(b) - isKnown(a)),
   }
+}
+
+/** What a key or certificate logs in under. As `ssh` does, an RSA key gets one try: servers count them. */
+export function loginAlgorithm(keyType: string, serverNames: readonly string[], prefs: AlgorithmPrefs = {}): string {
+  const named = ['rsa-sha2-512', 'rsa-sha2-256'].find((name) => serverNames.includes(name))
+  return keyType.replace(/^ssh-rsa/, named ?? (prefs.legacy ? 'ssh-rsa' : 'rsa-sha2-512'))
 }
 
 /** A certificate is checked by the key in it, and an RSA key signs under several names. */

@@ -9,7 +9,7 @@ import { Conversation } from './conversation.ts'
 import { type Hop, openHop } from './hop.ts'
 import { type KeyTalk, identitiesOf } from './identities.ts'
 import { routeTo } from './route.ts'
-import type { Identity } from './ssh2.ts'
+import { type Identity, socketOf } from './ssh2.ts'
 
 const DEFAULT_TIMEOUT_MS = 30_000
 
@@ -38,15 +38,15 @@ export async function connect(
       talk.progress('transport')
       const identities = identitySources(hop, talk)
       const isLast = index === spec.hops.length - 1
-      const forwardAgent = isLast ? agentForwarding(spec, talk) : undefined
+      const serveAgent = isLast ? agentForwarding(spec, talk) : undefined
       hops.push(
-        await openHop({ spec: hop, sock, identities, keepalive, clientVersion, forwardAgent, talk, signal: stop }),
+        await openHop({ spec: hop, sock, identities, keepalive, clientVersion, serveAgent, talk, signal: stop }),
       )
     }
     return hops
   } catch (error) {
     sock?.destroy()
-    for (const { client } of hops.toReversed()) client._sock.destroy()
+    for (const { client } of hops.toReversed()) socketOf(client).destroy()
     signal.throwIfAborted()
     throw atHop(toRpcError(error), hops.length, spec.hops[hops.length]!.label)
   } finally {

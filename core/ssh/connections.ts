@@ -6,7 +6,7 @@ import type { RpcErrorData } from '#rpc/types'
 import type { Area } from '../area.ts'
 import { connect } from './connect.ts'
 import type { Hop } from './hop.ts'
-import { type Client, hasOpenChannels, openSession } from './ssh2.ts'
+import { type Client, hasOpenChannels, negotiatedOf, openSession, serverVersionOf, socketOf } from './ssh2.ts'
 
 /** A server that went away does not answer the goodbye. */
 const CLOSE_MS = 2000
@@ -76,11 +76,13 @@ export class Connections {
   #keep(connection: Connection): void {
     const { connId, hops, client } = connection
     this.#open.set(connId, connection)
-    let cause = 'The connection was lost'
-    for (const hop of hops) hop.client.on('error', ({ message }: Error) => (cause = message))
+    // The first error is the cause: a server's goodbye is followed by a reset.
+    let cause: string | undefined
+    for (const hop of hops) hop.client.on('error', ({ message }: Error) => (cause ??= message))
     client.on('close', () => {
-      for (const hop of hops) hop.client._sock.destroy()
-      if (this.#open.delete(connId)) connection.lost = new RpcError('CONNECTION_LOST', cause).toData()
+      for (const hop of hops) socketOf(hop.client).destroy()
+      const lost = new RpcError('CONNECTION_LOST', cause ?? 'The connection was lost')
+      if (this.#open.delete(connId)) connection.lost = lost.toData()
       this.#app.notify('conn.state', { connId, state: 'closed', ...(connection.lost && { error: connection.lost }) })
     })
     this.#app.notify('conn.state', { connId, state: 'ready' })
@@ -89,7 +91,7 @@ export class Connections {
   #close({ connId, hops, client }: Connection, isForced: boolean): void {
     this.#open.delete(connId)
     client.end()
-    const destroy = (): void => hops.forEach((hop) => hop.client._sock.destroy())
+    const destroy = (): void => hops.forEach((hop) => socketOf(hop.client).destroy())
     if (isForced) return destroy()
     const timer = setTimeout(destroy, CLOSE_MS)
     client.once('close', () => clearTimeout(timer))
@@ -97,10 +99,10 @@ export class Connections {
 }
 
 function describe({ connId, hops, client }: Connection): Result<'conn.open'> {
-  const { negotiated } = client._protocol._kex
+  const negotiated = negotiatedOf(client)
   return {
     connId,
-    serverVersion: String(client._protocol._remoteIdentRaw),
+    serverVersion: serverVersionOf(client),
     hops: hops.map(({ label, hostKeyFingerprint, login }) => ({
       label,
       hostKeyFingerprint,

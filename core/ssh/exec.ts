@@ -3,12 +3,13 @@ import type { Params, Result } from '#rpc/methods'
 import { orAbort } from '../abort.ts'
 import type { Area } from '../area.ts'
 import type { Connections } from './connections.ts'
-import { abandon, type Channel, type Client, openSession, request } from './ssh2.ts'
+import { startSession } from './session.ts'
+import { type Channel, type Client, exitOf, kill } from './ssh2.ts'
 
 /** An answer must stay below the longest line, also after base64. */
 const LARGEST_OUTPUT = 4 * 1024 * 1024
 
-type Command = Omit<Params<'exec.run'>, 'connId' | 'stdin'> & { stdin?: Buffer }
+export type Command = Omit<Params<'exec.run'>, 'connId' | 'stdin'> & { stdin?: Buffer; expectedMs?: number }
 type Output = Omit<Result<'exec.run'>, 'stdout' | 'stderr'> & { stdout: Buffer; stderr: Buffer }
 
 export function commands(connections: Connections): Area {
@@ -26,7 +27,7 @@ export function commands(connections: Connections): Area {
 /** Runs a command on a channel of its own. Past its time it is ended, and has no exit code. */
 export async function runCommand(
   client: Client,
-  { command, stdin, timeoutMs, maxOutputBytes = LARGEST_OUTPUT }: Command,
+  { command, stdin, timeoutMs, expectedMs, maxOutputBytes = LARGEST_OUTPUT }: Command,
   signal?: AbortSignal,
 ): Promise<Output> {
   const late = new AbortController()
@@ -40,25 +41,19 @@ export async function runCommand(
   }
   let channel: Channel | undefined
   try {
-    const opened = (channel = await orAbort(openSession(client), stop, abandon))
+    const opened = (channel = await startSession(client, { kind: 'command', command }, stop, expectedMs))
     const ended = new Promise((resolve) => opened.once('close', resolve))
     opened.on('data', collect(stdout)).stderr.on('data', collect(stderr))
-    await orAbort(
-      request(opened, () => client._protocol.exec(opened.outgoing.id, command, true)),
-      stop,
-    )
     opened.end(stdin)
     // Neither a host that has gone nor a program that outlives its signal is waited for.
     await orAbort(ended, stop)
   } catch (error) {
-    // The channel's own `signal` does nothing once its input has ended.
-    if (channel && channel.outgoing.state !== 'closed') client._protocol.signal(channel.outgoing.id, 'KILL')
-    if (channel) abandon(channel)
+    if (channel) kill(client, channel)
     if (!late.signal.aborted) throw error
   } finally {
     clearTimeout(timer)
   }
-  const { code = null, signal: exitSignal } = channel?._exit ?? {}
+  const { code = null, signal: exitSignal } = channel ? exitOf(channel) : {}
   return {
     stdout: Buffer.concat(stdout),
     stderr: Buffer.concat(stderr),

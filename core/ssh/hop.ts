@@ -5,7 +5,7 @@ import { algorithmsOf } from './algorithms.ts'
 import { isCertificateType, readCertificate } from './certificate.ts'
 import { endsLogin, Login, type LoginTalk } from './login.ts'
 import { sha256Fingerprint } from './public-key.ts'
-import { agentOf, type Client, type Identity, newClient } from './ssh2.ts'
+import { type Client, type ClientConfig, connectClient, forwardAgent, type Identity, newClient } from './ssh2.ts'
 import { SshReader } from './wire.ts'
 
 export interface HostKey {
@@ -27,7 +27,7 @@ export interface HopRequest {
   keepalive?: ConnectSpec['keepalive']
   clientVersion?: string
   /** Serves the agent that the server may ask, once logged in with this key. */
-  forwardAgent?: (loginKey: Identity | undefined) => Duplex
+  serveAgent?: (loginKey: Identity | undefined) => Duplex
   talk: HopTalk
   signal: AbortSignal
 }
@@ -41,10 +41,10 @@ export interface Hop {
 
 /** Greets the server, has its key judged and logs in. */
 export function openHop(request: HopRequest): Promise<Hop> {
-  const { spec, sock, identities, keepalive, clientVersion = 'Velmarch_1', forwardAgent, talk, signal } = request
+  const { spec, sock, identities, keepalive, clientVersion = 'Velmarch_1', serveAgent, talk, signal } = request
   const { username } = spec.auth
   const client = newClient()
-  const login = new Login(spec.auth, identities, talk)
+  const login = new Login(spec, identities, talk)
 
   return new Promise((resolve, reject) => {
     let hostKey: HostKey | undefined
@@ -59,9 +59,7 @@ export function openHop(request: HopRequest): Promise<Hop> {
     client.on('ready', () => {
       signal.removeEventListener('abort', abort)
       login.succeeded()
-      // From here on it would report every packet.
-      client._protocol._debug = undefined
-      client._agentFwdEnabled = forwardAgent !== undefined
+      if (serveAgent) forwardAgent(client, () => serveAgent(login.current?.identity))
       resolve({ label: spec.label, client, login, hostKeyFingerprint: sha256Fingerprint(hostKey!.publicKey) })
     })
     // The listener stays: after a failed greeting the library reports a second error.
@@ -75,13 +73,12 @@ export function openHop(request: HopRequest): Promise<Hop> {
     client.on('close', () => fail(new RpcError('CONNECTION_LOST', 'The server closed the connection')))
     client.on('banner', (text) => talk.log('info', text.trimEnd()))
 
-    client.connect({
+    const config: ClientConfig = {
       sock,
       username,
       ident: clientVersion,
       // The time limit is the caller's: it stands still while a person is asked.
       readyTimeout: 0,
-      agent: agentOf(undefined, forwardAgent && (() => forwardAgent(login.current?.identity))),
       keepaliveInterval: (keepalive?.intervalSec ?? 0) * 1000,
       // With 0 the library gives up before it has asked once.
       keepaliveCountMax: Math.max(1, keepalive?.countMax ?? 3),
@@ -90,9 +87,6 @@ export function openHop(request: HopRequest): Promise<Hop> {
       authHandler: (_methods, _partial, done) => void login.next().then(done, fail),
       hostVerifier(blob: Buffer, done: (isAccepted: boolean) => void) {
         const presented = readHostKey(blob)
-        const { negotiated } = client._protocol._kex
-        // The signature is that of the plain key, and is checked after this.
-        if (isCertificateType(negotiated.serverHostKey)) negotiated.serverHostKey = presented.keyType
         // Asked again whenever the keys are renewed.
         if (hostKey) return hostKey.publicKey.equals(presented.publicKey)
         hostKey = presented
@@ -102,20 +96,15 @@ export function openHop(request: HopRequest): Promise<Hop> {
         }, fail)
         return undefined
       },
+    }
+    connectClient(client, config, {
+      onSignatureAlgorithms: (algorithms) => (login.signatureAlgorithms = algorithms),
+      onRefused: (methods, isPartial) => login.refused(methods, isPartial),
+      onRound: (name, instruction, prompts, answer) =>
+        void login.answerRound(name, instruction, prompts).then(answer, fail),
+      onPasswordExpired: (prompt, change) =>
+        void login.changePassword(prompt).then(([old, next]) => change(username, old, next), fail),
     })
-
-    const handlers = client._protocol._handlers
-    const { USERAUTH_FAILURE } = handlers
-    handlers.USERAUTH_FAILURE = (protocol, methods, isPartial) => {
-      login.refused(methods, isPartial)
-      USERAUTH_FAILURE(protocol, methods, isPartial)
-    }
-    handlers.USERAUTH_INFO_REQUEST = (protocol, name, instruction, prompts = []) => {
-      login.answerRound(name, instruction, prompts).then((answers) => protocol.authInfoRes(answers), fail)
-    }
-    handlers.USERAUTH_PASSWD_CHANGEREQ = (protocol, prompt) => {
-      login.changePassword(prompt).then(([old, next]) => protocol.authPassword(username, old, next), fail)
-    }
   })
 }
 

@@ -3,9 +3,11 @@ import { messageOf } from '#core-model/errors'
 import { isAccountPasswordPrompt } from '#core-model/connect/password-prompt'
 import { RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
-import type { AuthMethod, AuthSpec, LogLevel } from '#rpc/types'
+import type { AuthMethod, AuthSpec, HopSpec, LogLevel } from '#rpc/types'
+import { loginAlgorithm } from './algorithms.ts'
 import { isPassphraseProblem } from './identities.ts'
-import { agentOf, type Identity, type Prompt } from './ssh2.ts'
+import { type Identity, loginAgent, type Prompt } from './ssh2.ts'
+import { SshReader } from './wire.ts'
 
 export interface Question {
   kind: Params<'auth.prompt'>['kind']
@@ -42,10 +44,13 @@ const NEW_PASSWORD: Prompt[] = [
 export class Login {
   readonly methodsTried = new Set<AuthMethod>()
   serverMethods: readonly string[] | undefined
+  /** Those that the server has named; an old one names none. */
+  signatureAlgorithms: readonly string[] = []
   savedPassword = false
   /** The step that was sent last; after the login the one that succeeded. */
   current: Try | undefined
   readonly #spec: AuthSpec
+  readonly #prefs: HopSpec['algorithms']
   readonly #talk: LoginTalk
   readonly #sources: (() => Promise<Identity[]>)[]
   readonly #offered = new Set<string>()
@@ -53,8 +58,9 @@ export class Login {
   #password: string | undefined
   #canInteract = true
 
-  constructor(spec: AuthSpec, sources: readonly (() => Promise<Identity[]>)[], talk: LoginTalk) {
+  constructor({ auth: spec, algorithms }: HopSpec, sources: readonly (() => Promise<Identity[]>)[], talk: LoginTalk) {
     this.#spec = spec
+    this.#prefs = algorithms
     this.#sources = [...sources]
     this.#talk = talk
     this.#password = spec.password
@@ -68,8 +74,9 @@ export class Login {
     const identity = this.#accepts('publickey') ? await this.#nextIdentity() : undefined
     if (identity) {
       this.#begin({ method: 'publickey', identity })
+      const algorithm = loginAlgorithm(new SshReader(identity.blob).text(), this.signatureAlgorithms, this.#prefs)
       // One key a step: with more the library would go on after a partial success.
-      return { type: 'agent', username, agent: agentOf(identity) }
+      return { type: 'agent', username, agent: loginAgent(identity, algorithm) }
     }
     const canAnswer = allowPrompt || this.#password !== undefined
     // Before "password", as it also carries codes. The other way round some servers drop the connection after it.

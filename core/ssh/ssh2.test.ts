@@ -1,15 +1,16 @@
 import { createRequire } from 'node:module'
-import { type AddressInfo, createServer, type Socket } from 'node:net'
-import type { Server, ServerChannel, ServerConfig } from 'ssh2'
+import { connect, type Socket } from 'node:net'
+import type { ServerChannel } from 'ssh2'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { StreamState } from '#rpc/stream'
 import { connectTo, hopTo, startCore } from '../../test/core/core.ts'
+import { startScriptedServer } from '../../test/servers/scripted-ssh.ts'
 import { type SshServer, startSshServer } from '../../test/servers/sshd.ts'
 import { algorithmsOf } from './algorithms.ts'
+import { newClient, openSession } from './ssh2.ts'
 
 const require = createRequire(import.meta.url)
-const library = require('ssh2') as { Server: new (config: ServerConfig) => Server }
 
 let core: CoreClient
 let old: SshServer
@@ -25,6 +26,52 @@ afterAll(async () => {
 
 test('the native ciphers are there: without them everything runs at half its speed', () => {
   expect(require('ssh2/lib/protocol/crypto.js')).toHaveProperty('bindingAvailable', true)
+})
+
+test('the inner names that we lean on are where they were', async () => {
+  const server = await startScriptedServer(old, (client) => client.on('session', (accept) => accept()))
+  const client = newClient()
+  const ready = new Promise<void>((resolve) => client.once('ready', resolve))
+  client.connect({
+    sock: connect(server.port, server.host),
+    username: 'ann',
+    ident: undefined,
+    readyTimeout: 0,
+    keepaliveInterval: 0,
+    keepaliveCountMax: 1,
+    algorithms: algorithmsOf(),
+    authHandler: (_methods, _partial, next) => next({ type: 'none', username: 'ann' }),
+    debug: () => {},
+    hostVerifier: () => true,
+  })
+  await ready
+  const channel = await openSession(client)
+  const inProtocol = [
+    '_kex.sessionID _kex.negotiated.cs.mac _remoteIdentRaw _debug _authsQueue',
+    '_packetRW.write.allocStart _packetRW.write.alloc _packetRW.write.finalize',
+    'authPK authInfoRes authPassword session env exec openssh_agentForward pty shell signal subsystem',
+    '_handlers.DISCONNECT _handlers.EXT_INFO _handlers.REQUEST_FAILURE _handlers.USERAUTH_FAILURE',
+    '_handlers.USERAUTH_PASSWD_CHANGEREQ _handlers.USERAUTH_INFO_REQUEST',
+  ].join(' ')
+  for (const [owner, names] of [
+    [client, '_sock _resetKA _agent _agentFwdEnabled _chanMgr._channels _chanMgr.add'],
+    [client._protocol, inProtocol],
+    [channel, 'outgoing.id outgoing.state subtype _exit.code _exit.signal _callbacks _chunk'],
+    [require('ssh2/lib/Channel.js'), 'MAX_WINDOW PACKET_SIZE WINDOW_THRESHOLD'],
+  ]) {
+    for (const name of String(names).split(' ')) expect(owner).toHaveProperty(name)
+  }
+  client.end()
+})
+
+test('the window is opened again long before half of it is used', async () => {
+  const written = Promise.withResolvers<{ window: number }>()
+  await shellOf((accept) => {
+    const shell = accept()
+    shell.write(Buffer.alloc(256 * 1024), () => written.resolve(Reflect.get(shell, 'outgoing') as { window: number }))
+  })
+  const outgoing = await written.promise
+  await expect.poll(() => outgoing.window).toBeGreaterThan((2048 - 128) * 1024)
 })
 
 test('old algorithms are offered on request alone', async () => {
@@ -47,8 +94,7 @@ test('algorithms by preference', () => {
 
 test('an expired password is changed on the way in', async () => {
   const seen: unknown[] = []
-  const server = new library.Server({ hostKeys: [old.privateKey] }).on('connection', (client) => {
-    client.on('error', () => {})
+  const server = await startScriptedServer(old, (client) => {
     client.on('authentication', (attempt) => {
       if (attempt.method !== 'password') return attempt.reject(['password'])
       seen.push(attempt.password)
@@ -58,7 +104,6 @@ test('an expired password is changed on the way in', async () => {
       })
     })
   })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const answers = [
     ['new', 'mistyped'],
     ['new', 'new'],
@@ -67,32 +112,25 @@ test('an expired password is changed on the way in', async () => {
     seen.push([instruction, prompts.length])
     return { answers: answers.shift()! }
   })
-  const endpoint = { host: '127.0.0.1', port: (server.address() as AddressInfo).port }
+  const endpoint = { host: '127.0.0.1', port: server.port }
   const auth = { username: 'ann', password: 'old', allowPrompt: true }
   const { connId } = await core.methods['conn.open']({ hops: [{ label: 'old', endpoint, auth }] })
   const question = ['Your password has expired', 2]
   expect(seen).toEqual(['old', question, question, 'new'])
   await core.methods['conn.close']({ connId, force: true })
-  server.close()
 })
 
 /** A shell on a server that does what OpenSSH never would. */
 async function shellOf(onShell: (accept: () => ServerChannel, socket: Socket) => void): Promise<StreamState> {
-  const listener = createServer((socket) => {
-    const server = new library.Server({ hostKeys: [old.privateKey] }).on('connection', (client) => {
-      client.on('error', () => {}).on('authentication', (attempt) => attempt.accept())
-      client.on('session', (open) => {
-        const session = open().on('pty', (accept) => accept())
-        session.on('shell', (accept) => onShell(accept, socket))
-      })
+  const server = await startScriptedServer(old, (client, socket) => {
+    client.on('session', (open) => {
+      const session = open().on('pty', (accept) => accept())
+      session.on('shell', (accept) => onShell(accept, socket))
     })
-    server.injectSocket(socket)
   })
-  await new Promise<void>((resolve) => listener.listen(0, '127.0.0.1', resolve))
-  const connId = await connectTo(core, { ...old, port: (listener.address() as AddressInfo).port })
+  const connId = await connectTo(core, server)
   onTestFinished(async () => {
     await core.methods['conn.close']({ connId, force: true })
-    listener.close()
   })
   const { sid } = await core.methods['shell.open']({ connId, cols: 80, rows: 24, termType: 'xterm' })
   return core.stream(sid)

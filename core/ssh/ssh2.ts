@@ -3,10 +3,10 @@ import type { Duplex } from 'node:stream'
 import type { AnyAuthMethod, BaseAgent as Ssh2Agent, Client as Ssh2Client, ClientChannel, ParsedKey } from 'ssh2'
 import { RpcError } from '#rpc/errors'
 import { isCertificateType, readCertificate } from './certificate.ts'
-import { SshReader, sshString } from './wire.ts'
+import { sshString } from './wire.ts'
 
-// The only file that loads the library. It lacks certificates and keys that sign elsewhere, and opens channels only
-// together with their first request; what is added leans on its inner names, hence its exact version in package.json.
+// The only file that loads the library, and the only one that knows its inner names; hence its exact version in
+// package.json. It lacks certificates and keys that sign elsewhere, and takes every server for OpenSSH.
 
 /** A key that may live anywhere: in a file, behind a certificate, in an agent, on a device. */
 export interface Identity {
@@ -39,6 +39,9 @@ interface Protocol {
     write: { allocStart: number; alloc(length: number): Buffer; finalize(packet: Buffer): Buffer }
   }
   _handlers: {
+    DISCONNECT: (protocol: Protocol, reason: number, description: string) => void
+    EXT_INFO: (protocol: Protocol, extensions: { name: string; algs?: string[] }[]) => void
+    REQUEST_FAILURE: (protocol: Protocol) => void
     USERAUTH_FAILURE: (protocol: Protocol, methods: string[], partial: boolean) => void
     USERAUTH_PASSWD_CHANGEREQ: (protocol: Protocol, prompt: string) => void
     USERAUTH_INFO_REQUEST: (protocol: Protocol, name: string, instruction: string, prompts?: Prompt[]) => void
@@ -69,10 +72,9 @@ export interface ClientConfig {
   username: string
   ident: string | undefined
   readyTimeout: number
-  agent: Ssh2Agent
   keepaliveInterval: number
   keepaliveCountMax: number
-  algorithms: Record<'kex' | 'cipher' | 'hmac' | 'serverHostKey', string[]>
+  algorithms: Record<keyof typeof ALGORITHMS, string[]>
   authHandler: (methods: unknown, partial: unknown, next: (step: AnyAuthMethod | false) => void) => void
   debug: (message: string) => void
   /** Answers with a boolean, or later through `done`. */
@@ -82,8 +84,9 @@ export interface ClientConfig {
 export interface Client extends Omit<Ssh2Client, 'connect'> {
   connect(config: ClientConfig): void
   _protocol: Protocol
-  /** Of the first hop alone it has a remote address. */
   _sock: Duplex & { remoteAddress?: string }
+  _resetKA: () => void
+  _agent?: { getStream(done: (error: null, stream: Duplex) => void): void }
   _agentFwdEnabled: boolean
   _chanMgr: {
     /** One that is being opened has no `outgoing` yet. */
@@ -99,6 +102,21 @@ export interface Channel extends ClientChannel {
   _callbacks: ((failed: boolean | Error) => void)[]
 }
 
+/** What a session channel can run. */
+export type Program =
+  | { kind: 'command'; command: string }
+  | { kind: 'subsystem'; name: string }
+  | { kind: 'shell'; termType: string; cols: number; rows: number; modes: Buffer | null; env: Record<string, string> }
+
+/** What the server says during a login, where the library would decide by itself. */
+export interface LoginEvents {
+  onSignatureAlgorithms(algorithms: string[]): void
+  onRefused(methods: string[], isPartial: boolean): void
+  /** Also for the rounds without prompts, which the library keeps to itself. */
+  onRound(name: string, instruction: string, prompts: Prompt[], answer: (answers: string[]) => void): void
+  onPasswordExpired(prompt: string, change: (username: string, old: string, next: string) => void): void
+}
+
 interface KeyParser {
   parseKey: (data: unknown, passphrase?: string) => ParsedKey | Error
   parseDERKey: (data: Buffer, type: string) => unknown
@@ -109,11 +127,12 @@ const require = createRequire(import.meta.url)
 /** The form in which the library takes a key that it cannot read. */
 class OfferedKey {
   readonly identity: Identity
+  /** The algorithm that it is offered under. */
   readonly type: string
 
-  constructor(identity: Identity) {
+  constructor(identity: Identity, type: string) {
     this.identity = identity
-    this.type = new SshReader(identity.blob).text()
+    this.type = type
   }
 
   getPublicSSH(): Buffer {
@@ -143,6 +162,8 @@ const constants = require('ssh2/lib/protocol/constants.js') as Record<
   | 'SUPPORTED_CIPHER'
   | 'DEFAULT_MAC'
   | 'SUPPORTED_MAC'
+  | 'DEFAULT_COMPRESSION'
+  | 'SUPPORTED_COMPRESSION'
   | 'DEFAULT_SERVER_HOST_KEY'
   | 'SUPPORTED_SERVER_HOST_KEY',
   string[]
@@ -163,8 +184,7 @@ type Sign = (data: Buffer, done: (signature: Buffer) => void) => void
 const USERAUTH_REQUEST = 50
 // Every key comes as an `OfferedKey`: the library's own way is not needed any more.
 prototype.authPK = function (username, key, ...rest) {
-  const { identity, type } = key as OfferedKey
-  const algorithm = rest.find((value) => typeof value === 'string') ?? signatureAlgorithm(type)
+  const { identity, type: algorithm } = key as OfferedKey
   const sign = rest.find((value): value is Sign => typeof value === 'function')
   const head = Buffer.concat([
     Buffer.of(USERAUTH_REQUEST),
@@ -185,9 +205,16 @@ prototype.authPK = function (username, key, ...rest) {
   sign(data, (signature) => send(Buffer.concat([head, sshString(signature)])))
 }
 
-function signatureAlgorithm(keyType: string): string {
-  return keyType === 'ssh-rsa-cert-v01@openssh.com' ? 'rsa-sha2-512-cert-v01@openssh.com' : keyType
-}
+// A server that knows no keepalives or remote forwards answers "unimplemented". The library ignores that: it would
+// wait for ever, and hand each later answer to the wrong request.
+const UNIMPLEMENTED = 3
+const messageHandlers = require('ssh2/lib/protocol/handlers.js') as ((protocol: Protocol) => void)[]
+messageHandlers[UNIMPLEMENTED] = (protocol) => protocol._handlers.REQUEST_FAILURE(protocol)
+
+const channels = require('ssh2/lib/Channel.js') as Record<'MAX_WINDOW' | 'PACKET_SIZE' | 'WINDOW_THRESHOLD', number>
+// The library opens a window again when half of it is used, so a far server waits half of the time. Every four packets
+// keeps it level with `ssh`. It is copied when the client loads.
+channels.WINDOW_THRESHOLD = channels.MAX_WINDOW - 4 * channels.PACKET_SIZE
 
 const library = require('ssh2') as { Client: new () => Client; BaseAgent: new () => Ssh2Agent }
 
@@ -195,6 +222,7 @@ export const ALGORITHMS = {
   kex: { normal: constants.DEFAULT_KEX, all: constants.SUPPORTED_KEX },
   cipher: { normal: constants.DEFAULT_CIPHER, all: constants.SUPPORTED_CIPHER },
   hmac: { normal: constants.DEFAULT_MAC, all: constants.SUPPORTED_MAC },
+  compress: { normal: constants.DEFAULT_COMPRESSION, all: constants.SUPPORTED_COMPRESSION },
   serverHostKey: {
     normal: [...HOST_CERTIFICATES, ...constants.DEFAULT_SERVER_HOST_KEY],
     all: [...HOST_CERTIFICATES, ...constants.SUPPORTED_SERVER_HOST_KEY],
@@ -208,26 +236,75 @@ export function newClient(): Client {
   return client
 }
 
+const BY_APPLICATION = 11
+
+/** Connects the client. Its "error" also tells every reason that the server gives for a goodbye. */
+export function connectClient(client: Client, config: ClientConfig, events: LoginEvents): void {
+  client.connect({
+    ...config,
+    hostVerifier(blob, done) {
+      const { negotiated } = client._protocol._kex
+      // The signature is that of the plain key, and is checked after this.
+      if (isCertificateType(negotiated.serverHostKey)) negotiated.serverHostKey = readCertificate(blob).keyType
+      return config.hostVerifier(blob, done)
+    },
+  })
+  client.prependOnceListener('ready', () => {
+    // From here on it would report every packet.
+    client._protocol._debug = undefined
+    // Any bytes are a sign of life; the library counts only the answers to its keepalives.
+    config.sock.on('data', client._resetKA)
+  })
+  const handlers = client._protocol._handlers
+  const { DISCONNECT, USERAUTH_FAILURE } = handlers
+  handlers.DISCONNECT = (protocol, reason, description) => {
+    if (reason === BY_APPLICATION && description) client.emit('error', new Error(description))
+    DISCONNECT(protocol, reason, description)
+  }
+  handlers.EXT_INFO = (_protocol, extensions) =>
+    events.onSignatureAlgorithms(extensions.find(({ name }) => name === 'server-sig-algs')?.algs ?? [])
+  handlers.USERAUTH_FAILURE = (protocol, methods, isPartial) => {
+    events.onRefused(methods, isPartial)
+    USERAUTH_FAILURE(protocol, methods, isPartial)
+  }
+  handlers.USERAUTH_INFO_REQUEST = (protocol, name, instruction, prompts = []) =>
+    events.onRound(name, instruction, prompts, (answers) => protocol.authInfoRes(answers))
+  handlers.USERAUTH_PASSWD_CHANGEREQ = (protocol, prompt) =>
+    events.onPasswordExpired(prompt, (username, old, next) => protocol.authPassword(username, old, next))
+}
+
+/** Of the first hop alone it has a remote address. */
+export function socketOf(client: Client): Client['_sock'] {
+  return client._sock
+}
+
 export function isConnected({ _sock: sock }: Client): boolean {
   return sock.writable && sock.readable
 }
 
-/** Offers one key, or none; `forward` serves the agent that the server may forward to. */
-export function agentOf(identity: Identity | undefined, forward?: () => Duplex): Ssh2Agent {
-  const agent = new library.BaseAgent()
-  return Object.assign(agent, {
-    getIdentities: (done: (error: null, keys: unknown[]) => void) =>
-      done(null, identity ? [new OfferedKey(identity)] : []),
-    sign(_key: unknown, data: Buffer, { hash }: { hash?: string }, done: (error: unknown, signature?: Buffer) => void) {
-      const algorithm = hash === 'sha1' ? 'ssh-rsa' : hash === 'sha256' ? 'rsa-sha2-256' : 'rsa-sha2-512'
-      identity!.sign(data, algorithm).then((signature) => done(null, signature), done)
+export function serverVersionOf(client: Client): string {
+  return String(client._protocol._remoteIdentRaw)
+}
+
+export function negotiatedOf(client: Client): Negotiated {
+  return client._protocol._kex.negotiated
+}
+
+/** Offers one key under one algorithm. */
+export function loginAgent(identity: Identity, algorithm: string): Ssh2Agent {
+  return Object.assign(new library.BaseAgent(), {
+    getIdentities: (done: (error: null, keys: unknown[]) => void) => done(null, [new OfferedKey(identity, algorithm)]),
+    sign(_key: unknown, data: Buffer, _options: unknown, done: (error: unknown, signature?: Buffer) => void) {
+      identity.sign(data, algorithm.replace('-cert-v01@openssh.com', '')).then((signed) => done(null, signed), done)
     },
-    ...(forward && { getStream: (done: (error: null, stream: Duplex) => void) => done(null, forward()) }),
   })
 }
 
-const WINDOW_BYTES = 2 * 1024 * 1024
-const PACKET_BYTES = 32 * 1024
+/** From now on every session may ask an agent; `serve` gives one for each request. */
+export function forwardAgent(client: Client, serve: () => Duplex): void {
+  client._agent = { getStream: (done) => done(null, serve()) }
+  client._agentFwdEnabled = true
+}
 
 /** A channel for a shell, a command or a subsystem, on which nothing was asked yet. */
 export function openSession(client: Client): Promise<Channel> {
@@ -237,38 +314,70 @@ export function openSession(client: Client): Promise<Channel> {
     const opened = (error?: Error, channel?: Channel): void => {
       if (!channel) return reject(new RpcError('CHANNEL_OPEN_FAILED', error?.message))
       // A channel of a connection that is just ending fails on its own account; the end is reported all the same.
-      channel.on('error', () => {})
-      // The library asks once a connection, and some servers then give the agent to the first channel alone.
-      if (client._agentFwdEnabled) client._protocol.openssh_agentForward(channel.outgoing.id, false)
-      resolve(channel)
+      resolve(channel.on('error', () => {}))
     }
     const id = client._chanMgr.add(Object.assign(opened, { type: 'session' }))
-    client._protocol.session(id, WINDOW_BYTES, PACKET_BYTES)
+    client._protocol.session(id, channels.MAX_WINDOW, channels.PACKET_SIZE)
   })
 }
 
-/** Sends a request whose answer the channel waits for. */
-export function request(channel: Channel, send: () => void): Promise<void> {
+/** The server gave a channel, but does not run this on it. */
+export class RefusedRequest extends RpcError {
+  constructor() {
+    super('CHANNEL_OPEN_FAILED', 'The server refused the request')
+  }
+}
+
+/** Sends all its requests at once, so the channel must be open now and need not stay so. */
+export async function start(client: Client, channel: Channel, program: Program): Promise<void> {
+  const { _protocol: protocol } = client
+  const { id } = channel.outgoing
+  // The library asks once a connection, and some servers then give the agent to the first channel alone.
+  if (client._agentFwdEnabled) protocol.openssh_agentForward(id, false)
+  if (program.kind === 'command') return request(channel, () => protocol.exec(id, program.command, true))
+  if (program.kind === 'subsystem') return request(channel, () => protocol.subsystem(id, program.name, true))
+
+  const { termType, cols, rows, modes, env } = program
+  // Without it the library sends no change of size.
+  channel.subtype = 'shell'
+  // Standard error comes as output. Holding each back by itself does not work: the two share a window, which the
+  // library opens again whenever either has room.
+  channel.stderr.push = (bytes: Buffer | null) => bytes !== null && channel.push(bytes)
+  const terminal = request(channel, () => protocol.pty(id, rows, cols, 0, 0, termType, modes, true))
+  // Servers take few variables; one that is refused is no reason to do without a shell.
+  for (const [name, value] of Object.entries(env)) protocol.env(id, name, value, false)
+  await Promise.all([terminal, request(channel, () => protocol.shell(id, true))])
+}
+
+function request(channel: Channel, send: () => void): Promise<void> {
   return new Promise((resolve, reject) => {
-    const refused = new RpcError('CHANNEL_OPEN_FAILED', 'The server refused the request')
-    channel._callbacks.push((failed) => (failed ? reject(refused) : resolve()))
+    channel._callbacks.push((failed) => (failed ? reject(new RefusedRequest()) : resolve()))
     send()
   })
 }
 
-/**
- * Standard error comes as output from now on. Holding each back by itself does not work: the two share a window, which
- * the library opens again whenever either has room.
- */
-export function mergeStderr(channel: Channel): void {
-  channel.stderr.push = (bytes: Buffer | null) => bytes !== null && channel.push(bytes)
+/** By both sides. Its number may be another channel's by now. */
+export function isClosed(channel: Channel): boolean {
+  return channel.outgoing.state === 'closed'
 }
 
-/** Closes a channel now. Its own `close` waits until all that was written is sent, and all that came is read. */
+export function exitOf(channel: Channel): Channel['_exit'] {
+  return channel._exit
+}
+
+/** Ends a program that was started. The channel's own `signal` does nothing once its input has ended. */
+export function kill(client: Client, channel: Channel): void {
+  const { id, state } = channel.outgoing
+  if (isConnected(client) && (state === 'open' || state === 'eof')) client._protocol.signal(id, 'KILL')
+  abandon(channel)
+}
+
+/** Closes a channel now, and emits "abandon". Its own `close` waits until all that was written is sent, and all that came is read. */
 export function abandon(channel: ClientChannel): void {
   // The rest of a write that waits for the server's window.
   Object.assign(channel, { _chunk: undefined })
   channel.unpipe().resume().close()
+  channel.emit('abandon')
 }
 
 /** One that we have closed does not count: a server confirms that only when the program on it has ended. */

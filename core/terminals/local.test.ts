@@ -21,6 +21,16 @@ test('a local shell', async () => {
   await expect(core.methods['stream.close']({ sid })).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
+test('neither a later terminal nor a ProxyCommand inherits the earlier terminals', async () => {
+  const earlier = await core.methods['pty.open']({ ...SIZE, shell: '/bin/sh' })
+  const count = 'echo "<$(ls -l /proc/self/fd | grep -c ptmx)>" >&2; exit 1'
+  const { sid } = await core.methods['pty.open']({ ...SIZE, shell: '/bin/sh', args: ['-c', count] })
+  expect(await readStream(core.stream(sid)).until('>')).toContain('<0>')
+  const hop = { label: 'none', endpoint: { host: 'none', port: 22 }, auth: { username: 'ann', allowPrompt: false } }
+  await expect(core.methods['conn.open']({ hops: [hop], proxyCommand: `sh -c '${count}'` })).rejects.toThrow('<0>')
+  await core.stream(earlier.sid).close()
+})
+
 test('closing a terminal ends its program', async () => {
   const { sid } = await core.methods['pty.open']({ ...SIZE, shell: '/bin/sh', args: ['-c', 'echo here; sleep 60'] })
   const stream = core.stream(sid)

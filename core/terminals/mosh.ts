@@ -1,12 +1,13 @@
-import { execFile } from 'node:child_process'
+import { once } from 'node:events'
 import { homedir } from 'node:os'
-import { promisify } from 'node:util'
+import { text } from 'node:stream/consumers'
 import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { Area } from '../area.ts'
-import { findProgram } from '../programs.ts'
+import { findProgram, spawnProgram } from '../programs.ts'
 import type { Connections } from '../ssh/connections.ts'
 import { runCommand } from '../ssh/exec.ts'
+import { socketOf } from '../ssh/ssh2.ts'
 import { openPty } from './pty.ts'
 import type { Streams } from './streams.ts'
 
@@ -27,13 +28,12 @@ export function mosh(connections: Connections, streams: Streams): Area {
 async function detect(client: string): Promise<Result<'mosh.detect'>> {
   const path = findProgram(client)
   if (!path) return { available: false }
-  try {
-    const { stdout } = await promisify(execFile)(path, ['--version'], { timeout: DETECT_MS, killSignal: 'SIGKILL' })
-    return { available: true, path, version: /\d+(?:\.\d+)+/.exec(stdout)?.[0] }
-  } catch {
-    // What cannot even tell its version would not carry a session.
-    return { available: false }
-  }
+  const child = spawnProgram(path, ['--version'], { timeout: DETECT_MS, killSignal: 'SIGKILL' })
+  const closed = once(child, 'close', { signal: AbortSignal.timeout(DETECT_MS) })
+  const [output] = await Promise.all([text(child.stdout), closed]).catch(() => [''])
+  // What cannot even tell its version would not carry a session.
+  if (child.exitCode !== 0) return { available: false }
+  return { available: true, path, version: /\d+(?:\.\d+)+/.exec(output)?.[0] }
 }
 
 async function open(
@@ -47,7 +47,7 @@ async function open(
   if (!file) throw new RpcError('MOSH_CLIENT_MISSING', 'The program mosh-client is not installed on this computer')
   const { client } = connections.get(connId)
   // Its packets take the direct way: there is none past a jump host.
-  const address = client._sock.remoteAddress
+  const address = socketOf(client).remoteAddress
   if (!address) throw new RpcError('MOSH_BOOTSTRAP_FAILED', 'Mosh needs a direct connection to the host')
 
   const { stdout, stderr } = await runCommand(

@@ -1,6 +1,7 @@
 import { constants } from 'node:os'
 import { type IPty, spawn } from '@lydell/node-pty'
 import type { ExitInfo } from '#rpc/types'
+import { openTerminals } from '../programs.ts'
 import type { Streams } from './streams.ts'
 
 /** After its program's end a terminal is read for this long: what runs on in the background can hold it open. */
@@ -20,6 +21,7 @@ interface Program {
 
 /** What the types of the library leave out: without an encoding it takes and gives bytes. */
 interface BytesPty extends Omit<IPty, 'write'> {
+  readonly fd: number
   write(data: Buffer): void
   on(event: 'data', listener: (data: Buffer) => void): void
   _socket: { destroy: () => void }
@@ -30,6 +32,8 @@ export function openPty(streams: Streams, { file, args, cwd, env, termType, cols
   const defined = Object.fromEntries(Object.entries(env).filter(([, value]) => value !== undefined))
   const options = { name: termType, cols, rows, cwd, env: defined, encoding: null }
   const pty = spawn(file, [...args], options) as unknown as BytesPty
+  openTerminals.add(pty)
+  pty.onExit(() => openTerminals.delete(pty))
 
   let isPaused = false
   let onResume: (() => void) | undefined

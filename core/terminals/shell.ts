@@ -1,8 +1,8 @@
 import type { ExitInfo } from '#rpc/types'
-import { orAbort } from '../abort.ts'
 import type { Area } from '../area.ts'
 import type { Connection, Connections } from '../ssh/connections.ts'
-import { abandon, type Channel, mergeStderr, openSession, request } from '../ssh/ssh2.ts'
+import { startSession } from '../ssh/session.ts'
+import { abandon, type Channel, exitOf } from '../ssh/ssh2.ts'
 import type { Streams } from './streams.ts'
 
 /** The terminal edits UTF-8 text: without it the host's line editor cuts letters in two. */
@@ -13,23 +13,9 @@ export function shells(connections: Connections, streams: Streams): Area {
     methods: {
       'shell.open': async ({ connId, termType, cols, rows, env = {}, charsetHint = 'UTF-8' }, { signal }) => {
         const connection = connections.get(connId)
-        const { _protocol: protocol } = connection.client
-        const channel = await orAbort(openSession(connection.client), signal, abandon)
-        const { id } = channel.outgoing
-        mergeStderr(channel)
-        try {
-          const modes = /^utf-?8$/i.test(charsetHint) ? UTF8_MODES : null
-          await request(channel, () => protocol.pty(id, rows, cols, 0, 0, termType, modes, true))
-          // Servers take few variables; one that is refused is no reason to do without a shell.
-          for (const [name, value] of Object.entries(env)) protocol.env(id, name, value, false)
-          await request(channel, () => protocol.shell(id, true))
-          // Nobody would ever close it.
-          signal.throwIfAborted()
-        } catch (error) {
-          abandon(channel)
-          throw error
-        }
-        channel.subtype = 'shell'
+        const modes = /^utf-?8$/i.test(charsetHint) ? UTF8_MODES : null
+        const shell = { kind: 'shell', termType, cols, rows, modes, env } as const
+        const channel = await startSession(connection.client, shell, signal, 0)
         return { sid: streamOf(connection, channel, streams) }
       },
     },
@@ -45,11 +31,12 @@ function streamOf(connection: Connection, channel: Channel, streams: Streams): s
     close: () => abandon(channel),
   })
   channel.on('data', (bytes: Buffer) => stream.output(bytes))
-  channel.on('close', () => stream.end(exitOf(channel, connection)))
+  channel.on('close', () => stream.end(exitInfo(channel, connection)))
   return stream.sid
 }
 
-function exitOf({ _exit: { code, signal } }: Channel, { lost }: Connection): ExitInfo {
+function exitInfo(channel: Channel, { lost }: Connection): ExitInfo {
+  const { code, signal } = exitOf(channel)
   if (code !== undefined) return { reason: 'exited', ...(code === null ? { signal } : { exitCode: code }) }
   return lost ? { reason: 'connection-lost', error: lost } : { reason: 'closed' }
 }

@@ -64,8 +64,9 @@ async function fill(
     withFile(from > 0 ? dst.open(partPath, 'continue') : create(dst, partPath, mode), async (part) => {
       onWritten(written)
       const largestChunk = Math.min(src.chunkBytes, dst.chunkBytes)
+      const leastChunk = Math.max(src.leastChunkBytes ?? 0, dst.leastChunkBytes ?? 0)
       try {
-        await pump({ source, part, from, size, largestChunk, pace, signal, onWritten })
+        await pump({ source, part, from, size, leastChunk, largestChunk, pace, signal, onWritten })
       } catch (error) {
         // A write behind the failed one may have left a hole. Where that cannot be mended, the checksum tells.
         if (hasKind(error, 'SFTP_FAILURE')) await dst.truncate(partPath, written).catch(() => {})

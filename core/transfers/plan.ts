@@ -1,5 +1,5 @@
 import { type Facts, fileError, type FileSystem, typeOf, unlessMissing } from '../files/file-system.ts'
-import { ownPath, walk } from '../files/walk.ts'
+import { ownPath, walker } from '../files/walk.ts'
 
 export interface Ends {
   src: FileSystem
@@ -34,6 +34,7 @@ export async function planCopy(
   signal: AbortSignal,
 ): Promise<Item[]> {
   const items: Item[] = []
+  const walk = walker(src, signal)
   for (const source of sources) {
     const root = src.paths.normalize(ownPath(src, source.path))
     const facts = (await unlessMissing(src.stat(root))) ?? (await src.lstat(root))
@@ -46,7 +47,7 @@ export async function planCopy(
       if (typeOf(facts) === 'dir') folders.set(from, item)
       items.push(item)
     }
-    await walk(src, root, facts, { enter }, signal)
+    await walk(root, facts, { enter })
   }
   return items
 }

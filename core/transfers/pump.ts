@@ -8,6 +8,7 @@ export interface Pumping {
   from: number
   /** As last seen. The copy ends where the file really does. */
   size: number
+  leastChunk: number
   largestChunk: number
   pace: Pace
   /** No more is read; what was is still written. */
@@ -25,7 +26,7 @@ export interface Pumping {
  *   read 2 ----------> write 2 -> written 2
  */
 export async function pump(pumping: Pumping): Promise<void> {
-  const { source, part, size, largestChunk, pace, signal, onWritten } = pumping
+  const { source, part, size, leastChunk, largestChunk, pace, signal, onWritten } = pumping
   const pieces: { start: number; written: Promise<number> }[] = []
   let next = pumping.from
   /** Where the file ends, once a read has shown it. */
@@ -53,8 +54,9 @@ export async function pump(pumping: Pumping): Promise<void> {
   try {
     while (pieces.length > 0 || goesOn()) {
       while (goesOn() && hasRoom()) {
+        const chunk = Math.min(Math.max(pace.chunkBytes(largestChunk), leastChunk), largestChunk)
         // A byte more than the file should hold shows its end without another request.
-        const length = Math.min(pace.chunkBytes(largestChunk), next <= size ? size - next + 1 : largestChunk)
+        const length = Math.min(chunk, next <= size ? size - next + 1 : largestChunk)
         const written = copyPiece(next, length)
         // It is awaited in its turn.
         written.catch(() => {})

@@ -1,11 +1,11 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import pLimit from 'p-limit'
 import { newId } from '#core-model/ids'
 import { RpcError, toRpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { ConflictPolicy } from '#rpc/types'
 import { describe } from '../files/entries.ts'
-import { lanes } from '../lanes.ts'
 import { Copy, type OnClash } from './copy.ts'
 import { type Ends, isFolder, type Item, sizeOf } from './plan.ts'
 
@@ -30,7 +30,7 @@ export class Transfer {
   #pass: Promise<void> = Promise.resolve()
   #policy: ConflictPolicy
   /** One question at a time, since its answer may hold for all. */
-  readonly #inTurn = lanes(1)
+  readonly #inTurn = pLimit(1)
   #timer: NodeJS.Timeout | undefined
   #samples: { at: number; bytes: number }[] = []
 

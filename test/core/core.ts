@@ -4,7 +4,7 @@ import { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
 import type { StreamState } from '#rpc/stream'
 import type { FsTarget, HopSpec } from '#rpc/types'
-import type { SshServer } from '../servers/sshd.ts'
+import type { Login } from '../servers/sshd.ts'
 
 export const CORE_BINARY = resolveCoreBinary({
   env: {},
@@ -64,19 +64,19 @@ export function readStream(stream: StreamState): {
 }
 
 /** A hop for "conn.open" that logs in with the server's key. */
-export function hopTo({ host, port, username, privateKey }: SshServer): HopSpec {
+export function hopTo({ host, port, username, privateKey }: Login): HopSpec {
   const keys = [{ keyRef: 'test key', privateKey }]
   return { label: 'test', endpoint: { host, port }, auth: { username, allowPrompt: false, keys } }
 }
 
 /** Logs in, whatever the host's key is. */
-export async function connectTo(core: CoreClient, server: SshServer): Promise<string> {
+export async function connectTo(core: CoreClient, server: Login): Promise<string> {
   core.setReverseHandler('hostkey.verify', () => ({ accept: true }))
   return (await core.methods['conn.open']({ hops: [hopTo(server)] })).connId
 }
 
 /** The server's files, on a connection of their own. */
-export async function filesOf(core: CoreClient, server: SshServer): Promise<Extract<FsTarget, { kind: 'sftp' }>> {
+export async function filesOf(core: CoreClient, server: Login): Promise<Extract<FsTarget, { kind: 'sftp' }>> {
   const { sftpId } = await core.methods['sftp.open']({ connId: await connectTo(core, server) })
   return { kind: 'sftp', sftpId }
 }

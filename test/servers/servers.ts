@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { type AddressInfo, connect, createServer } from 'node:net'
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { pipeline } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { freePort } from '#sessions/forwards/probe'
@@ -62,6 +62,23 @@ export async function startSlowLine(to: number, bytesPerSecond: number): Promise
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const { port } = server.address() as AddressInfo
   return { port, open: () => (msPerByte = 0), stall: () => stalls++, stop: () => server.close() }
+}
+
+/** A line to a port of 127.0.0.1 that is as wide as loopback, but takes this long there and back. */
+export async function startFarLine(to: number, roundTripMs: number): Promise<{ port: number; stop: () => void }> {
+  const carry = (from: Socket, into: Socket): void => {
+    const later = (act: () => void): void => void setTimeout(act, roundTripMs / 2)
+    from.on('data', (chunk) => later(() => into.write(chunk)))
+    from.on('end', () => later(() => into.end()))
+    from.on('error', () => later(() => into.destroy()))
+  }
+  const server = createServer({ noDelay: true, allowHalfOpen: true }, (near) => {
+    const far = connect({ port: to, host: '127.0.0.1', noDelay: true, allowHalfOpen: true })
+    carry(near, far)
+    carry(far, near)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return { port: (server.address() as AddressInfo).port, stop: () => server.close() }
 }
 
 export function accepts(port: number): Promise<boolean> {

@@ -37,6 +37,8 @@ export interface SshServer {
   stop: () => Promise<void>
 }
 
+export type Login = Pick<SshServer, 'host' | 'port' | 'username' | 'folder' | 'privateKey'>
+
 export interface SshServerOptions {
   /** Further lines of sshd_config. They hold over the ones set here. */
   config?: readonly string[]
@@ -134,7 +136,7 @@ export async function startSshServer({
 }
 
 /** A new folder that belongs to the account that logs in, and goes with the server. */
-export function makeFolder({ folder, username }: SshServer): string {
+export function makeFolder({ folder, username }: Login): string {
   const made = mkdtempSync(join(folder, 'files-'))
   execFileSync('chown', [`${username}:`, made])
   return made

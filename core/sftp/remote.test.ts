@@ -1,0 +1,113 @@
+import { expect, test, vi } from 'vitest'
+import { listFolder } from '../files/entries.ts'
+import { walker } from '../files/walk.ts'
+import { SshReader } from '../ssh/wire.ts'
+import { SftpClient } from './client.ts'
+import { Answer, type Field, Has, packet, packetSplitter, Request, Status, VERSION } from './packets.ts'
+import { RemoteFiles } from './remote.ts'
+
+type Reply = [type: number, ...fields: Field[]]
+type Script = Record<number, (request: SshReader) => Reply>
+
+const [FILE, FOLDER, LINK] = [0o100644, 0o040755, 0o120777]
+const OK: Reply = [Answer.STATUS, Status.OK]
+const END: Reply = [Answer.STATUS, Status.END]
+const MISSING: Reply = [Answer.STATUS, Status.NO_SUCH_FILE]
+const { signal } = new AbortController()
+
+const facts = (mode: number): Reply => [Answer.ATTRS, Has.MODE, mode]
+const names = (list: string[], mode: number): Reply => [
+  Answer.NAME,
+  list.length,
+  ...list.flatMap((name) => [Buffer.from(name), Buffer.of(), Has.MODE, mode]),
+]
+const numbered = (count: number, stem: string): string[] => Array.from({ length: count }, (_, index) => stem + index)
+
+/** The files of a server on which every path is a folder, unless the script says otherwise. */
+function filesBy(script: Script): Promise<RemoteFiles> {
+  const answers: Script = {
+    [Request.REALPATH]: () => names(['/'], FOLDER),
+    [Request.STAT]: () => facts(FOLDER),
+    [Request.LSTAT]: () => facts(FOLDER),
+    [Request.OPENDIR]: (request) => [Answer.HANDLE, request.string()],
+    [Request.CLOSE]: () => OK,
+    ...script,
+  }
+  const write = packetSplitter((bytes) => {
+    const request = new SshReader(bytes.subarray(1))
+    const id = request.uint32()
+    if (bytes[0] === Request.INIT) return queueMicrotask(() => client.receive(packet(Answer.VERSION, [VERSION])))
+    const [type, ...fields] = answers[bytes[0]!]!(request)
+    queueMicrotask(() => client.receive(packet(type, [id, ...fields])))
+  })
+  const client = new SftpClient({ write, close: () => {} })
+  return RemoteFiles.open(client, async () => undefined)
+}
+
+/** Each folder answers so many times, and then ends. */
+function inBatches(count: number, batch: (index: number) => Reply): Script {
+  const sent = new Map<string, number>()
+  return {
+    [Request.READDIR](request) {
+      const folder = request.text()
+      const index = sent.get(folder) ?? 0
+      sent.set(folder, index + 1)
+      return index < count ? batch(index) : END
+    },
+  }
+}
+
+test('40,000 entries are listed, also when they come one by one', async () => {
+  const files = await filesBy(inBatches(40_000, (index) => names([`report-${index}.txt`], FILE)))
+  const { entries } = await listFolder(files, '/srv/reports', false, signal)
+  expect([entries.length, entries.at(-1)?.path]).toEqual([40_000, '/srv/reports/report-39999.txt'])
+})
+
+test.each<[string, Script, string]>([
+  ['short names without end', inBatches(Infinity, () => names(numbered(1000, ''), FILE)), 'more than 250000 entries'],
+  ['long names without end', inBatches(Infinity, () => names(['x'.repeat(500_000)], FILE)), 'paths are too long'],
+  ['nothing without end', inBatches(Infinity, () => names(['.'], FOLDER)), 'has no end'],
+  [
+    'links with huge targets',
+    {
+      ...inBatches(1, () => names(numbered(10_000, ''), LINK)),
+      [Request.READLINK]: () => names(['x'.repeat(900_000)], 0),
+    },
+    'too many to be shown',
+  ],
+])('a list of %s fails, and the channel goes on', async (_, script, message) => {
+  const files = await filesBy(script)
+  await expect(listFolder(files, '/a', true, signal)).rejects.toThrow(message)
+  expect(await files.realpath('.')).toBe('/')
+})
+
+test.each([
+  ['wide', numbered(10, ''), 'more than 500 entries: /a'],
+  ['deep', ['x'.repeat(100)], 'paths are too long: /a'],
+])('the walk of a %s tree without end fails before anything is removed', async (_, children, message) => {
+  const files = await filesBy(inBatches(1, () => names(children, FOLDER)))
+  const leave = vi.fn()
+  await expect(walker(files, signal, 500)('/a', await files.stat('/a'), { leave })).rejects.toThrow(message)
+  expect(leave).not.toHaveBeenCalled()
+})
+
+test.each([
+  ["OpenSSH's", false],
+  ["the standard's", true],
+])('a link is made where it belongs by a server that takes its arguments in %s order', async (_, isLinkFirst) => {
+  const links = new Map<string, string>()
+  const files = await filesBy({
+    [Request.SYMLINK](request) {
+      const [first, second] = [request.text(), request.text()]
+      const [link, target] = isLinkFirst ? [first, second] : [second, first]
+      if (!link.startsWith('/mine/')) return [Answer.STATUS, Status.PERMISSION_DENIED]
+      links.set(link, target)
+      return OK
+    },
+    [Request.LSTAT]: (request) => (links.has(request.text()) ? facts(LINK) : MISSING),
+    [Request.REMOVE]: (request) => (links.delete(request.text()) ? OK : MISSING),
+  })
+  await expect(files.symlink('/mine/a', '/theirs/link')).rejects.toThrow('Permission denied: /theirs/link')
+  await Promise.all([files.symlink('/mine/a', '/mine/one'), files.symlink('b', '/mine/two')])
+  expect(Object.fromEntries(links)).toEqual({ '/mine/one': '/mine/a', '/mine/two': 'b' })
+})

@@ -1,0 +1,123 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Connection } from 'ssh2'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import type { CoreClient } from '#rpc/client'
+import type { HopSpec } from '#rpc/types'
+import { connectTo, hopTo, startCore } from '../../test/core/core.ts'
+import { startScriptedServer } from '../../test/servers/scripted-ssh.ts'
+import { type Login, makeKey, type SshServer, startSshServer } from '../../test/servers/sshd.ts'
+
+let core: CoreClient
+let sshd: SshServer
+let rsaKey: string
+beforeAll(async () => {
+  ;[core, sshd] = await Promise.all([startCore(), startSshServer()])
+  core.setReverseHandler('hostkey.verify', () => ({ accept: true }))
+  rsaKey = makeKey(join(sshd.folder, 'rsa'), '-t', 'rsa', '-b', '2048')
+})
+afterAll(async () => {
+  core.close()
+  await sshd.stop()
+})
+
+/** What the library's server has no switch for. */
+interface ServerProtocol {
+  _handlers: { GLOBAL_REQUEST: () => void; CHANNEL_REQUEST: (...request: [unknown, number, string]) => void }
+  _kex: { remoteExtInfoEnabled: boolean }
+  _cipher: { allocPacket(length: number): Buffer; encrypt(packet: Buffer): void }
+}
+const protocolOf = (client: Connection): ServerProtocol => Reflect.get(client, '_protocol') as ServerProtocol
+
+function send(client: Connection, ...payload: number[]): void {
+  const { _cipher: cipher } = protocolOf(client)
+  const packet = cipher.allocPacket(payload.length)
+  packet.set(payload, 5)
+  cipher.encrypt(packet)
+}
+
+function withRsaKey(server: Login, legacy: boolean): HopSpec {
+  return { ...hopTo({ ...server, privateKey: readFileSync(rsaKey, 'utf8') }), algorithms: { legacy } }
+}
+
+test('as TinySSH: whatever it sends keeps the connection alive, and "unimplemented" refuses a forward', async () => {
+  const [IGNORE, UNIMPLEMENTED] = [2, 3]
+  let pings = 0
+  const server = await startScriptedServer(sshd, (client) => {
+    protocolOf(client)._handlers.GLOBAL_REQUEST = () => {
+      if (++pings <= 3) return send(client, IGNORE, 0, 0, 0, 0)
+      // Also those that it has left open so far.
+      for (let count = pings === 4 ? 4 : 1; count > 0; count--) send(client, UNIMPLEMENTED, 0, 0, 0, 0)
+    }
+  })
+  const keepalive = { intervalSec: 1, countMax: 2 }
+  const { connId } = await core.methods['conn.open']({ hops: [hopTo(server)], keepalive })
+  await expect.poll(() => pings, { timeout: 30_000 }).toBeGreaterThanOrEqual(3)
+  const rule = { type: 'remote', bindAddress: '', bindPort: 2000, destHost: 'localhost', destPort: 1 } as const
+  await expect(core.methods['fwd.start']({ connId, rule })).rejects.toMatchObject({ code: 'FWD_REMOTE_REFUSED' })
+  await core.methods['conn.close']({ connId })
+})
+
+test('as ProFTPD: a command that was refused gets no signal', async () => {
+  const requests: string[] = []
+  const server = await startScriptedServer(sshd, (client) => {
+    const { _handlers: handlers } = protocolOf(client.on('session', (accept) => accept()))
+    const { CHANNEL_REQUEST } = handlers
+    handlers.CHANNEL_REQUEST = (...request) => {
+      requests.push(request[2])
+      CHANNEL_REQUEST(...request)
+    }
+  })
+  const connId = await connectTo(core, server)
+  for (const command of ['first', 'second']) {
+    await expect(core.methods['exec.run']({ connId, command })).rejects.toMatchObject({ code: 'CHANNEL_OPEN_FAILED' })
+  }
+  expect(requests).toEqual(['exec', 'exec'])
+})
+
+test.each([
+  ['a protocol error', 2],
+  ['its own wish', 11],
+])("a server's reason for a goodbye by %s is not replaced by the reset after it", async (_, code) => {
+  const [DISCONNECT, reason] = [1, Buffer.from('Idle for too long')]
+  const server = await startScriptedServer(sshd, (client, socket) => {
+    client.on('session', () => {
+      socket.removeAllListeners('end').prependOnceListener('end', () => socket.resetAndDestroy())
+      send(client, DISCONNECT, 0, 0, 0, code, 0, 0, 0, reason.length, ...reason, 0, 0, 0, 0)
+    })
+  })
+  const connId = await connectTo(core, server)
+  await expect(core.methods['sftp.open']({ connId })).rejects.toThrow(String(reason))
+})
+
+test('an RSA key logs in where only rsa-sha2-512 is taken', async () => {
+  const config = ['PubkeyAcceptedAlgorithms rsa-sha2-512', `AuthorizedKeysFile ${rsaKey}.pub`]
+  const server = await startSshServer({ config })
+  onTestFinished(() => server.stop())
+  const { hops } = await core.methods['conn.open']({ hops: [withRsaKey(server, false)] })
+  expect(hops).toMatchObject([{ auth: 'publickey' }])
+})
+
+test.each([
+  ['SHA-2', false, 'sha512'],
+  ['SHA-1 under "legacy"', true, undefined],
+])('a server that names no signature algorithms gets %s', async (_, legacy, hash) => {
+  const hashes = new Set<string | undefined>()
+  const server = await startScriptedServer(sshd, (client, socket) => {
+    socket.on('data', () => (protocolOf(client)._kex.remoteExtInfoEnabled = false))
+    client.on('authentication', (attempt) => {
+      if (attempt.method !== 'publickey') return attempt.reject(['publickey'])
+      hashes.add(attempt.hashAlgo)
+      attempt.accept()
+    })
+  })
+  await core.methods['conn.open']({ hops: [withRsaKey(server, legacy)] })
+  expect([...hashes]).toEqual([hash])
+})
+
+test('plain zlib is among the old algorithms', async () => {
+  const server = await startScriptedServer(sshd, () => {}, { algorithms: { compress: ['zlib'] } })
+  const open = (legacy: boolean): Promise<unknown> => core.methods['conn.open']({ hops: [withRsaKey(server, legacy)] })
+  await expect(open(false)).rejects.toMatchObject({ code: 'ALGORITHM_NEGOTIATION_FAILED' })
+  await open(true)
+})
