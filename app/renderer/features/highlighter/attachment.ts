@@ -13,6 +13,8 @@ import { type ReadLine, readWindow, startsInDiff } from './read-lines.ts'
 /** A pass starts after this much quiet, and no later than `MAX_WAIT_MS` after it was first asked for. */
 const SETTLE_MS = 48
 const MAX_WAIT_MS = 240
+/** Lines that scroll by faster than this between two passes are gone before they are read. */
+const FLOOD_LINES = 1000
 
 export interface HighlighterAttachment {
   configure(config: HighlightConfig, theme: TerminalTheme, minContrast: number): void
@@ -34,6 +36,7 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
   let isTrying = false
   /** A pass is due as soon as the terminal is on screen again. */
   let isPostponed = false
+  let scrolledLines = 0
   let timer: number | undefined
   let firstRequest = 0
 
@@ -47,10 +50,12 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
 
   async function run(): Promise<void> {
     timer = undefined
+    const isFlood = scrolledLines > FLOOD_LINES
+    scrolledLines = 0
     isPostponed = !ctl.isOnScreen()
     if (isPostponed) return
-    // The lines of a flood are gone before they are drawn, and every marker slows each line that scrolls.
-    if (isTrying || ctl.isBehind()) return schedule()
+    // Every marker of a pass would slow each line that scrolls.
+    if (isFlood || isTrying) return schedule()
     if (highlighter.keywords.size > 0) await tryKeywords()
     if (!highlighter.active || terminal.buffer.active.type !== 'normal') return
 
@@ -116,7 +121,8 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
   })
   const subscriptions = [
     terminal.onWriteParsed(schedule),
-    terminal.onScroll(schedule),
+    // Told for every line of output, so it does no more than count.
+    terminal.onScroll(() => scrolledLines++ === 0 && schedule()),
     terminal.onResize(schedule),
     terminal.onRender(() => isPostponed && schedule()),
     // At once: the colours would lie over the same rows of a full-screen program.

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { defaultSettings } from '#core-model/settings/settings'
 import { forThisTest } from '../../../../test/window/frame.tsx'
 import { PATIENCE, openWorkspace } from '../../../../test/window/workspace.ts'
@@ -34,6 +34,14 @@ test('plain output is coloured, across a wrap too; a keyword alone paints over t
   await shows('ERRORmine', '10.0', '.0.5')
   setSessionAppearance(paneId, { smartHighlight: false })
   await shows('mine')
+})
+
+test('a link is underlined, and the terminal holds nothing of that', async () => {
+  const { paneId, print, shows } = await openHighlighted()
+  await print('see https://example.com\r\n')
+  await shows('https://example.com')
+  expect(getComputedStyle(page.getByText('https://example.com').element()).textDecorationLine).toBe('underline')
+  expect(getController(paneId)!.serialize()).not.toMatch(/\x1b\[[\d;]*m/)
 })
 
 test('prompts and typed commands keep their look, and the marks still reach the runtime', async () => {

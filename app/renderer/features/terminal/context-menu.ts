@@ -5,6 +5,7 @@ import { i18n } from '../../i18n/i18n.ts'
 import { isAppBlocked } from '../../state/lock.ts'
 import { appearanceMenuEntry, smartHighlightMenuEntry } from '../../workspace/appearance-menu.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
+import { openDialog } from '../../workspace/dialogs.ts'
 import { openSftpForSession } from '../../workspace/open-sftp.ts'
 import { hostIdOf } from '../../workspace/panes.ts'
 import { copySelection } from '../../workspace/runtime/input.ts'
@@ -60,6 +61,7 @@ function entriesOf(paneId: string): Entry[] {
     sftpEntry(paneId),
     appearanceMenuEntry(paneId),
     smartHighlightMenuEntry(paneId),
+    { id: 'log', label: i18n.t('terminal:menu.connectionLog'), onSelect: () => openDialog({ kind: 'connLog', paneId }) },
     separator,
     { id: 'close', label: i18n.t('terminal:menu.closePane'), onSelect: () => requestClosePane(paneId) },
   ]

@@ -45,8 +45,6 @@ export interface TerminalController {
   readonly raw: Terminal
   /** `done` runs once the widget has parsed this output: only then may it be acknowledged. */
   write(data: string | Uint8Array, done?: () => void): void
-  /** A flood waits to be parsed: what the screen shows is outdated already. */
-  isBehind(): boolean
   isOnScreen(): boolean
   paste(text: string): void
   onInput(listener: (text: string) => void): () => void
@@ -189,7 +187,6 @@ export function createTerminal(
   return {
     raw: terminal,
     write: writer.write,
-    isBehind: writer.isBehind,
     isOnScreen: () => isOnScreen,
     paste: (text) => terminal.paste(text),
     onInput: (listener) => stopOf(terminal.onData(listener)),

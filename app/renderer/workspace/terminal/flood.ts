@@ -8,7 +8,6 @@ const PICTURE_MS = 50
 
 export interface FloodWriter {
   write: (data: string | Uint8Array, done?: () => void) => void
-  isBehind: () => boolean
   dispose(): void
 }
 
@@ -45,7 +44,6 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
         done?.()
       })
     },
-    isBehind,
     dispose: () => clearTimeout(picture),
   }
 }
