@@ -1,6 +1,6 @@
 import type { TerminalTheme } from '#core-model/settings/settings-records'
 import { type HighlightConfig, NO_HIGHLIGHT } from '../../workspace/highlight/config.ts'
-import { MAX_LINE_LENGTH, compileHighlighter } from '../../workspace/highlight/engine.ts'
+import { LINE_BUDGET_MS, MAX_LINE_LENGTH, compileHighlighter } from '../../workspace/highlight/engine.ts'
 import { roleColors } from '../../workspace/highlight/roles.ts'
 import { isDiffHunkHeader, nextDiffState } from '../../workspace/highlight/sets/diff.ts'
 import type { TerminalController } from '../../workspace/terminal/controller.ts'
@@ -15,6 +15,15 @@ const SETTLE_MS = 48
 const MAX_WAIT_MS = 240
 /** Lines that scroll by faster than this between two passes are gone before they are read. */
 const FLOOD_LINES = 1000
+/** Of a line that runs out of time. Mostly a pause of the window, or the patterns' first run, is to blame. */
+const MAX_TRIES = 4
+
+interface PaintedLine {
+  /** All that its colours depend on. */
+  signature: string
+  rows: PaintedRow[]
+  triesLeft: number
+}
 
 export interface HighlighterAttachment {
   configure(config: HighlightConfig, theme: TerminalTheme, minContrast: number): void
@@ -29,8 +38,7 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
   const times = { passes: 0, totalMs: 0, maxMs: 0 }
   let highlighter = compileHighlighter(NO_HIGHLIGHT)
   let colors = roleColors({})
-  /** The signature is all that a line's colours depend on. */
-  let painted: { signature: string; rows: PaintedRow[] }[] = []
+  let painted: PaintedLine[] = []
   /** The texts that the keyword rules are known to get through. */
   let tried = new Set<string>()
   let isTrying = false
@@ -100,10 +108,16 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
       const plain = cells.map(({ isPlain }) => Number(isPlain)).join('')
       const signature = [isTyped, context.inDiff, terminal.cols, last - first, plain, text].join()
       const before = oldByRow.get(first)
-      if (before?.signature !== signature || before.rows.some(({ marker }) => marker.isDisposed))
-        return { signature, rows: paint(terminal, line, highlighter.line(text, context), colors) }
-      old.delete(before)
-      return before
+      const isSame = before?.signature === signature && before.rows.every(({ marker }) => !marker.isDisposed)
+      if (isSame && before.triesLeft === 0) {
+        old.delete(before)
+        return before
+      }
+      const start = performance.now()
+      const spans = highlighter.line(text, context)
+      const triesLeft = performance.now() - start > LINE_BUDGET_MS ? (isSame ? before.triesLeft : MAX_TRIES) - 1 : 0
+      if (triesLeft > 0) schedule()
+      return { signature, triesLeft, rows: paint(terminal, line, spans, colors) }
     })
     for (const { rows } of old) erase(terminal, rows)
   }

@@ -61,7 +61,11 @@ function entriesOf(paneId: string): Entry[] {
     sftpEntry(paneId),
     appearanceMenuEntry(paneId),
     smartHighlightMenuEntry(paneId),
-    { id: 'log', label: i18n.t('terminal:menu.connectionLog'), onSelect: () => openDialog({ kind: 'connLog', paneId }) },
+    {
+      id: 'log',
+      label: i18n.t('terminal:menu.connectionLog'),
+      onSelect: () => openDialog({ kind: 'connLog', paneId }),
+    },
     separator,
     { id: 'close', label: i18n.t('terminal:menu.closePane'), onSelect: () => requestClosePane(paneId) },
   ]

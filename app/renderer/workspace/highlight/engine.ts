@@ -19,7 +19,7 @@ export const MAX_LINE_LENGTH = 2000
 export const MAX_USER_RULES = 64
 const MAX_KEYWORD_MATCHES = 512
 /** After this no further rule set starts on a line. */
-const LINE_BUDGET_MS = 8
+export const LINE_BUDGET_MS = 8
 /** A keyword rule that takes longer on one line is switched off. */
 const RULE_TRIP_MS = 40
 
