@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { type Application, invokeIn, startApplication } from '../application/application.ts'
-import { rowsOf, shows } from '../application/window-steps.ts'
+import { rowsOf, shows, skipConnectScreen } from '../application/window-steps.ts'
 import { hostIn } from '../profile/records.ts'
 import { type SshServer, TEST_PASSWORD, startSshServer } from '../servers/sshd.ts'
 
@@ -67,6 +67,7 @@ test('a host is found by a few of its letters, and shows its load', async () => 
   await button('Trust & Continue').click()
   await enterPassword()
   await shows(page, /\$/)
+  await skipConnectScreen(page)
   await page.getByRole('meter', { name: 'Memory' }).waitFor()
   await type('cd /usr/share\n')
   await tab('prod-web').getByText('share').waitFor()

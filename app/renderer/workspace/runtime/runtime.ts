@@ -32,7 +32,8 @@ export function attach(paneId: string, container: HTMLElement): () => void {
     // A pane that has moved is in its new container already.
     if (containers.get(paneId) !== container) return
     containers.delete(paneId)
-    place(paneId)
+    // Later: while the focus is still moving away from it, the browser would lay it out once more.
+    requestIdleCallback(() => place(paneId))
   }
 }
 
@@ -53,6 +54,8 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
 
   const options = optionsOf(paneId)
   const ctl = create(el, options, outputHooks(paneId))
+  // The widget's style sheets stay put. Moved along with it, they would be parsed again and restyle every terminal.
+  parkingLot().append(...el.querySelectorAll('style'))
   const runtime: TerminalRuntime = {
     paneId,
     el,
@@ -80,8 +83,9 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
 }
 
 function place(paneId: string): void {
-  const runtime = runtimes.get(paneId)
-  if (runtime) mountOf(paneId).append(runtime.el)
+  const el = runtimes.get(paneId)?.el
+  const mount = mountOf(paneId)
+  if (el && el.parentElement !== mount) mount.append(el)
 }
 
 const mountOf = (paneId: string): HTMLElement => containers.get(paneId) ?? parkingLot()

@@ -10,6 +10,7 @@ import { createLogger } from '#core-model/logger'
 import type { TerminalOptions, TerminalTheme } from '#core-model/settings/settings-records'
 import { isComposing } from '../../commands/accelerators.ts'
 import { joinBoxLines } from './box-drawing.ts'
+import { blurCheaply } from './blur.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
 import { blinkByTimer } from './cursor-blink.ts'
 import { createFloodWriter } from './flood.ts'
@@ -142,6 +143,7 @@ export function createTerminal(
   terminal.textarea?.setAttribute('autocomplete', 'off')
   paintGround()
   joinBoxLines(terminal)
+  blurCheaply(terminal)
   leaveClicksToProgram(terminal, element)
   const stopBlinking = blinkByTimer(terminal, element)
   const writer = createFloodWriter(terminal)

@@ -11,6 +11,8 @@ interface Inner {
 interface Renderer {
   dimensions: { css: { cell: { width: number; height: number } } }
   renderRows(first: number, last: number): void
+  handleBlur(): void
+  _rowContainer: HTMLElement
   _rowFactory: { createRow(line: Line, row: number, ...rest: unknown[]): HTMLElement[] }
 }
 
