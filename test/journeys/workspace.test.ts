@@ -69,7 +69,9 @@ test('a host is found by a few of its letters, and shows its load', async () => 
   await shows(page, /\$/)
   await skipConnectScreen(page)
   await page.getByRole('meter', { name: 'Memory' }).waitFor()
-  await type('cd /usr/share\n')
+  // The integration is typed into the shell first. A folder is known only of a shell that reports it.
+  await expect.poll(async () => (await rowsOf(page).innerText()).trim()).toMatch(/^\S+\$$/)
+  await type(`cd /usr/share; printf '\\033]7;file://%s\\007' "$PWD"\n`)
   await tab('prod-web').getByText('share').waitFor()
 })
 
@@ -123,11 +125,11 @@ test('after a restart the layout is back and nothing has connected; asked to, th
 })
 
 test('the saved workspace opens from the palette', async () => {
-  await press('Control+Shift+W')
   await fromPalette('deploy', 'Open workspace: deploy')
-  await enterPassword()
-  await expect.poll(() => rowsOf(page).count()).toBe(2)
-  expect(await titles()).toEqual(['deploy'])
+  await expect.poll(titles).toEqual(['deploy', 'deploy'])
+  // On the connection that is open already.
+  await shows(page, /\/usr\/share\$/)
+  expect(await rowsOf(page).count()).toBe(2)
 })
 
 test('a serial line carries text both ways', async () => {

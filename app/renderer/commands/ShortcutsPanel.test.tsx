@@ -17,7 +17,7 @@ async function openPanel(): Promise<void> {
 }
 
 async function record(action: string, keys: string): Promise<void> {
-  await page.getByRole('button', { name: `Change shortcut for ${action}:` }).click()
+  await page.getByRole('button', { name: new RegExp(`^Change shortcut for ${action}:`) }).click()
   await userEvent.keyboard(keys)
 }
 

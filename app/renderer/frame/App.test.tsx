@@ -100,7 +100,7 @@ test('theme, accent and language follow the settings, and a refused change shows
   await expect(patchSettings({ appTheme: 'light' })).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
   expect(currentSettings()).toBe(before)
   main.emit('settings.changed', defaultSettings())
-  expect([root.lang, root.dataset['theme'], accent()]).toEqual(['en', undefined, plain])
+  await expect.poll(() => [root.lang, root.dataset['theme'], accent()]).toEqual(['en', undefined, plain])
 })
 
 test('the sidebar follows the width and the scale until the person chooses', async () => {

@@ -1,9 +1,14 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { newId } from '#core-model/ids'
+import { installFakeBridge } from '../../../test/window/bridge.ts'
+import { transferView } from '../../../test/window/files.ts'
 import { resetStores } from '../../../test/window/frame.tsx'
 import { useUiStore } from '../state/ui.ts'
 import { getSessionAppearance, setSessionAppearance, useSessionAppearanceStore } from './appearance.ts'
 import { requestCloseTab, requestCloseTabs } from './close-requests.ts'
 import { useWorkspaceDialogs } from './dialogs.ts'
+import { openPaneTarget } from './files/targets.ts'
+import { useTransfersStore } from './files/transfers.ts'
 import type { TerminalSpec } from './panes.ts'
 import { patchPane } from './status.ts'
 import { tabOps } from './tab-ops.ts'
@@ -129,7 +134,20 @@ test('closing asks only where a command runs', () => {
   requestCloseTab(c)
   expect(strip()).toEqual(['a', '*b'])
   expect(useWorkspaceDialogs.getState().dialogs).toEqual([
-    { kind: 'confirmCloseMany', tabIds: [a, b], running: ['b'] },
+    { kind: 'confirmCloseMany', tabIds: [a, b], running: ['b'], transfers: false },
     { kind: 'confirmClose', scope: 'tab', id: b, title: 'b', busy: 'command' },
   ])
+})
+
+test.each([
+  ['queued', [{ kind: 'confirmClose', busy: 'transfers' }]],
+  ['paused', []],
+] as const)('closing a tab of files with a %s transfer asks %j', async (status, questions) => {
+  installFakeBridge({ 'sftp.open': () => ({ sftpId: 's1', home: '/' }) })
+  onTestFinished(() => useTransfersStore.setState(useTransfersStore.getInitialState()))
+  const hostId = newId()
+  await openPaneTarget({ kind: 'host', hostId, label: 'web' }, tabs.openSftp({ hostId }))
+  useTransfersStore.setState({ items: { x1: transferView({ status }) }, order: ['x1'] })
+  requestCloseTab(tabs.activeTabId()!)
+  expect([useWorkspaceDialogs.getState().dialogs, strip().length]).toMatchObject([questions, questions.length])
 })
