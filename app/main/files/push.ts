@@ -56,12 +56,15 @@ export class FilePush {
 
   async #upload(job: FleetJob<PushView>, host: PushView['hosts'][number], signal: AbortSignal): Promise<void> {
     const { localPath, remoteDir, conflict } = job.view
-    const sessions = await this.#ports.sessions()
+    const [core, sessions] = await Promise.all([this.#ports.core(), this.#ports.sessions()])
     await withChannel(sessions, sessions.openSftpForHost(host.hostId, { signal }), signal, async (target, home) => {
+      const dir = remotePathFor(remoteDir, home)
+      // It must exist. The transfer would make it, and a mistyped name would then succeed on every host.
+      await core.request('fs.stat', { target, path: dir, follow: true })
       job.update(host, { status: 'uploading' })
       const end = await runTransfer(
         sessions.transfers,
-        { src: { target: LOCAL, paths: [localPath] }, dst: { target, dir: remotePathFor(remoteDir, home) }, conflict },
+        { src: { target: LOCAL, paths: [localPath] }, dst: { target, dir }, conflict },
         signal,
         ({ bytesDone, totalBytes }) => job.update(host, { bytesDone, totalBytes: totalBytes || host.totalBytes }),
       )

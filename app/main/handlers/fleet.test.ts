@@ -1,6 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
@@ -49,7 +58,7 @@ async function setUp() {
   return { ...main, here, zipPath, ended, pull, unzip, pullFolder }
 }
 
-test('a file goes to the hosts of a tag; one that fails is tried again alone', async () => {
+test('a file goes to the hosts of a tag; those without the folder fail, and are tried again alone', async () => {
   const { invoke, addHost, container, here, ended } = await setUp()
   const tag = await container.app.entities.save(tagIn(await container.app.vaults.personal(), 'web'))
   for (const [index, label] of ['c', 'a', 'b'].entries()) await addHost(servers[index]!, { label, tagIds: [tag.id] })
@@ -65,12 +74,17 @@ test('a file goes to the hosts of a tag; one that fails is tried again alone', a
   const first = await ended(invoke('push.start', { ...push, tagRule: { tagIds: [tag.id], match: 'any' } }))
   expect(first.hosts).toMatchObject([
     { label: 'a', status: 'skipped', bytesDone: 0 },
-    { label: 'b', status: 'done', bytesDone: 3 },
+    { label: 'b', status: 'failed', error: { message: expect.stringContaining('No such file or folder') } },
     { label: 'c', status: 'failed', error: { kind: 'SFTP_FAILURE' } },
   ])
   rmSync(join(homes[0]!, 'etc'))
+  for (const home of [homes[0]!, homes[2]!]) {
+    mkdirSync(join(home, 'etc'))
+    chmodSync(join(home, 'etc'), 0o777)
+  }
   const second = await ended(invoke('push.retry', { pushId: first.pushId }))
   expect(second.statuses).toEqual(['skipped', 'done', 'done'])
+  expect(second.hosts[1]).toMatchObject({ bytesDone: 3 })
   expect(second.hosts[2]).not.toHaveProperty('error')
   expect(contents()).toEqual(['new', 'old', 'new'])
   await eventually(() => servers.every((server) => server.children().length === 0))

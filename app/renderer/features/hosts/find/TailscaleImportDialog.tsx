@@ -109,9 +109,8 @@ export function TailscaleImportDialog({ place, onClose }: HostsDialogProps<'tail
           <VirtualList
             role="group"
             aria-label={title}
-            className="h-auto max-h-80 rounded-lg border"
+            className="box-content h-auto max-h-80 rounded-lg border"
             style={{ minHeight: Math.min(found.devices.length, ROWS_MIN) * ROW_HEIGHT }}
-            inset={4}
             items={found.devices}
             estimateSize={ROW_HEIGHT}
             renderItem={(device) => (

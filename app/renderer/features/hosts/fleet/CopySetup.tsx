@@ -19,7 +19,8 @@ interface CopySetupProps extends HostsDialogProps<'push'> {
 export function CopySetup({ kind, children, hasFile, start, hostIds, library, onClose }: CopySetupProps) {
   const { t } = useTranslation('hosts')
   const { hosts, tags } = library
-  const [targets, setTargets] = useState(() => tickedTargets(hostIds))
+  // By label, which is then the order of the progress too.
+  const [targets, setTargets] = useState(() => tickedTargets(fleetHostIds(tickedTargets(hostIds), hosts)))
   const count = useMemo(() => fleetHostIds(targets, hosts).length, [targets, hosts])
   const { submit, canSubmit, isBusy, error } = useSubmit(hasFile && count > 0, () => start(fleetRequest(targets)))
   return (

@@ -39,7 +39,7 @@ export function InventoryDialog({ library: { hosts }, onClose }: HostsDialogProp
         </Button>
         <InfoTip help="inventory.export" label={t('inventory.export')} />
       </span>
-      <Button variant="primary" onClick={onClose}>
+      <Button autoFocus variant="primary" onClick={onClose}>
         {t('common:actions.close')}
       </Button>
     </>
@@ -86,7 +86,8 @@ function Row({ row: { label, address, os, version, arch, lastSeen }, number }: {
   return (
     <div role="row" aria-rowindex={number} className={cn(ROW_CLASS, 'hover:bg-hover')}>
       <span role="cell" title={`${label} ${address}`}>
-        <span className="font-semibold">{label}</span> <span className="font-mono text-sm text-muted">{address}</span>
+        <span className="mr-1 font-semibold">{label}</span>{' '}
+        <span className="font-mono text-sm text-muted">{address}</span>
       </span>
       <span role="cell" title={os ?? undefined} className={cn(os === null && 'text-muted')}>
         {os ?? t('inventory.unknown')}

@@ -1,0 +1,147 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { PullView, PushView } from '#contract/ipc/views/fleet'
+import { fromB64, fromUtf8 } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
+import { hostIn, tagIn } from '../../../../../test/profile/records.ts'
+import { seriousFindings } from '../../../../../test/window/axe.ts'
+import { PERSONAL, TEAM, chooseInMenu, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
+import { button } from '../../../../../test/window/kit.tsx'
+import { inventoryCsv, inventoryRows } from './inventory.ts'
+
+const prod = tagIn(PERSONAL, 'prod')
+const [web, db] = [hostIn(PERSONAL, { label: 'web' }), hostIn(PERSONAL, { label: 'db', tagIds: [prod.id] })]
+const line = { hostId: web.id, label: 'web', bytesDone: 0, totalBytes: 0 }
+const dialog = page.getByRole('dialog')
+
+const pushView = (status: PushView['hosts'][number]['status'], running: boolean, pushId = 'own'): PushView => ({
+  ...{ pushId, fileName: 'motd', localPath: '/motd', remoteDir: '~', conflict: 'replace', startedAt: 1, running },
+  hosts: [
+    { ...line, status, ...(status === 'failed' && { error: { code: 1, kind: 'INTERNAL', message: 'No room' } }) },
+  ],
+})
+const pullView = (host: Pick<PullView['hosts'][number], 'status' | 'totalBytes'>, zip: PullView['zip']): PullView => ({
+  ...{ pullId: 'own', fileName: 'log', remotePath: '/log', capBytes: 1, zipPath: '/log.zip', startedAt: 1, zip },
+  running: zip === 'waiting',
+  hosts: [{ ...line, ...host }],
+})
+
+async function openPush() {
+  const main = await openHostsScreen([web, db, prod], {
+    'dialog.openFile': () => ({ canceled: false, paths: ['/motd'] }),
+  })
+  await chooseInMenu('web', 'Push a file…')
+  await expect.element(button('Push to 1 host')).toBeDisabled()
+  await button('Choose file…').click()
+  return main
+}
+
+async function openPull() {
+  const main = await openHostsScreen([web], {
+    'dialog.saveFile': () => ({ canceled: false, path: '/log.zip' }),
+    'pull.start': () => pullView({ status: 'waiting', totalBytes: 0 }, 'waiting'),
+    'pull.forget': () => {},
+  })
+  await chooseInMenu('web', 'Pull a file…')
+  await page.getByRole('textbox', { name: 'File on the hosts' }).fill('/var/')
+  await expect.element(button('Pull from 1 host')).toBeDisabled()
+  await page.getByRole('textbox', { name: 'File on the hosts' }).fill(' /var/log ')
+  return main
+}
+
+test('a push that ends before its answer comes is shown as ended, and so is its retry', async () => {
+  const main = await openPush()
+  const endsAtOnce = (status: 'failed' | 'done') => () => {
+    main.emit('push.state', pushView(status, false))
+    main.emit('push.state', pushView('uploading', true, 'other'))
+    return pushView('waiting', true)
+  }
+  main.answers['push.start'] = endsAtOnce('failed')
+  main.answers['push.retry'] = endsAtOnce('done')
+  await page.getByRole('textbox', { name: 'Folder on the hosts' }).fill(' ')
+  await button('Push to 1 host').click()
+  await expect.element(dialog).toMatchTextContent('webFailed: No room')
+  expect(main.asked('push.start')).toEqual([
+    { hostIds: [web.id], localPath: '/motd', remoteDir: '~', conflict: 'replace' },
+  ])
+  expect(await seriousFindings()).toEqual([])
+  await button('Try 1 host again').click()
+  await expect.element(dialog).toMatchTextContent('webDoneClose')
+})
+
+test('a tag rule is sent as a rule, and its hosts are ticked on the way back', async () => {
+  const main = await openPush()
+  main.answers['push.start'] = () => Promise.reject(new VelmarchError('VALIDATION', 'No host has these tags now'))
+  await page.getByRole('radio', { name: 'By tag rule' }).click()
+  await expect.element(button('Push to 0 hosts')).toBeDisabled()
+  await dialog.getByRole('button', { name: 'prod' }).click()
+  await button('Push to 1 host').click()
+  await expect.element(page.getByRole('alert')).toMatchTextContent('No host has these tags now')
+  expect(main.asked('push.start')).toMatchObject([{ tagRule: { tagIds: [prod.id], match: 'any' } }])
+  expect(await seriousFindings()).toEqual([])
+
+  await page.getByRole('radio', { name: 'Pick hosts' }).click()
+  await expect.element(dialog.getByRole('checkbox', { name: 'db' })).toBeChecked()
+  await expect.element(dialog.getByRole('checkbox', { name: 'web' })).not.toBeChecked()
+  await page.getByRole('radio', { name: 'By tag rule' }).click()
+  await expect.element(dialog).toMatchTextContent('Matches 1 host right now: db')
+})
+
+test('a pull that has ended is forgotten when its dialog closes', async () => {
+  const main = await openPull()
+  await page.getByRole('combobox', { name: 'Largest file to fetch' }).click()
+  await page.getByRole('option', { name: '1 GB' }).click()
+  await button('Pull from 1 host').click()
+  await expect.element(button('Cancel pull')).toBeVisible()
+  expect(main.asked('pull.start')).toMatchObject([{ remotePath: '/var/log', capBytes: 2 ** 30, zipPath: '/log.zip' }])
+  main.emit('pull.state', pullView({ status: 'too-large', totalBytes: 2 ** 30 + 1 }, 'empty'))
+  await expect.element(dialog).toMatchTextContent('nothing was saved.webToo large (1025 MiB)Close')
+  expect(main.asked('pull.forget')).toEqual([])
+  await dialog.getByRole('button', { name: 'Close' }).click()
+  await expect.poll(() => main.asked('pull.forget')).toEqual([{ pullId: 'own' }])
+})
+
+test('a pull that outlives its dialog is forgotten when it ends', async () => {
+  const main = await openPull()
+  await button('Pull from 1 host').click()
+  await dialog.getByRole('button', { name: 'Close' }).click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect([main.asked('pull.forget'), main.asked('pull.cancel')]).toEqual([[], []])
+  main.emit('pull.state', pullView({ status: 'done', totalBytes: 1 }, 'written'))
+  expect(main.asked('pull.forget')).toEqual([{ pullId: 'own' }])
+})
+
+test('the inventory is a CSV text that no spreadsheet runs', () => {
+  const known = hostIn(PERSONAL, { label: 'a, b', address: 'a', osId: 'debian', osVersion: '12', osArch: 'x86_64' })
+  const rows = inventoryRows([known, hostIn(PERSONAL, { label: '=1', address: 'b' })], new Map([[known.id, 1500]]))
+  expect(inventoryCsv(rows).split('\r\n')).toEqual([
+    'host,address,os,version,arch,lastSeen',
+    "'=1,b,,,,",
+    '"a, b",a,Debian,12,x86_64,1970-01-01T00:00:01.500Z',
+    '',
+  ])
+})
+
+test.each([
+  ['blocked', '1 host is left out: the policy of Ops', ['web']],
+  ['allowed', 'connected to it.Host', ['shared', 'web']],
+])("a team's hosts are kept out of the export until its policy is read: %s", async (value, note, labels) => {
+  const policies = Promise.withResolvers<DevicePolicies>()
+  const main = await openHostsScreen([web, hostIn(TEAM, { label: 'shared' })], {
+    'policy.device': () => policies.promise,
+    'dialog.saveFile': () => ({ canceled: false, path: '/all.csv' }),
+    'fs.writeFile': () => ({}),
+  })
+  await page.getByRole('button', { name: 'More actions' }).first().click()
+  await page.getByRole('menuitem', { name: 'Inventory' }).click()
+  await expect.element(dialog).toMatchTextContent('1 host is left out: a team policy')
+  expect(await seriousFindings()).toEqual([])
+  const items = [{ key: 'export.plaintext', mode: 'locked', value } as const]
+  policies.resolve({ teams: [{ teamId: TEAM.teamId!, teamName: 'Ops', items }], personalOptIn: [] })
+  await expect.element(dialog).toMatchTextContent(note)
+  await button('Export CSV').click()
+  await expect.poll(lastToast).toMatchObject({ variant: 'success' })
+  const written = fromUtf8(fromB64(main.asked('fs.writeFile')[0]!.data))
+  expect(written.match(/^\w+/gm)).toEqual(['host', ...labels])
+})
