@@ -65,7 +65,7 @@ export function MultiPicker({ options, values, onValuesChange, id, searchLabel, 
         loading={!options}
         empty={<p className="p-3 text-center text-muted">{t('multi.empty')}</p>}
         renderItem={(option) => (
-          <label className="flex items-center gap-2.5 px-3 py-1 hover:bg-hover">
+          <label className="relative flex items-center gap-2.5 px-3 py-1 hover:bg-hover">
             <Checkbox
               aria-label={option.label}
               disabled={disabled}

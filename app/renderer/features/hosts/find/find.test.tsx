@@ -51,12 +51,13 @@ test('an ssh_config is imported without doubles, and its toast leads to the keys
   expect(main.asked('import.commit')).toMatchObject([
     { choices: { perConflict: { d1: 'skip' }, targetVaultId: PERSONAL.id } },
   ])
-  await button('Import keys').click()
-  expect(useIntents.getState().pending.keychain).toEqual({ tab: 'keys', action: 'import' })
+  const missing = lastToast()
 
   main.answers['import.preview'] = () => Promise.reject(new VelmarchError('VALIDATION', 'Too large'))
   await add('Import SSH config…')
   await expect.poll(lastToast).toMatchObject({ title: 'Could not import: Too large', variant: 'error' })
+  missing?.action?.onSelect()
+  expect(useIntents.getState().pending.keychain).toEqual({ tab: 'keys', action: 'import' })
 })
 
 test('a device that was found is connected to or saved, and the search ends with the dialog', async () => {
