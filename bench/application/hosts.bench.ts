@@ -1,38 +1,32 @@
 // The hosts screen with 20,000 hosts in 500 groups, as cards and as rows: opening it, a letter of its search, a step of
 // its cursor and a turn of the wheel.
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { invokeIn, startApplication } from '../../test/application/application.ts'
+import { PassphraseSealer } from '../../app/main/profile/passphrase-sealer.ts'
+import { profilePaths } from '../../app/main/profile/paths.ts'
+import { FileSecretStore } from '../../app/main/profile/secrets-file.ts'
+import { TEST_PASSPHRASE, invokeIn, startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
 import { showHosts } from '../../test/application/window-steps.ts'
-import { makeLibrary } from '../../test/profile/library.ts'
-import { busyTimer, report, saveAll } from '../shared/window.ts'
+import { crypto, openApp } from '../../test/profile/profile.ts'
+import { fillProfile } from '../shared/profile.ts'
+import { busyTimer, report } from '../shared/window.ts'
 
 const QUERIES = ['web-001', 'db gru', 'example', 'w123', '10.0.4']
 const REPEATS = 20
 
 buildPage()
-const application = await startApplication()
+const paths = profilePaths(await mkdtemp(join(tmpdir(), 'velmarch-')))
+await makeProfile()
+const application = await startApplication(paths.dir)
 const { page } = application
 const showOther = () => page.getByTestId('sidebar').getByRole('button', { name: 'Known hosts' }).click()
 try {
-  await page.setViewportSize({ width: 1600, height: 1000 })
-  await showOther()
-  const [vault] = await invokeIn(page, 'vaults.list')
-  const { keys, identities, tags, groups, hosts } = makeLibrary(20_000, 500)
-  const records = [...keys, ...identities, ...tags, ...groups, ...hosts]
-  // Without jump hosts, which would have to be saved before their groups, and these before them.
-  await saveAll(
-    page,
-    records.map((record) => ({
-      ...record,
-      vaultId: vault!.id,
-      ...('config' in record && { config: { ...record.config, hostChain: [] } }),
-    })),
-  )
-
-  await page.reload()
   const shownAt = await page.waitForFunction(() => document.querySelector('[role=option]') && performance.now())
-  console.log(`a new page lists them after ${Math.round(Number(await shownAt.jsonValue()))} ms`)
+  console.log(`the first page lists them after ${Math.round(Number(await shownAt.jsonValue()))} ms`)
+  await page.setViewportSize({ width: 1600, height: 1000 })
   await delay(2000)
   for (const hostsView of ['grid', 'list'] as const) {
     await invokeIn(page, 'settings.set', { patch: { hostsView } })
@@ -40,6 +34,15 @@ try {
   }
 } finally {
   await application.end()
+  await rm(paths.dir, { recursive: true, force: true })
+}
+
+async function makeProfile(): Promise<void> {
+  await (await startApplication(paths.dir)).end()
+  const { sealer, text } = await PassphraseSealer.open(crypto, await readFile(paths.secrets), TEST_PASSPHRASE)
+  const app = await openApp(paths.db, { secrets: new FileSecretStore(paths.secrets, sealer.seal, text) })
+  await fillProfile(app)
+  await app.close()
 }
 
 async function measure(view: string): Promise<void> {

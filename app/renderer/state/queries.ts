@@ -64,6 +64,7 @@ export const useAppInfo = (enabled = true) =>
 /** Marks cached answers stale when the main process reports a change, and all of them after a time under the lock. */
 export function subscribeEntityInvalidation(client: QueryClient): () => void {
   const invalidate = (...queryKey: string[]) => void client.invalidateQueries({ queryKey })
+  const refreshList = listRefresher(client)
   let lastStatus: string | undefined
   return stopAll(
     on('sync.state', ({ status }) => {
@@ -73,10 +74,26 @@ export function subscribeEntityInvalidation(client: QueryClient): () => void {
     }),
     on('entities.changed', ({ types }) => {
       invalidate('vaults')
-      for (const type of new Set(types)) invalidate('entities', type)
+      for (const type of new Set(types)) void refreshList(type)
       if (types.includes('session_log')) invalidate('logs.list')
       if (types.some((type) => RESOLVE_INPUTS.has(type))) invalidate('hosts.resolve')
     }),
     onAppUnblocked(() => invalidate()),
   )
+}
+
+/**
+ * One reading of a list at a time, and one more for all that changed meanwhile. The main process finishes a listing
+ * that nobody waits for any more, so a stream of changes would pile them up there and never show one.
+ */
+function listRefresher(client: QueryClient): (type: EntityType) => Promise<void> {
+  const reading = new Set<EntityType>()
+  const changed = new Set<EntityType>()
+  return async (type) => {
+    changed.add(type)
+    if (reading.has(type)) return
+    reading.add(type)
+    while (changed.delete(type)) await client.invalidateQueries({ queryKey: ['entities', type] })
+    reading.delete(type)
+  }
 }

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useNow } from '../../../format/now.ts'
 import { MasterDetail } from '../../../kit/screens/MasterDetail.tsx'
+import { useNow } from '../../../state/clock.ts'
 import { type Intents, useScreenIntent } from '../../../state/intents.ts'
 import { Breadcrumb } from '../browser/Breadcrumb.tsx'
 import { HostBrowser } from '../browser/HostBrowser.tsx'
@@ -21,7 +21,7 @@ export function HostsScreen() {
   const { t } = useTranslation('hosts')
   const screen = useScreen()
   const { library, result, selected, isLoading } = screen
-  const now = useNow()
+  const now = useNow(60_000)
   const search = useRef<HTMLInputElement>(null)
   const latest = useRef(screen)
   useLayoutEffect(() => {

@@ -244,3 +244,15 @@ test('quick connect refuses what it cannot read, names what it leaves out, and c
   useUiStore.getState().setActiveNav('hosts')
   await expect.element(button('Save as host…')).toBeVisible()
 })
+
+test('a stream of changes has the hosts read once more, not once for each', async () => {
+  const main = await openHostsScreen([jump])
+  const slow = Promise.withResolvers<never[]>()
+  const before = main.asked('entities.list').length
+  main.answers['entities.list'] = () => slow.promise
+  for (let change = 0; change < 10; change++) main.emit('entities.changed', { types: ['host'], ids: [] })
+  main.answers['entities.list'] = () => [{ ...jump, label: 'newest', revision: 0, dirty: false, localOnly: false }]
+  slow.resolve([])
+  await expect.element(entry('newest')).toBeVisible()
+  expect(main.asked('entities.list').length - before).toBe(2)
+})
