@@ -57,6 +57,9 @@ async function measure(view: string): Promise<void> {
   }
   report(`${view}: open`, await repeated(5, () => showHosts(page), showOther), 300)
 
+  await page.getByRole('textbox', { name: 'Quick connect' }).focus()
+  report('a letter in a bare field', await repeated(REPEATS, () => page.keyboard.press('a')))
+
   const letters: number[] = []
   const search = page.getByRole('searchbox')
   for (const query of QUERIES) {

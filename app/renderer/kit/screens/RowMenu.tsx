@@ -10,7 +10,7 @@ import { type MenuEntry, orderMenuEntries } from '../layers/menu-entries.ts'
 import { Menu } from '../layers/Menu.tsx'
 
 export interface RowMenuProps {
-  /** A function is called only while the menu is open. */
+  /** A function is called as the menu opens; its entries stay, also when the row comes to show another record. */
   items: readonly MenuEntry[] | (() => readonly MenuEntry[])
   /** Of the "more" button. */
   label?: string
@@ -27,6 +27,7 @@ interface Opening {
   /** What the menu hangs from: the button's box, or the pointer. */
   anchor: DOMRect
   align: 'start' | 'end'
+  built: readonly MenuEntry[]
   returnTo: HTMLElement | undefined
 }
 
@@ -41,15 +42,19 @@ export function RowMenu(props: RowMenuProps) {
   const label = props.label ?? t('actions.more')
   const MoreButton = rowProps?.role === 'option' ? PointerButton : IconButton
 
+  function open(anchor: DOMRect, align: Opening['align']) {
+    setOpening({ anchor, align, built: typeof items === 'function' ? items() : [], returnTo: noteFocus()[0] })
+  }
+
   function openAtPointer(event: MouseEvent<HTMLDivElement>) {
     rowProps?.onContextMenu?.(event)
     event.preventDefault()
-    setOpening({ anchor: new DOMRect(event.clientX, event.clientY), align: 'start', returnTo: noteFocus()[0] })
+    open(new DOMRect(event.clientX, event.clientY), 'start')
   }
 
   function openAtButton(event: MouseEvent) {
     event.stopPropagation()
-    setOpening({ anchor: event.currentTarget.getBoundingClientRect(), align: 'end', returnTo: noteFocus()[0] })
+    open(event.currentTarget.getBoundingClientRect(), 'end')
   }
 
   return (
@@ -72,7 +77,7 @@ export function RowMenu(props: RowMenuProps) {
           <Menu
             open
             onOpenChange={() => setOpening(undefined)}
-            items={orderMenuEntries(typeof items === 'function' ? items() : items)}
+            items={orderMenuEntries(typeof items === 'function' ? opening.built : items)}
             align={opening.align}
             returnFocus={() => opening.returnTo}
             trigger={<span aria-label={label} className="fixed" style={boxOf(opening.anchor)} />}

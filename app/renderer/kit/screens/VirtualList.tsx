@@ -23,6 +23,8 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'ref
   renderItem: (item: Item, index: number) => ReactNode
   /** Room above the first row and below the last, in pixels. A padding class would put the scrolling off by as much. */
   inset?: number
+  /** Rows drawn beyond each end of the view. Fewer will do where rows are high. */
+  overscan?: number
   /** Shown while there are no items. */
   empty?: ReactNode
   /** Marks the list as busy; while it has no items, a skeleton stands in for them. */
@@ -42,7 +44,19 @@ const WITHOUT_ROWS = { role: 'group', 'aria-multiselectable': undefined } as con
 
 /** Draws only the rows in view. It fills its parent's height, or is as high as its rows up to a `max-h-*`. */
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
-  const { items, estimateSize, getKey, renderItem, inset = 0, empty, loading, ref, className, ...scrollerProps } = props
+  const {
+    items,
+    estimateSize,
+    getKey,
+    renderItem,
+    inset = 0,
+    overscan = OVERSCAN_ROWS,
+    empty,
+    loading,
+    ref,
+    className,
+    ...scrollerProps
+  } = props
   const scroller = useRef<HTMLDivElement>(null)
   const [isNearTop, setNearTop] = useState(true)
   const count = isNearTop ? Math.min(items.length, TOP_ROWS) : items.length
@@ -59,7 +73,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     paddingEnd: inset + (items.length - count) * estimateSize,
     scrollPaddingStart: inset,
     scrollPaddingEnd: inset,
-    overscan: OVERSCAN_ROWS,
+    overscan,
   })
   useImperativeHandle(ref, () => ({
     scrollToIndex(index) {

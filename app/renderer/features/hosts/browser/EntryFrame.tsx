@@ -66,7 +66,7 @@ export function EntryFrame(props: EntryFrameProps) {
       label={menuLabel}
       moreClassName={cn(
         'absolute top-2 right-1.5 size-6',
-        !current && 'opacity-0 group-hover/card:opacity-100 aria-expanded:opacity-100',
+        !current && 'hidden group-hover/card:flex aria-expanded:flex',
       )}
       rowProps={rowProps}
       selected={selected}

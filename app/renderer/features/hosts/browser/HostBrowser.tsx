@@ -36,6 +36,8 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
   const { folders, hosts } = result
   const frame = useRef<HTMLDivElement>(null)
   const list = useRef<VirtualListHandle>(null)
+  // The list while it is not at its top. Asking it at each letter would have the page laid out twice.
+  const scrolled = useRef<HTMLElement>(null)
   const showsReach = useIsReachChecked()
   const isGrid = view === 'grid'
   const fitting = useFittingCards(frame)
@@ -53,28 +55,24 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
   const cursorLine = cursorIndex < 0 ? undefined : lines.lineOfEntry(cursorIndex)
   const reveal = useEffectEvent((fallback?: number) => {
     const line = cursorLine ?? fallback
-    if (line === 0) frame.current?.querySelector('[data-hosts-list]')?.scrollTo({ top: 0 })
+    if (line === 0) scrolled.current?.scrollTo({ top: 0 })
     else if (line !== undefined) list.current?.scrollToIndex(line)
   })
   useEffect(() => reveal(), [cursor, cursorLine])
   useEffect(() => reveal(0), [result.currentGroupId, screen.query, screen.tagIds, screen.vaultId, screen.sort, view])
 
+  // Entries are known by their place: filling a card anew costs half as much as making one.
   function drawEntry(index: number): ReactNode {
     const entry = { view, current: index === cursorIndex, posInSet: index + 1, setSize: entryCount(result) }
     const folder = folders[index]
     if (folder)
       return (
-        <FolderItem
-          key={folder.group.id}
-          {...entry}
-          {...folder}
-          viewOnly={isViewOnly(screen.vaults, folder.group.vaultId)}
-        />
+        <FolderItem key={index} {...entry} {...folder} viewOnly={isViewOnly(screen.vaults, folder.group.vaultId)} />
       )
     const host = hosts[index - folders.length]!
     return (
       <HostItem
-        key={host.id}
+        key={index}
         {...entry}
         {...table}
         host={host}
@@ -94,7 +92,10 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
     if ('caption' in line) return <CaptionLine caption={line.caption} className={isGrid ? 'px-0.5' : 'px-2'} />
     if (!isGrid) return drawEntry(line.start)
     return (
-      <div className="grid gap-2 pb-2" style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}>
+      <div
+        className="grid gap-2 pb-2 contain-layout"
+        style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
+      >
         {Array.from({ length: line.count }, (_, at) => drawEntry(line.start + at))}
       </div>
     )
@@ -122,12 +123,14 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
         tabIndex={0}
         className={cn('[scrollbar-gutter:stable]', isGrid ? 'pr-1.5 pl-4' : 'pl-2')}
         inset={isGrid ? 12 : 4}
+        overscan={isGrid ? 1 : 3}
         items={lines}
         estimateSize={LINE_HEIGHT[view]}
         renderItem={drawLine}
         loading={screen.isLoading && !screen.error}
         empty={empty}
         onClick={clearOnBackground}
+        onScroll={({ currentTarget }) => (scrolled.current = currentTarget.scrollTop > 0 ? currentTarget : null)}
       />
     </div>
   )

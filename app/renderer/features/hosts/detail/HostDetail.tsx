@@ -44,7 +44,7 @@ export function HostDetail({ screen, now }: { screen: Screen; now: number }) {
   return (
     <div className="@container flex min-h-0 flex-1 flex-col">
       {count === 1 ? (
-        <OneHost key={selected[0]!.id} screen={screen} host={selected[0]!} now={now} />
+        <OneHost screen={screen} host={selected[0]!} now={now} />
       ) : (
         <aside aria-label={t('detail.label')} className="flex flex-1 flex-col">
           <EmptyState
@@ -96,7 +96,7 @@ function OneHost({ screen, host, now }: { screen: Screen; host: Host; now: numbe
         {host.config.wakeMac && <Button onClick={() => void wakeHost(host)}>{t('menu.wake')}</Button>}
         <Button onClick={() => edit(screen, host)}>{t(viewOnly ? 'menu.view' : 'menu.edit')}</Button>
       </div>
-      <HostStatusCard hostId={host.id} live={live} now={now} />
+      <HostStatusCard key={host.id} hostId={host.id} live={live} now={now} />
       <HostFacts host={host} library={screen.library} link={screen.link} />
       {!viewOnly && (
         <div className="mt-auto flex flex-col gap-2 @max-sm:hidden">

@@ -25,3 +25,13 @@ export function entryIndex({ folders, hosts }: Entries, key: EntryKey | null): n
   const at = hosts.findIndex(({ id }) => id === wanted)
   return at < 0 ? -1 : folders.length + at
 }
+
+/** In the order of the list, which is read no further than it takes to find them all. */
+export function hostsWithIds(hosts: readonly Host[], ids: ReadonlySet<string>): Host[] {
+  const found: Host[] = []
+  for (const host of hosts) {
+    if (found.length === ids.size) break
+    if (ids.has(host.id)) found.push(host)
+  }
+  return found
+}

@@ -8,6 +8,7 @@ import { notifyError } from '../../../workspace/notices.ts'
 import { openHosts } from '../../../workspace/open-hosts.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { importSshConfig } from '../find/ssh-config.ts'
+import { hostsWithIds } from '../model/entries.ts'
 import { groupPath, hostsBelow } from '../model/groups.ts'
 import { type Place, defaultVaultId, newItemPlace } from '../model/placement.ts'
 import { type ShareForm, hostShareText } from '../model/share.ts'
@@ -88,12 +89,7 @@ export function manageTags(screen: Screen): void {
 
 /** Null is the top level. */
 export function dropHosts(screen: Screen, ids: readonly string[], target: Group | null): void {
-  const dropped = new Set(ids)
-  moveInto(
-    screen,
-    screen.library.hosts.filter(({ id }) => dropped.has(id)),
-    target,
-  )
+  moveInto(screen, hostsWithIds(screen.library.hosts, new Set(ids)), target)
 }
 
 export async function wakeHost({ id, label: name }: Host): Promise<void> {

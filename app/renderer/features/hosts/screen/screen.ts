@@ -5,7 +5,7 @@ import { useSettings } from '../../../state/settings.ts'
 import { useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { useTeamPolicy } from '../../../state/team-policy.ts'
 import { type BrowseInput, browse, libraryOf, prepareSearch } from '../model/browse.ts'
-import { type EntryKey, entryIndex } from '../model/entries.ts'
+import { type EntryKey, entryIndex, hostsWithIds } from '../model/entries.ts'
 import { lastUsedByHostId } from '../model/sorting.ts'
 import type { OpenDialog } from './dialog-props.ts'
 import { useLiveSessions } from './live-sessions.ts'
@@ -62,10 +62,7 @@ export function useScreen() {
     () => browse(library, { query, tagIds, tagMatch, openGroupId, sort, lastUsed, groupByTag }),
     [library, query, tagIds, tagMatch, openGroupId, sort, lastUsed, groupByTag],
   )
-  const selected = useMemo(
-    () => (selection.ids.size === 0 ? NONE : library.hosts.filter(({ id }) => selection.ids.has(id))),
-    [library, selection],
-  )
+  const selected = useMemo(() => hostsWithIds(library.hosts, selection.ids), [library, selection])
   const cursorIndex = useMemo(() => entryIndex(result, cursor), [result, cursor])
 
   return {

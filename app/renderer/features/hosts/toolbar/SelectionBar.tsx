@@ -4,6 +4,7 @@ import { cn } from '../../../kit/cn.ts'
 import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import { CloseIcon, InfoIcon } from '../../../kit/icons.tsx'
+import { hostsWithIds } from '../model/entries.ts'
 import { duplicateHost } from '../organize/operations.ts'
 import { activate, askForGroup, askToDeleteHosts, openDialog, openForHosts } from '../screen/actions.ts'
 import { rightsOver } from '../screen/rights.ts'
@@ -18,7 +19,7 @@ export function SelectionBar({ screen }: { screen: Screen }) {
   const only = count === 1 ? selected[0] : undefined
   const { viewOnly, deletable } = useMemo(() => rightsOver({ vaults, link }, selected), [vaults, link, selected])
   const hidden = useMemo(
-    () => (result.flat ? count - result.hosts.filter(({ id }) => selection.ids.has(id)).length : 0),
+    () => (result.flat ? count - hostsWithIds(result.hosts, selection.ids).length : 0),
     [count, result, selection],
   )
   return (
