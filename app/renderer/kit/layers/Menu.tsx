@@ -12,13 +12,14 @@ export interface MenuProps {
   align?: 'start' | 'center' | 'end'
   /** Of the list. */
   className?: string
+  side?: 'bottom' | 'right'
   open?: boolean
   onOpenChange?: (open: boolean) => void
   /** Where the focus goes when the menu closes, if not to the trigger. */
   returnFocus?: () => HTMLElement | null | undefined
 }
 
-export function Menu({ trigger, items, align = 'start', className, open, onOpenChange, returnFocus }: MenuProps) {
+export function Menu({ trigger, items, align = 'start', side, className, open, onOpenChange, returnFocus }: MenuProps) {
   const triggerElement = useRef<HTMLButtonElement>(null)
   // An entry that takes the focus elsewhere waits until the menu has let go of it.
   const waiting = useRef<ActionEntry>(undefined)
@@ -49,6 +50,7 @@ export function Menu({ trigger, items, align = 'start', className, open, onOpenC
           {...FLOATING_OFFSETS}
           loop
           align={align}
+          side={side}
           className={cn(menuClass, className)}
           onCloseAutoFocus={closed}
           onFocus={enterByKeyboard}

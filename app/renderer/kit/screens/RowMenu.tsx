@@ -79,6 +79,8 @@ export function RowMenu(props: RowMenuProps) {
             onOpenChange={() => setOpening(undefined)}
             items={orderMenuEntries(typeof items === 'function' ? opening.built : items)}
             align={opening.align}
+            // Beside the pointer a long menu has the window's whole height.
+            side={opening.align === 'start' ? 'right' : 'bottom'}
             returnFocus={() => opening.returnTo}
             trigger={<span aria-label={label} className="fixed" style={boxOf(opening.anchor)} />}
           />,
