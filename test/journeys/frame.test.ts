@@ -22,7 +22,7 @@ test('the menu opens a second window, which follows what the first one chooses',
   const opened = page.context().waitForEvent('page')
   await page.getByRole('menuitem', { name: 'New Window' }).click()
   second = await opened
-  await second.getByRole('navigation').waitFor()
+  await second.getByRole('navigation', { name: 'Main navigation' }).waitFor()
 
   await invokeIn(page, 'settings.set', { patch: { appTheme: 'dark', appAccent: '#ff8800', language: 'de' } })
   await page.evaluate(() => localStorage.setItem('velmarch.ui.scale', 'large'))
@@ -58,7 +58,7 @@ test('the lock takes the palette and the keys from every window, and gives the k
   await second.keyboard.press('Control+K')
   expect(await second.getByRole('combobox').count()).toBe(0)
   await invokeIn(page, 'lock.unlock', { pin: TEST_PASSPHRASE })
-  await second.getByRole('navigation').waitFor()
+  await second.getByRole('navigation', { name: 'Main navigation' }).waitFor()
   await second.keyboard.press('Control+K')
   await second.getByRole('combobox').waitFor()
 })
