@@ -70,3 +70,16 @@ test('it locks that many minutes after the last activity, and never without a PI
   await settings.set({ 'security.autoLockMinutes': 0 })
   expect(locksAfter(9999)).toBe(false)
 })
+
+test('a new time holds from the moment it is saved, without further activity', async () => {
+  const { lock, settings } = await openApp()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  await lock.setPin('1234')
+  lock.touch()
+  await settings.set({ 'security.autoLockMinutes': 0 })
+  vi.advanceTimersByTime(10 * 60_000)
+  expect(lock.locked).toBe(false)
+  await settings.set({ 'security.autoLockMinutes': 1 })
+  vi.advanceTimersByTime(60_000)
+  expect(lock.locked).toBe(true)
+})

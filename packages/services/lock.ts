@@ -36,6 +36,7 @@ export class AppLock {
   #locked = false
   #isClosed = false
   #attempts = NO_ATTEMPTS
+  #stopListening: (() => void) | undefined
   #idle: { timer: NodeJS.Timeout; minutes: number } | undefined
 
   constructor(context: Context, settings: SettingsService, mode: LockState['mode'], cost = KDF_INTERACTIVE) {
@@ -48,6 +49,10 @@ export class AppLock {
   async init(): Promise<void> {
     this.#attempts = Attempts.catch(NO_ATTEMPTS).parse(await this.#context.store.meta.get(STATE_META_KEY))
     this.#locked = this.hasPin()
+    // The request that changes the time was counted as activity before it ran, with the old time.
+    this.#stopListening = this.#settings.onChange(() => {
+      if (this.#idleMinutes() !== (this.#idle?.minutes ?? 0)) this.touch()
+    })
   }
 
   get locked(): boolean {
@@ -123,8 +128,7 @@ export class AppLock {
 
   /** The person did something. Called for every key that is typed, so a running timer is only wound up again. */
   touch(): void {
-    const minutes =
-      this.#isClosed || this.#locked || !this.hasPin() ? 0 : this.#settings.get()['security.autoLockMinutes']
+    const minutes = this.#idleMinutes()
     if (this.#idle?.minutes === minutes) return void this.#idle.timer.refresh()
     this.#stopIdleTimer()
     if (minutes > 0) this.#idle = { minutes, timer: setTimeout(() => this.lockNow(), minutes * 60_000).unref() }
@@ -137,6 +141,7 @@ export class AppLock {
   /** An unlock that is still hashing starts no timer afterwards. */
   close(): void {
     this.#isClosed = true
+    this.#stopListening?.()
     this.#stopIdleTimer()
     this.#changes.clear()
   }
@@ -168,6 +173,11 @@ export class AppLock {
       // On a full disk too, the windows must learn that the lock is open.
       this.#changes.emit(this.status())
     }
+  }
+
+  /** 0 while there is nothing to lock. */
+  #idleMinutes(): number {
+    return this.#isClosed || this.#locked || !this.hasPin() ? 0 : this.#settings.get()['security.autoLockMinutes']
   }
 
   #stopIdleTimer(): void {

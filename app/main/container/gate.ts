@@ -29,6 +29,8 @@ export const PASSIVE: ReadonlySet<string> = new Set<InvokeChannel>([
   'vaults.list',
   'teams.list',
   'policy.device',
+  'policy.locks',
+  'snapshots.list',
   'sshConfig.state',
   // A host that reports another folder changes the layout.
   'workspace.saveLastSession',

@@ -16,7 +16,8 @@ import { RowText } from '../kit/forms/RowText.tsx'
 import { SearchField } from '../kit/controls/SearchField.tsx'
 import { SegmentedControl } from '../kit/controls/SegmentedControl.tsx'
 import { Select } from '../kit/controls/Select.tsx'
-import { SettingsGroup } from '../kit/forms/SettingsGroup.tsx'
+import { Group } from '../kit/forms/Group.tsx'
+import { NavRow } from '../kit/forms/NavRow.tsx'
 import { choiceRowClass } from '../kit/styles.ts'
 import { SwitchRow } from '../kit/forms/SwitchRow.tsx'
 import { Textarea } from '../kit/controls/Textarea.tsx'
@@ -88,7 +89,7 @@ export function FormsPage() {
       <FormSection title="Settings">
         <SettingErrorsProvider value={{ failed: 'The setting could not be saved.' }}>
           <SettingLocksProvider value={(key) => key === 'locked' && <PolicyLock item={LOCK} />}>
-            <SettingsGroup>
+            <Group>
               <SwitchRow
                 label="Agent forwarding"
                 description="For hosts that do not set it themselves."
@@ -104,7 +105,13 @@ export function FormsPage() {
               </div>
               <InfoRow label="Version" value="1.0.0" />
               <InfoRow label="Startup command" value={'cd /srv/app\ntmux attach'} stacked />
-            </SettingsGroup>
+              <NavRow
+                label="App lock"
+                description="Opens a page of its own."
+                value="Off"
+                onSelect={() => setOn(!isOn)}
+              />
+            </Group>
           </SettingLocksProvider>
         </SettingErrorsProvider>
         <div className="grid grid-cols-3 gap-2">

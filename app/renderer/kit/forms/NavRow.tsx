@@ -8,17 +8,24 @@ export interface NavRowProps {
   description?: ReactNode
   value?: ReactNode
   settingKey?: string
+  /** On the way back from what it opened. */
+  autoFocus?: boolean
   onSelect: () => void
 }
 
 /** A row that opens something else. */
-export function NavRow({ label, description, value, settingKey, onSelect }: NavRowProps) {
+export function NavRow({ label, description, value, settingKey, autoFocus, onSelect }: NavRowProps) {
   return (
     <div
       id={settingKey && `setting-${settingKey}`}
       className="first:rounded-t-lg last:rounded-b-lg hover:bg-surface-hover"
     >
-      <button type="button" className={`${rowClass} rounded-lg text-left -outline-offset-2`} onClick={onSelect}>
+      <button
+        type="button"
+        autoFocus={autoFocus}
+        className={`${rowClass} rounded-lg text-left -outline-offset-2`}
+        onClick={onSelect}
+      >
         <RowText label={label} description={description} />
         {value && <span className="max-w-1/3 truncate text-muted">{value}</span>}
         <ChevronIcon direction="right" className="-ml-2 size-3.5 text-muted" />

@@ -1,0 +1,60 @@
+import { useTranslation } from 'react-i18next'
+import type { SnapshotView } from '#contract/ipc/views/data'
+import { formatBytes } from '../../../../format/logs.ts'
+import { Button } from '../../../../kit/controls/Button.tsx'
+import { RowText } from '../../../../kit/forms/RowText.tsx'
+import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
+import { rowClass } from '../../../../kit/styles.ts'
+import { countsLabel, reasonAndTime } from './labels.ts'
+
+const ACTIONS = ['restore', 'export', 'delete'] as const
+export type SnapshotAction = (typeof ACTIONS)[number]
+
+interface SnapshotListProps {
+  snapshots: SnapshotView[]
+  busy: boolean
+  onAction: (action: SnapshotAction, snapshot: SnapshotView) => void
+}
+
+export function SnapshotList({ snapshots, busy, onAction }: SnapshotListProps) {
+  const { t } = useTranslation('settings')
+  return (
+    <div className="flex flex-col gap-2">
+      <div className="flex justify-end gap-3 px-3 text-sm text-muted">
+        {ACTIONS.map((action) => (
+          <span key={action} className="flex items-center gap-1">
+            {t(`backups.${action}`)}
+            <InfoTip help={`backups.${action}`} />
+          </span>
+        ))}
+      </div>
+      <ul aria-label={t('backups.title')} className="divide-y rounded-lg border bg-surface">
+        {snapshots.map((snapshot) => {
+          const names = reasonAndTime(t, snapshot)
+          const facts = [names.when, countsLabel(t, snapshot.counts), formatBytes(snapshot.size)]
+          return (
+            <li key={snapshot.id} className={rowClass}>
+              <RowText label={names.reason} description={facts.join(' · ')} />
+              <div className="flex gap-1.5">
+                {ACTIONS.map((action) => (
+                  // Not `disabled`: that would drop the focus, which a dialog gives back here when it closes.
+                  <Button
+                    key={action}
+                    size="sm"
+                    variant={action === 'delete' ? 'caution' : 'secondary'}
+                    aria-label={t(`backups.${action}Of`, names)}
+                    aria-disabled={busy}
+                    className="aria-disabled:opacity-50"
+                    onClick={() => !busy && onAction(action, snapshot)}
+                  >
+                    {t(`backups.${action}`)}
+                  </Button>
+                ))}
+              </div>
+            </li>
+          )
+        })}
+      </ul>
+    </div>
+  )
+}

@@ -1,0 +1,1 @@
+export { BackupsPage as Page } from './BackupsPage.tsx'

@@ -1,0 +1,152 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { personalVault } from '#core-model/records/personal-vault'
+import { invoke } from '../../../../bridge.ts'
+import { Button } from '../../../../kit/controls/Button.tsx'
+import { Notice } from '../../../../kit/display/Notice.tsx'
+import { pickPath, pickSavePath } from '../../../../kit/file-dialogs.ts'
+import { Form } from '../../../../kit/forms/Form.tsx'
+import { Group } from '../../../../kit/forms/Group.tsx'
+import { TextField } from '../../../../kit/forms/TextField.tsx'
+import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
+import { attempt, toast } from '../../../../kit/layers/toast.ts'
+import { useVaults } from '../../../../state/entities.ts'
+import { useTeamPolicy } from '../../../../state/team-policy.ts'
+import { BACKUP_EXTENSION, MIN_BACKUP_PASSWORD } from '../../backup-file.ts'
+import { type Warning, Warnings } from '../../rows/Warnings.tsx'
+import { createdCount } from './source.ts'
+
+export function ExportBackup() {
+  const { t } = useTranslation('settings')
+  const [isBusy, setBusy] = useState(false)
+  const [warnings, setWarnings] = useState<Warning[]>([])
+
+  async function exportBackup(password: string): Promise<boolean> {
+    const path = await pickSavePath({
+      title: t('importExport.exportBackup'),
+      defaultPath: `velmarch-backup${BACKUP_EXTENSION}`,
+    })
+    if (!path) return false
+    return attempt(async () => {
+      await invoke('export.backup', { path, password })
+      toast({ title: t('importExport.exportDone'), variant: 'success' })
+    })
+  }
+
+  async function restoreBackup(password: string): Promise<boolean> {
+    const path = await pickPath({ title: t('importExport.restoreBackup') })
+    if (!path) return false
+    setWarnings([])
+    return attempt(async () => {
+      const report = await invoke('import.backup', { path, password })
+      setWarnings(report.warnings)
+      toast({
+        title: t('importExport.restoreDone', { created: createdCount(report) + report.updated }),
+        variant: report.warnings.length > 0 ? 'warning' : 'success',
+      })
+    })
+  }
+
+  return (
+    <>
+      <Group title={t('importExport.exportTitle')}>
+        <PlainExports />
+        <PasswordAction
+          label={t('importExport.backupPassword')}
+          help="backup.password"
+          hint={t('backups.passwordHint', { count: MIN_BACKUP_PASSWORD })}
+          minLength={MIN_BACKUP_PASSWORD}
+          button={t('importExport.exportBackup')}
+          action={exportBackup}
+          isHeld={isBusy}
+          onBusy={setBusy}
+        />
+        <PasswordAction
+          label={t('importExport.restorePassword')}
+          help="restore.password"
+          minLength={1}
+          button={t('importExport.restoreBackup')}
+          action={restoreBackup}
+          isHeld={isBusy}
+          onBusy={setBusy}
+        />
+      </Group>
+      <Warnings label={t('importExport.warnings')} warnings={warnings} />
+    </>
+  )
+}
+
+function PlainExports() {
+  const { t } = useTranslation(['settings', 'teamPolicy'])
+  const vaults = useVaults().data ?? []
+  const block = useTeamPolicy().plaintextExport(vaults.map(({ id }) => id))
+  const vaultId = block && personalVault(vaults)?.id
+  const [isAsking, setAsking] = useState(false)
+
+  async function exportAs(channel: 'export.sshConfig' | 'export.csv', title: string, defaultPath: string) {
+    const path = await pickSavePath({ title, defaultPath })
+    if (path && (await attempt(() => invoke(channel, { path, ...(vaultId && { vaultId }) }))))
+      toast({ title: t('importExport.exportDone'), variant: 'success' })
+  }
+
+  return (
+    <div className="flex flex-col gap-3 p-3">
+      {block && <Notice>{t('teamPolicy:plaintext.ownOnly', { team: block.teamName ?? '' })}</Notice>}
+      <div className="flex flex-wrap gap-2">
+        <Button onClick={() => void exportAs('export.sshConfig', t('importExport.exportSshConfig'), 'config')}>
+          {t('importExport.exportSshConfig')}
+        </Button>
+        <Button onClick={() => setAsking(true)}>{t('importExport.exportCsv')}</Button>
+      </div>
+      <ConfirmDialog
+        open={isAsking}
+        title={t('importExport.csvWarningTitle')}
+        description={t('importExport.csvWarning')}
+        confirmLabel={t('importExport.exportCsv')}
+        onCancel={() => setAsking(false)}
+        onConfirm={() => {
+          setAsking(false)
+          void exportAs('export.csv', t('importExport.exportCsv'), 'hosts.csv')
+        }}
+      />
+    </div>
+  )
+}
+
+interface PasswordActionProps {
+  label: string
+  help: string
+  hint?: string
+  minLength: number
+  button: string
+  /** Whether it was done. If not, the password stays for another try. */
+  action: (password: string) => Promise<boolean>
+  /** This action or its neighbour is under way. */
+  isHeld: boolean
+  onBusy: (isBusy: boolean) => void
+}
+
+function PasswordAction({ minLength, button, action, isHeld, onBusy, ...field }: PasswordActionProps) {
+  const [password, setPassword] = useState('')
+  const [isRunning, setRunning] = useState(false)
+  const isReady = password.length >= minLength && !isHeld
+
+  async function run() {
+    setRunning(true)
+    onBusy(true)
+    if (await action(password)) setPassword('')
+    onBusy(false)
+    setRunning(false)
+  }
+
+  return (
+    <Form className="flex flex-wrap items-start gap-x-2 p-3" onSubmit={isReady ? run : undefined}>
+      <div className="w-72 max-w-full">
+        <TextField {...field} type="password" value={password} onValueChange={setPassword} />
+      </div>
+      <Button type="submit" className="mt-5.5" busy={isRunning} disabled={!isReady}>
+        {button}
+      </Button>
+    </Form>
+  )
+}

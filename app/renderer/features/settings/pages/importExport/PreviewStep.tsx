@@ -1,0 +1,165 @@
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ImportPreviewView } from '#contract/ipc/views/data'
+import { isSharedVault } from '#core-model/records/approvals'
+import type { ConflictChoice, ImportChoices } from '#core-model/records/import-records'
+import { Button } from '../../../../kit/controls/Button.tsx'
+import { Checkbox } from '../../../../kit/controls/Checkbox.tsx'
+import { Select } from '../../../../kit/controls/Select.tsx'
+import { Field } from '../../../../kit/forms/Field.tsx'
+import { helpScope } from '../../../../kit/help/help-scope.ts'
+import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
+import { VirtualList } from '../../../../kit/screens/VirtualList.tsx'
+import { useVaults } from '../../../../state/entities.ts'
+import { Warnings } from '../../rows/Warnings.tsx'
+
+const CONFLICT_CHOICES = ['skip', 'replace', 'duplicate'] as const
+
+interface PreviewStepProps {
+  preview: ImportPreviewView
+  /** None until the person has chosen: the first that can be written to is taken. */
+  targetVaultId: string | undefined
+  busy: boolean
+  failure: ReactNode
+  onTargetVault: (id: string) => void
+  onAllow: (files: string[]) => void
+  onCommit: (choices: ImportChoices) => void
+  onCancel: () => void
+}
+
+export function PreviewStep(props: PreviewStepProps) {
+  const { preview, targetVaultId, busy, failure, onTargetVault, onAllow, onCommit, onCancel } = props
+  const { draft, conflicts, outsideFiles = [] } = preview
+  const { t } = useTranslation(['settings', 'common'])
+  const id = useId()
+  const vaults = useVaults().data ?? []
+  const writable = vaults.filter(({ permission }) => permission !== 'view')
+  const vault = writable.find((candidate) => candidate.id === targetVaultId) ?? writable[0]
+  const isShared = isSharedVault(vault)
+  const [choices, setChoices] = useState<Record<string, ConflictChoice>>({})
+  const [touchedKeys, setTouchedKeys] = useState<Record<string, boolean>>({})
+  const choiceOf = (draftId: string) => choices[draftId] ?? 'skip'
+  const isTicked = (draftId: string) => touchedKeys[draftId] ?? !isShared
+
+  // The button that led here is gone.
+  const summary = useRef<HTMLParagraphElement>(null)
+  useEffect(() => summary.current?.focus(), [])
+
+  function commit() {
+    if (!vault) return
+    onCommit({
+      targetVaultId: vault.id,
+      perConflict: Object.fromEntries(conflicts.map(({ draftId }) => [draftId, choiceOf(draftId)])),
+      keys: Object.fromEntries(draft.keysToParse.map(({ draftId }) => [draftId, isTicked(draftId)])),
+    })
+  }
+
+  return (
+    <>
+      <p ref={summary} tabIndex={-1} className="font-medium outline-none">
+        {t('importExport.previewSummary', draft.stats)}
+      </p>
+      <Warnings label={t('importExport.warnings')} warnings={draft.warnings} />
+      <Listing title={t('importExport.conflicts')} help="import.conflict" items={conflicts}>
+        {({ draftId, dedupeKey }) => (
+          <>
+            <Code>{dedupeKey}</Code>
+            <Select
+              aria-label={dedupeKey}
+              className="h-control-sm w-32 shrink-0 text-sm"
+              options={CONFLICT_CHOICES.map((value) => ({ value, label: t(`importExport.${value}`) }))}
+              value={choiceOf(draftId)}
+              onValueChange={(choice) => setChoices({ ...choices, [draftId]: choice })}
+            />
+          </>
+        )}
+      </Listing>
+      <Listing
+        title={t('importExport.outsideTitle')}
+        hint={t('importExport.outsideHint')}
+        items={outsideFiles}
+        action={
+          <Button size="sm" className="self-start" disabled={busy} onClick={() => onAllow(outsideFiles)}>
+            {t('importExport.outsideRead')}
+          </Button>
+        }
+      >
+        {(path) => <Code>{path}</Code>}
+      </Listing>
+      <Listing
+        title={t('importExport.keysTitle')}
+        help="import.keyFiles"
+        hint={t(isShared ? 'importExport.keysSharedHint' : 'importExport.keysHint')}
+        items={draft.keysToParse}
+      >
+        {({ draftId, path }) => (
+          <Checkbox
+            label={<Code>{path}</Code>}
+            checked={isTicked(draftId)}
+            onCheckedChange={(ticked) => setTouchedKeys({ ...touchedKeys, [draftId]: ticked })}
+          />
+        )}
+      </Listing>
+      <Field label={t('importExport.targetVault')} htmlFor={id} help="import.targetVault">
+        <Select
+          id={id}
+          className="w-72"
+          options={vaults.map((each) => ({ value: each.id, label: each.name, disabled: !writable.includes(each) }))}
+          value={vault?.id}
+          onValueChange={onTargetVault}
+        />
+      </Field>
+      {failure}
+      <div className="flex gap-2">
+        <Button variant="primary" busy={busy} disabled={!vault} onClick={commit}>
+          {t('importExport.commit')}
+        </Button>
+        <Button disabled={busy} onClick={onCancel}>
+          {t('common:actions.cancel')}
+        </Button>
+      </div>
+    </>
+  )
+}
+
+interface ListingProps<Item> {
+  title: string
+  help?: string
+  hint?: string
+  action?: ReactNode
+  items: Item[]
+  children: (item: Item) => ReactNode
+}
+
+/** Nothing without items; each of 20,000 hosts may bring one. */
+function Listing<Item>({ title, help, hint, action, items, children }: ListingProps<Item>) {
+  if (items.length === 0) return null
+  return (
+    <section className="flex flex-col gap-1.5" {...(help && helpScope)}>
+      <div className="flex items-center gap-1 text-sm font-medium">
+        <h3>{title}</h3>
+        {help && <InfoTip help={help} />}
+      </div>
+      {hint && <p className="text-sm text-muted">{hint}</p>}
+      <VirtualList
+        role="list"
+        aria-label={title}
+        tabIndex={0}
+        items={items}
+        estimateSize={32}
+        inset={2}
+        className="h-auto max-h-64 rounded-lg border"
+        renderItem={(item) => (
+          <div role="listitem" className="flex min-h-8 items-center justify-between gap-3 py-0.5 pr-1 pl-3">
+            {children(item)}
+          </div>
+        )}
+      />
+      {action}
+    </section>
+  )
+}
+
+function Code({ children }: { children: string }) {
+  return <span className="min-w-0 font-mono text-sm wrap-anywhere">{children}</span>
+}

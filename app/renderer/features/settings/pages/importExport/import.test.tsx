@@ -1,0 +1,106 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { ImportPreviewView } from '#contract/ipc/views/data'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import type { Answers } from '../../../../../../test/window/bridge.ts'
+import { PERSONAL, TEAM, VIEWED, lastToast } from '../../../../../../test/window/hosts.ts'
+import { openSettings } from '../../../../../../test/window/settings.ts'
+import { type Source, previewRequest } from './source.ts'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const REPORT = { created: { host: 3, group: 1 }, updated: 2, skipped: 4, warnings: [{ message: 'db was not written' }] }
+
+function previewOf(conflicts: number, outsideFiles?: string[]): ImportPreviewView {
+  const existingId = newId()
+  return {
+    previewId: newId(),
+    draft: {
+      source: 'ssh_config',
+      stats: { hosts: conflicts, groups: 1, rules: 0, skipped: 0 },
+      warnings: [],
+      keysToParse: ['a', 'b'].map((name) => ({ draftId: name, path: `/keys/${name}` })),
+    },
+    conflicts: Array.from({ length: conflicts }, (_, n) => ({
+      draftId: `h${n}`,
+      existingId,
+      dedupeKey: `web${n}|w|22`,
+    })),
+    outsideFiles,
+  }
+}
+
+async function preview(answers: Answers) {
+  const main = await openSettings('importExport', {
+    'vaults.list': () => [VIEWED, { ...PERSONAL, permission: 'owner' }, TEAM],
+    'dialog.openFile': () => ({ canceled: false, paths: ['/config'] }),
+    ...answers,
+  })
+  await button('Choose file…').click()
+  await page.getByText('/config', { exact: true }).click()
+  await button('Preview').click()
+  return main
+}
+
+async function choose(name: string, option: string) {
+  await page.getByRole('combobox', { name, exact: true }).click()
+  await page.getByRole('option', { name: option }).click()
+}
+
+test('of 20,000 conflicts a few are drawn and all are answered; a shared vault gets only the keys that were ticked', async () => {
+  const main = await preview({ 'import.preview': () => previewOf(20_000), 'import.commit': () => REPORT })
+  await choose('web1|w|22', 'Replace')
+  expect(document.querySelectorAll('[role=listitem]').length).toBeLessThan(50)
+  await expect.element(page.getByRole('checkbox', { name: '/keys/a' })).toBeChecked()
+  await choose('Import into vault', 'Team')
+  await page.getByRole('checkbox', { name: '/keys/b' }).click()
+  await button('Import').click()
+
+  await expect.element(page.getByText('Imported 4, updated 2, skipped 4.')).toBeVisible()
+  await expect.element(page.getByText('db was not written')).toBeVisible()
+  const { choices } = main.asked('import.commit')[0]!
+  expect(choices).toMatchObject({ targetVaultId: TEAM.id, keys: { a: false, b: true } })
+  expect(choices.perConflict).toMatchObject({ h0: 'skip', h1: 'replace', h19999: 'skip' })
+})
+
+test('files that were allowed stay allowed, and a preview that fails leaves the one before', async () => {
+  const previews = [previewOf(0, ['/etc/a']), previewOf(0, ['/etc/b'])]
+  const main = await preview({
+    'import.preview': () => previews.shift() ?? Promise.reject(new VelmarchError('VALIDATION', 'Too large')),
+  })
+  await button('Read these files too').click()
+  await expect.element(page.getByText('/etc/b')).toBeVisible()
+  await button('Read these files too').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Too large')
+  await expect.element(button('Import')).toBeEnabled()
+  expect(main.asked('import.preview').map(({ allowFiles }) => allowFiles)).toEqual([
+    undefined,
+    ['/etc/a'],
+    ['/etc/a', '/etc/b'],
+  ])
+})
+
+test('a restored backup counts what it overwrote, and lists what it could not write', async () => {
+  await openSettings('importExport', {
+    'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
+    'import.backup': () => REPORT,
+  })
+  await page.getByLabelText('Password of the backup to restore', { exact: true }).fill('x')
+  await button('Restore from backup').click()
+  await expect.element(page.getByText('db was not written')).toBeVisible()
+  expect(lastToast()).toMatchObject({ title: 'Restored 6 items', variant: 'warning' })
+})
+
+test.for<[Partial<Source>, object]>([
+  [
+    { kind: 'csv', mode: 'paste' },
+    { kind: 'csv', content: ' text', mapping: { Host: 'label' } },
+  ],
+  [
+    { kind: 'json', mode: 'registry' },
+    { kind: 'json', path: '/file' },
+  ],
+])('only what belongs to the chosen source is sent: %o', ([chosen, request]) => {
+  const entered = { path: '/file', content: ' text', headings: { label: ' Host ', port: ' ' } }
+  expect(previewRequest({ kind: 'csv', mode: 'file', ...entered, ...chosen }, [])).toEqual(request)
+})

@@ -1,0 +1,1 @@
+export { ImportExportPage as Page } from './ImportExportPage.tsx'

@@ -1,0 +1,54 @@
+import type { InvokePayload } from '#contract/ipc/invoke'
+import type { ImportKind, ImportReport } from '#core-model/records/import-records'
+import { platform } from '../../../../bridge.ts'
+
+/** The formats' own names, the same in every language. */
+export const IMPORT_KINDS: { value: ImportKind; label: string }[] = [
+  { value: 'ssh_config', label: 'ssh_config' },
+  { value: 'known_hosts', label: 'known_hosts' },
+  { value: 'csv', label: 'CSV' },
+  { value: 'putty_reg', label: 'PuTTY .reg' },
+  { value: 'mobaxterm', label: 'MobaXterm (.mxtsessions / .ini)' },
+  { value: 'securecrt', label: 'SecureCRT (sessions folder / XML)' },
+  { value: 'json', label: 'JSON' },
+]
+
+export const CSV_FIELDS = ['label', 'address', 'protocol', 'port', 'username', 'password', 'group', 'tags', 'vault']
+
+export interface Source {
+  kind: ImportKind
+  mode: 'file' | 'paste' | 'registry'
+  path: string
+  content: string
+  /** By CSV field, the heading of its column. */
+  headings: Record<string, string>
+}
+
+export const NOTHING_ENTERED = { path: '', content: '', headings: {} }
+
+export const offersRegistry = ({ kind }: Source): boolean => kind === 'putty_reg' && platform() === 'win32'
+
+export const effectiveMode = (source: Source): Source['mode'] =>
+  source.mode === 'registry' && !offersRegistry(source) ? 'file' : source.mode
+
+export function sourceProblem(source: Source): 'importExport.fileRequired' | 'importExport.pasteRequired' | undefined {
+  const mode = effectiveMode(source)
+  if (mode === 'file' && !source.path) return 'importExport.fileRequired'
+  return mode === 'paste' && !source.content.trim() ? 'importExport.pasteRequired' : undefined
+}
+
+export function previewRequest(source: Source, allowFiles: string[]): InvokePayload<'import.preview'> {
+  const { kind, path, content, headings } = source
+  const columns = Object.entries(headings).flatMap(([field, heading]) =>
+    heading.trim() ? [[heading.trim(), field] as const] : [],
+  )
+  return {
+    kind,
+    ...{ file: { path }, paste: { content }, registry: { registry: true } }[effectiveMode(source)],
+    ...(kind === 'csv' && columns.length > 0 && { mapping: Object.fromEntries(columns) }),
+    ...(allowFiles.length > 0 && { allowFiles }),
+  }
+}
+
+export const createdCount = ({ created }: ImportReport): number =>
+  Object.values(created).reduce((sum, count) => sum + count, 0)

@@ -1,0 +1,1 @@
+export { ProfilesPage as Page } from './ProfilesPage.tsx'

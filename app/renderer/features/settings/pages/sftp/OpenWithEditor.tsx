@@ -1,0 +1,70 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isComposing } from '../../../../commands/accelerators.ts'
+import { Button } from '../../../../kit/controls/Button.tsx'
+import { Input } from '../../../../kit/controls/Input.tsx'
+import { without } from '../../../../state/without.ts'
+import { Row } from '../../rows/Row.tsx'
+import { useSettingRow } from '../../rows/SettingRows.tsx'
+
+export function OpenWithEditor() {
+  const { t } = useTranslation(['settings', 'common'])
+  const { row, value, save } = useSettingRow('sftp.openWith')
+  const [extension, setExtension] = useState('')
+  const [command, setCommand] = useState('')
+  const entries = Object.entries(value)
+
+  function add() {
+    // The first entry that fits wins, and an object would put a key of digits before all others.
+    const key = extension.trim().replace(/^\d+$/, '.$&')
+    if (!key) return
+    void save((stored) => ({ ...stored, [key]: command }))
+    setExtension('')
+    setCommand('')
+  }
+
+  return (
+    <Row {...row} description={t('sftp.openWithHint')}>
+      {entries.length === 0 ? (
+        <p className="w-full text-sm text-subtle">{t('sftp.none')}</p>
+      ) : (
+        <ul className="flex w-full flex-col gap-1">
+          {entries.map(([key, program]) => (
+            <li key={key} className="flex items-center gap-2 text-sm">
+              <span className="w-24 shrink-0 truncate px-2.5 font-mono">{key}</span>
+              <span title={program} className="flex-1 truncate px-2.5 font-mono select-text">
+                {program}
+              </span>
+              <Button
+                size="sm"
+                variant="text"
+                aria-label={`${t('common:actions.delete')} ${key}`}
+                onClick={() => void save((stored) => without(stored, key))}
+              >
+                {t('common:actions.delete')}
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+      <div className="flex w-full gap-2 pb-1">
+        <Input
+          aria-label={t('sftp.openWithExt')}
+          placeholder=".ext"
+          className="w-24 shrink-0 font-mono text-sm"
+          value={extension}
+          onChange={({ target }) => setExtension(target.value)}
+        />
+        <Input
+          aria-label={t('sftp.openWithCommand')}
+          placeholder={t('sftp.openWithCommandPlaceholder')}
+          className="font-mono text-sm"
+          value={command}
+          onChange={({ target }) => setCommand(target.value)}
+          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && add()}
+        />
+        <Button onClick={add}>{t('common:actions.add')}</Button>
+      </div>
+    </Row>
+  )
+}

@@ -1,0 +1,1 @@
+export { SftpPage as Page } from './SftpPage.tsx'

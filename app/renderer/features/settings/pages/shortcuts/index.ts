@@ -1,0 +1,1 @@
+export { ShortcutsPage as Page } from './ShortcutsPage.tsx'

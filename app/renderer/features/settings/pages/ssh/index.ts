@@ -1,0 +1,1 @@
+export { SshPage as Page } from './SshPage.tsx'

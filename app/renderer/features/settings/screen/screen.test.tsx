@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { VelmarchError } from '#core-model/errors'
+import { defaultSettings, settingsSchema } from '#core-model/settings/settings'
+import { seriousFindings } from '../../../../../test/window/axe.ts'
+import { openWindow } from '../../../../../test/window/frame.tsx'
+import { openSettings } from '../../../../../test/window/settings.ts'
+import { openSettingsSection } from '../../../frame/navigation.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { useSettings } from '../../../state/settings.ts'
+import { SHOWN_CATEGORIES } from '../categories.ts'
+import { DESKTOP_UNEXPOSED, SETTINGS_PAGES } from '../tables.ts'
+import { searchSettings } from './search.ts'
+import { type SummaryInputs, summaries } from './summaries.ts'
+
+const t = i18n.getFixedT(null, 'settings')
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const refuse = (code: string) => () => Promise.reject(new VelmarchError(code, 'Refused'))
+
+test('every setting has one row, or a reason to have none', () => {
+  const named = [...Object.values(SETTINGS_PAGES), DESKTOP_UNEXPOSED].flatMap((table) => Object.keys(table))
+  expect(named.toSorted()).toEqual(Object.keys(settingsSchema.shape).toSorted())
+})
+
+test.for([
+  ['  ', []],
+  ['keep ALIVÉ', [undefined, 'ssh.keepaliveIntervalSec', 'ssh.keepaliveCountMax']],
+  ['pqc', ['ssh.pqc']],
+  ['ｈｉｄｄｅｎ sftp', ['sftp.showHidden']],
+] as const)('the search for "%s"', ([query, keys]) => {
+  expect(searchSettings(t, query).map(({ key }) => key)).toEqual(keys)
+})
+
+test.for(SHOWN_CATEGORIES)('the page %s has a row for each setting that the search finds on it', async (category) => {
+  await openSettings(category)
+  await button('Advanced').all()[0]?.click()
+  const missing = () =>
+    Object.keys(SETTINGS_PAGES[category] ?? {}).filter((key) => !document.getElementById(`setting-${key}`))
+  await expect.poll(missing).toEqual([])
+  expect(await seriousFindings()).toEqual([])
+})
+
+test('a hit opens its page and its folded section, and hands the keyboard to the row', async () => {
+  const { stored } = await openSettings('background')
+  await page.getByRole('searchbox', { name: 'Search settings' }).fill('quantum')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('switch', { name: 'Post-quantum key exchange' })).toHaveFocus()
+  await userEvent.keyboard(' ')
+  await expect.poll(() => stored['ssh.pqc']).toBe(false)
+})
+
+test('quick changes each build on the one before, however slowly they are saved', async () => {
+  const { stored, answers } = await openSettings('background', {}, { 'sftp.openWith': { '.a': 'a', '.b': 'b' } })
+  const { promise: slow, resolve } = Promise.withResolvers<void>()
+  answers['settings.set'] = ({ patch }) => slow.then(() => Object.assign(stored, patch))
+  await button('Increase Missed keepalives allowed').tripleClick()
+  openSettingsSection('sftp')
+  await button('Delete .a').click()
+  await page.getByRole('textbox', { name: 'Extension' }).fill(' 1 ')
+  await page.getByRole('textbox', { name: 'Application command' }).fill('man')
+  await userEvent.keyboard('{Enter}')
+  resolve()
+  await expect.poll(() => JSON.stringify(stored['sftp.openWith'])).toBe('{".b":"b",".1":"man"}')
+  expect(stored['ssh.keepaliveCountMax']).toBe(6)
+})
+
+test("a team's lock names the team, and what it refuses stays as it was", async () => {
+  const lock = {
+    setting: 'security.autoLockMinutes',
+    teamId: 'ops',
+    teamName: 'Ops',
+    key: 'lock.maxMinutes',
+    value: 15,
+  }
+  await openSettings('security', {
+    'policy.locks': () => [{ ...lock, mode: 'locked', enforcement: 'APP', scope: 'team-data', ownIsStricter: true }],
+    'settings.set': refuse('POLICY_LOCKED'),
+  })
+  const row = page.elementLocator(document.getElementById('setting-security.autoLockMinutes')!)
+  await expect.element(row.getByRole('note')).toMatchTextContent(/Ops/)
+  await row.getByRole('combobox').click()
+  await page.getByRole('option', { name: '60 min' }).click()
+  const main = page.getByRole('main')
+  await expect.element(main.getByRole('alert')).toMatchTextContent(/^A team policy manages this setting/)
+  await expect.element(main.getByRole('combobox', { name: 'Auto-lock' })).toHaveTextContent('5 min')
+})
+
+test('no page is offered until the stored settings have come', async () => {
+  const { answers } = await openWindow({ 'settings.get': refuse('INTERNAL') })
+  openSettingsSection('background')
+  await expect.element(page.getByText('Loading…')).toBeVisible()
+  expect(useSettings.getState().isStored).toBe(false)
+  answers['settings.get'] = () => ({ ...defaultSettings(), 'ssh.keepaliveIntervalSec': 45 })
+  await expect.element(page.getByRole('combobox', { name: 'Keepalive interval' })).toHaveTextContent('Custom: 45 s')
+})
+
+test('an agent path is checked, saved once, and is the one that a test right after it asks', async () => {
+  const main = await openSettings('ssh', { 'sshAgent.test': () => ({ path: '/tmp/agent', keys: [] }) })
+  const field = page.getByRole('textbox', { name: 'Agent socket or pipe' })
+  await field.fill('~/agent')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('alert')).toMatchTextContent(/^Type the full path/)
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).toHaveValue('')
+
+  await field.fill('/tmp/agent ')
+  await button('Test').click()
+  await expect.element(page.getByText('The agent at /tmp/agent answered but holds no keys.')).toBeVisible()
+  expect(main.asked('sshAgent.test')).toEqual([{ source: 'custom' }])
+  expect(main.asked('settings.set').map(({ patch }) => patch)).toEqual([
+    { 'ssh.agentPath': '/tmp/agent' },
+    { 'ssh.agentSource': 'custom' },
+  ])
+})
+
+test('summaries put values into a sentence', () => {
+  const lines = (settings: Partial<SummaryInputs['settings']>) =>
+    summaries(t, {
+      ...{ account: undefined, sync: undefined, hasAppLock: false, version: '1.0.0', loggingVaults: 0 },
+      settings: { ...defaultSettings(), ...settings },
+    })
+  expect(
+    lines({ 'ssh.keepaliveIntervalSec': 0, 'security.autoLockMinutes': 7, terminalThemeId: 'gone' }),
+  ).toMatchObject({
+    background: 'Keepalive every off · 3 missed allowed',
+    security: 'App lock off · auto-lock Custom: 7 min',
+    appearance: 'System app theme · gone',
+  })
+  expect(lines({ 'ssh.keepaliveIntervalSec': 120 }).background).toBe('Keepalive every 2 min · 3 missed allowed')
+})
