@@ -5,7 +5,7 @@ import { orAbort } from '../abort.ts'
 import type { FileSystem } from '../files/file-system.ts'
 import type { Connection } from '../ssh/connections.ts'
 import { startSession } from '../ssh/session.ts'
-import { abandon, type Channel, type Program, RefusedRequest } from '../ssh/ssh2.ts'
+import { abandon, type Channel, type Program, RefusedRequest, widenWindow } from '../ssh/ssh2.ts'
 import { TimeLimit } from '../time-limit.ts'
 import { SftpClient } from './client.ts'
 import { HostShell } from './host-shell.ts'
@@ -15,6 +15,8 @@ import { ShellFiles } from './shell-files.ts'
 
 /** A login script may be slow, and sudo pauses after a wrong password. */
 const START_MS = 20_000
+/** Half as much again as the library's, which bounds a download on a far line. A transfer's pace keeps queues short. */
+const EXTRA_WINDOW_BYTES = 1024 * 1024
 
 export interface SftpChannel {
   files: FileSystem
@@ -82,6 +84,7 @@ function bySftp({ program, untilReady }: ServerProgram): Way {
       closed.throwIfAborted()
       const sftp = new SftpClient({ write: (bytes) => void channel.write(bytes), close: () => abandon(channel) })
       channel.on('data', (chunk: Buffer) => sftp.receive(chunk))
+      widenWindow(client, channel, EXTRA_WINDOW_BYTES)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
       const shell = new HostShell(client, closed)
       return { transport: 'sftp', files: await RemoteFiles.open(sftp, (path, signal) => shell.sha256(path, signal)) }

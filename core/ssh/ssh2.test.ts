@@ -49,7 +49,7 @@ test('the inner names that we lean on are where they were', async () => {
   const inProtocol = [
     '_kex.sessionID _kex.negotiated.cs.mac _remoteIdentRaw _debug _authsQueue',
     '_packetRW.write.allocStart _packetRW.write.alloc _packetRW.write.finalize',
-    'authPK authInfoRes authPassword session env exec openssh_agentForward pty shell signal subsystem',
+    'authPK authInfoRes authPassword session env exec openssh_agentForward pty shell signal subsystem channelWindowAdjust',
     '_handlers.DISCONNECT _handlers.EXT_INFO _handlers.REQUEST_FAILURE _handlers.USERAUTH_FAILURE',
     '_handlers.USERAUTH_PASSWD_CHANGEREQ _handlers.USERAUTH_INFO_REQUEST',
   ].join(' ')

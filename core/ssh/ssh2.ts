@@ -48,6 +48,7 @@ interface Protocol {
   }
   authInfoRes(answers: string[]): void
   authPassword(username: string, password: string, newPassword?: string): void
+  channelWindowAdjust(channel: number, bytes: number): void
   session(channel: number, window: number, packetSize: number): void
   env(channel: number, name: string, value: string, wantReply: boolean): void
   exec(channel: number, command: string, wantReply: boolean): void
@@ -354,6 +355,11 @@ function request(channel: Channel, send: () => void): Promise<void> {
     channel._callbacks.push((failed) => (failed ? reject(new RefusedRequest()) : resolve()))
     send()
   })
+}
+
+/** Only for a channel that is never paused: the library does not count these bytes, and drops what exceeds its count. */
+export function widenWindow(client: Client, { outgoing }: Channel, bytes: number): void {
+  if (outgoing.state === 'open') client._protocol.channelWindowAdjust(outgoing.id, bytes)
 }
 
 /** By both sides. Its number may be another channel's by now. */
