@@ -99,7 +99,7 @@ async function addHosts(): Promise<void> {
   await page.keyboard.press('Control+K')
   // Looked for at every frame: a locator ends up looking twice a second.
   await page.waitForFunction(
-    (count) => Number(document.querySelector('[role=option]')?.ariaSetSize) > count,
+    (count) => Number(document.querySelector('[role=dialog] [role=option]')?.ariaSetSize) > count,
     hosts.length,
   )
   console.log(`the hosts are read and listed after ${Math.round(performance.now() - start)} ms`)
