@@ -25,6 +25,6 @@ test('a remote picture shows in the window that asked for it, and in no other', 
   expect(await page.evaluate(width)).toBe(1)
 
   const [second] = await Promise.all([page.context().waitForEvent('page'), invokeIn(page, 'window.new')])
-  await second.getByRole('navigation').waitFor()
+  await second.getByRole('navigation', { name: 'Main navigation' }).waitFor()
   expect(await second.evaluate(width)).toBe(0)
 })
