@@ -60,5 +60,5 @@ export function colorToHsv(text: string, hueHint = 0): Hsv | null {
 
 export const hsvToHex = (hsv: Hsv): string => toHex(hsvToRgb(hsv))
 
-const toUnit = (value: number): number => Math.min(1, Math.max(0, value))
+export const toUnit = (value: number): number => Math.min(1, Math.max(0, value))
 const wrapHue = (degrees: number): number => ((degrees % 360) + 360) % 360

@@ -10,12 +10,13 @@ export type ThemeDraft = Partial<Record<ColorField, string>>
 const BASE = ['foreground', 'background'] as const
 const CURSOR = ['cursor', 'cursorAccent', 'selectionBackground', 'selectionForeground'] as const
 
-export const COLOR_SECTIONS: readonly { id: string; fields: readonly ColorField[] }[] = [
-  { id: 'base', fields: BASE },
-  { id: 'cursor', fields: CURSOR },
-  { id: 'normal', fields: THEME_COLOURS.slice(0, 8) },
-  { id: 'bright', fields: THEME_COLOURS.slice(8) },
-]
+export const COLOR_SECTIONS: readonly { id: 'base' | 'cursor' | 'normal' | 'bright'; fields: readonly ColorField[] }[] =
+  [
+    { id: 'base', fields: BASE },
+    { id: 'cursor', fields: CURSOR },
+    { id: 'normal', fields: THEME_COLOURS.slice(0, 8) },
+    { id: 'bright', fields: THEME_COLOURS.slice(8) },
+  ]
 export const COLOR_FIELDS = COLOR_SECTIONS.flatMap(({ fields }) => fields)
 
 export const DEFAULT_TERMINAL_FOREGROUND = '#e5e5e5'
@@ -43,7 +44,7 @@ export const DEFAULT_TERMINAL_ANSI: Readonly<Record<AnsiField, string>> = {
 export const SELECTION_TINT = 0.3
 
 export const isOptionalField = (field: ColorField): boolean => !BASE.some((required) => required === field)
-export const hasUseHint = (field: ColorField): boolean => field in DEFAULT_TERMINAL_ANSI
+export const hasUseHint = (field: ColorField): field is AnsiField => field in DEFAULT_TERMINAL_ANSI
 
 /** Whether anything is typed there, readable or not. */
 export const isSet = (field: ColorField, values: ThemeDraft): boolean => Boolean(values[field]?.trim())

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { backgroundDim } from '#core-model/appearance/background'
 import { invoke } from '../../bridge.ts'
 import { onAppUnblocked } from '../../state/lock.ts'
@@ -11,20 +12,30 @@ import './background.css'
 /** It is put into a style, so nothing else passes. */
 const DATA_URL = /^data:image\/(?:png|jpeg|webp);base64,[A-Za-z\d+/]*=*$/
 
-/** The picture behind every terminal. */
-export const useBackgroundImage = create<{ dataUrl: string | null }>(() => ({ dataUrl: null }))
+const otherWindows = new BroadcastChannel('velmarch.terminal-background')
 
-/** For whoever has chosen or removed the picture. */
+/** The picture behind every terminal. */
+export const useBackgroundImage = create<{ image: InvokeAnswer<'terminalBackground.get'> }>(() => ({ image: null }))
+
+/** For whoever has chosen or removed the picture: every window takes it up. */
+export function announceBackgroundImage(): Promise<void> {
+  otherWindows.postMessage(null)
+  return refreshBackgroundImage()
+}
+
 export async function refreshBackgroundImage(): Promise<void> {
   // Without it the terminals have their plain colour.
   const image = await invoke('terminalBackground.get').catch(() => null)
-  useBackgroundImage.setState({ dataUrl: image && DATA_URL.test(image.dataUrl) ? image.dataUrl : null })
+  useBackgroundImage.setState({ image: image && DATA_URL.test(image.dataUrl) ? image : null })
 }
 
 export function registerBackgroundPicture(): () => void {
-  void refreshBackgroundImage()
+  const refresh = () => void refreshBackgroundImage()
+  refresh()
+  otherWindows.addEventListener('message', refresh)
   return stopAll(
-    onAppUnblocked(() => void refreshBackgroundImage()),
+    () => otherWindows.removeEventListener('message', refresh),
+    onAppUnblocked(refresh),
     registerTerminalAddon({ order: 90, attach }),
   )
 }
@@ -34,15 +45,15 @@ function attach(runtime: TerminalRuntime): AddonHooks {
 
   /** Megabytes of text for the style sheet to read: only when the picture itself has changed. */
   function hang(): void {
-    const { dataUrl } = useBackgroundImage.getState()
-    el.toggleAttribute('data-terminal-background-on', dataUrl !== null)
-    el.style.setProperty('--picture', dataUrl && `url("${dataUrl}")`)
+    const { image } = useBackgroundImage.getState()
+    el.toggleAttribute('data-terminal-background-on', image !== null)
+    el.style.setProperty('--picture', image && `url("${image.dataUrl}")`)
     dim()
   }
 
   function dim(): void {
     const { 'terminal.backgroundOpacity': percent, 'terminal.backgroundBlur': blur } = currentSettings()
-    const opacity = useBackgroundImage.getState().dataUrl ? percent / 100 : 0
+    const opacity = useBackgroundImage.getState().image ? percent / 100 : 0
     const { imageWeight } = backgroundDim(runtime.options.theme, opacity)
     el.style.setProperty('--picture-opacity', `${imageWeight}`)
     el.style.setProperty('--picture-blur', `${blur}px`)
@@ -54,7 +65,7 @@ function attach(runtime: TerminalRuntime): AddonHooks {
   return {
     onOptions: dim,
     dispose: stopAll(
-      useBackgroundImage.subscribe(({ dataUrl }, before) => dataUrl !== before.dataUrl && hang()),
+      useBackgroundImage.subscribe(({ image }, before) => image?.dataUrl !== before.image?.dataUrl && hang()),
       followSettings(['terminal.backgroundOpacity', 'terminal.backgroundBlur'], dim),
     ),
   }

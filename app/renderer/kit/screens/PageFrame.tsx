@@ -2,7 +2,10 @@ import type { ReactNode } from 'react'
 import { HelpHintScope } from '../help/HelpHint.tsx'
 import { ScreenHeader, type ScreenHeaderProps } from './ScreenHeader.tsx'
 
-export interface PageFrameProps extends Pick<ScreenHeaderProps, 'title' | 'actions' | 'onBack' | 'backLabel'> {
+export interface PageFrameProps extends Pick<
+  ScreenHeaderProps,
+  'title' | 'actions' | 'toolbar' | 'onBack' | 'backLabel'
+> {
   children: ReactNode
 }
 

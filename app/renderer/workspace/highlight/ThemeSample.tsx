@@ -1,9 +1,9 @@
 import { useTranslation } from 'react-i18next'
 import type { TerminalTheme } from '#core-model/settings/settings-records'
-import { cn } from '../../kit/cn.ts'
 import { useSettings } from '../../state/settings.ts'
 import { highlightConfig, minimumContrast } from './config.ts'
 import { themePalette, themeSample } from './samples.ts'
+import { Segments } from './Segments.tsx'
 
 /** What a terminal in this theme looks like under the current settings. */
 export function ThemeSample({ theme, name }: { theme: TerminalTheme; name: string }) {
@@ -24,15 +24,7 @@ export function ThemeSample({ theme, name }: { theme: TerminalTheme; name: strin
       style={{ backgroundColor: theme.background, color: theme.foreground }}
       className="block rounded-md border p-2 font-mono text-xs font-normal"
     >
-      {lines.map((segments, line) => (
-        <span key={line} className="block overflow-hidden whitespace-pre">
-          {segments.map(({ text, color, bold, underline }, at) => (
-            <span key={at} style={{ color }} className={cn(bold && 'font-bold', underline && 'underline')}>
-              {text}
-            </span>
-          ))}
-        </span>
-      ))}
+      <Segments lines={lines} />
       <span className="mt-1.5 grid grid-cols-8 gap-0.5">
         {[...normal, ...bright].map((backgroundColor, at) => (
           <span key={at} style={{ backgroundColor }} className="h-1.5 rounded-xs" />

@@ -4,10 +4,11 @@ import { CHARSETS, TermType } from '#core-model/base'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Resolved } from '#core-model/hosts/resolve-host'
 import { normalizeTriggers } from '#core-model/notifications/notifications'
+import { i18n } from '../../../../i18n/i18n.ts'
 import type { Option } from '../../../../kit/controls/options.ts'
 import type { InheritedHintProps } from '../../../../kit/forms/InheritedHint.tsx'
 import { currentSettings } from '../../../../state/settings.ts'
-import { themeChoices } from '../../../../workspace/themes.ts'
+import { MATCH_APP_THEME_ID, themeChoices } from '../../../../workspace/themes.ts'
 import type { FieldKey, SelectKey } from './fields.ts'
 import type { EditorRecords } from './records.ts'
 
@@ -66,6 +67,7 @@ export const hopName = (t: T, id: string, { hosts }: EditorRecords): string =>
 const isSelect = (key: string): key is SelectKey => key in SELECT_OPTIONS
 
 function nameOf(t: T, key: FieldKey, value: string, records: EditorRecords): string | undefined {
+  if (key === 'themeId' && value === MATCH_APP_THEME_ID) return i18n.t('settings:appearance.terminalThemeMatchApp')
   if (isSelect(key)) return SELECT_OPTIONS[key](t).find((option) => option.value === value)?.label
   if (key === 'identityId') return records.identities.get(value)?.label
   if (key === 'keyId') return records.keys.get(value)?.label

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { openSettings } from '../../../../../../test/window/settings.ts'
+import { LICENSE_GROUPS } from './documents.ts'
+
+test('the notices carry the licences of what is shipped, and of no test tool', () => {
+  const groupOf = (name: string) =>
+    LICENSE_GROUPS.find(({ packages }) => packages.some((entry) => entry.startsWith(name)))
+  expect(groupOf('@fontsource-variable/inter ')?.text).toContain('SIL OPEN FONT LICENSE')
+  expect(groupOf('hack-font ')?.text).toContain('Source Foundry')
+  expect(groupOf('Nord:')?.text).toContain('Permission is hereby granted')
+  expect(groupOf('playwright ')).toBeUndefined()
+})
+
+test('the privacy page calls on only what can send, and its document leads back to it', async () => {
+  const initial = { 'security.leakedPasswordCheck': true, 'updater.enabled': true }
+  await openSettings('about', {}, initial)
+  const rowOf = (title: string) => page.getByText(title, { exact: true }).element().closest('div')
+  await page.getByRole('button', { name: /^What leaves this device/ }).click()
+  expect(rowOf('Breach check')?.textContent).toMatch(/Not in this version$/)
+  expect(rowOf('Update check')?.textContent).toMatch(/Off$/)
+
+  await page.getByRole('button', { name: /^Read the full list/ }).click()
+  await expect.element(page.getByText('• Breach check')).toBeInTheDocument()
+  await page.getByRole('button', { name: 'What leaves this device' }).click()
+  await expect.element(page.getByText('How to check')).toBeInTheDocument()
+})

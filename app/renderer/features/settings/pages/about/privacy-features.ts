@@ -1,0 +1,72 @@
+import type { SettingsView } from '#contract/ipc/views/settings'
+import type { AccountStatus } from '#core-model/account/account-records'
+import { aiAvailability } from '#core-model/ai/ai-endpoint'
+import type { LabelKey } from '../../tables.ts'
+
+export const PRIVACY_FEATURES = [
+  'connections',
+  'sync',
+  'credentials',
+  'logs',
+  'presence',
+  'folderSync',
+  'sso',
+  'ai',
+  'leaked',
+  'updates',
+  'notifications',
+  'tailscale',
+  'cloud',
+  'share',
+  'discovery',
+  'links',
+] as const
+export type PrivacyFeature = (typeof PRIVACY_FEATURES)[number]
+
+/** The part of the application that does the sending. A feature without one is not in this build, whatever its settings say. */
+export const SENDERS: Partial<Record<PrivacyFeature, string>> = {
+  connections:
+    'The connection engine (velmarch-core). If you turn on the check of which hosts answer, it also opens a plain connection to the ports of your saved hosts.',
+  updates: 'The update check of the main process. It installs nothing, and trusts only a signed feed.',
+  notifications: 'The main process, which hands them to the desktop.',
+  tailscale: 'The import service of the main process.',
+  cloud: 'The import service of the main process.',
+  discovery: 'The connection engine (velmarch-core).',
+  links: 'The main process, which hands the address to your browser.',
+}
+
+export interface PrivacyState {
+  kind: 'on' | 'off' | 'when'
+  textKey: LabelKey
+}
+
+export const NOT_IN_BUILD: PrivacyState = { kind: 'off', textKey: 'privacy.state.notInBuild' }
+
+export function privacyState(id: PrivacyFeature, settings: SettingsView, account?: AccountStatus): PrivacyState {
+  const isSignedIn = account?.mode === 'account'
+  switch (id) {
+    case 'sync':
+      return isSignedIn
+        ? { kind: 'on', textKey: 'privacy.state.signedIn' }
+        : { kind: 'off', textKey: 'privacy.state.notSignedIn' }
+    case 'credentials':
+      return switched(isSignedIn && settings['sync.syncCredentials'])
+    case 'logs':
+      return switched(isSignedIn && settings['sync.syncLogs'])
+    case 'presence':
+      return switched(isSignedIn && settings['team.sharePresence'])
+    case 'ai':
+      return switched(aiAvailability(settings).state === 'ready')
+    case 'leaked':
+      return switched(settings['security.leakedPasswordCheck'])
+    case 'updates':
+      return switched(settings['updater.enabled'] && settings['updater.feedUrl'] !== null)
+    default:
+      return { kind: 'when', textKey: `privacy.when.${id}` }
+  }
+}
+
+function switched(isOn: boolean): PrivacyState {
+  const kind = isOn ? 'on' : 'off'
+  return { kind, textKey: `privacy.state.${kind}` }
+}

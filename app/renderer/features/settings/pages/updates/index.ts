@@ -1,0 +1,1 @@
+export { UpdatesPage as Page } from './UpdatesPage.tsx'

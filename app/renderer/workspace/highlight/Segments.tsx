@@ -1,0 +1,15 @@
+import { cn } from '../../kit/cn.ts'
+import type { HighlightSegment } from './engine.ts'
+
+/** Highlighted lines, cut at the width of what holds them. */
+export function Segments({ lines }: { lines: readonly HighlightSegment[][] }) {
+  return lines.map((segments, line) => (
+    <span key={line} className="block overflow-hidden whitespace-pre">
+      {segments.map(({ text, color, bold, underline }, at) => (
+        <span key={at} style={{ color }} className={cn(bold && 'font-bold', underline && 'underline')}>
+          {text}
+        </span>
+      ))}
+    </span>
+  ))
+}
