@@ -12,6 +12,10 @@ import './background.css'
 /** It is put into a style, so nothing else passes. */
 const DATA_URL = /^data:image\/(?:png|jpeg|webp);base64,[A-Za-z\d+/]*=*$/
 
+/** One rule for all terminals. Not a style variable: the browser drops one of more than 2 MiB. */
+const pictureSheet = new CSSStyleSheet()
+document.adoptedStyleSheets.push(pictureSheet)
+
 const otherWindows = new BroadcastChannel('velmarch.terminal-background')
 
 /** The picture behind every terminal. */
@@ -25,8 +29,14 @@ export function announceBackgroundImage(): Promise<void> {
 
 export async function refreshBackgroundImage(): Promise<void> {
   // Without it the terminals have their plain colour.
-  const image = await invoke('terminalBackground.get').catch(() => null)
-  useBackgroundImage.setState({ image: image && DATA_URL.test(image.dataUrl) ? image : null })
+  const answer = await invoke('terminalBackground.get').catch(() => null)
+  const image = answer && DATA_URL.test(answer.dataUrl) ? answer : null
+  // Megabytes of text for the style sheet to read: only when the picture itself has changed.
+  if (image?.dataUrl === useBackgroundImage.getState().image?.dataUrl) return
+  pictureSheet.replaceSync(
+    image ? `[data-terminal-background-on]::before { background-image: url("${image.dataUrl}") }` : '',
+  )
+  useBackgroundImage.setState({ image })
 }
 
 export function registerBackgroundPicture(): () => void {
@@ -43,29 +53,22 @@ export function registerBackgroundPicture(): () => void {
 function attach(runtime: TerminalRuntime): AddonHooks {
   const { el, ctl } = runtime
 
-  /** Megabytes of text for the style sheet to read: only when the picture itself has changed. */
-  function hang(): void {
-    const { image } = useBackgroundImage.getState()
-    el.toggleAttribute('data-terminal-background-on', image !== null)
-    el.style.setProperty('--picture', image && `url("${image.dataUrl}")`)
-    dim()
-  }
-
   function dim(): void {
     const { 'terminal.backgroundOpacity': percent, 'terminal.backgroundBlur': blur } = currentSettings()
-    const opacity = useBackgroundImage.getState().image ? percent / 100 : 0
-    const { imageWeight } = backgroundDim(runtime.options.theme, opacity)
+    const hasImage = useBackgroundImage.getState().image !== null
+    const { imageWeight } = backgroundDim(runtime.options.theme, hasImage ? percent / 100 : 0)
+    el.toggleAttribute('data-terminal-background-on', hasImage)
     el.style.setProperty('--picture-opacity', `${imageWeight}`)
     el.style.setProperty('--picture-blur', `${blur}px`)
     // The picture is dimmed, not covered: the widget's colour ends with its cells, and would leave a bright frame.
     ctl.setOptions({ backgroundAlpha: imageWeight > 0 ? 0 : 1 })
   }
 
-  hang()
+  dim()
   return {
     onOptions: dim,
     dispose: stopAll(
-      useBackgroundImage.subscribe(({ image }, before) => image?.dataUrl !== before.image?.dataUrl && hang()),
+      useBackgroundImage.subscribe(dim),
       followSettings(['terminal.backgroundOpacity', 'terminal.backgroundBlur'], dim),
     ),
   }
