@@ -10,6 +10,8 @@ interface LockedPackage {
 
 const ROOT = join(import.meta.dirname, '..')
 const MODULE = 'virtual:licenses'
+/** The group of the packages that name no licence but carry its text. */
+const OTHERS = 'Other licences'
 
 /** Gives a window the licences of what is installed, so that no list has to be kept by hand. */
 export function licenses(): Plugin {
@@ -29,9 +31,12 @@ function licenseGroups() {
   )
   const installed = Object.entries(lock.packages)
     .filter(([folder, { dev }]) => folder !== '' && !dev && existsSync(join(ROOT, folder)))
-    .map(([folder, { version, license = 'Other licences' }]) => ({
+    .map(([folder, { version, license = OTHERS }]) => ({
       name: `${folder.split('node_modules/').at(-1)} ${version}`,
-      license: [license].flat().join(' OR '),
+      license: [license]
+        .flat()
+        .join(' OR ')
+        .replace(/^SEE LICENSE IN .*/, OTHERS),
       texts: licenseTexts(join(ROOT, folder)),
     }))
   return [...Map.groupBy(installed, ({ license }) => license)]
