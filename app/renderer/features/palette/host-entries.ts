@@ -17,6 +17,9 @@ interface Indexed {
   detail: string
 }
 
+/** Scores are kept as whole numbers, so that they can be sorted by counting. */
+const STEPS_PER_POINT = 100
+
 const indexes = new WeakMap<Host[], { language: string; rows: Indexed[] }>()
 
 /**
@@ -60,32 +63,36 @@ function indexOf(hosts: Host[]): Indexed[] {
   return rows
 }
 
-function scoresOf(rows: Indexed[], query: string, withTelnet: boolean): Float64Array {
+function scoresOf(rows: Indexed[], query: string, withTelnet: boolean): Uint16Array {
   const score = scorerFor(query)
-  const scores = new Float64Array(withTelnet ? 2 * rows.length : rows.length)
+  const scores = new Uint16Array(withTelnet ? 2 * rows.length : rows.length)
   const byProtocol = score('telnet')
   rows.forEach(({ label, telnetLabel, address, detail }, at) => {
     const byName = score(label)
     const byAddress = score(address)
     const byDetail = detail === address ? 0 : score(detail)
-    scores[at] = Math.max(byName, BESIDE_LABEL * Math.max(byAddress, byDetail))
+    scores[at] = STEPS_PER_POINT * Math.max(byName, BESIDE_LABEL * Math.max(byAddress, byDetail))
     if (withTelnet)
-      scores[rows.length + at] = Math.max(score(telnetLabel), BESIDE_LABEL * Math.max(byProtocol, byName, byAddress))
+      scores[rows.length + at] =
+        STEPS_PER_POINT * Math.max(score(telnetLabel), BESIDE_LABEL * Math.max(byProtocol, byName, byAddress))
   })
   return scores
 }
 
-/** The places of the scores above 0. There are few different scores: grouping by them is linear, and keeps the order of equal ones. */
-function bestFirst(scores: Float64Array): number[] {
-  const groups = new Map<number, number[]>()
-  scores.forEach((score, at) => {
-    if (score === 0) return
-    const group = groups.get(score)
-    if (group) group.push(at)
-    else groups.set(score, [at])
-  })
-  const [best = [], ...others] = [...groups].sort(([a], [b]) => b - a).map(([, group]) => group)
-  return best.concat(...others)
+/** The places of the scores above 0. A counting sort: linear, and equal scores keep their order. */
+function bestFirst(scores: Uint16Array): Uint32Array {
+  // First how many have each score, then where the next of them goes.
+  const next = new Uint32Array(100 * STEPS_PER_POINT + 1)
+  for (let at = 0; at < scores.length; at++) next[scores[at]!]!++
+  let total = 0
+  for (let score = next.length - 1; score > 0; score--) {
+    const count = next[score]!
+    next[score] = total
+    total += count
+  }
+  const ranked = new Uint32Array(total)
+  for (let at = 0; at < scores.length; at++) if (scores[at] !== 0) ranked[next[scores[at]!]!++] = at
+  return ranked
 }
 
 const detailOf = ({ config: { username }, address }: Host): string => (username ? `${username}@${address}` : address)
