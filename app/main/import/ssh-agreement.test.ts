@@ -125,13 +125,16 @@ test('an export is read by ssh as the hosts are, and imported again without doub
   const inner = hostIn(vault, { label: 'inner', address: 'fe80::1%eth0', config: { username: 'in' } })
   const config = { username: 'build "bot"', hostChain: [gate.id, inner.id], env: { A: 'b c', D: "e'#" } }
   const web = hostIn(vault, { label: 'web', address: '10.0.0.5', config })
-  for (const record of [group, gate, inner, web]) await entities.save(record)
+  const twin = hostIn(vault, { label: 'web', address: '10.0.0.5' })
+  const wild = hostIn(vault, { label: 'why? *', address: '10.0.0.6' })
+  for (const record of [group, gate, inner, web, twin, wild]) await entities.save(record)
 
   const file = await exportTo(main, 'sshConfig')
   expect(loginBySsh(file, 'web')).toEqual(await loginByUs(main, web.id))
   expect(askSsh(file, 'web')['setenv']).toEqual(['A=b c', "D=e'#"])
   for (const report of [await importFile(main, file), await importFile(main, await exportTo(main, 'csv'), 'csv')])
-    expect([report.created.host, report.skipped, report.warnings]).toEqual([undefined, 3, []])
+    expect([report.created.host, report.skipped, report.warnings]).toEqual([undefined, 5, []])
+  expect(await entities.get(twin.id)).not.toHaveProperty('config.username')
 })
 
 test('no value of a record becomes a directive, a pattern or a command of an export', async () => {

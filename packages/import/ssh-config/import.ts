@@ -7,6 +7,7 @@ import { type ForwardSpec, hopLabel, parseUserHostPort, type Target } from '../a
 import { DraftBuilder, loginConfig, type Place } from '../draft.ts'
 import { partsOf } from '../text.ts'
 import { isGlobal } from './blocks.ts'
+import { exportedLabels } from './export.ts'
 import { GROUP_KEYS, type GroupSettings, type ImportedConfig, readImportBlocks } from './import-blocks.ts'
 import { expandHostName, isPlainName, unlessNone } from './lines.ts'
 
@@ -37,6 +38,7 @@ export async function parseSshConfig(input: ImportInput, readFile: ReadFile): Pr
   const config = await readImportBlocks(draft, input, readFile)
   const parentDraftId = draft.addGroup('Imported', null, globalSettings(config))
   const builds = new HostBuilds(draft, config)
+  const labels = exportedLabels(input.content)
   await mapInSlices(config.aliases, ([alias, place]) => builds.addAlias(alias, place))
 
   // Grows while it is walked: chains add their hops.
@@ -54,7 +56,7 @@ export async function parseSshConfig(input: ImportInput, readFile: ReadFile): Pr
     const host = draft.addHost({
       draftId,
       parentDraftId,
-      label: alias,
+      label: labels.get(alias) ?? alias,
       address,
       config: own,
       chainDraftIds,

@@ -173,11 +173,14 @@ class Commit {
   }
 
   async rules(): Promise<void> {
+    // A replaced host keeps its rules, and two of a kind would bind the same port.
+    const saved = new Set((await this.#entities.list('port_forward_rule', this.#vaultId)).map(ruleKey))
     for (const { hostDraftId, ...rule } of this.#draft.rules) {
       const hostId = this.#written.get(hostDraftId)?.id
       const bindAddress = rule.bindAddress || '127.0.0.1'
       const isWritten =
         hostId !== undefined &&
+        !saved.has(ruleKey({ ...rule, hostId, bindAddress })) &&
         (await this.#attempt(`Forwarding rule "${rule.label}" not imported`, () =>
           this.#create({ ...rule, type: 'port_forward_rule', hostId, bindAddress, autoStart: 'none' }),
         ))
@@ -276,6 +279,10 @@ class Commit {
   #warn(message: string): void {
     this.#report.warnings.push({ message })
   }
+}
+
+function ruleKey(rule: Omit<ImportDraft['rules'][number], 'hostDraftId'> & { hostId: string }): string {
+  return [rule.hostId, rule.kind, rule.bindAddress, rule.bindPort, rule.destHost, rule.destPort].join(' ')
 }
 
 /** What of `wanted` a host would not inherit from a group with the `saved` settings. `unset` stands for what it lacks. */

@@ -28,7 +28,10 @@ export async function findConflicts(
     const port = config.sshPort ?? groupPorts.get(parentDraftId ?? '') ?? 22
     const isSame = (saved: Host) =>
       (saved.config.sshPort ?? 22) === (config.sshPort ?? 22) || snapshot.resolve(saved).sshPort.value === port
-    const existing = byName.get(nameOf(host))?.find(isSame)
+    const namesakes = byName.get(nameOf(host)) ?? []
+    const existing = namesakes.find(isSame)
+    // To the back: hosts that differ only in their login are each matched with a saved one of their own.
+    if (existing) namesakes.push(...namesakes.splice(namesakes.indexOf(existing), 1))
     return existing && { draftId, existingId: existing.id, dedupeKey }
   })
   return conflicts.filter((conflict) => conflict !== undefined)

@@ -96,6 +96,14 @@ test('a saved host is kept and completed, replaced in its place, or doubled', as
   expect(await profile.entities.get(replaced!.id)).toMatchObject({ notes: '', parentGroupId: group.id, createdAt: 1 })
 })
 
+test('a replaced host gets no second rule of the same kind', async () => {
+  const rule = { hostDraftId: 'web', label: 'SOCKS', kind: 'dynamic', bindAddress: '', bindPort: 1080 } as const
+  await commit({ hosts: [draftHost('web')], rules: [rule] })
+  const rules = [rule, { ...rule, bindPort: 1081 }]
+  await commit({ hosts: [draftHost('web')], rules }, { perConflict: { web: 'replace' } })
+  expect(await profile.entities.list('port_forward_rule')).toMatchObject([{ bindPort: 1080 }, { bindPort: 1081 }])
+})
+
 test('no private key enters a shared vault unasked', async () => {
   const keysToParse = ['a', 'b'].map((name) => ({ draftId: name, path: name, content: name }))
   const report = await commit({ keysToParse }, { targetVaultId: profile.team.id, keys: { b: true } })
