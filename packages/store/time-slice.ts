@@ -15,10 +15,28 @@ export function yieldIfOverdue(): Promise<void> | undefined {
 export async function mapInSlices<Item, Result>(items: Iterable<Item>, map: (item: Item) => Result): Promise<Result[]> {
   const results = []
   for (const item of items) {
-    await yieldIfOverdue()
+    // Awaiting nothing still costs more than most items do.
+    const pause = yieldIfOverdue()
+    if (pause) await pause
     results.push(map(item))
   }
   return results
+}
+
+export async function filterInSlices<Item>(items: Iterable<Item>, isKept: (item: Item) => boolean): Promise<Item[]> {
+  const kept: Item[] = []
+  await mapInSlices(items, (item) => isKept(item) && kept.push(item))
+  return kept
+}
+
+/** Of items with the same key, the last one stays. */
+export async function indexInSlices<Item, Key>(
+  items: Iterable<Item>,
+  keyOf: (item: Item) => Key,
+): Promise<Map<Key, Item>> {
+  const index = new Map<Key, Item>()
+  await mapInSlices(items, (item) => index.set(keyOf(item), item))
+  return index
 }
 
 /** Unless one is running. Gives its end. */

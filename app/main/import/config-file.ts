@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { chmod, realpath, stat, writeFile } from 'node:fs/promises'
+import { chmod, lstat, realpath, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { applyChanges, type Change } from '#import/ssh-config/link/changes'
 import type { ConfigReader } from '#import/ssh-config/linked'
@@ -26,7 +26,7 @@ export class UserConfigFile implements ConfigReader {
     const file = this.expand(path)
     // ssh finds nothing in an included folder or device either.
     if (file !== this.path && !(await stat(file).catch(ifMissing))?.isFile()) return null
-    return (await readBytes(file))?.toString() ?? null
+    return (await (file === this.path ? this.#readMain() : readBytes(file)))?.toString() ?? null
   }
 
   glob(pattern: string): Promise<string[]> {
@@ -38,15 +38,24 @@ export class UserConfigFile implements ConfigReader {
    * cannot be read.
    */
   async edit(changes: Change[]): Promise<Error | undefined> {
-    const bytes = (await readBytes(this.path)) ?? Buffer.alloc(0)
+    const bytes = (await this.#readMain()) ?? Buffer.alloc(0)
     const original = bytes.toString()
     const { text, refusal } = await applyChanges(original, changes)
     if (text === original) return refusal
     if (!isUtf8(bytes)) return new Error(`${this.path} is not UTF-8 text, and writing it would damage it`)
+    // Thousands of changes take seconds, in which the person may have saved the file.
+    if (((await this.read()) ?? '') !== original) return this.edit(changes)
     return this.#write(text).then(
       () => refusal,
       (failure: Error) => failure,
     )
+  }
+
+  /** A link into a volume that is not mounted is no missing file: its hosts would be deleted, and the link replaced. */
+  async #readMain(): Promise<Buffer | undefined> {
+    const bytes = await readBytes(this.path)
+    if (bytes || !(await lstat(this.path).catch(ifMissing))?.isSymbolicLink()) return bytes
+    throw new Error(`${this.path} is a link to a file that is not there`)
   }
 
   /** A symbolic link stays one, and its target keeps its mode. */

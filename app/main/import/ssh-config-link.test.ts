@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Host } from '#core-model/hosts/hosts'
 import { eventually } from '../../../test/core/sessions.ts'
-import { writeFiles } from '../../../test/import/ssh.ts'
+import { askSsh, writeFiles } from '../../../test/import/ssh.ts'
 import { installation } from '../../../test/main/installation.ts'
 import { hostIn, ruleFor } from '../../../test/profile/records.ts'
 import { startSshServer } from '../../../test/servers/sshd.ts'
@@ -74,6 +74,37 @@ test('an edit on either side shows on the other by itself, and only the lines th
   expect((await host('far'))?.config.hostChain).toHaveLength(8)
 })
 
+test('a renamed or moved host stays itself for ssh, and takes no other host along', async () => {
+  const config = `Host web1 web2 web3\n User www\nHost gate\n HostName %h.corp\nHost db\n Port 5\nHost db gate\n User ops
+Host * !gate\n ProxyJump gate\n`
+  const { path, state, edit } = await link({ config })
+  await edit('web1', { label: 'shop' })
+  await edit('web2', { address: '10.0.0.2' })
+  await edit('gate', { label: 'door' })
+  await edit('db', { label: 'sql' })
+  const aliases = (await state()).hosts.map(({ alias }) => alias)
+  const said = aliases.sort().map((alias) => {
+    const { user, hostname, port, proxyjump } = askSsh(path, alias)
+    return [alias, user, hostname, port, proxyjump].join(' ').trim()
+  })
+  expect(said).toEqual([
+    'door ops gate.corp 22',
+    'shop www web1 22 door',
+    'sql ops db 5 door',
+    'web2 www 10.0.0.2 22 door',
+    'web3 www web3 22 door',
+  ])
+})
+
+test('a file that appears where an Include looks for it is read', async () => {
+  const { main, write, host } = await link({ config: 'Include conf.d/* later', 'conf.d/a': 'Host a' })
+  await main.until('sshConfig.changed', ({ hosts }) => hosts.length === 1)
+  for (const [file, alias] of Object.entries({ 'conf.d/b': 'b', later: 'c' })) {
+    write({ [file]: `Host ${alias}` })
+    await eventually(async () => Boolean(await host(alias)))
+  }
+})
+
 test('edits of one host on both sides at once meet', async () => {
   const { write, state, host, edit } = await link()
   await edit('web', { config: { sshPort: 2222 } })
@@ -135,7 +166,12 @@ test('a symbolic link stays one, with the mode of its target; a missing file is 
   await state()
   expect(readFileSync(target, 'utf8')).toContain('Host second')
   expect([lstatSync(path).isSymbolicLink(), statSync(target).mode & 0o777]).toEqual([true, 0o664])
-  rmSync(target)
+
+  renameSync(target, `${target}.aside`)
+  await add({ label: 'third' })
+  expect((await state()).error).toContain('a link to a file that is not there')
+  expect([lstatSync(path).isSymbolicLink(), (await host('first'))?.label]).toEqual([true, 'first'])
+  rmSync(path)
   await eventually(async () => !(await host('first')))
 })
 

@@ -142,11 +142,11 @@ export class SshConfigLink {
     if (outcome === 'folder deleted') await settings.set({ 'ssh.configLink': false })
     if (typeof outcome === 'string') return
 
-    const { hosts, files } = outcome.config
+    const { hosts, files, includeRoots } = outcome.config
     if (!before) logger.info('~/.ssh/config linked', { hosts: hosts.length, files: files.size })
     this.#linked = outcome
     this.#failure = undefined
-    this.#watch([this.#file.path, ...files.keys()])
+    this.#watch([this.#file.path, ...files.keys(), ...includeRoots])
     this.#emit()
   }
 

@@ -28,6 +28,17 @@ test.each<[string, HostEdit, string]>([
     { alias: 'new' },
     'Host new b # a\nHost c\n ProxyJump aa,a@new:2 # why\n',
   ],
+  ['Host a b\n HostName x\n Port 1', { hostName: 'y', port: 2 }, 'Host a b\n HostName y\n Port 2'],
+  [
+    'Host z\n# both\nHost a b\n HostName %h.corp\n',
+    { hostName: 'y' },
+    'Host z\n\nHost a\n    HostName y\n\n# both\nHost a b\n HostName %h.corp\n',
+  ],
+  [
+    'Host a b\n User u\nHost a\n DynamicForward 1080\nHost a\n LocalForward 8080 db:5432',
+    { port: 2, forwards: [local('')] },
+    'Host a b\n User u\nHost a\n Port 2\nHost a\n LocalForward 8080 db:5432',
+  ],
 ])('%j with %j', (text, edit, edited) => {
   expect(editHostInConfig(text, 'a', edit)).toBe(edited)
 })
@@ -47,6 +58,7 @@ test.each([
   ['Host b\n\n# about a\nHost a # a\n Port 1\n\n\n# c\nHost c\n', 'Host b\n\n# c\nHost c\n'],
   ['Host b\n\nHost a\n Port 1\n\n', 'Host b\n'],
   ['Host a\n', ''],
+  ['Host a\n Port 1\nHost b a\n User u\nHost a\n', 'Host b\n User u\n'],
   ['Host b\nHost a\n Port 1\n\nInclude more\n', 'Host b\nHost !*\nInclude more\n'],
 ])('a host is removed from %j', (text, rest) => {
   expect(removeHostFromConfig(text, 'a')).toBe(rest)

@@ -2,6 +2,7 @@
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { type ForwardSpec, LOOPBACK, parseUserHostPort } from '../addresses.ts'
 import {
+  dependsOnAlias,
   escapeHostName,
   FORWARD_KEYWORDS,
   isPattern,
@@ -22,7 +23,7 @@ export interface HostEdit {
   proxyJump?: string | null
   forwardAgent?: boolean | null
   serverAliveInterval?: number | null
-  /** All that the block is to hold. */
+  /** All that the host's blocks are to hold. */
   forwards?: ForwardSpec[]
 }
 
@@ -42,47 +43,38 @@ type Block = [hostLine: string, ...lines: string[]]
 const DEFAULT_INDENT = '    '
 const NO_HOST = '!*'
 
+/** A host may be named by several Host lines, alone or beside others. */
 export function editHostInConfig(text: string, alias: string, edit: HostEdit): string {
-  const lines = parseDoc(text)
-  const { before, block, after } = ownBlock(lines, alias)
-  const { alias: newAlias = alias } = edit
-  const edited = applyEdit(block, edit)
-  if (newAlias === alias) return render([...before, ...edited, ...after], text)
+  let lines = parseDoc(text)
+  const { alias: newAlias = alias, hostName } = edit
+  const blocks = ownBlocks(lines, alias)
+  if (newAlias !== alias) checkNewAlias(lines, newAlias)
 
-  checkNewAlias(lines, newAlias)
-  edited[0] = withArgs(edited[0], (patterns) => patterns.map((name) => (name === alias ? newAlias : name)))
-  const renamed = [...before, ...edited, ...after].map((line) => renameInProxyJump(line, alias, newAlias))
-  return render(renamed, text)
+  const home = blockFor([...blocks.values()], 'HostName')
+  const needsOwnBlock = hostName !== undefined && wouldRedirectOthers(home, hostName)
+  const edited = applyEdit([...blocks.values()], needsOwnBlock ? { ...edit, hostName: undefined } : edit)
+  for (const [start, block] of [...blocks].reverse()) {
+    lines = lines.toSpliced(start, block.length, ...(edited.pop() ?? block))
+    if (needsOwnBlock && block === home) lines = withBlockAbove(lines, start, alias, { hostName: hostName ?? newAlias })
+  }
+  return render(newAlias === alias ? lines : lines.map((line) => renameInLine(line, alias, newAlias)), text)
 }
 
-/** Above "Host *" with its comments, since ssh takes the first value it meets. */
+/** Above "Host *", since ssh takes the first value it meets. */
 export function addHostToConfig(text: string, alias: string, edit: HostEdit): string {
   const lines = parseDoc(text)
   checkNewAlias(lines, alias)
-  if (lines.at(-1) === '') lines.pop()
-  const forAll = lines.findIndex((line) => patternsOf(line).join(' ') === '*')
-  const above = withoutLast(lines.slice(0, Math.max(forAll, 0)), isComment)
-  const [before, after] = forAll < 0 ? [lines, []] : [above, ['', ...lines.slice(above.length)]]
-  const gap = before.at(-1)?.trim() ? [''] : []
-  return render([...before, ...gap, ...applyEdit([`Host ${quoteArg(alias)}`], edit), ...after, ''], text)
+  if (lines.at(-1) !== '') lines.push('')
+  const forAll = lines.findIndex((line) => line.includes('*') && patternsOf(line).join(' ') === '*')
+  if (forAll >= 0) return render(withBlockAbove(lines, forAll, alias, edit), text)
+  return render(withBlock(lines.slice(0, -1), alias, edit), text)
 }
 
+/** From every Host line, or the host would come back with what the later blocks say of it. */
 export function removeHostFromConfig(text: string, alias: string): string {
-  const { before, block, after } = ownBlock(parseDoc(text), alias)
-  const [hostLine, ...body] = block
-  if (patternsOf(hostLine).some((name) => name !== alias)) {
-    const shared = withArgs(hostLine, (patterns) => patterns.filter((name) => name !== alias))
-    return render([...before, shared, ...body, ...after], text)
-  }
-
-  const above = withoutLast(before, isComment)
-  let below = [...block.slice(insertionPoint(block)), ...after]
-  // An Include brings hosts of its own. Without a Host line above it, its other lines would join the block before.
-  const includes = body.filter((line) => keywordOf(line) === 'include')
-  if (includes.length > 0) below = [withArgs(hostLine, () => [NO_HOST]), ...includes, ...below]
-  else if (isBlank(above.at(-1) ?? '')) below = below.slice(below.findIndex((line) => !isBlank(line)))
-  const lines = [...above, ...below]
-  return render(lines.at(-1) === '' ? [...withoutLast(lines, isBlank), ''] : lines, text)
+  let lines = parseDoc(text)
+  for (const start of [...ownBlocks(lines, alias).keys()].reverse()) lines = withoutAlias(lines, start, alias)
+  return render(lines, text)
 }
 
 /** Equal for forwards that are written the same. */
@@ -107,13 +99,64 @@ function render(lines: string[], original: string): string {
   return lines.join(original.includes('\r\n') ? '\r\n' : '\n')
 }
 
-function ownBlock(lines: string[], alias: string): { before: string[]; block: Block; after: string[] } {
-  const start = lines.findIndex((line) => namesAlias(line, alias))
-  const hostLine = lines[start]
-  if (hostLine === undefined) throw new SshConfigEditError('not-found', `No Host block names ${alias}`)
+/** By the index of their Host lines. */
+function ownBlocks(lines: string[], alias: string): Map<number, Block> {
+  const blocks = new Map<number, Block>()
+  lines.forEach((line, start) => namesAlias(line, alias) && blocks.set(start, blockAt(lines, start)))
+  if (blocks.size === 0) throw new SshConfigEditError('not-found', `No Host block names ${alias}`)
+  return blocks
+}
+
+function blockAt(lines: string[], start: number): Block {
   const next = lines.findIndex((line, at) => at > start && ['host', 'match'].includes(keywordOf(line) ?? ''))
-  const end = next < 0 ? lines.length : next
-  return { before: lines.slice(0, start), block: [hostLine, ...lines.slice(start + 1, end)], after: lines.slice(end) }
+  const [hostLine = '', ...body] = lines.slice(start, next < 0 ? undefined : next)
+  return [hostLine, ...body]
+}
+
+/** Where a value takes effect, and if possible for this host alone. */
+function blockFor(blocks: Block[], keyword: string): Block | undefined {
+  return blocks.find((block) => !isShared(block) || block.some(hasKeyword(keyword))) ?? blocks[0]
+}
+
+function isShared([hostLine]: Block): boolean {
+  return new Set(patternsOf(hostLine)).size > 1
+}
+
+/** Aliases with one HostName are names of one machine, and move together. Any others are machines of their own. */
+function wouldRedirectOthers(block: Block | undefined, hostName: string | null): boolean {
+  if (!block || !isShared(block)) return false
+  const [written] = tokenizeLine(block.find(hasKeyword('HostName')) ?? '')?.args ?? []
+  return hostName === null || dependsOnAlias(written)
+}
+
+/** The comments directly above a Host line stay with it. */
+function withBlockAbove(lines: string[], start: number, alias: string, edit: HostEdit): string[] {
+  const above = withoutLast(lines.slice(0, start), isComment)
+  return withBlock(above, alias, edit).concat(lines.slice(above.length))
+}
+
+function withBlock(above: string[], alias: string, edit: HostEdit): string[] {
+  const gap = isBlank(above.at(-1) ?? '') ? [] : ['']
+  return above.concat(gap, ...applyEdit([[`Host ${quoteArg(alias)}`]], edit), '')
+}
+
+function withoutAlias(lines: string[], start: number, alias: string): string[] {
+  const block = blockAt(lines, start)
+  const [hostLine] = block
+  if (isShared(block))
+    return lines.with(
+      start,
+      withArgs(hostLine, (patterns) => patterns.filter((name) => name !== alias)),
+    )
+
+  const above = withoutLast(lines.slice(0, start), isComment)
+  let below = lines.slice(start + insertionPoint(block))
+  // An Include brings hosts of its own. Without a Host line above it, its other lines would join the block before.
+  const includes = block.filter(hasKeyword('Include'))
+  if (includes.length > 0) below = [withArgs(hostLine, () => [NO_HOST]), ...includes, ...below]
+  else if (isBlank(above.at(-1) ?? '')) below = below.slice(below.findIndex((line) => !isBlank(line)))
+  const rest = above.concat(below)
+  return rest.at(-1) === '' ? [...withoutLast(rest, isBlank), ''] : rest
 }
 
 /** A pattern would send the connections to other hosts to this one. */
@@ -122,7 +165,7 @@ function checkNewAlias(lines: string[], alias: string): void {
   if (lines.some((line) => namesAlias(line, alias))) throw aliasTaken(alias)
 }
 
-function applyEdit(original: Block, edit: HostEdit): Block {
+function applyEdit(original: Block[], edit: HostEdit): Block[] {
   const scalars = {
     HostName: edit.hostName && escapeHostName(edit.hostName),
     User: edit.user,
@@ -131,32 +174,44 @@ function applyEdit(original: Block, edit: HostEdit): Block {
     ForwardAgent: typeof edit.forwardAgent === 'boolean' ? (edit.forwardAgent ? 'yes' : 'no') : edit.forwardAgent,
     ServerAliveInterval: edit.serverAliveInterval,
   }
-  let block = original
-  for (const [keyword, value] of Object.entries(scalars))
-    if (value !== undefined) block = setScalar(block, keyword, value === null ? null : String(value))
-  return edit.forwards ? setForwards(block, edit.forwards) : block
+  let blocks = original
+  for (const [keyword, value] of Object.entries(scalars)) {
+    if (value === undefined) continue
+    const home = blockFor(blocks, keyword)
+    blocks = blocks.map((block) => {
+      if (value === null) return block === home || !isShared(block) ? withoutKeyword(block, keyword) : block
+      return block === home ? setScalar(block, keyword, String(value)) : block
+    })
+  }
+  return edit.forwards ? setForwards(blocks, edit.forwards) : blocks
 }
 
-function setScalar(block: Block, keyword: string, value: string | null): Block {
+function withoutKeyword([hostLine, ...body]: Block, keyword: string): Block {
+  return [hostLine, ...body.filter((line) => !hasKeyword(keyword)(line))]
+}
+
+function setScalar(block: Block, keyword: string, value: string): Block {
   const [hostLine, ...body] = block
-  const isSame = (line: string) => keywordOf(line) === keyword.toLowerCase()
-  if (value === null) return [hostLine, ...body.filter((line) => !isSame(line))]
   if (!isWritable(value)) throw unwritable(keyword, value)
-  const first = body.findIndex(isSame)
+  const first = body.findIndex(hasKeyword(keyword))
   if (first < 0) return withDirectives(block, [`${keyword} ${quoteArg(value)}`])
   return [hostLine, ...body.map((line, at) => (at === first ? replaceArgs(line, quoteArg(value)) : line))]
 }
 
 /** A line that no rule can stand for, such as the forward of a socket, is not ours to remove. */
-function setForwards([hostLine, ...body]: Block, forwards: ForwardSpec[]): Block {
+function setForwards(blocks: Block[], forwards: ForwardSpec[]): Block[] {
   const missing = new Map(forwards.map((forward) => [forwardKey(forward), forward]))
-  const kept = body.toReversed().filter((line) => {
+  const wanted = new Set(missing.keys())
+  const isKept = (line: string) => {
     const tokens = tokenizeLine(line)
     const forward = tokens && parseForward(tokens)
-    return !forward || missing.delete(forwardKey(forward))
-  })
+    if (forward) missing.delete(forwardKey(forward))
+    return !forward || wanted.has(forwardKey(forward))
+  }
+  const kept = blocks.map(([hostLine, ...body]): Block => [hostLine, ...body.filter(isKept)])
   const added = [...missing.values()].map((forward) => `${FORWARD_KEYWORDS[forward.kind]} ${forwardArgs(forward)}`)
-  return withDirectives([hostLine, ...kept.reverse()], added)
+  const home = kept.find((block) => !isShared(block)) ?? kept[0]
+  return kept.map((block) => (block === home ? withDirectives(block, added) : block))
 }
 
 function forwardArgs({ kind, bindAddress, bindPort, destHost = '', destPort = 0 }: ForwardSpec): string {
@@ -194,6 +249,13 @@ function withArgs(line: string, change: (args: string[]) => string[]): string {
   return replaceArgs(line, [...change(args).map(quoteArg), comment].join(' ').trimEnd())
 }
 
+/** Also where it is negated: under "Host * !gate" with "ProxyJump gate", the renamed gate would jump through itself. */
+function renameInLine(line: string, alias: string, newAlias: string): string {
+  if (!namesAlias(line, alias) && !namesAlias(line, `!${alias}`)) return renameInProxyJump(line, alias, newAlias)
+  const renamed = new Map<string, string>().set(alias, newAlias).set(`!${alias}`, `!${newAlias}`)
+  return withArgs(line, (patterns) => patterns.map((name) => renamed.get(name) ?? name))
+}
+
 /** Or the hosts behind a renamed jump host would look for it under its old name. */
 function renameInProxyJump(line: string, alias: string, newAlias: string): string {
   const tokens = line.includes(alias) ? tokenizeLine(line) : undefined
@@ -211,12 +273,17 @@ function renameInProxyJump(line: string, alias: string, newAlias: string): strin
 }
 
 function namesAlias(line: string, alias: string): boolean {
-  return patternsOf(line).includes(alias)
+  // Splitting every line of a large file would take most of the time of an edit.
+  return (line.includes(alias) || /["'\\]/.test(line)) && patternsOf(line).includes(alias)
 }
 
 /** Of a Host line; none for any other. */
 function patternsOf(line: string): string[] {
   return (keywordOf(line) === 'host' && tokenizeLine(line)?.args) || []
+}
+
+function hasKeyword(keyword: string): (line: string) => boolean {
+  return (line) => keywordOf(line) === keyword.toLowerCase()
 }
 
 function keywordOf(line: string): string | undefined {

@@ -9,6 +9,11 @@ export function hasGlobChars(path: string): boolean {
   return /[*?[]/.test(path)
 }
 
+/** The folder in which the first wildcard is matched, or the path itself when it has none. */
+export function globRoot(path: string): string {
+  return hasGlobChars(path) ? dirname(path.slice(0, path.search(/[*?[]/) + 1)) : path
+}
+
 /** "~" is left to whoever reads the file. */
 export function resolveIncludePath(path: string, baseFile: string): string {
   return /^(?:[~/]|[A-Za-z]:[/\\])/.test(path) ? path : join(dirname(baseFile), path)

@@ -77,6 +77,11 @@ export function expandHostName(hostName: string, name: string): string {
   return hostName.replace(/%[h%]/g, (token) => (token === '%h' ? name : '%'))
 }
 
+/** Without a HostName, the alias is the address. */
+export function dependsOnAlias(hostName = '%h'): boolean {
+  return expandHostName(hostName, '') !== expandHostName(hostName, 'alias')
+}
+
 /** The zone of an IPv6 address would be read as a token. */
 export function escapeHostName(address: string): string {
   return address.replaceAll('%', '%%')

@@ -4,8 +4,8 @@ import { mapInSlices } from '#store/time-slice'
 import type { ForwardSpec } from '../addresses.ts'
 import { wholeNumber } from '../text.ts'
 import { aliasesOf, BlockIndex, type ConfigDirective, expandFile, type Header } from './blocks.ts'
-import { type ConfigFile, hasGlobChars, resolveIncludePath } from './includes.ts'
-import { expandHostName, isForward, parseForward, unlessNone, yesOrNo } from './lines.ts'
+import { type ConfigFile, globRoot, hasGlobChars, resolveIncludePath } from './includes.ts'
+import { dependsOnAlias, expandHostName, isForward, parseForward, unlessNone, yesOrNo } from './lines.ts'
 
 export interface ConfigReader {
   /** Null only when there is no such file. One that cannot be read must not pass for empty. */
@@ -18,6 +18,8 @@ export interface LinkedConfig {
   /** The texts of all files that were read, by path. */
   files: Map<string, string>
   missingIncludes: SshConfigLinkState['missingIncludes']
+  /** Where a file that appears would be included: the paths of Include lines, up to their first wildcard. */
+  includeRoots: Set<string>
 }
 
 export interface LinkedHost extends HostValues {
@@ -27,6 +29,8 @@ export interface LinkedHost extends HostValues {
   line: number
   /** Only the main file is ever written. */
   readOnly: boolean
+  /** Under another alias it would have the same address. */
+  hasFixedAddress: boolean
   notes: SshConfigLinkNote[]
   /** Changes with the values. */
   version: string
@@ -77,6 +81,7 @@ const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Pa
 export async function readLinkedConfig(mainPath: string, reader: ConfigReader): Promise<LinkedConfig> {
   const files = new Map<string, string>()
   const missingIncludes: LinkedConfig['missingIncludes'] = []
+  const includeRoots = new Set<string>()
   const readAll = async (paths: string[]) => {
     const found: ConfigFile[] = []
     for (const path of paths) {
@@ -89,6 +94,7 @@ export async function readLinkedConfig(mainPath: string, reader: ConfigReader): 
   }
   const filesOf = async (pattern: string, { file, line }: ConfigDirective) => {
     const path = resolveIncludePath(pattern, mainPath)
+    includeRoots.add(globRoot(path))
     const found = await readAll(hasGlobChars(pattern) ? await reader.glob(path) : [path])
     if (found.length === 0) missingIncludes.push({ file, line, pattern })
     return found
@@ -103,7 +109,7 @@ export async function readLinkedConfig(mainPath: string, reader: ConfigReader): 
     else if (keyword !== 'match') blocks.contentOf(header).push(directive)
   }
   const hosts = await mapInSlices(naming, ([alias, header]) => resolveHost(alias, header, blocks, mainPath))
-  return { hosts, files, missingIncludes }
+  return { hosts, files, missingIncludes, includeRoots }
 }
 
 /** FNV-1a. It only tells that a text has changed. */
@@ -116,6 +122,7 @@ export function fingerprint(text: string): string {
 function resolveHost(alias: string, naming: Header, blocks: BlockIndex<ConfigDirective[]>, main: string): LinkedHost {
   const values: HostValues = { address: alias, identityFiles: [], forwards: [] }
   const seen = new Set<string>()
+  let hasFixedAddress = false
 
   function apply(directive: ConfigDirective, isOwn: boolean): Reason | void {
     const { keyword, args, header } = directive
@@ -137,6 +144,7 @@ function resolveHost(alias: string, naming: Header, blocks: BlockIndex<ConfigDir
       const result = read(directive, alias)
       if (typeof result === 'string') return result
       Object.assign(values, result)
+      if (keyword === 'hostname') hasFixedAddress = isOwn && directive.file === main && !dependsOnAlias(args[0])
     }
   }
 
@@ -148,7 +156,7 @@ function resolveHost(alias: string, naming: Header, blocks: BlockIndex<ConfigDir
   )
   const { file, line } = naming
   const readOnly = file !== main
-  return { ...values, alias, file, line, readOnly, notes, version: versionOf(alias, readOnly, values) }
+  return { ...values, alias, file, line, readOnly, hasFixedAddress, notes, version: versionOf(alias, readOnly, values) }
 }
 
 function versionOf(alias: string, readOnly: boolean, values: HostValues): string {

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import type { EntityService } from '#services/context'
-import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
+import { filterInSlices, indexInSlices, mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { ForwardSpec } from '../../addresses.ts'
 import {
   addHostToConfig,
@@ -27,7 +27,7 @@ const NOT_WRITTEN: Change = (text) => text
 /** What differs from the way the link left the folder. */
 export async function findChanges(entities: EntityService, folder: LinkedFolder): Promise<Change[]> {
   const { groupId, entries, staleIds } = folder
-  const hosts = new Map<string, Host>(await mapInSlices(await entities.list('host'), (host) => [host.id, host]))
+  const hosts = await indexInSlices(await entities.list('host'), ({ id }) => id)
   const rules = Map.groupBy(await entities.list('port_forward_rule'), ({ hostId }) => hostId)
   const fileEdit = ({ hostChain, ...edit }: RecordEdit, newAlias?: string): HostEdit => {
     // The editor knows only the aliases of the main file.
@@ -43,7 +43,7 @@ export async function findChanges(entities: EntityService, folder: LinkedFolder)
     await yieldIfOverdue()
     const alias = entry.snapshot.label
     const record = hosts.get(entry.hostId)
-    const edit = record && editOf(entry.snapshot, entry.host?.forwards ?? [], record, rules.get(record.id) ?? [])
+    const edit = record && editOf(entry, record, rules.get(record.id) ?? [])
     const isEdited = !edit || Object.values(edit).some((value) => value !== undefined)
     if (!isEdited && record?.parentGroupId === groupId) continue
     if (!isEdited || !isWritableEntry(entry)) edits.push(NOT_WRITTEN)
@@ -51,11 +51,11 @@ export async function findChanges(entities: EntityService, folder: LinkedFolder)
     else (edit.alias ? renames : edits).push((text) => editHostInConfig(text, alias, fileEdit(edit, edit.alias)))
   }
 
-  const made = hosts.values().filter(({ id, parentGroupId }) => parentGroupId === groupId && !entries.has(id))
-  const additions = [...made.filter(({ id }) => !staleIds.has(id))].map((record): Change => {
+  const isNew = ({ id, parentGroupId }: Host) => parentGroupId === groupId && !entries.has(id) && !staleIds.has(id)
+  const additions = (await filterInSlices(hosts.values(), isNew)).map((record): Change => {
     const { label, config } = record
     const blank = { label, address: label, config: config.sshPort === 22 ? { sshPort: 22 } : {} }
-    const edit = editOf(blank, [], record, rules.get(record.id) ?? [])
+    const edit = editOf({ snapshot: blank }, record, rules.get(record.id) ?? [])
     return (text) => addHostToConfig(text, label, fileEdit(edit, label))
   })
   // Renames come last: they also reach the ProxyJump lines that the others wrote.
@@ -79,31 +79,26 @@ export async function applyChanges(original: string, changes: Change[]): Promise
 
 type RecordEdit = Omit<HostEdit, 'proxyJump'> & { hostChain?: string[] }
 
-function editOf(
-  before: LinkEntry['snapshot'],
-  forwards: ForwardSpec[],
-  record: Host,
-  rules: ForwardSpec[],
-): RecordEdit {
+function editOf({ snapshot: before, host }: Omit<LinkEntry, 'hostId'>, record: Host, rules: ForwardSpec[]): RecordEdit {
   const changed = <Value>(valueOf: (config: ConfigOverrides) => Value) =>
     isDeepStrictEqual(valueOf(before.config), valueOf(record.config)) ? undefined : valueOf(record.config)
   const keysOf = (list: ForwardSpec[]) => new Set(list.map(forwardKey))
   return {
     alias: record.label === before.label ? undefined : record.label,
-    hostName: hostNameEdit(before, record),
+    hostName: hostNameEdit(before, record, host?.hasFixedAddress),
     user: changed(({ username }) => username || null),
     port: changed(({ sshPort }) => sshPort ?? null),
     hostChain: changed(({ hostChain }) => hostChain ?? []),
     forwardAgent: changed(({ agentForwarding }) => (agentForwarding ? agentForwarding !== 'off' : null)),
     serverAliveInterval: changed(({ keepaliveIntervalSec }) => keepaliveIntervalSec ?? null),
-    forwards: keysOf(forwards).symmetricDifference(keysOf(rules)).size > 0 ? rules : undefined,
+    forwards: keysOf(host?.forwards ?? []).symmetricDifference(keysOf(rules)).size > 0 ? rules : undefined,
   }
 }
 
-function hostNameEdit(before: LinkEntry['snapshot'], { label, address }: Host): HostEdit['hostName'] {
+function hostNameEdit(before: LinkEntry['snapshot'], { label, address }: Host, isFixed = false): HostEdit['hostName'] {
   if (address !== before.address) return address === label ? null : address
-  // A host that was reached by its alias still has to be under a new one.
-  return before.address === before.label && address !== label ? address : undefined
+  // An address that came from the old alias has to be written out, or the new one would lead to another machine.
+  return !isFixed && label !== before.label && address !== label ? address : undefined
 }
 
 function jumpSpec(chain: string[], hosts: ReadonlyMap<string, Host>, entries: LinkedFolder['entries']): string | null {

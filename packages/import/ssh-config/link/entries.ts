@@ -1,7 +1,7 @@
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import type { Host } from '#core-model/hosts/hosts'
-import { mapInSlices } from '#store/time-slice'
+import { indexInSlices, mapInSlices } from '#store/time-slice'
 import { parseUserHostPort } from '../../addresses.ts'
 import { loginConfig } from '../../draft.ts'
 import { partsOf } from '../../text.ts'
@@ -40,7 +40,8 @@ export interface LinkedFolder {
 
 /** One for each host of the file, then one for each derived host. `idFor` is asked once for each label. */
 export async function entriesFor(hosts: LinkedHost[], idFor: (label: string) => string): Promise<LinkEntry[]> {
-  const byAlias = new Map(await mapInSlices(hosts, (host) => [host.alias, { host, id: idFor(host.alias) }] as const))
+  const identified = await mapInSlices(hosts, (host) => ({ host, id: idFor(host.alias) }))
+  const byAlias = await indexInSlices(identified, ({ host }) => host.alias)
   const derived = new Map<string, LinkEntry>()
 
   function hopId(hop: string): string {
@@ -55,7 +56,7 @@ export async function entriesFor(hosts: LinkedHost[], idFor: (label: string) => 
     return entry.hostId
   }
 
-  const entries = await mapInSlices(byAlias.values(), ({ host, id }): LinkEntry => {
+  const entries = await mapInSlices(identified, ({ host, id }): LinkEntry => {
     const hops = partsOf(host.proxyJump ?? '', ',').slice(0, MAX_CHAIN_HOPS)
     const hostChain = [...new Set(hops.map(hopId))].filter((hop) => hop !== id)
     const config = { ...configOf(host), ...(hostChain.length > 0 && { hostChain }) }

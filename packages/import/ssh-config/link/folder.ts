@@ -8,7 +8,7 @@ import { createLogger } from '#core-model/logger'
 import { cutText } from '#core-model/text/cut-text'
 import type { EntityService } from '#services/context'
 import { getPersonalVault } from '#services/personal-vault'
-import { yieldIfOverdue } from '#store/time-slice'
+import { filterInSlices, indexInSlices, yieldIfOverdue } from '#store/time-slice'
 import { forwardLabel } from '../../addresses.ts'
 import { forwardKey } from '../edit.ts'
 import type { LinkedHost } from '../linked.ts'
@@ -29,26 +29,28 @@ export async function reconcile(
   previous: LinkedFolder | undefined,
 ): Promise<LinkedFolder> {
   const group = (await findGroup(entities)) ?? (await createGroup(entities))
-  const rows = (await entities.list('host', group.vaultId)).filter(
-    ({ id, parentGroupId }) => parentGroupId === group.id || previous?.entries.has(id),
+  const rows = await filterInSlices(
+    await entities.list('host', group.vaultId),
+    ({ id, parentGroupId }) => parentGroupId === group.id || Boolean(previous?.entries.has(id)),
   )
-  const wanted = await entriesFor(hosts, idAllocator(rows, previous))
-  const stored = new Map<string, Host>(rows.map((row) => [row.id, row]))
-  const entries = new Map(wanted.map((entry) => [entry.hostId, entry]))
-  const staleIds = new Set(rows.map(({ id }) => id)).intersection(entries)
+  const wanted = await entriesFor(hosts, await idAllocator(rows, previous))
+  const stored = await indexInSlices<Host, string>(rows, ({ id }) => id)
+  const entries = await indexInSlices(wanted, ({ hostId }) => hostId)
+  const staleIds = new Set<string>()
 
   const put = async (entry: LinkEntry) => {
     const saved = await putHost(entities, group, stored.get(entry.hostId), entry)
-    if (saved) stored.set(saved.id, saved)
-    else entries.delete(entry.hostId)
+    if (saved) return void stored.set(saved.id, saved)
+    entries.delete(entry.hostId)
+    if (stored.has(entry.hostId)) staleIds.add(entry.hostId)
   }
   // Every record is there before a chain names it.
   for (const entry of wanted) if (!stored.has(entry.hostId)) await put(withoutChain(entry))
   for (const entry of entries.values()) await put(entry)
 
-  await entities.delete([...stored.keys()].filter((id) => !entries.has(id) && !staleIds.has(id)))
+  await entities.delete(await filterInSlices(stored.keys(), (id) => !entries.has(id) && !staleIds.has(id)))
   await reconcileRules(entities, group, entries)
-  return { groupId: group.id, entries, staleIds: staleIds.difference(entries) }
+  return { groupId: group.id, entries, staleIds }
 }
 
 /** With all that lies in it, and the linked hosts that were moved out. */
@@ -75,11 +77,11 @@ async function createGroup(entities: EntityService): Promise<Group> {
 }
 
 /** A label keeps the record it had, else takes one that the person made or renamed so. No record is given twice. */
-function idAllocator(rows: Host[], previous: LinkedFolder | undefined): (label: string) => string {
-  const free = new Set(rows.map(({ id }) => id))
-  const byLabel = new Map(rows.map(({ label, id }) => [label, id]))
-  const linked = new Map(previous?.entries.values().map(({ snapshot, hostId }) => [snapshot.label, hostId]))
-  return (label) => [linked.get(label), byLabel.get(label)].find((id) => id && free.delete(id)) ?? newId()
+async function idAllocator(rows: Host[], previous: LinkedFolder | undefined): Promise<(label: string) => string> {
+  const free = await indexInSlices(rows, ({ id }) => id)
+  const byLabel = await indexInSlices(rows, ({ label }) => label)
+  const linked = await indexInSlices(previous?.entries.values() ?? [], ({ snapshot }) => snapshot.label)
+  return (label) => [linked.get(label)?.hostId, byLabel.get(label)?.id].find((id) => id && free.delete(id)) ?? newId()
 }
 
 function withoutChain(entry: LinkEntry): LinkEntry {
