@@ -2,6 +2,7 @@ import { type PointerEvent, useEffect, useState } from 'react'
 import { Button } from '../controls/Button.tsx'
 import { cn } from '../cn.ts'
 import { SeverityIcon } from '../display/SeverityIcon.tsx'
+import { Spinner } from '../icons.tsx'
 import { type Toast, type ToastVariant, useToastStore } from './toast.ts'
 
 const SHOWN_MS = 5000
@@ -10,6 +11,7 @@ const SWIPE_AWAY_PX = 50
 
 const BORDER: Record<ToastVariant, string> = {
   info: 'border-control',
+  busy: 'border-control',
   success: 'border-success',
   warning: 'border-warning',
   error: 'border-danger',
@@ -23,10 +25,10 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
   const [swipe, setSwipe] = useState<{ from: number; by: number }>()
 
   useEffect(() => {
-    if (isPointedAt || hasFocus) return
+    if (isPointedAt || hasFocus || variant === 'busy') return
     const timer = setTimeout(() => remove(id), action ? SHOWN_WITH_ACTION_MS : SHOWN_MS)
     return () => clearTimeout(timer)
-  }, [id, action, remove, isPointedAt, hasFocus])
+  }, [id, variant, action, remove, isPointedAt, hasFocus])
 
   function startSwipe(event: PointerEvent) {
     if (event.button !== 0 || (event.target as Element).closest('button')) return
@@ -55,7 +57,11 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
       }}
       onLostPointerCapture={() => (swipe && swipe.by > SWIPE_AWAY_PX ? remove(id) : setSwipe(undefined))}
     >
-      <SeverityIcon severity={variant} className="mt-0.5 self-start" />
+      {variant === 'busy' ? (
+        <Spinner className="mt-0.5 self-start text-muted" />
+      ) : (
+        <SeverityIcon severity={variant} className="mt-0.5 self-start" />
+      )}
       <div className="min-w-0 flex-1 wrap-anywhere">
         <p className="font-semibold">
           {title}

@@ -1,7 +1,8 @@
 import { create } from 'zustand'
 import { messageOf } from '#core-model/errors'
 
-export type ToastVariant = 'info' | 'success' | 'warning' | 'error'
+/** A busy one stays until it is removed. */
+export type ToastVariant = 'info' | 'success' | 'warning' | 'error' | 'busy'
 
 export interface ToastInput {
   title: string
@@ -30,6 +31,9 @@ export const useToastStore = create<ToastStore>((set) => ({
   remove: (id) => set(({ toasts }) => ({ toasts: toasts.filter((shown) => shown.id !== id) })),
 }))
 
+/** Quicker work would only make its toast flash. */
+const BUSY_AFTER_MS = 500
+
 let lastId = 0
 
 /** Shows a short message and returns its id. One that shows already is counted, unless either has an action. */
@@ -46,6 +50,18 @@ export function toast({ variant = 'info', ...input }: ToastInput): number {
   const raised = same ? { ...same, count: same.count + 1 } : { ...input, variant, id: ++lastId, count: 1 }
   useToastStore.setState({ toasts: same ? toasts.with(toasts.indexOf(same), raised) : [...toasts, raised] })
   return raised.id
+}
+
+/** For work that has no dialog or button to show that it is under way. */
+export async function withBusyToast<Result>(title: string, work: () => Promise<Result>): Promise<Result> {
+  const busy: Toast = { id: ++lastId, title, variant: 'busy', count: 1 }
+  const timer = setTimeout(() => useToastStore.setState(({ toasts }) => ({ toasts: [...toasts, busy] })), BUSY_AFTER_MS)
+  try {
+    return await work()
+  } finally {
+    clearTimeout(timer)
+    useToastStore.getState().remove(busy.id)
+  }
 }
 
 /** Keeps the toasts this far from the right edge until the returned function is called. */

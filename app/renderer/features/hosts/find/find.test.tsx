@@ -53,8 +53,12 @@ test('an ssh_config is imported without doubles, and its toast leads to the keys
   ])
   const missing = lastToast()
 
-  main.answers['import.preview'] = () => Promise.reject(new VelmarchError('VALIDATION', 'Too large'))
+  const slow = Promise.withResolvers<never>()
+  main.answers['import.preview'] = () => slow.promise
   await add('Import SSH config…')
+  await expect.element(page.getByText('Importing hosts…')).toBeVisible()
+  slow.reject(new VelmarchError('VALIDATION', 'Too large'))
+  await expect.element(page.getByText('Importing hosts…')).not.toBeInTheDocument()
   await expect.poll(lastToast).toMatchObject({ title: 'Could not import: Too large', variant: 'error' })
   missing?.action?.onSelect()
   expect(useIntents.getState().pending.keychain).toEqual({ tab: 'keys', action: 'import' })

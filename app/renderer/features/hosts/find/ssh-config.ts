@@ -5,7 +5,7 @@ import { invoke } from '../../../bridge.ts'
 import { navigateTo } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { pickPath } from '../../../kit/file-dialogs.ts'
-import { toast } from '../../../kit/layers/toast.ts'
+import { toast, withBusyToast } from '../../../kit/layers/toast.ts'
 import { requestIntent } from '../../../state/intents.ts'
 
 type Report = InvokeAnswer<'import.commit'>
@@ -17,12 +17,16 @@ export async function importSshConfig(targetVaultId: string): Promise<void> {
   const path = await pickPath({ title: t('import.choose') })
   if (!path) return
   try {
-    const { previewId, conflicts } = await invoke('import.preview', { kind: 'ssh_config', path })
-    const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'skip' as const]))
-    announce(await invoke('import.commit', { previewId, choices: { perConflict, targetVaultId } }))
+    announce(await withBusyToast(t('import.running'), () => importFile(path, targetVaultId)))
   } catch (error) {
     toast({ title: t('import.failed', { message: messageOf(error) }), variant: 'error' })
   }
+}
+
+async function importFile(path: string, targetVaultId: string): Promise<Report> {
+  const { previewId, conflicts } = await invoke('import.preview', { kind: 'ssh_config', path })
+  const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'skip' as const]))
+  return invoke('import.commit', { previewId, choices: { perConflict, targetVaultId } })
 }
 
 function announce(report: Report): void {
