@@ -1,4 +1,5 @@
 import sodium from 'sodium-native'
+import { NONCE_BYTES } from './envelope.ts'
 import { CryptoError, type CryptoProvider, type KeyPair } from './provider.ts'
 
 type Bytes = Uint8Array
@@ -32,11 +33,7 @@ export async function createSodiumProvider(): Promise<CryptoProvider> {
     // The native library initialises itself when it is loaded.
     ready: async () => {},
 
-    randomBytes(count) {
-      const bytes = new Uint8Array(count)
-      sodium.randombytes_buf(view(bytes))
-      return bytes
-    },
+    randomBytes: (count) => (count === NONCE_BYTES ? nextNonce() : draw(count)),
 
     async argon2id(password, salt, opslimit, memlimit) {
       const key = new Uint8Array(32)
@@ -142,4 +139,21 @@ function keyPair(
 }
 
 /** The same bytes under the type that the binding declares. Callers get plain arrays, whose `slice` copies. */
+function draw(count: number): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(count)
+  sodium.randombytes_buf(view(bytes))
+  return bytes
+}
+
+/** A system call for each sealed row took a tenth of the time of a large import. Keys are never drawn ahead. */
+const NONCES_PER_DRAW = 256
+let nonces = new Uint8Array()
+
+function nextNonce(): Uint8Array {
+  if (nonces.length === 0) nonces = draw(NONCES_PER_DRAW * NONCE_BYTES)
+  const nonce = nonces.slice(0, NONCE_BYTES)
+  nonces = nonces.subarray(NONCE_BYTES)
+  return nonce
+}
+
 const view = (bytes: Uint8Array): Buffer => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)

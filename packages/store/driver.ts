@@ -18,6 +18,8 @@ export function openNodeSqlite(path: string, checkpointEveryMs = 30_000): SqlDri
     // The commit of a large batch goes through its journal page by page: at twice the usual size, in half the time.
     // A file that exists keeps its own.
     translated(() => database.exec('PRAGMA page_size = 8192'))
+    // Each write within a transaction has a savepoint, whose pages would go to a file: a sixth of a large import's time.
+    translated(() => database.exec('PRAGMA temp_store = MEMORY'))
     // NORMAL does not wait for the disk at a commit; `flush` does. A power cut never damages the file.
     translated(() => database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON'))
   } catch (error) {

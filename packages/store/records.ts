@@ -40,7 +40,10 @@ export class Records {
 
   /** The last that is done with the records of a transaction. */
   commitTo(target: Records): void {
-    for (const [id, type] of this.#changed) target.#ofType(type).set(id, this.#ofType(type).get(id))
+    for (const [type, records] of this.#byType) {
+      const targets = target.#ofType(type)
+      for (const [id, record] of records) if (this.#changed.has(id)) targets.set(id, record)
+    }
     // Handed over where that is enough: there may be tens of thousands, and this cannot be done in slices.
     if (target.#changed.size === 0) target.#changed = this.#changed
     else for (const [id, type] of this.#changed) target.#changed.set(id, type)
@@ -53,8 +56,8 @@ export class Records {
   }
 
   #ofType(type: EntityType): Map<string, StoredRecord | undefined> {
-    const records = this.#byType.get(type) ?? new Map<string, StoredRecord | undefined>()
-    this.#byType.set(type, records)
+    let records = this.#byType.get(type)
+    if (!records) this.#byType.set(type, (records = new Map()))
     return records
   }
 }
