@@ -1,18 +1,16 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { DIALOG_PROGRAM } from '../../app/desktop/system/dialogs.ts'
 import { invokeIn, startApplication } from '../application/application.ts'
-import { standInFileDialog } from '../application/file-dialog.ts'
 import { showHosts, shows } from '../application/window-steps.ts'
+import { run, soon, startDesktop } from '../desktop/private-desktop.ts'
 import { startSshServer } from '../servers/sshd.ts'
 
 test('a setting is found and changed; an imported host comes back from a snapshot and goes into a second profile', async () => {
   const server = await startSshServer()
   onTestFinished(server.stop)
-  const files = standInFileDialog(server.folder)
-  const application = await startApplication()
-  onTestFinished(() => application.end())
-  const { page } = application
+  const { page, chooseFile } = await startWithKeyring()
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
   const field = (name: string) => page.getByLabel(name, { exact: true })
   const says = (text: string | RegExp) => page.getByText(text).first().waitFor()
@@ -39,7 +37,7 @@ test('a setting is found and changed; an imported host comes back from a snapsho
     `Host web\nHostName ${server.host}\nPort ${server.port}\nUser ${server.username}\nIdentityFile ${server.folder}/login_ed25519\n`,
   )
   await openPage('Import / Export')
-  files.choose(config)
+  chooseFile(config)
   await button('Choose file…').click()
   await says(config)
   await button('Preview').click()
@@ -72,7 +70,7 @@ test('a setting is found and changed; an imported host comes back from a snapsho
   await shows(page, /\$/)
 
   await openPage('Import / Export')
-  files.choose(join(server.folder, 'all.velmarchbackup'))
+  chooseFile(join(server.folder, 'all.velmarchbackup'))
   await field('Backup password').fill('a long password')
   await button('Export encrypted backup').click()
   await says('Export complete')
@@ -109,3 +107,18 @@ test('a setting is found and changed; an imported host comes back from a snapsho
   await button('Turn off app lock').click()
   await button('App lock Off').waitFor()
 })
+
+/** Only a profile whose key is in a keyring may do without the app lock. File dialogs answer with the path last chosen. */
+async function startWithKeyring() {
+  const desktop = await startDesktop()
+  onTestFinished(() => desktop.end())
+  desktop.start('gnome-keyring-daemon', '--foreground', '--components=secrets', '--unlock').stdin!.end('password')
+  const listNames = ['--session', '--print-reply', '--dest=org.freedesktop.DBus', '/', 'org.freedesktop.DBus.ListNames']
+  await soon(() => run('dbus-send', ...listNames)).toContain('org.freedesktop.secrets')
+  const answer = join(desktop.home, 'answer')
+  await desktop.install(DIALOG_PROGRAM, `cat "${answer}"`)
+  const { DBUS_SESSION_BUS_ADDRESS } = process.env
+  const application = await startApplication(undefined, { DBUS_SESSION_BUS_ADDRESS })
+  onTestFinished(() => application.end())
+  return { page: application.page, chooseFile: (path: string) => writeFileSync(answer, path) }
+}
