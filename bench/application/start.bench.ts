@@ -1,9 +1,7 @@
 // From the start of the program to a window that shows its frame and holds its hosts, against the bare browser;
 // and the memory of the main process with idle sessions.
-import { spawnSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
 import { type Page, chromium } from 'playwright'
 import { findBrowser } from '../../app/desktop/browser.ts'
 import { createShell } from '../../app/desktop/chromium-shell.ts'
@@ -11,7 +9,7 @@ import { profilePaths } from '../../app/main/profile/paths.ts'
 import { openSafeStorageSecrets, readSecretsFile } from '../../app/main/profile/secrets-file.ts'
 import { invokeIn, startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
-import { startDesktop } from '../../test/desktop/private-desktop.ts'
+import { startDesktop, startKeyring } from '../../test/desktop/private-desktop.ts'
 import { openApp } from '../../test/profile/profile.ts'
 import { hostIn } from '../../test/profile/records.ts'
 import { eventually, hostRecords, openRequest } from '../../test/core/sessions.ts'
@@ -25,9 +23,7 @@ buildPage()
 // With a keyring, as most people have one: nobody types a passphrase.
 const desktop = await startDesktop()
 const { DBUS_SESSION_BUS_ADDRESS } = process.env
-desktop.start('gnome-keyring-daemon', '--foreground', '--components=secrets', '--unlock').stdin!.end('password')
-const listNames = ['--print-reply', '--dest=org.freedesktop.DBus', '/', 'org.freedesktop.DBus.ListNames']
-while (!spawnSync('dbus-send', listNames).stdout.includes('org.freedesktop.secrets')) await delay(50)
+await startKeyring(desktop)
 const paths = profilePaths(join(desktop.home, 'profile'))
 
 const [bare = 0] = await medians(async () => {

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { expect } from 'vitest'
 import { setEnvironment } from './environment.ts'
@@ -64,6 +65,15 @@ export async function startDesktop(): Promise<PrivateDesktop> {
     },
   }
 }
+
+/** An unlocked keyring, as most people have one. */
+export async function startKeyring(desktop: PrivateDesktop): Promise<void> {
+  desktop.start('gnome-keyring-daemon', '--foreground', '--components=secrets', '--unlock').stdin!.end('password')
+  while (!(await busNames()).includes('org.freedesktop.secrets')) await delay(40)
+}
+
+export const busNames = (): Promise<string> =>
+  run('dbus-send', '--session', '--print-reply', '--dest=org.freedesktop.DBus', '/', 'org.freedesktop.DBus.ListNames')
 
 export async function stop(child: ChildProcess): Promise<void> {
   if (child.kill('SIGKILL')) await once(child, 'exit')

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { DIALOG_PROGRAM } from '../../app/desktop/system/dialogs.ts'
 import { invokeIn, startApplication } from '../application/application.ts'
 import { showHosts, shows } from '../application/window-steps.ts'
-import { run, soon, startDesktop } from '../desktop/private-desktop.ts'
+import { startDesktop, startKeyring } from '../desktop/private-desktop.ts'
 import { startSshServer } from '../servers/sshd.ts'
 
 test('a setting is found and changed; an imported host comes back from a snapshot and goes into a second profile', async () => {
@@ -60,7 +60,7 @@ test('a setting is found and changed; an imported host comes back from a snapsho
 
   await findHost()
   await host.dblclick()
-  await says(/strict/i)
+  await says(/presented was not trusted/)
   expect(server.accepted()).toBe(0)
   await openPage('Connections & SSH')
   await page.getByRole('radio', { name: 'Ask' }).click()
@@ -112,9 +112,7 @@ test('a setting is found and changed; an imported host comes back from a snapsho
 async function startWithKeyring() {
   const desktop = await startDesktop()
   onTestFinished(() => desktop.end())
-  desktop.start('gnome-keyring-daemon', '--foreground', '--components=secrets', '--unlock').stdin!.end('password')
-  const listNames = ['--session', '--print-reply', '--dest=org.freedesktop.DBus', '/', 'org.freedesktop.DBus.ListNames']
-  await soon(() => run('dbus-send', ...listNames)).toContain('org.freedesktop.secrets')
+  await startKeyring(desktop)
   const answer = join(desktop.home, 'answer')
   await desktop.install(DIALOG_PROGRAM, `cat "${answer}"`)
   const { DBUS_SESSION_BUS_ADDRESS } = process.env

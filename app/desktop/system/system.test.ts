@@ -5,14 +5,11 @@ import { expect, onTestFinished, test } from 'vitest'
 import { setEnvironment } from '../../../test/desktop/environment.ts'
 import { withNotes } from '../../../test/desktop/notes.ts'
 import { activeTitle, xdo } from '../../../test/desktop/person.ts'
-import { run, soon, stop } from '../../../test/desktop/private-desktop.ts'
+import { busNames, run, soon, stop } from '../../../test/desktop/private-desktop.ts'
 import { saidBy, startProgram, writeProgram } from '../../../test/desktop/program.ts'
 import type { NotificationOptions } from '../desktop-shell.ts'
 
 const notes = withNotes('')
-
-const busNames = () =>
-  run('dbus-send', '--session', '--print-reply', '--dest=org.freedesktop.DBus', '/', 'org.freedesktop.DBus.ListNames')
 
 test('the clipboard offers every format to other programs, and reads theirs however long', async () => {
   const { clipboard } = notes.shell

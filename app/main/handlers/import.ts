@@ -13,7 +13,10 @@ import type { Router } from '../ipc/router.ts'
 export function registerImportHandlers(router: Router, container: AppContainer): void {
   const { home, platform, fetch } = container.options
 
-  router.handle('import.preview', (request) => previewImport(container, request))
+  router.handle('import.preview', async (request) => {
+    const preview = await previewImport(container, request)
+    return { ...preview, knownHostKeys: preview.draft.knownHosts.length }
+  })
   router.handle('import.commit', ({ previewId, choices }) => container.app.importer.commit(previewId, choices))
   router.handle('knownHosts.importFile', async ({ path, vaultId }) => {
     const { knownHosts, vaults } = container.app

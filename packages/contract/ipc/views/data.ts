@@ -12,6 +12,8 @@ const { source, stats, warnings } = ImportDraft.shape
  */
 export const ImportPreviewView = ImportPreview.extend({
   draft: z.object({ source, stats, warnings, keysToParse: z.array(z.object({ draftId: DraftRef, path: z.string() })) }),
+  /** The draft's `stats` leave these out. */
+  knownHostKeys: UInt.optional(),
 })
 export type ImportPreviewView = z.infer<typeof ImportPreviewView>
 

@@ -79,13 +79,15 @@ function Entry({ category, title, detail, isCurrent = false, onSelect }: EntryPr
       aria-current={isCurrent ? 'page' : undefined}
       className={cn(
         'flex min-h-row w-full shrink-0 items-center gap-2.5 rounded-md px-2 py-1 text-left -outline-offset-2',
-        isCurrent ? 'bg-hover' : 'hover:bg-hover',
+        isCurrent ? 'bg-pressed' : 'hover:bg-hover',
       )}
       onClick={onSelect}
     >
       <Icon className={isCurrent ? 'text-primary' : 'text-muted'} />
       <span className="flex min-w-0 flex-col">
-        <span className={cn('truncate', isCurrent && 'font-semibold')}>{title}</span>
+        <span title={title} className={cn('truncate', isCurrent && 'font-semibold')}>
+          {title}
+        </span>
         {detail && (
           <span title={detail} className="truncate text-sm text-muted">
             {detail}

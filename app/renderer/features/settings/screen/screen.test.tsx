@@ -113,6 +113,12 @@ test('an agent path is checked, saved once, and is the one that a test right aft
   ])
 })
 
+test('a failure that no team caused is told in its own words', async () => {
+  await openSettings('sftp', { 'settings.set': refuse('INTERNAL') })
+  await page.getByRole('switch', { name: 'Show hidden files' }).click()
+  await expect.element(page.getByRole('main').getByRole('alert')).toHaveTextContent('Refused')
+})
+
 test('summaries put values into a sentence', () => {
   const lines = (settings: Partial<SummaryInputs['settings']>) =>
     summaries(t, {

@@ -31,7 +31,7 @@ export function SnapshotList({ snapshots, busy, onAction }: SnapshotListProps) {
       <ul aria-label={t('backups.title')} className="divide-y rounded-lg border bg-surface">
         {snapshots.map((snapshot) => {
           const names = reasonAndTime(t, snapshot)
-          const facts = [names.when, countsLabel(t, snapshot.counts), formatBytes(snapshot.size)]
+          const facts = [names.when, countsLabel(t, snapshot.counts), formatBytes(snapshot.size).replace(' ', '\u00A0')]
           return (
             <li key={snapshot.id} className={rowClass}>
               <RowText label={names.reason} description={facts.join(' · ')} />

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ImportPreviewView } from '#contract/ipc/views/data'
 import { isSharedVault } from '#core-model/records/approvals'
@@ -29,7 +29,7 @@ interface PreviewStepProps {
 
 export function PreviewStep(props: PreviewStepProps) {
   const { preview, targetVaultId, busy, failure, onTargetVault, onAllow, onCommit, onCancel } = props
-  const { draft, conflicts, outsideFiles = [] } = preview
+  const { draft, conflicts, outsideFiles = [], knownHostKeys = 0 } = preview
   const { t } = useTranslation(['settings', 'common'])
   const id = useId()
   const vaults = useVaults().data ?? []
@@ -37,9 +37,11 @@ export function PreviewStep(props: PreviewStepProps) {
   const vault = writable.find((candidate) => candidate.id === targetVaultId) ?? writable[0]
   const isShared = isSharedVault(vault)
   const [choices, setChoices] = useState<Record<string, ConflictChoice>>({})
-  const [touchedKeys, setTouchedKeys] = useState<Record<string, boolean>>({})
+  const [touchedKeys, setTouchedKeys] = useState(new Map<string, boolean>())
   const choiceOf = (draftId: string) => choices[draftId] ?? 'skip'
-  const isTicked = (draftId: string) => touchedKeys[draftId] ?? !isShared
+  const isTicked = (path: string) => touchedKeys.get(path) ?? !isShared
+  // The draft has an entry for each host that names a file; the person decides once for the file.
+  const keyFiles = useMemo(() => [...new Set(draft.keysToParse.map(({ path }) => path))], [draft])
 
   // The button that led here is gone.
   const summary = useRef<HTMLParagraphElement>(null)
@@ -50,14 +52,16 @@ export function PreviewStep(props: PreviewStepProps) {
     onCommit({
       targetVaultId: vault.id,
       perConflict: Object.fromEntries(conflicts.map(({ draftId }) => [draftId, choiceOf(draftId)])),
-      keys: Object.fromEntries(draft.keysToParse.map(({ draftId }) => [draftId, isTicked(draftId)])),
+      keys: Object.fromEntries(draft.keysToParse.map(({ draftId, path }) => [draftId, isTicked(path)])),
     })
   }
 
   return (
     <>
       <p ref={summary} tabIndex={-1} className="font-medium outline-none">
-        {t('importExport.previewSummary', draft.stats)}
+        {draft.source === 'known_hosts'
+          ? t('importExport.previewKnownHosts', { count: knownHostKeys, skipped: draft.stats.skipped })
+          : t('importExport.previewSummary', draft.stats)}
       </p>
       <Warnings label={t('importExport.warnings')} warnings={draft.warnings} />
       <Listing title={t('importExport.conflicts')} help="import.conflict" items={conflicts}>
@@ -90,13 +94,13 @@ export function PreviewStep(props: PreviewStepProps) {
         title={t('importExport.keysTitle')}
         help="import.keyFiles"
         hint={t(isShared ? 'importExport.keysSharedHint' : 'importExport.keysHint')}
-        items={draft.keysToParse}
+        items={keyFiles}
       >
-        {({ draftId, path }) => (
+        {(path) => (
           <Checkbox
             label={<Code>{path}</Code>}
-            checked={isTicked(draftId)}
-            onCheckedChange={(ticked) => setTouchedKeys({ ...touchedKeys, [draftId]: ticked })}
+            checked={isTicked(path)}
+            onCheckedChange={(ticked) => setTouchedKeys(new Map(touchedKeys).set(path, ticked))}
           />
         )}
       </Listing>

@@ -19,7 +19,7 @@ function previewOf(conflicts: number, outsideFiles?: string[]): ImportPreviewVie
       source: 'ssh_config',
       stats: { hosts: conflicts, groups: 1, rules: 0, skipped: 0 },
       warnings: [],
-      keysToParse: ['a', 'b'].map((name) => ({ draftId: name, path: `/keys/${name}` })),
+      keysToParse: ['a', 'b', 'b2'].map((draftId) => ({ draftId, path: `/keys/${draftId[0]}` })),
     },
     conflicts: Array.from({ length: conflicts }, (_, n) => ({
       draftId: `h${n}`,
@@ -59,7 +59,7 @@ test('of 20,000 conflicts a few are drawn and all are answered; a shared vault g
   await expect.element(page.getByText('Imported 4, updated 2, skipped 4.')).toBeVisible()
   await expect.element(page.getByText('db was not written')).toBeVisible()
   const { choices } = main.asked('import.commit')[0]!
-  expect(choices).toMatchObject({ targetVaultId: TEAM.id, keys: { a: false, b: true } })
+  expect(choices).toMatchObject({ targetVaultId: TEAM.id, keys: { a: false, b: true, b2: true } })
   expect(choices.perConflict).toMatchObject({ h0: 'skip', h1: 'replace', h19999: 'skip' })
 })
 
