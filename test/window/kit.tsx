@@ -2,14 +2,11 @@ import { type ReactNode, useState } from 'react'
 import { onTestFinished } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { page } from 'vitest/browser'
-import { SAMPLE_HELP } from '../../app/renderer/gallery/samples.ts'
-import { i18n } from '../../app/renderer/i18n/i18n.ts'
+import '../../app/renderer/i18n/i18n.ts'
 import { useToastStore } from '../../app/renderer/kit/layers/toast.ts'
 import { ToastProvider } from '../../app/renderer/kit/layers/ToastProvider.tsx'
 import { TooltipProvider } from '../../app/renderer/kit/layers/Tooltip.tsx'
 import '../../app/renderer/theme.css'
-
-i18n.addResourceBundle('en', 'fieldHelp', SAMPLE_HELP)
 
 /** Draws components as a window would: with its styles, its texts and its providers. */
 export async function draw(content: ReactNode) {

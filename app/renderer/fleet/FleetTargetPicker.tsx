@@ -1,5 +1,6 @@
 import { useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { HelpId } from '#core-model/help/field-help'
 import type { Host, Tag, TagRule } from '#core-model/hosts/hosts'
 import { byLabel, byName } from '../format/collate.ts'
 import { Chip } from '../kit/controls/Chip.tsx'
@@ -15,7 +16,7 @@ export interface FleetTargetPickerProps {
   hosts: readonly Host[]
   tags: readonly Tag[]
   /** Of the list of hosts. */
-  help: string
+  help: HelpId
 }
 
 /** How many of a rule's hosts are named. */

@@ -49,7 +49,7 @@ export function FormsPage() {
           <Field
             label="Port"
             htmlFor="port"
-            help="sample.port"
+            help="host.port"
             inherited={{ value: '22' }}
             onClearOverride={port ? () => setPort('') : undefined}
           >
@@ -81,7 +81,7 @@ export function FormsPage() {
           value={cursor}
           onValueChange={setCursor}
         />
-        <Checkbox label="Forward the agent" help="sample.agent" checked={isOn} onCheckedChange={setOn} />
+        <Checkbox label="Forward the agent" help="host.agentForwarding" checked={isOn} onCheckedChange={setOn} />
         <Checkbox label="Keep alive" checked={!isOn} onCheckedChange={(checked) => setOn(!checked)} />
         <Checkbox label="Some of the files" checked={mixed} onCheckedChange={setMixed} />
         <Checkbox label="Disabled" disabled checked onCheckedChange={setOn} />
@@ -93,7 +93,7 @@ export function FormsPage() {
               <SwitchRow
                 label="Agent forwarding"
                 description="For hosts that do not set it themselves."
-                help="sample.agent"
+                help="host.agentForwarding"
                 value={isOn}
                 onValueChange={setOn}
               />

@@ -36,7 +36,7 @@ export function SampleEditor({ viewOnly, onClose }: { viewOnly: boolean; onClose
       label={LABELS[name]}
       htmlFor={name}
       required={name !== 'port'}
-      help={name === 'port' ? 'sample.port' : undefined}
+      help={name === 'port' ? 'host.port' : undefined}
       {...form.field(name, errors[name] && t(errors[name]))}
     >
       <Input

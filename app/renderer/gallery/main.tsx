@@ -2,14 +2,11 @@
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import '../i18n/catalogues.ts'
-import { i18n } from '../i18n/i18n.ts'
+import '../i18n/i18n.ts'
 import { ToastProvider } from '../kit/layers/ToastProvider.tsx'
 import { TooltipProvider } from '../kit/layers/Tooltip.tsx'
 import '../theme.css'
 import { Gallery } from './Gallery.tsx'
-import { SAMPLE_HELP } from './samples.ts'
-
-i18n.addResourceBundle('en', 'fieldHelp', SAMPLE_HELP)
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>

@@ -2,18 +2,6 @@ import { OS_IDS } from '#core-model/hosts/os-catalogue'
 import type { MenuEntry } from '../kit/layers/menu-entries.ts'
 import { toast } from '../kit/layers/toast.ts'
 
-export const SAMPLE_HELP = {
-  sample: {
-    port: { label: 'Port', summary: 'The port on which the SSH server listens.', default: '22', example: '2222' },
-    agent: {
-      label: 'Agent forwarding',
-      summary: 'Lets the host use the keys of this device to log in to further hosts.',
-      default: 'Off',
-      caution: 'Whoever runs the host can use your keys while you are connected.',
-    },
-  },
-}
-
 const ROLES = ['web', 'db', 'cache', 'build', 'edge']
 
 /** As many as an import may bring. */

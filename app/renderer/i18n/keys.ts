@@ -28,7 +28,7 @@ interface Catalogues {
   connect: Record<keyof typeof CONNECT_TEXT, string>
   macro: Record<keyof typeof MACRO_TEXT, string>
   notify: Record<keyof typeof NOTIFY_TEXT, string>
-  /** Asked for by help id; a field whose id has no texts shows no help button. */
+  /** Translations only, by help id: the English texts are the entries of the model's catalogue. */
   fieldHelp: Record<string, string>
 }
 

@@ -6,7 +6,6 @@ import { VelmarchError } from '#core-model/errors'
 import { defaultSettings } from '#core-model/settings/settings'
 import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { registerOverlay } from '../../frame/registry.ts'
-import { i18n } from '../../i18n/i18n.ts'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
 import { useSettings } from '../../state/settings.ts'
 import { applyAppPalette, applyAppTheme, restoreAppLook } from '../../theme/theme.ts'
@@ -94,7 +93,6 @@ test('a dialog that was open keeps no key from the lock, and gets the focus back
 })
 
 test("a field's help shows above the lock", async () => {
-  i18n.addResourceBundle('en', 'fieldHelp', { lock: { code: { label: 'PIN', summary: 'Opens the lock.' } } }, true)
   await openWindow({ 'lock.status': () => LOCKED })
   await page.getByRole('button', { name: /^About/ }).click()
   // A click fails on what is covered or inert.

@@ -1,11 +1,12 @@
 import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { HelpId } from '#core-model/help/field-help'
 import { NumberField } from '../../kit/controls/NumberField.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 
 interface NumberRowProps {
   label: string
-  help: string
+  help: HelpId
   value: number
   min: number
   max: number

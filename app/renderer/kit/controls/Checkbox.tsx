@@ -1,5 +1,6 @@
 import { Checkbox as Primitive } from 'radix-ui'
 import type { ReactNode } from 'react'
+import type { HelpId } from '#core-model/help/field-help'
 import { helpScope } from '../help/help-scope.ts'
 import { CheckIcon, DashIcon } from '../icons.tsx'
 import { InfoTip } from '../help/InfoTip.tsx'
@@ -12,7 +13,7 @@ export interface CheckboxProps extends Pick<
   onCheckedChange: (checked: boolean) => void
   /** Without it the box stands alone and needs an `aria-label`. */
   label?: ReactNode
-  help?: string
+  help?: HelpId
 }
 
 export function Checkbox({ onCheckedChange, label, help, ...props }: CheckboxProps) {

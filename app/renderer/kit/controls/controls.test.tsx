@@ -44,7 +44,7 @@ const CONTROLS = {
     />
   ),
   switch: (value, set) => (
-    <SwitchRow label="On" help="sample.agent" value={value === 'true'} onValueChange={(on) => set(`${on}`)} />
+    <SwitchRow label="On" help="host.agentForwarding" value={value === 'true'} onValueChange={(on) => set(`${on}`)} />
   ),
   tabs: (value, set) => <Tabs items={TABS} value={value} onValueChange={set} />,
   disclosure: (value, set) => (
@@ -154,7 +154,7 @@ test.each([
   ['combobox', <Combobox key="combobox" id="it" options={OPTIONS} value="c" onValueChange={ignore} />],
 ])('control %# (%s) is named, described and marked by its field', async (role, control) => {
   const field = (error?: string) => (
-    <Field label="Port" htmlFor="it" help="sample.port" required hint="A hint" error={error}>
+    <Field label="Port" htmlFor="it" help="host.port" required hint="A hint" error={error}>
       {control}
     </Field>
   )
@@ -176,7 +176,7 @@ test('a click on a settings row throws its switch; one on its help or its error 
           <SwitchRow
             label="Agent"
             description="Why"
-            help="sample.agent"
+            help="host.agentForwarding"
             settingKey="agent"
             value={value}
             onValueChange={set}

@@ -1,4 +1,5 @@
 import type { ReactNode, Ref } from 'react'
+import type { HelpId } from '#core-model/help/field-help'
 import { ErrorText } from '../display/ErrorText.tsx'
 import { FieldContext } from '../controls/field-context.ts'
 import { helpScope } from '../help/help-scope.ts'
@@ -11,7 +12,7 @@ export interface FieldProps extends InheritedHintProps {
   /** The id of the control inside. */
   htmlFor: string
   children: ReactNode
-  help?: string
+  help?: HelpId
   hint?: ReactNode
   error?: ReactNode
   required?: boolean

@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react'
+import type { HelpId } from '#core-model/help/field-help'
 import { cn } from '../cn.ts'
 import { InfoTip } from '../help/InfoTip.tsx'
 
 export interface RowTextProps {
   label: ReactNode
   description?: ReactNode
-  help?: string
+  help?: HelpId
   /** For the row's control to be labelled and described by. */
   labelId?: string
   descriptionId?: string

@@ -1,4 +1,5 @@
 import { type ReactNode, useId } from 'react'
+import type { HelpId } from '#core-model/help/field-help'
 import { cn } from '../cn.ts'
 import { helpScope } from '../help/help-scope.ts'
 import { RowError } from './RowError.tsx'
@@ -10,7 +11,7 @@ export interface SwitchRowProps {
   label: ReactNode
   value: boolean
   onValueChange: (value: boolean) => void
-  help?: string
+  help?: HelpId
   description?: ReactNode
   /** Lets the settings search find the row, and shows the setting's policy notice and error under it. */
   settingKey?: string

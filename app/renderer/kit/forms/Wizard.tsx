@@ -1,6 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import type { HelpId } from '#core-model/help/field-help'
 import { Button } from '../controls/Button.tsx'
 import { EditorForm } from './EditorForm.tsx'
 import { firstControl } from '../layers/focus.ts'
@@ -13,7 +14,7 @@ import { SettingsGroup } from './SettingsGroup.tsx'
 export interface WizardStep {
   id: string
   title: string
-  help?: string
+  help?: HelpId
   hint?: string
   /** The fields that must be right before the next step, in the order of the form. */
   fields: readonly string[]

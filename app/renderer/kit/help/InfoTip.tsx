@@ -1,13 +1,14 @@
 import { use, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { type FieldHelp, useFieldHelp } from './field-help.ts'
+import type { HelpId } from '#core-model/help/field-help'
+import { useFieldHelp } from './field-help.ts'
 import { HelpHintContext } from './HelpHint.tsx'
 import { InfoIcon } from '../icons.tsx'
 import { InfoTipBody } from './InfoTipBody.tsx'
 import { Popover } from '../layers/Popover.tsx'
 
 export interface InfoTipProps {
-  help: string
+  help: HelpId
   /** Names the field where the entry's own label does not. */
   label?: string
 }
@@ -20,13 +21,10 @@ const HOVER_CLOSE_MS = 150
 
 /** The ⓘ beside a field. It is no tab stop and never takes the focus: the keyboard reaches it through `helpScope`. */
 export function InfoTip({ help, label }: InfoTipProps) {
-  const entry = useFieldHelp(help)
-  return entry && <Tip help={help} entry={{ ...entry, label: label ?? entry.label }} />
-}
-
-function Tip({ help, entry }: { help: string; entry: FieldHelp }) {
   const { t } = useTranslation()
   const [state, setState] = useState<TipState>('closed')
+  // A tip that brings its label needs no texts until it opens, which keeps them out of the window's start.
+  const entry = useFieldHelp(help, label === undefined || state !== 'closed')
   const [side, setSide] = useState<'top' | 'bottom'>('bottom')
   const button = useRef<HTMLButtonElement>(null)
   const timer = useRef<number>(undefined)
@@ -49,8 +47,8 @@ function Tip({ help, entry }: { help: string; entry: FieldHelp }) {
     else clearTimeout(timer.current)
   }
 
-  const name = t('help.about', { label: entry.label })
-  const spoken = [
+  const name = t('help.about', { label: label ?? entry?.label ?? '' })
+  const spoken = entry && [
     entry.summary,
     ...entry.facts.map(([term, text]) => `${term}: ${text}`),
     ...(entry.caution ? [`${t('help.caution')}: ${entry.caution}`] : []),
@@ -58,7 +56,7 @@ function Tip({ help, entry }: { help: string; entry: FieldHelp }) {
   return (
     <span className="relative inline-flex shrink-0">
       <Popover
-        open={state !== 'closed'}
+        open={state !== 'closed' && entry !== undefined}
         onOpenChange={() => become('closed')}
         side={side}
         className="flex max-h-(--radix-popper-available-height) max-w-80 flex-col text-sm/4.5"
@@ -93,10 +91,10 @@ function Tip({ help, entry }: { help: string; entry: FieldHelp }) {
           </button>
         }
       >
-        <InfoTipBody entry={entry} />
+        {entry && <InfoTipBody entry={entry} />}
       </Popover>
       <span role="status" className="sr-only">
-        {state === 'pinned' && spoken.join(' ')}
+        {state === 'pinned' && spoken?.join(' ')}
       </span>
     </span>
   )

@@ -32,7 +32,7 @@ export function InfoTipBody({ entry: { caution, summary, facts } }: { entry: Fie
             {facts.map(([term, text]) => (
               <Fragment key={term}>
                 <dt className="text-muted">{term}</dt>
-                <dd>{text}</dd>
+                <dd className="whitespace-pre-line">{text}</dd>
               </Fragment>
             ))}
           </dl>

@@ -1,4 +1,9 @@
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
+import { create } from 'zustand'
+import type { FieldHelpEntry } from '#core-model/help/entry'
+import type { HelpId } from '#core-model/help/field-help'
+import { createLogger } from '#core-model/logger'
 
 export interface FieldHelp {
   label: string
@@ -8,21 +13,38 @@ export interface FieldHelp {
   caution?: string
 }
 
-/** The texts under a help id such as "host.port"; none for an id that the catalogue lacks. */
-export function useFieldHelp(id: string): FieldHelp | undefined {
-  const { t } = useTranslation()
-  const { t: helpText, i18n } = useTranslation('fieldHelp')
-  // English decides which parts there are: a translation may lag behind it.
-  function part(name: string): string | undefined {
-    const key: string = `${id}.${name}`
-    return i18n.getResource('en', 'fieldHelp', key) ? helpText(key) : undefined
-  }
+const logger = createLogger('help')
+const useCatalogue = create<{ fieldHelp?: (id: HelpId) => FieldHelpEntry }>(() => ({}))
 
-  const [label, summary] = [part('label'), part('summary')]
-  if (!label || !summary) return undefined
-  const facts = (['default', 'example'] as const).flatMap((name): FieldHelp['facts'] => {
-    const text = part(name)
-    return text ? [[t(`help.${name}`), text]] : []
-  })
-  return { label, summary, facts, caution: part('caution') }
+/** The texts of a field in the window's language, once the catalogue is there. It loads when a field first wants it. */
+export function useFieldHelp(id: HelpId, isWanted: boolean): FieldHelp | undefined {
+  const { t } = useTranslation()
+  const { t: helpText } = useTranslation('fieldHelp')
+  const entry = useCatalogue(({ fieldHelp }) => fieldHelp?.(id))
+  useEffect(() => {
+    if (isWanted && !entry) loadCatalogue()
+  }, [isWanted, entry])
+  if (!entry) return undefined
+
+  // English decides which parts there are: a translation may lag behind it.
+  // Nothing is filled in, so that the {{name}} of a snippet's help stays as it is.
+  function translated(part: keyof FieldHelpEntry, english: string): string {
+    const key: string = `${id}.${part}`
+    return helpText(key, { defaultValue: english, skipInterpolation: true })
+  }
+  return {
+    label: translated('label', entry.label),
+    summary: translated('summary', entry.summary),
+    facts: (['default', 'example'] as const).flatMap((part): FieldHelp['facts'] =>
+      entry[part] ? [[t(`help.${part}`), translated(part, entry[part])]] : [],
+    ),
+    caution: entry.caution && translated('caution', entry.caution),
+  }
+}
+
+function loadCatalogue(): void {
+  import('#core-model/help/field-help').then(
+    ({ fieldHelp }) => useCatalogue.setState({ fieldHelp }),
+    (error: unknown) => logger.error('the field help did not load', { error }),
+  )
 }

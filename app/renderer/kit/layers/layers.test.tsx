@@ -32,7 +32,7 @@ function Sample({ children, ...props }: Partial<DialogProps>) {
           <button data-window-chrome>Minimise</button>
           <Button onClick={() => setOpen(true)}>Open</Button>
           <Dialog title="Edit" open={open} onOpenChange={setOpen} {...props}>
-            <Field label="Port" htmlFor="port" help="sample.port">
+            <Field label="Port" htmlFor="port" help="host.port">
               <Input id="port" autoFocus />
             </Field>
             {children}
@@ -189,7 +189,7 @@ describe('field help', () => {
 
   test('says when more of it lies below', async () => {
     await draw(
-      <Field label="Agent" htmlFor="agent" help="sample.agent">
+      <Field label="Agent" htmlFor="agent" help="host.agentForwarding">
         <Input id="agent" />
       </Field>,
     )

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import type { HelpId } from '#core-model/help/field-help'
 import { RowError } from '../../../kit/forms/RowError.tsx'
 import { RowText } from '../../../kit/forms/RowText.tsx'
 import { helpScope } from '../../../kit/help/help-scope.ts'
@@ -9,7 +10,7 @@ export interface RowProps {
   settingKey?: string
   label: string
   description?: ReactNode
-  help?: string
+  help?: HelpId
 }
 
 /** A label with any control beside it. A child of full width goes on a line of its own. */

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import type { HelpId } from '#core-model/help/field-help'
 import { useDraft } from '../../../kit/forms/draft.ts'
 import { useFormValidation } from '../../../kit/forms/form-validation.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
@@ -11,7 +12,7 @@ interface NameDialogProps {
   title: string
   description?: string
   label: string
-  help: string
+  help: HelpId
   proposal: string
   requiredKey?: FieldError
   failedTitle?: string

@@ -1,3 +1,4 @@
+import type { HelpId } from '#core-model/help/field-help'
 import { FONT_SIZE_MAX, FONT_SIZE_MIN, LINE_HEIGHT_MAX, LINE_HEIGHT_MIN } from '#core-model/appearance/fonts'
 import type { ConfigOverrides, InheritableField } from '#core-model/hosts/host-config'
 import { KNOCK_DELAY_MAX_MS } from '#core-model/hosts/knock'
@@ -93,7 +94,7 @@ export const BASIC_CONFIG_KEYS: readonly string[] = [
 ]
 
 /** Where a field's help is not named after its key. */
-const HELP_NAMES: Partial<Record<FieldKey, string>> = {
+const HELP_NAMES = {
   sshPort: 'port',
   identityId: 'identity',
   keyId: 'key',
@@ -103,9 +104,11 @@ const HELP_NAMES: Partial<Record<FieldKey, string>> = {
   connectTimeoutSec: 'connectTimeout',
   keepaliveIntervalSec: 'keepaliveInterval',
   themeId: 'theme',
-}
+} as const
 
-export const helpOf = (key: FieldKey): string => `host.${HELP_NAMES[key] ?? key}`
+const isRenamed = (key: FieldKey): key is keyof typeof HELP_NAMES => key in HELP_NAMES
+
+export const helpOf = (key: FieldKey): HelpId => `host.${isRenamed(key) ? HELP_NAMES[key] : key}`
 
 /** Values of a picker that stand for an absent key and for null. They never reach a record. */
 export const INHERIT = '__inherit__'

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { HelpId } from '#core-model/help/field-help'
 import { personalVault } from '#core-model/records/personal-vault'
 import { invoke } from '../../../../bridge.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
@@ -115,7 +116,7 @@ function PlainExports() {
 
 interface PasswordActionProps {
   label: string
-  help: string
+  help: HelpId
   hint?: string
   minLength: number
   button: string

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { HelpId } from '#core-model/help/field-help'
 import type { ImportPreviewView } from '#contract/ipc/views/data'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { ConflictChoice, ImportChoices } from '#core-model/records/import-records'
@@ -128,7 +129,7 @@ export function PreviewStep(props: PreviewStepProps) {
 
 interface ListingProps<Item> {
   title: string
-  help?: string
+  help?: HelpId
   hint?: string
   action?: ReactNode
   items: Item[]
