@@ -2,7 +2,6 @@
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import '../i18n/catalogues.ts'
-import '../i18n/i18n.ts'
 import { ToastProvider } from '../kit/layers/ToastProvider.tsx'
 import { TooltipProvider } from '../kit/layers/Tooltip.tsx'
 import '../theme.css'

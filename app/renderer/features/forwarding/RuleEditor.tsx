@@ -75,7 +75,7 @@ export function RuleEditor({ rule, hosts, onSaved, onClose }: RuleEditorProps) {
     render,
   })
   const steps = [
-    { ...step('kind', [], () => <RuleKindChoice {...shared} />), help: 'forward.kind' },
+    { ...step('kind', [], () => <RuleKindChoice {...shared} />), help: 'forward.kind' as const },
     step('host', ['hostId'], (form) => <HostField {...shared} form={form} hosts={hosts} />),
     step('ports', PORT_FIELDS, (form) => <PortFields {...shared} form={form} />),
     step('start', [], () => <AutoStartField {...shared} />),

@@ -89,7 +89,7 @@ function Controls({ paneId }: { paneId: string }) {
   const set = (patch: SessionAppearance) => setSessionAppearance(paneId, patch)
   const named = (name: 'theme' | 'font' | Exclude<keyof SessionAppearance, 'themeId' | 'fontFamily'>) => ({
     label: t(`appearance.${name}`),
-    help: `session.${name}`,
+    help: `session.${name}` as const,
   })
 
   return (

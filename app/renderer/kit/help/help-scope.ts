@@ -1,4 +1,5 @@
 import type { FocusEvent, KeyboardEvent } from 'react'
+import type { HelpId } from '#core-model/help/field-help'
 
 /** Spread on the element around a control and its `InfoTip`: F1 anywhere inside opens the tip. */
 export const helpScope = {
@@ -14,11 +15,17 @@ export const helpScope = {
   },
 }
 
+/** Spread on a control whose tip stands elsewhere: one in the heading serves the buttons of every row. */
+export const helpScopeOf = (help: HelpId) => ({ ...helpScope, 'data-help-scope': help, 'aria-keyshortcuts': 'F1' })
+
 /** The action "help.field". False where there is no help, so that the key goes on to the focused control. */
 export const toggleFocusedHelp = (): boolean => toggleHelp(document.activeElement?.closest('[data-help-scope]'))
 
 function toggleHelp(scope: Element | null | undefined): boolean {
-  const button = scope?.querySelector<HTMLElement>('[data-help]')
+  const help = scope?.getAttribute('data-help-scope')
+  const button = help
+    ? document.querySelector<HTMLElement>(`[data-help="${help}"]`)
+    : scope?.querySelector<HTMLElement>('[data-help]')
   button?.click()
   return Boolean(button)
 }

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { createPortal } from 'react-dom'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Owner, button, draw, ownedValue } from '../../../../test/window/kit.tsx'
 import { useInertBehind } from '../../frame/inert.ts'
@@ -13,6 +13,8 @@ import { Field } from '../forms/Field.tsx'
 import { Form } from '../forms/Form.tsx'
 import { FormDialog } from '../forms/FormDialog.tsx'
 import { toggleFocusedHelp } from '../help/help-scope.ts'
+import { InfoTip } from '../help/InfoTip.tsx'
+import { applyLanguageChoice, i18n } from '../../i18n/i18n.ts'
 import { Input } from '../controls/Input.tsx'
 import { type MenuEntry, orderMenuEntries } from './menu-entries.ts'
 import { Menu } from './Menu.tsx'
@@ -75,9 +77,9 @@ describe('a dialog', () => {
     await page.getByText('Minimise').click()
     toast({ title: 'Deleted', action: { label: 'Undo', onSelect } })
     await button('Undo').click()
-    await button('About Port').click()
-    await dialog('About Port').click()
-    await button('About Port').click()
+    await button('About SSH port').click()
+    await dialog('About SSH port').click()
+    await button('About SSH port').click()
     await page.getByRole('searchbox').click()
     await userEvent.keyboard('{Escape}')
     await expect.element(page.getByRole('searchbox')).toHaveValue('')
@@ -156,7 +158,7 @@ describe('a dialog', () => {
 })
 
 describe('field help', () => {
-  const tip = dialog('About Port')
+  const tip = dialog('About SSH port')
 
   test('is pinned and read out by F1, leaves the focus alone, and Escape closes only the tip', async () => {
     await open()
@@ -164,7 +166,7 @@ describe('field help', () => {
     await expect.element(page.getByRole('textbox')).toHaveAttribute('aria-keyshortcuts', 'F1')
     await userEvent.keyboard('{Shift>}{F1}{/Shift}{F1}')
     await expect.element(tip).toBeVisible()
-    await expect.element(dialog().getByRole('status')).toMatchTextContent(/listens\. Default: 22 Example: 2222$/)
+    await expect.element(dialog().getByRole('status')).toMatchTextContent(/listens on.* Default: 22\. Example: 2222$/)
     await userEvent.keyboard('7{Escape}8')
     await expect.element(tip).not.toBeInTheDocument()
     await expect.element(page.getByRole('textbox')).toHaveValue('78')
@@ -174,17 +176,29 @@ describe('field help', () => {
 
   test('opens under a resting mouse and goes with it, unless a click has pinned it', async () => {
     await open()
-    await button('About Port').hover()
+    await button('About SSH port').hover()
     await expect.element(tip).toBeVisible()
     await page.getByText('Minimise').hover()
     await expect.element(tip).not.toBeInTheDocument()
 
-    await button('About Port').hover()
+    await button('About SSH port').hover()
     await expect.element(tip).toBeVisible()
-    await button('About Port').click()
+    await button('About SSH port').click()
     await page.getByText('Minimise').hover()
     await expect.element(dialog().getByRole('status')).toMatchTextContent('listens')
     await expect.element(page.getByRole('textbox')).toHaveFocus()
+  })
+
+  test('is translated part by part, shows only the parts that English has, and fills nothing in', async () => {
+    const script = { summary: 'Fragt nach {{name}} und {{$HOST}}.', default: 'Leer.' }
+    i18n.addResourceBundle('de', 'fieldHelp', { snippet: { script } })
+    onTestFinished(() => applyLanguageChoice('en'))
+    await i18n.changeLanguage('de')
+    await draw(<InfoTip help="snippet.script" label="Skript" />)
+    await button('About Skript').click()
+    await expect
+      .element(dialog('About Skript'))
+      .toMatchTextContent(/^A value .*Fragt nach {{name}} und {{\$HOST}}\.Exampletail -n {{lines:100}} /)
   })
 
   test('says when more of it lies below', async () => {

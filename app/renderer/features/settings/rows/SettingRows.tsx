@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import type { SettingsView } from '#contract/ipc/views/settings'
+import type { HelpId } from '#core-model/help/field-help'
 import { SwitchRow, type SwitchRowProps } from '../../../kit/forms/SwitchRow.tsx'
 import { useSetting } from '../../../state/settings.ts'
 import { type Change, type SavedKey, useSettingsPage } from '../context.ts'
@@ -7,8 +8,10 @@ import { type LabelKey, SETTING_LABELS } from '../tables.ts'
 import { ChoiceRow, type ChoiceRowProps } from './ChoiceRow.tsx'
 import { StepperRow, type StepperRowProps } from './StepperRow.tsx'
 
-/** The settings that hold a `Value`. */
-type KeyOf<Value> = { [Key in SavedKey]-?: SettingsView[Key] extends Value ? Key : never }[SavedKey]
+/** The settings that hold a `Value` and have their help under their own name. */
+type KeyOf<Value> = {
+  [Key in SavedKey]-?: [SettingsView[Key], `settings.${Key}`] extends [Value, HelpId] ? Key : never
+}[SavedKey]
 
 /** What a row of any kind needs to show one setting: its label and help, the stored value, and the way to save. */
 export function useSettingRow<Key extends SavedKey>(settingKey: Key) {
@@ -16,7 +19,7 @@ export function useSettingRow<Key extends SavedKey>(settingKey: Key) {
   const { set } = useSettingsPage()
   const labelKey: LabelKey | undefined = SETTING_LABELS[settingKey]
   return {
-    row: { settingKey, label: labelKey ? t(labelKey) : settingKey, help: `settings.${settingKey}` },
+    row: { settingKey, label: labelKey ? t(labelKey) : settingKey, help: `settings.${settingKey}` as const },
     value: useSetting(settingKey),
     save: (change: Change<SettingsView[Key]>) => set(settingKey, change),
   }

@@ -13,6 +13,7 @@ import { HelpText } from '../../../../kit/display/HelpText.tsx'
 import { Field } from '../../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../../kit/forms/FieldRow.tsx'
 import { TextField } from '../../../../kit/forms/TextField.tsx'
+import { helpScope } from '../../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { attempt } from '../../../../kit/layers/toast.ts'
 import { sectionTitleClass } from '../../../../kit/styles.ts'
@@ -33,7 +34,7 @@ export function CloudSyncSection(props: CloudSyncSectionProps) {
   const { t } = useTranslation('hosts')
   return (
     <section className="flex flex-col gap-3 border-t pt-4">
-      <div className="flex items-start gap-4">
+      <div {...helpScope} className="flex items-start gap-4">
         <div className="flex min-w-0 flex-1 flex-col gap-0.5">
           <div className="flex items-center gap-1.5">
             <h3 className={sectionTitleClass}>{t('cloud.title')}</h3>

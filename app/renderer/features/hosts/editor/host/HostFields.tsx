@@ -22,7 +22,7 @@ export function AddressFields({ editing: { draft, change, entry } }: { editing: 
   const { form, errors } = useConfigEdit()
   const bound = (name: 'label' | 'address') => ({
     label: t(`editor.${name}`),
-    help: `host.${name}`,
+    help: `host.${name}` as const,
     required: true,
     readOnly: entry?.readOnly,
     value: draft[name],

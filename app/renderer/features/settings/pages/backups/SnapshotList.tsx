@@ -3,6 +3,7 @@ import type { SnapshotView } from '#contract/ipc/views/data'
 import { formatBytes } from '../../../../format/logs.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { RowText } from '../../../../kit/forms/RowText.tsx'
+import { helpScopeOf } from '../../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { rowClass } from '../../../../kit/styles.ts'
 import { countsLabel, reasonAndTime } from './labels.ts'
@@ -40,6 +41,7 @@ export function SnapshotList({ snapshots, busy, onAction }: SnapshotListProps) {
                   // Not `disabled`: that would drop the focus, which a dialog gives back here when it closes.
                   <Button
                     key={action}
+                    {...helpScopeOf(`backups.${action}`)}
                     size="sm"
                     variant={action === 'delete' ? 'caution' : 'secondary'}
                     aria-label={t(`backups.${action}Of`, names)}
