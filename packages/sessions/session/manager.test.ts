@@ -276,3 +276,12 @@ test('a serial line that is pulled out ends in an error, and is not tried again'
   await untilState(layer, 'error')
   expect(layer.states.map(({ state }) => state)).toEqual(['connecting', 'ready', 'error'])
 })
+
+test('auto-reconnect that is switched off holds for a session that is open already', async () => {
+  const { app, sessions, addHost, openTerminal } = await startSessions()
+  const terminal = await openTerminal({ hostId: (await addHost(server)).id })
+  await app.settings.set({ 'ssh.autoReconnect': false })
+  await terminal.type(CUT_THE_LINK)
+  await eventually(() => sessions.info(terminal.id)?.state !== 'ready')
+  expect(sessions.info(terminal.id)?.state).toBe('error')
+})

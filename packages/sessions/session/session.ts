@@ -279,10 +279,17 @@ export class Session {
     this.#exitCode = exitCode
     if (reason === 'exited') return this.#finish('closed', error)
     this.#error = error ?? connectionLost(`Session ended (${reason})`).toData()
-    // Local shells and serial lines are never resolved, and so never come back by themselves.
-    const config = this.#resolved?.ctx.resolved
-    if (config && (config.autoReconnect.value ?? this.#around.deps.settings()['ssh.autoReconnect'])) this.#schedule(1)
+    if (this.#reconnectsByItself()) this.#schedule(1)
     else this.#finish('error', this.#error)
+  }
+
+  #reconnectsByItself(): boolean {
+    const resolved = this.#resolved?.ctx.resolved.autoReconnect
+    // Local shells and serial lines are never resolved.
+    if (!resolved) return false
+    // The setting as it is now, not as it was when the session was opened.
+    const own = resolved.source.kind === 'default' ? null : resolved.value
+    return own ?? this.#around.deps.settings()['ssh.autoReconnect']
   }
 
   #schedule(attempt: number, delayMs = this.#around.policy.delayMs(attempt)): void {

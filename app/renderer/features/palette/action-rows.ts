@@ -6,6 +6,7 @@ import { getDialog, getNav } from '../../frame/registry.ts'
 import type english from '../../i18n/en/palette.json'
 import { requestIntent } from '../../state/intents.ts'
 import { useUiStore } from '../../state/ui.ts'
+import { isCategoryId } from '../settings/categories.ts'
 import { type WorkspaceDialog, openDialog } from '../../workspace/dialogs.ts'
 import { reconnectAll } from '../../workspace/runtime/connection.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
@@ -101,7 +102,7 @@ export const ACTIONS: ActionRow[] = [
   runs('goLogs', 'nav.logs'),
   runs('toggleSidebar', 'sidebar.toggle'),
   runs('settings', 'settings.open'),
-  { name: 'account', isListed: hasDestination('settings'), run: () => openSettingsSection('account') },
+  { name: 'account', isListed: () => isCategoryId('account'), run: () => openSettingsSection('account') },
   runs('lock', 'lock.now'),
 ]
 
