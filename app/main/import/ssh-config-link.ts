@@ -150,13 +150,15 @@ export class SshConfigLink {
     this.#emit()
   }
 
-  async #exchange(entities: EntityService, changes: Change[]): Promise<Linked> {
+  async #exchange(entities: EntityService, changes: Change[]): Promise<Linked | 'unchanged'> {
     const before = this.#linked
     const refusal = changes.length > 0 ? await this.#file.edit(changes) : undefined
     if (refusal) logger.warn('the ~/.ssh/config link failed', { error: refusal.message })
     const config = await readLinkedConfig(this.#file.path, this.#file)
-    const folder = await reconcile(entities, config.hosts, before?.folder)
     const isAsBefore = changes.length === 0 && isDeepStrictEqual(config.files, before?.config.files)
+    // As after each write of our own, which the watcher reports too.
+    if (isAsBefore && !this.#failure) return 'unchanged'
+    const folder = await reconcile(entities, config.hosts, before?.folder)
     return { config, folder, refusal: isAsBefore ? before?.refusal : refusal }
   }
 
