@@ -26,7 +26,7 @@ const peer = (hostName: string, fields: Partial<TailscaleDeviceView> = {}): Tail
 test('an ssh_config is imported without doubles, and its toast leads to the keys that are missing', async () => {
   const draft = {
     source: 'ssh_config' as const,
-    stats: { hosts: 4, groups: 0, rules: 0, skipped: 0 },
+    stats: { hosts: 5, groups: 0, rules: 0, skipped: 1 },
     warnings: [],
     keysToParse: [],
   }
@@ -38,14 +38,14 @@ test('an ssh_config is imported without doubles, and its toast leads to the keys
       conflicts: [{ draftId: 'd1', existingId: crypto.randomUUID(), dedupeKey: 'k' }],
     }),
     'import.commit': () => ({
-      ...{ created: { host: 3 }, updated: 0, skipped: 1, hostsRepaired: 1, usernamesFilled: 1 },
+      ...{ created: { host: 3 }, updated: 0, skipped: 3, hostsRepaired: 1, usernamesFilled: 1 },
       warnings: [unreadKeyWarning('~/.ssh/id_work', 'a')],
     }),
   })
   await button('Import SSH config…').click()
   await expect.poll(lastToast).toMatchObject({
     title:
-      'Imported 3 hosts, skipped 1 already saved. Filled in what 1 saved host lacked (jump hosts: 0, user names: 1, ports: 0).',
+      'Imported 3 hosts, skipped 1 already saved. 1 host could not be imported. Filled in what 1 saved host lacked (jump hosts: 0, user names: 1, ports: 0).',
     description: 'This key file was not found: id_work',
   })
   expect(main.asked('import.commit')).toMatchObject([

@@ -1,6 +1,7 @@
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { messageOf } from '#core-model/errors'
 import { missingKeyFiles } from '#core-model/records/unread-keys'
+import { TaskQueue } from '#core-model/task-queue'
 import { invoke } from '../../../bridge.ts'
 import { navigateTo } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
@@ -8,45 +9,58 @@ import { pickPath } from '../../../kit/file-dialogs.ts'
 import { toast, withBusyToast } from '../../../kit/layers/toast.ts'
 import { requestIntent } from '../../../state/intents.ts'
 
-type Report = InvokeAnswer<'import.commit'>
+/** `skipped`: only the hosts that were saved already. `refused`: those that no record could hold. */
+type Report = InvokeAnswer<'import.commit'> & { refused: number }
+
+/** More would push the toast out of the window. */
+const LISTED_KEY_FILES = 10
 
 const t = i18n.getFixedT(null, 'hosts')
+/** One that began before the last had ended would take the same hosts for new ones. */
+const imports = new TaskQueue()
 
 /** In one step: hosts that are saved already only get what they lack. The outcome is a toast, a failure too. */
 export async function importSshConfig(targetVaultId: string): Promise<void> {
   const path = await pickPath({ title: t('import.choose') })
   if (!path) return
   try {
-    announce(await withBusyToast(t('import.running'), () => importFile(path, targetVaultId)))
+    announce(await withBusyToast(t('import.running'), () => imports.run(() => importFile(path, targetVaultId))))
   } catch (error) {
     toast({ title: t('import.failed', { message: messageOf(error) }), variant: 'error' })
   }
 }
 
 async function importFile(path: string, targetVaultId: string): Promise<Report> {
-  const { previewId, conflicts } = await invoke('import.preview', { kind: 'ssh_config', path })
+  const { previewId, draft, conflicts } = await invoke('import.preview', { kind: 'ssh_config', path })
   const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'skip' as const]))
-  return invoke('import.commit', { previewId, choices: { perConflict, targetVaultId } })
+  const report = await invoke('import.commit', { previewId, choices: { perConflict, targetVaultId } })
+  // The report's own count takes in patterns and forwarding rules too.
+  const skipped = conflicts.length
+  return { ...report, skipped, refused: draft.stats.hosts - skipped - (report.created['host'] ?? 0) }
 }
 
 function announce(report: Report): void {
   const title = importSummary(report)
   const files = missingKeyFiles(report.warnings)
-  if (files.length === 0) return void toast({ title, variant: 'success' })
+  if (files.length === 0) return void toast({ title, variant: report.refused > 0 ? 'warning' : 'success' })
+  const listed = files.length > LISTED_KEY_FILES ? [...files.slice(0, LISTED_KEY_FILES), '…'] : files
   toast({
     title,
-    description: t('import.keysMissing', { count: files.length, files: files.join(', ') }),
+    description: t('import.keysMissing', { count: files.length, files: listed.join(', ') }),
     variant: 'warning',
     action: { label: t('import.importKeys'), onSelect: openKeyImport },
   })
 }
 
-function importSummary({ created, skipped, hostsRepaired, ...filled }: Report): string {
+function importSummary({ created, skipped, refused, hostsRepaired, ...filled }: Report): string {
   const count = created['host'] ?? 0
-  const done = skipped > 0 ? t('import.doneSkipped', { count, skipped }) : t('import.done', { count })
-  if (!hostsRepaired) return done
   const { chainsRepaired: chains = 0, usernamesFilled: users = 0, portsFilled: ports = 0 } = filled
-  return `${done} ${t('import.repaired', { count: hostsRepaired, chains, users, ports })}`
+  const sentences = [
+    skipped > 0 ? t('import.doneSkipped', { count, skipped }) : t('import.done', { count }),
+    refused > 0 && t('import.refused', { count: refused }),
+    hostsRepaired && t('import.repaired', { count: hostsRepaired, chains, users, ports }),
+  ]
+  return sentences.filter(Boolean).join(' ')
 }
 
 function openKeyImport(): void {
