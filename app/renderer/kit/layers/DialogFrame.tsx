@@ -1,5 +1,5 @@
 import { Dialog } from 'radix-ui'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { cn } from '../cn.ts'
 import { isEscapeTaken } from './escape.ts'
 import { noteFocus } from './focus.ts'
@@ -45,11 +45,20 @@ export function DialogFrame({
   // Read while rendering: by the time of the first effect a field of the dialog may have taken the focus.
   const [openers] = useState(noteFocus)
   const content = useRef<HTMLDivElement>(null)
+  const wasClicked = useRef(false)
   const isSide = placement === 'side'
   useEffect(() => (isSide ? holdToastRightInset('calc(var(--spacing-panel) + 1rem)') : undefined), [isSide])
 
   // Behind the lock the dialog is inert, and what is typed or pressed there must not close it.
   const staysOpen = () => !dismissible || Boolean(content.current?.closest('[inert]'))
+
+  // One question may open in the place of another, with "Replace" or "Delete" under the pointer again.
+  function dropRestOfDoubleClick(event: MouseEvent) {
+    wasClicked.current ||= event.detail <= 1
+    if (wasClicked.current) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
 
   function returnFocus(event: Event) {
     onCloseAutoFocus?.(event)
@@ -83,6 +92,7 @@ export function DialogFrame({
               if (staysOpen() || (event.target as Element).closest(NOT_OUTSIDE)) event.preventDefault()
             }}
             onCloseAutoFocus={returnFocus}
+            onClickCapture={dropRestOfDoubleClick}
           >
             <div className="flex flex-col gap-1.5 wrap-anywhere">
               <Dialog.Title className="text-lg font-semibold">{title}</Dialog.Title>

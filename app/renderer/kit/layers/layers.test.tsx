@@ -337,3 +337,16 @@ function Lock() {
     document.body,
   )
 }
+
+test('a double click answers one question, and not the one that takes its place', async () => {
+  await draw(
+    <Owner initial={0}>
+      {(count, setCount) => (
+        <ConfirmDialog key={count} open title="Replace?" onConfirm={() => setCount(count + 1)} onCancel={() => {}} />
+      )}
+    </Owner>,
+  )
+  await button('Confirm').dblClick()
+  await button('Confirm').click()
+  await expect.poll(ownedValue).toBe('2')
+})
