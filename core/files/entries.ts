@@ -23,10 +23,11 @@ export async function listFolder(
   const path = await resolveFolder(files, wanted)
   const all = await new Lister(files, MOST_ENTRIES, signal).list(path)
   const children = all.filter(({ name }) => showHidden || !isHidden(name))
-  const entries = Array.from<FsEntry>({ length: children.length })
+  const entries = Array.from<Result<'fs.list'>['entries'][number]>({ length: children.length })
   let bytes = Buffer.byteLength(JSON.stringify(path))
   await forEachAtOnce(children, signal, async ({ name, facts }, index) => {
-    entries[index] = await describe(files, files.paths.join(path, name), facts)
+    const { path: entryPath, ...entry } = await describe(files, files.paths.join(path, name), facts)
+    entries[index] = entry.name === name ? entry : { ...entry, path: entryPath }
     // Counted as they come: the targets of links are the server's to choose too.
     bytes += Buffer.byteLength(JSON.stringify(entries[index])) + 1
     if (bytes > LONGEST_LIST_BYTES) {

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { existsSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { FsTarget } from '#rpc/types'
 import { filesOf, startCore } from '../../test/core/core.ts'
@@ -47,7 +47,7 @@ describe.each(['local', 'sftp', 'scp'])('%s', (kind) => {
     expect((await core.methods['fs.stat']({ ...at('to-file'), follow: true })).entry).toMatchObject(file)
     expect((await core.methods['fs.stat'](at('to-file'))).entry).toMatchObject({ type: 'symlink', linkTarget: 'file' })
     const all = await core.methods['fs.list']({ ...at(''), showHidden: true })
-    expect(all.entries.filter(({ hidden }) => hidden)).toMatchObject([{ path: `${folder}/.dot` }])
+    expect(all.entries.filter(({ hidden }) => hidden)).toMatchObject([{ name: '.dot' }])
     await fails(core.methods['fs.stat'](at('gone')), 'SFTP_NO_SUCH_FILE')
     await fails(core.methods['fs.readFile'](at('pipe')), 'SFTP_FAILURE')
   })
@@ -66,16 +66,21 @@ describe.each(['local', 'sftp', 'scp'])('%s', (kind) => {
     prepare(`printf latin > "$(printf 'caf\\351')"`)
     const { entries } = await core.methods['fs.list'](at(''))
     expect(entries).toMatchObject([{ name: 'caf\\xe9', nameB64: 'Y2Fm6Q==' }])
-    expect(await core.methods['fs.readFile']({ target, path: entries[0]!.path })).toMatchObject({ data: btoa('latin') })
+    expect(await core.methods['fs.readFile']({ target, path: entries[0]!.path! })).toMatchObject({
+      data: btoa('latin'),
+    })
   })
 
-  // By commands it would take a minute.
-  test.skipIf(kind === 'scp')('a long list is whole, and one too long for a message says so', async () => {
-    prepare(`seq 3000 | xargs touch; mkdir -p ${`${'n'.repeat(250)}/`.repeat(12)}`)
-    expect((await core.methods['fs.list'](at(''))).entries).toHaveLength(3001)
+  test('a long list is whole however deep it lies', async () => {
     const deep = `${'n'.repeat(250)}/`.repeat(12)
-    prepare(`mv [0-9]* ${deep}`)
-    await expect(core.methods['fs.list'](at(deep))).rejects.toThrow('holds 3000 entries')
+    prepare(`mkdir -p ${deep}; (cd ${deep}; seq 3000 | xargs touch)`)
+    expect((await core.methods['fs.list'](at(deep))).entries).toHaveLength(3000)
+  })
+
+  // By commands, following the links would take minutes.
+  test.skipIf(kind === 'scp')('a list too long for a message says so', async () => {
+    for (let name = 0; name < 3000; name++) symlinkSync('gone/'.repeat(600), `${folder}/${name}`)
+    await expect(core.methods['fs.list'](at(''))).rejects.toThrow('holds 3000 entries')
   })
 
   test('files are written, added to and read in pieces', async () => {
@@ -151,4 +156,18 @@ test('any bytes survive as a path', () => {
     const text = JSON.parse(JSON.stringify(pathText(Buffer.from(hex, 'hex')))) as string
     expect(pathBytes(text).toString('hex')).toBe(hex)
   }
+})
+
+test('a host without `stat` lists what one with it does', async () => {
+  const programs = makeFolder(server)
+  writeFileSync(`${programs}/stat`, '#!/bin/sh\nexit 127\n', { mode: 0o755 })
+  const config = WITHOUT_SFTP.config!.map((line) => line.replace('echo Welcome', `PATH=${programs}:$PATH`))
+  const small = await startSshServer({ ...WITHOUT_SFTP, config })
+  onTestFinished(small.stop)
+  prepare(`mkdir .dir; printf abc > -f; chmod 4750 ./-f; touch "$(printf 'a 1 2 3 4 \\351\\n.')"`)
+  const listOn = async (host: SshServer) =>
+    (await core.methods['fs.list']({ target: await filesOf(core, host), path: folder, showHidden: true })).entries
+  const entries = await listOn(small)
+  expect(entries).toHaveLength(3)
+  expect(await listOn(router)).toEqual(entries)
 })

@@ -60,7 +60,7 @@ function inBatches(count: number, batch: (index: number) => Reply): Script {
 test('40,000 entries are listed, also when they come one by one', async () => {
   const files = await filesBy(inBatches(40_000, (index) => names([`report-${index}.txt`], FILE)))
   const { entries } = await listFolder(files, '/srv/reports', false, signal)
-  expect([entries.length, entries.at(-1)?.path]).toEqual([40_000, '/srv/reports/report-39999.txt'])
+  expect([entries.length, entries.at(-1)?.name]).toEqual([40_000, 'report-39999.txt'])
 })
 
 test.each<[string, Script, string]>([

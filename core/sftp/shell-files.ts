@@ -25,6 +25,42 @@ const FACTS = `facts() { ls -ldn $2 "$1" || return; printf '\\0'; date -r "$1" +
 const LS_LINE = /^(.)(.{9})\S*\s+\d+\s+(\d+)\s+(\d+)\s+(\d+)/
 const TYPE_BITS: Record<string, number> = { '-': 0o100000, d: 0o040000, l: 0o120000 }
 
+const EVERY_NAME = './* ./.[!.]* ./..?*'
+/** The slash ends a name: it is the one character that none can hold. */
+const STAT = `xargs -0 stat -c '%f %s %Y %u %g %n/'`
+const STAT_LINE = /([0-9a-f]{1,8}) (\d{1,15}) (-?\d{1,12}) (\d{1,10}) (\d{1,10}) \.\/([^/]+)\/\n/g
+
+/** A way to list the current folder. */
+interface Listing {
+  script: string
+  parse: (output: Buffer) => Child[]
+}
+
+/** With GNU's or BusyBox's tools: one program for thousands of entries. */
+const BY_STAT: Listing = {
+  script: `printf '%s\\0' ${EVERY_NAME} | ${STAT}`,
+  parse: (output) =>
+    Array.from(pathText(output).matchAll(STAT_LINE), ([, mode = '', size, seconds, uid, gid, name = '']) => {
+      const mtime = 1000 * Math.max(0, Number(seconds))
+      return {
+        name,
+        facts: { size: Number(size), mode: Number.parseInt(mode, 16), mtime, uid: Number(uid), gid: Number(gid) },
+      }
+    }),
+}
+
+/** Anywhere, with two programs for each entry. */
+const BY_LS: Listing = {
+  script: `${FACTS}; for f in ${EVERY_NAME}; do facts "$f" && printf '%s\\0' "$f"; done`,
+  parse(output) {
+    const fields = fieldsOf(output)
+    return Array.from({ length: Math.floor(fields.length / 3) }, (_, index) => {
+      const entry = fields.slice(3 * index, 3 * index + 3)
+      return { name: posix.basename(entry[2]!), facts: factsOf(entry) }
+    })
+  },
+}
+
 /** The files of a host that has no SFTP server, through the commands that every Unix has. Slow: each step is one. */
 export class ShellFiles implements FileSystem {
   readonly paths = posix
@@ -32,13 +68,17 @@ export class ShellFiles implements FileSystem {
   readonly leastChunkBytes = 256 * 1024
   readonly home: string
   readonly #shell: HostShell
+  readonly #listing: Listing
 
   static async open(shell: HostShell): Promise<ShellFiles> {
-    return new ShellFiles(shell, lineOf(await shell.run('pwd')))
+    const home = lineOf(await shell.run('pwd'))
+    const sample = await shell.run(`{ cd / && printf '%s\\0' ./. | ${STAT}; } 2>/dev/null; true`)
+    return new ShellFiles(shell, home, BY_STAT.parse(sample).length === 1 ? BY_STAT : BY_LS)
   }
 
-  private constructor(shell: HostShell, home: string) {
+  private constructor(shell: HostShell, home: string, listing: Listing) {
     this.#shell = shell
+    this.#listing = listing
     this.home = home
   }
 
@@ -53,14 +93,10 @@ export class ShellFiles implements FileSystem {
   }
 
   async list(path: string, take: (batch: Child[]) => void): Promise<void> {
-    const each = `for f in ./* ./.[!.]* ./..?*; do facts "$f" 2>/dev/null && printf '%s\\0' "$f"; done`
-    const fields = fieldsOf(
-      await this.#run(path, `${FACTS}; ls ${arg(path)}/ >/dev/null && cd -P ${arg(path)} || exit; ${each}; true`),
-    )
-    const children = Array.from({ length: Math.floor(fields.length / 3) }, (_, index) => {
-      const entry = fields.slice(3 * index, 3 * index + 3)
-      return { name: posix.basename(entry[2]!), facts: factsOf(entry) }
-    })
+    const enter = `ls ${arg(path)}/ >/dev/null && cd -P ${arg(path)} || exit`
+    const { script, parse } = this.#listing
+    // A pattern that matches nothing fails as a name, and so does a file that has just gone.
+    const children = parse(await this.#run(path, `${enter}; { ${script}; } 2>/dev/null; true`))
     take(children.filter(({ name }) => !/^\.{0,2}$/.test(name)))
   }
 

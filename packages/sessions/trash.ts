@@ -76,11 +76,11 @@ export class SftpTrash {
     const wanted = dir === undefined ? item.originalPath : joinPath(dir, item.name)
     if (wanted === null)
       throw new VelmarchError('VALIDATION', `It is not known where ${item.name} was; choose a folder to restore it to`)
-    // There it would be removed with the item's own folder.
-    if (this.contains(wanted))
-      throw new VelmarchError('VALIDATION', 'Nothing is restored into the trash. Go to another folder first.')
     const folder = parentOf(wanted)
     const name = baseNameOf(wanted)
+    // There it would be removed with the item's own folder. A link may lead there under any name.
+    if (this.contains(wanted) || (await this.#leadsInside(folder)))
+      throw new VelmarchError('VALIDATION', 'Nothing is restored into the trash. Go to another folder first.')
     await this.#makeFolders(folder)
     let to = joinPath(folder, name)
     for (let count = 1; await this.#exists(to); count++) to = joinPath(folder, restoredName(name, item.type, count))
@@ -149,13 +149,22 @@ export class SftpTrash {
   }
 
   async #entriesOf(path: string): Promise<FsEntry[]> {
-    return (await this.#core.request('fs.list', { target: this.#target, path, showHidden: true })).entries
+    const { entries } = await this.#core.request('fs.list', { target: this.#target, path, showHidden: true })
+    return entries.map((entry) => ({ path: joinPath(path, entry.name), ...entry }))
   }
 
   async #makeFolders(path: string, mode?: number): Promise<void> {
     if (path === '/' || (await this.#exists(path))) return
     await this.#makeFolders(parentOf(path))
     await this.#core.request('fs.mkdir', { target: this.#target, path, mode })
+  }
+
+  /** A folder that is still to be made lies where the nearest one above it does. */
+  async #leadsInside(folder: string): Promise<boolean> {
+    if (folder !== '/' && !(await this.#exists(folder))) return this.#leadsInside(parentOf(folder))
+    const real = (path: string) => this.#core.request('fs.realpath', { target: this.#target, path })
+    const [root, place] = await Promise.all([real(this.root), real(folder)])
+    return `${place.path}/`.startsWith(`${root.path}/`)
   }
 
   async #exists(path: string): Promise<boolean> {

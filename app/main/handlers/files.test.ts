@@ -36,7 +36,10 @@ afterAll(async () => {
 
 const shell = (line: string) => runOn(server, `cd ${home} && ${line}`)
 const entriesOf = async (path: string) =>
-  (await main.invoke('fs.list', { target: { kind: 'sftp', sftpId }, path, showHidden: true })).entries
+  (await main.invoke('fs.list', { target: { kind: 'sftp', sftpId }, path, showHidden: true })).entries.map((entry) => ({
+    path: `${path}/${entry.name}`,
+    ...entry,
+  }))
 const trashed = async () => (await main.invoke('sftp.trash.list', { sftpId })).items
 
 test("files open on a terminal's login; a window's channels go with it, a session's stay", async () => {
@@ -129,8 +132,11 @@ test('an item whose note is lost or lies is read from its folder', async () => {
   expect(items).toMatchObject(['a', 'b'].map((name) => ({ name, originalPath: null, deletedAt: null })))
   const item = items[0]!
   await expect(main.invoke('sftp.trash.restore', { sftpId, item })).rejects.toThrow('It is not known where a was')
-  const ownFolder = { sftpId, item, dir: join(home, '.velmarch-trash/lost') }
-  await expect(main.invoke('sftp.trash.restore', ownFolder)).rejects.toThrow('Nothing is restored into the trash')
+  shell('ln -s .velmarch-trash bin')
+  for (const dir of ['.velmarch-trash/lost', 'bin/lost', 'bin/lost/new']) {
+    const restoring = main.invoke('sftp.trash.restore', { sftpId, item, dir: join(home, dir) })
+    await expect(restoring).rejects.toThrow('Nothing is restored into the trash')
+  }
   expect(await main.invoke('sftp.trash.restore', { sftpId, item, dir: home })).toEqual({ path: join(home, 'a') })
   expect(await main.invoke('sftp.trash.empty', { sftpId })).toEqual({ count: 1 })
   expect(await trashed()).toEqual([])

@@ -21,7 +21,8 @@ export const fileMethods = {
 
   'fs.list': {
     params: z.strictObject({ ...Place, showHidden: z.boolean().optional() }),
-    result: z.strictObject({ path: Text, entries: z.array(FsEntry) }),
+    /** An entry has a path only where that is not the folder's joined with its name: repeated, it would fill the line. */
+    result: z.strictObject({ path: Text, entries: z.array(FsEntry.partial({ path: true })) }),
   },
   'fs.stat': {
     params: z.strictObject({ ...Place, follow: z.boolean().optional() }),

@@ -4,7 +4,7 @@ import { invoke } from '../../../bridge.ts'
 import { detailText } from '../../../format/error-detail.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { currentSettings } from '../../../state/settings.ts'
-import { parentPath } from '../../../workspace/files/paths.ts'
+import { joinPath, parentPath } from '../../../workspace/files/paths.ts'
 import {
   type PaneTarget,
   cancelConnect,
@@ -15,6 +15,7 @@ import {
   releasePaneTarget,
   setRememberedPath,
 } from '../../../workspace/files/targets.ts'
+import type { FsTarget } from '../../../workspace/files/transfers.ts'
 import { type SftpPaneAction, type SftpPaneState, initialState, reducer } from './pane-state.ts'
 import { expandHome, pathProblem } from './typed-path.ts'
 
@@ -75,8 +76,8 @@ export class PaneModel {
   }
 
   reconnect(): void {
-    const { target } = this.state
-    forgetPaneTarget(target)
+    const { target, fsTarget } = this.state
+    forgetPaneTarget(target, fsTarget)
     void this.#open(target, this.folder)
   }
 
@@ -147,7 +148,7 @@ export class PaneModel {
     const number = ++this.#latest
     const keepsDraft = this.#wanted === undefined
     this.dispatch({ type: 'loading' })
-    const outcome = await invoke('fs.list', { target: fsTarget, path, showHidden }).then(
+    const outcome = await listFolder(fsTarget, path, showHidden).then(
       (listing) => ({ type: 'loaded', ...listing }) as const,
       (error: unknown) => ({ type: 'error', message: messageOf(error), isChannelLost: isChannelLost(error) }) as const,
     )
@@ -166,6 +167,11 @@ export const usePane = <Value>(pane: PaneModel, select: (state: SftpPaneState) =
 /** A file that is not there has a code of its own: what is not found here is the channel. */
 const isChannelLost = (error: unknown): boolean =>
   ['CONNECTION_LOST', 'NOT_CONNECTED', 'NOT_FOUND', 'CORE_CRASHED'].some((code) => isVelmarchError(error, code))
+
+async function listFolder(target: FsTarget, wanted: string, showHidden: boolean) {
+  const { path, entries } = await invoke('fs.list', { target, path: wanted, showHidden })
+  return { path, entries: entries.map((entry) => ({ path: joinPath(path, entry.name), ...entry })) }
+}
 
 async function firstFolder(target: PaneTarget): Promise<string | null | undefined> {
   if (target.kind === 'local') return currentSettings()['sftp.downloadDir']
