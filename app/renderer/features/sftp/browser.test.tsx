@@ -9,6 +9,7 @@ import type { Answers } from '../../../../test/window/bridge.ts'
 import { fileEntry, transferView } from '../../../../test/window/files.ts'
 import { forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { button } from '../../../../test/window/kit.tsx'
+import { runAction } from '../../commands/actions.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { useTransfersPanel, useTransfersStore } from '../../workspace/files/transfers.ts'
 import { openSftpForHost } from '../../workspace/open-sftp.ts'
@@ -201,6 +202,8 @@ describe('the editor', () => {
     await expect.element(page.getByText('Lines: 2 · Bytes: 8')).toBeVisible()
     expect(await seriousFindings(page.getByRole('dialog').element())).toEqual([])
 
+    runAction('tab.close')
+    expect(Object.keys(useBrowsers.getState())).toHaveLength(1)
     useUiStore.getState().setActiveNav('sessions')
     await userEvent.keyboard('{Escape}')
     await button('Discard').click()

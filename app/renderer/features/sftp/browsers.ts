@@ -68,9 +68,9 @@ export function useSessionLive(sessionId: string | null): boolean {
   return paneId !== undefined && state !== 'closed' && state !== 'error' && state !== 'disconnected'
 }
 
-/** After a failure the listings show how far it came, or that a connection is gone. */
+/** Also a cancelled transfer has left files. After a failure either end may be the one whose connection is gone. */
 function refreshAfter({ status, src, dst }: TransferItem): void {
-  const ends = status === 'ok' ? [dst] : status === 'failed' ? [src, dst] : []
+  const ends = status === 'failed' ? [src, dst] : [dst]
   for (const pane of filePanes()) if (ends.some(({ target }) => showsTarget(pane, target))) void pane.refresh()
 }
 

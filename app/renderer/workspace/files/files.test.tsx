@@ -69,9 +69,11 @@ describe('the channels of a window', () => {
     const cancelled = Promise.withResolvers<Record<string, never>>()
     const { main, closed } = await serve({ 'xfer.cancel': () => cancelled.promise })
     const target = host()
-    await Promise.all([openPaneTarget(target, 'a'), openPaneTarget(target, 'b')])
-    forgetPaneTarget(target)
+    const [{ fsTarget: lost }] = await Promise.all([openPaneTarget(target, 'a'), openPaneTarget(target, 'b')])
+    forgetPaneTarget(target, lost)
     const { fsTarget } = await openPaneTarget(target, 'a')
+    forgetPaneTarget(target, lost)
+    expect(await openPaneTarget(target, 'b')).toMatchObject({ fsTarget })
     expect([closed(), paneChannels('a')]).toEqual([['s1'], []])
 
     releasePaneTarget('a stranger', target)

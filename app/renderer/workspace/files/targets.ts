@@ -70,12 +70,15 @@ export async function openPaneTarget(target: PaneTarget, owner?: string): Promis
   return (hold.opening ??= open(hold, owner ?? key))
 }
 
-/** The owners keep their hold, and the next `openPaneTarget` opens a new channel. */
-export function forgetPaneTarget(target: PaneTarget): void {
+/**
+ * The owners keep their hold, and the next `openPaneTarget` opens a new channel. Where another owner has replaced the
+ * `failed` one already, that owner's channel stays, and its transfers with it.
+ */
+export function forgetPaneTarget(target: PaneTarget, failed: FsTarget | null): void {
   const hold = holds.get(paneTargetKey(target))
-  if (!hold) return
+  if (!hold?.sftpId || hold.sftpId !== sftpIdOf(failed)) return
   holds.set(paneTargetKey(target), { target: hold.target, owners: hold.owners })
-  if (hold.sftpId) closeChannel(hold.sftpId)
+  closeChannel(hold.sftpId)
 }
 
 export function releasePaneTarget(owner: string | undefined, target: PaneTarget): void {
@@ -113,7 +116,6 @@ function closeChannel(sftpId: string): void {
   ignoreFailure(Promise.allSettled(cancels).then(() => invoke('sftp.close', { sftpId })))
 }
 
-export const rememberChannelLabel = (sftpId: string, label: string): void => void channelLabels.set(sftpId, label)
 export const channelLabel = (sftpId: string): string | undefined => channelLabels.get(sftpId)
 
 export const getRememberedPath = (hostId: string): string | undefined => currentSettings().lastSftpPaths[hostId]?.remote
@@ -133,7 +135,7 @@ async function open(hold: Hold, owner: string): Promise<OpenedTarget> {
   if (progressId) setConnectOwner(progressId, owner)
   try {
     const { sftpId, home, transport = 'sftp', asRoot = false } = await openChannel(target)
-    rememberChannelLabel(sftpId, target.label)
+    channelLabels.set(sftpId, target.label)
     if (holds.get(paneTargetKey(target)) === hold) hold.sftpId = sftpId
     else closeChannel(sftpId)
     return { fsTarget: { kind: 'sftp', sftpId }, home, transport, asRoot }

@@ -1,8 +1,10 @@
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { platform } from '../../../bridge.ts'
+import { registerActionOverride } from '../../../commands/actions.ts'
 import { shownName } from '../../../format/file-name.ts'
 import { lazyNamed } from '../../../frame/lazy.ts'
+import { stopAll } from '../../../state/subscriptions.ts'
 import {
   canTrash,
   changePermissions,
@@ -31,6 +33,7 @@ const TextEditorDialog = lazyNamed(() => import('../viewers/TextEditorDialog.tsx
 export function PaneDialog({ pane, dialog }: OpenFileDialog) {
   const { t } = useTranslation('sftp')
   useFocusAfterwards(pane)
+  useEffect(holdTabsOpen, [])
 
   const closing =
     <Result extends unknown[]>(run: (...result: Result) => Promise<void>) =>
@@ -99,6 +102,10 @@ export function PaneDialog({ pane, dialog }: OpenFileDialog) {
       return <TrashDialog {...common} pane={pane} />
   }
 }
+
+/** The channel would close with its tab, and an edited text could no longer be saved. */
+const holdTabsOpen = () =>
+  stopAll(...(['tab.close', 'pane.close'] as const).map((id) => registerActionOverride(id, () => true)))
 
 /** What opened the dialog may be gone by then, as the selection bar is with its selection. */
 function useFocusAfterwards(pane: PaneModel): void {
