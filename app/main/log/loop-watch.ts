@@ -2,28 +2,29 @@ import { createLogger } from '#core-model/logger'
 
 /** Three frames: from here on a typed key is felt to lag. */
 export const LOOP_DELAY_MS = 50
-/** Well below the delay, so that many short turns do not add up to one. */
-const BEAT_MS = 20
 /** What keeps blocking is told of this seldom: writing the log holds the loop up as well. */
 const QUIET_MS = 10_000
 
 /** Logs when the event loop was held up, and the named work that was under way then. */
 export class LoopWatch {
   readonly #logger = createLogger('main')
-  /** How many of each kind of work are under way; 0 for what has ended since the last beat. */
+  /** How many of each kind of work are under way; 0 for what has ended in this turn. */
   readonly #work = new Map<string, number>()
   #last = { causes: '', at: -Infinity }
 
-  /** Answers the way to end the watch. */
+  /** Returns the function that ends the watch. */
   start(): () => void {
-    let before = performance.eventLoopUtilization()
-    const timer = setInterval(() => {
-      const now = performance.eventLoopUtilization()
-      // The time that the loop was busy, not how late the timer is: a machine that slept is no delay of ours.
-      this.#beat(now.active - before.active)
-      before = now
-    }, BEAT_MS).unref()
-    return () => clearInterval(timer)
+    let before = performance.eventLoopUtilization().active
+    const afterTurn = () => {
+      // The time that the loop was busy: neither waiting nor a machine that slept is a delay of ours.
+      const { active } = performance.eventLoopUtilization()
+      this.#endTurn(active - before)
+      before = active
+      next = setImmediate(afterTurn).unref()
+    }
+    // An unreferenced immediate runs once in every turn and never causes one, so an idle process stays asleep.
+    let next = setImmediate(afterTurn).unref()
+    return () => clearImmediate(next)
   }
 
   async track<Result>(cause: string, work: () => Result): Promise<Awaited<Result>> {
@@ -35,7 +36,7 @@ export class LoopWatch {
     }
   }
 
-  #beat(busyMs: number): void {
+  #endTurn(busyMs: number): void {
     if (busyMs > LOOP_DELAY_MS) {
       const causes = [...this.#work.keys()].join(', ') || 'no request: a timer, or a message of the core'
       const at = performance.now()
