@@ -1,3 +1,4 @@
+import { performance } from 'node:perf_hooks'
 import { setImmediate as turn, setTimeout as delay } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { watchLog } from '../../../test/system/log.ts'
@@ -12,7 +13,9 @@ test('work that holds the loop up is named, also when it has waited first', asyn
     await turn()
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2 * LOOP_DELAY_MS)
   })
-  await expect.poll(() => records.map(({ attrs }) => attrs?.['causes'])).toContain('entities.list')
+  await expect
+    .poll(() => records.map(({ attrs }) => attrs))
+    .toContainEqual(expect.objectContaining({ causes: 'entities.list' }))
 })
 
 test('the watch does not wake an idle loop', async () => {

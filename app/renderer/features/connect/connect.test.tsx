@@ -85,6 +85,15 @@ test('keys typed before and on the screen arrive in order, and the next one ends
   expect(written()).toBe('echo a\rls')
 })
 
+test('the rest of a line that was meant for a dropped session is not run in the next', async () => {
+  const { happen, written } = await connecting()
+  happen({ type: 'ready' }, { type: 'begin', id: 's1', protocol: 'ssh', label: 'web', reconnect: true, attempt: 1 })
+  await expect.element(screen).toHaveFocus()
+  await userEvent.keyboard('rm *{Enter}')
+  happen({ type: 'ready' })
+  expect(written()).toBe('rm *')
+})
+
 test('questions are answered in place, each from its safe control, and take no key that was typed ahead', async () => {
   const { happen, ask, answers, written } = await connecting()
   happen()

@@ -126,3 +126,22 @@ test('find steps both ways, and gives up on a pattern that is invalid or would n
   await userEvent.keyboard('{Escape}')
   expect(document.activeElement).toBe(raw.textarea)
 })
+
+test('find gets through one line that is longer than the scrollback, to its start and to its end', async () => {
+  const { paneId, raw, print } = await openTerminal()
+  await print(`${'a'.repeat(1_500_000)}needle1${'a'.repeat(500_000)}needle2`)
+  const terminal = getController(paneId)!
+  expect(raw.buffer.active.getLine(0)!.isWrapped).toBe(true)
+  const found = (query: string) => terminal.search(query, { regex: true }) && terminal.getSelection()
+  expect(['z', 'needle.', 'needle.', 'needle.'].map(found)).toEqual([false, 'needle1', 'needle2', 'needle1'])
+})
+
+test('no count in a sequence and no heap of accents is taken further than a screen can show', async () => {
+  const { raw, print } = await openTerminal()
+  // A new size would change what the counts are cut to.
+  await expect.poll(() => raw.cols).not.toBe(80)
+  const lineAt = (row: number) => raw.buffer.active.getLine(row)!.translateToString(true)
+  await print(`gone${Array.from('IZSTLM', (final) => `\x1b[2147483647${final}`).join('')}`)
+  await print(`\x1b[Ha\x1b[2147483647b\r\ne${'\u0301'.repeat(5000)}!`)
+  expect([0, 1, 2].map(lineAt)).toEqual(['a'.repeat(raw.cols), 'a', `e${'\u0301'.repeat(15)}!`])
+})

@@ -139,6 +139,20 @@ test('a program that floods the clipboard gets one question, which goes with its
   expect(useWorkspaceDialogs.getState().dialogs).toEqual([])
 })
 
+test('a program that was refused the clipboard asks again only after the next key', async () => {
+  const { open, print } = await openWorkspace()
+  const { textarea } = getController(await open())!.raw
+  const askToCopy = () => print('s1', `\x1b]52;c;${btoa('text')}\x07`)
+  await askToCopy()
+  await button('Deny').click()
+  await askToCopy()
+  expect(useWorkspaceDialogs.getState().dialogs).toEqual([])
+  await expect.poll(() => document.activeElement).toBe(textarea)
+  await userEvent.keyboard('q')
+  await askToCopy()
+  await expect.element(button('Deny')).toBeVisible()
+})
+
 test('the key that agrees to one question does not agree to the next', async () => {
   const { main } = await openWorkspace({ 'shell.openExternal': () => {} })
   for (const url of ['https://one.example', 'https://two.example']) openDialog({ kind: 'link', url })

@@ -8,7 +8,7 @@ import { tabs } from '../tabs.ts'
 import type { TerminalHooks } from '../terminal/controller.ts'
 import { parseCwd } from '#core-model/terminal/reports'
 import { ringBell } from './bell.ts'
-import { runtimes } from './runtimes.ts'
+import { type TerminalRuntime, runtimes } from './runtimes.ts'
 
 const LINE_FEED = 0x0a
 
@@ -35,7 +35,11 @@ export function onSessionData(sessionId: string, data: Uint8Array): void {
 export function outputHooks(paneId: string): TerminalHooks {
   return {
     onLink: (url) => openDialog({ kind: 'link', url }),
-    onOsc52: (text) => (runtimes.get(paneId)?.osc52Allowed ? void copyText(text) : askToCopy(paneId, text)),
+    onOsc52(text) {
+      const rule = runtimes.get(paneId)?.osc52
+      if (rule === 'allow') void copyText(text)
+      else if (rule === 'ask') askToCopy(paneId, text)
+    },
     onTitle: (remoteTitle) => patchPane(paneId, { remoteTitle }),
     onBell: () => ringBell(paneId),
     onCwd(report) {
@@ -52,7 +56,17 @@ export function outputHooks(paneId: string): TerminalHooks {
 
 export function allowOsc52(paneId: string): void {
   const runtime = runtimes.get(paneId)
-  if (runtime) runtime.osc52Allowed = true
+  if (runtime) runtime.osc52 = 'allow'
+}
+
+/** Until the person uses the terminal again: a program that asks in a loop would leave them no moment to stop it. */
+export function pauseOsc52(paneId: string): void {
+  const runtime = runtimes.get(paneId)
+  if (runtime) runtime.osc52 = 'ignore'
+}
+
+export function resumeOsc52(runtime: TerminalRuntime): void {
+  if (runtime.osc52 === 'ignore') runtime.osc52 = 'ask'
 }
 
 /** The widget parses many chunks in one turn, and one message tells of them all. */

@@ -6,7 +6,7 @@ import type { createTerminal } from '../terminal/controller.ts'
 import { attachAddons, detachAddons } from './addons.ts'
 import { copySelection, handleBinary, handleInput, sendSize } from './input.ts'
 import { optionsOf } from './look.ts'
-import { outputHooks } from './output.ts'
+import { outputHooks, resumeOsc52 } from './output.ts'
 import './runtime.css'
 import { type TerminalRuntime, focusTerminal, runtimes } from './runtimes.ts'
 
@@ -64,7 +64,7 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
     tail: '',
     statusDecoder: new TextDecoder(),
     host: {},
-    osc52Allowed: false,
+    osc52: 'ask',
     addons: [],
   }
   runtimes.set(paneId, runtime)
@@ -72,6 +72,8 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
   ctl.onInput((text) => handleInput(paneId, text))
   ctl.onBinary((text) => handleBinary(paneId, text))
   ctl.onResize(() => sendSize(paneId))
+  ctl.raw.onKey(() => resumeOsc52(runtime))
+  el.addEventListener('pointerdown', () => resumeOsc52(runtime))
   // A search selects too, but then the keyboard is in its bar.
   ctl.raw.onSelectionChange(
     () => currentSettings().copyOnSelect && el.contains(document.activeElement) && copySelection(paneId),

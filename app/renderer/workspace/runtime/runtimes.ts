@@ -17,8 +17,8 @@ export interface TerminalRuntime {
   /** Only for a host that does not speak UTF-8. */
   charsetDecoder?: TextStreamDecoder
   host: HostLook
-  /** Its programs may write the clipboard without a question. */
-  osc52Allowed: boolean
+  /** What becomes of a program's wish to write the clipboard. */
+  osc52: 'ask' | 'allow' | 'ignore'
   /** A theme that is being tried; null tries the pane without one of its own. */
   previewedThemeId?: string | null
   /** As they were last applied. */

@@ -16,6 +16,8 @@ import { blinkByTimer } from './cursor-blink.ts'
 import { createFloodWriter } from './flood.ts'
 import { isFontLoaded, loadFont } from './font-faces.ts'
 import { keyInput } from './keys.ts'
+import { limitWork } from './limits.ts'
+import { searchWrappedLinesOnce } from './long-line-search.ts'
 import { leaveClicksToProgram } from './mouse.ts'
 import './terminal.css'
 
@@ -74,6 +76,8 @@ const CLEAR_SEQUENCE = '\x1b[H\x1b[2J\x1b[3J'
 const MAIN_SCREEN = '\x1b[?1049l'
 /** A soft reset, and no mouse reports, which it would leave on. */
 const PLAIN_MODES = '\x1b[!p\x1b[?1000;1006l'
+/** The widget passes on ten megabytes. */
+const MAX_TITLE_LENGTH = 512
 const SEARCH_DECORATIONS = {
   matchBackground: '#6b5a00',
   matchBorder: '#b39b00',
@@ -114,10 +118,15 @@ export function createTerminal(
     terminal.loadAddon(addon)
   terminal.unicode.activeVersion = '11'
 
+  // Each once: a program that repeats its mistake would push everything else out of the log.
+  const loggedProblems = new Set<string>()
   terminal.parser.registerOscHandler(52, (sequence) => {
     const write = parseClipboardWrite(sequence)
     if (write && 'text' in write) hooks.onOsc52?.(write.text)
-    else if (write) logger.warn(write.problem, { length: write.length })
+    else if (write && !loggedProblems.has(write.problem)) {
+      loggedProblems.add(write.problem)
+      logger.warn(write.problem, { length: write.length })
+    }
     return true
   })
   terminal.parser.registerOscHandler(133, (sequence) => {
@@ -129,7 +138,7 @@ export function createTerminal(
     hooks.onCwd?.(sequence)
     return true
   })
-  terminal.onTitleChange((title) => hooks.onTitle?.(title))
+  terminal.onTitleChange((title) => hooks.onTitle?.(title.slice(0, MAX_TITLE_LENGTH)))
   terminal.onBell(() => hooks.onBell?.())
   terminal.attachCustomKeyEventHandler((event) => {
     const input = event.type === 'keydown' && !isComposing(event) && keyInput(event, backspace)
@@ -142,6 +151,8 @@ export function createTerminal(
   // Selections and typed text pass through this field, and a browser would save them as it saves a form.
   terminal.textarea?.setAttribute('autocomplete', 'off')
   paintGround()
+  limitWork(terminal)
+  searchWrappedLinesOnce(search, terminal)
   joinBoxLines(terminal)
   blurCheaply(terminal)
   leaveClicksToProgram(terminal, element)

@@ -32,3 +32,17 @@ test('a widget that is behind draws with the next picture, and with every frame 
   writer.write('\r\n5')
   expect(await shownAfter(10)).toBe('345')
 })
+
+test('the window gets its turns within one chunk that is slow to parse', async () => {
+  const terminal = new Terminal()
+  terminal.open(document.createElement('div'))
+  onTestFinished(() => terminal.dispose())
+  // Every reading of the clock finds the widget's time used up.
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 100))
+  onTestFinished(() => clock.mockRestore())
+  let turns = 0
+  terminal.onWriteParsed(() => turns++)
+  await new Promise<void>((done) => createFloodWriter(terminal).write(new Uint8Array(65_536), done))
+  expect(turns).toBeGreaterThan(16)
+})

@@ -5,6 +5,8 @@ import { innerParts } from './inner.ts'
 const BEHIND_BYTES = 128 * 1024
 /** Between two pictures of a flood: it is seen to run, and nobody could read it at any rate. */
 const PICTURE_MS = 50
+/** The widget lets the window breathe only between two writes, and a whole chunk of resets takes it seconds. */
+const SLICE_LENGTH = 2048
 
 export interface FloodWriter {
   write: (data: string | Uint8Array, done?: () => void) => void
@@ -39,7 +41,11 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
   return {
     write(data, done) {
       unparsed += data.length
-      terminal.write(data, () => {
+      const slice = (from: number) =>
+        typeof data === 'string' ? data.slice(from, from + SLICE_LENGTH) : data.subarray(from, from + SLICE_LENGTH)
+      let at = 0
+      for (; at + SLICE_LENGTH < data.length; at += SLICE_LENGTH) terminal.write(slice(at))
+      terminal.write(slice(at), () => {
         unparsed -= data.length
         done?.()
       })

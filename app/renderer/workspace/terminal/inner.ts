@@ -1,10 +1,15 @@
+import type { SearchAddon } from '@xterm/addon-search'
 import type { IBufferCell, Terminal } from '@xterm/xterm'
 
-/** The widget offers no way to draw less, or otherwise. These are its inner names, hence its exact version. */
+/** The widget offers no way to do less, or to draw otherwise. These are its inner names, hence its exact version. */
 interface Inner {
   _core: {
     _renderService: { _renderer: { value: Renderer } }
     _viewport: { _sync(top?: number): void }
+    _inputHandler: {
+      registerCsiHandler(id: { final: string }, handle: (sequence: { params: Int32Array }) => boolean): void
+    }
+    buffer: { lines: { get(row: number): InnerLine } }
   }
 }
 
@@ -13,14 +18,26 @@ interface Renderer {
   renderRows(first: number, last: number): void
   handleBlur(): void
   _rowContainer: HTMLElement
-  _rowFactory: { createRow(line: Line, row: number, ...rest: unknown[]): HTMLElement[] }
+  _rowFactory: { createRow(line: InnerLine, row: number, ...rest: unknown[]): HTMLElement[] }
 }
 
-interface Line {
+export interface InnerLine {
   length: number
-  clone(): Line
+  isWrapped: boolean
+  clone(): InnerLine
+  getString(column: number): string
+  addCodepointToCell: (this: InnerLine, column: number, codePoint: number, width: number) => void
   loadCell(column: number, cell: InnerCell): void
   setCell(column: number, cell: InnerCell): void
+}
+
+interface SearchEngine {
+  _findInLine(term: string, position: SearchPosition, options: unknown, isReverse?: boolean): unknown
+}
+
+export interface SearchPosition {
+  startRow: number
+  startCol: number
 }
 
 /** With its two attribute words. */
@@ -28,6 +45,14 @@ export type InnerCell = IBufferCell & { fg: number; bg: number }
 
 /** Of a widget that has been opened. */
 export function innerParts(terminal: Terminal) {
-  const { _renderService, _viewport: viewport } = (terminal as Terminal & Inner)._core
-  return { renderer: _renderService._renderer.value, viewport }
+  const {
+    _renderService,
+    _viewport: viewport,
+    _inputHandler: inputHandler,
+    buffer,
+  } = (terminal as Terminal & Inner)._core
+  return { renderer: _renderService._renderer.value, viewport, inputHandler, firstLine: buffer.lines.get(0) }
 }
+
+/** Of an add-on that has been loaded. */
+export const searchEngine = (search: SearchAddon) => (search as SearchAddon & { _engine: SearchEngine })._engine

@@ -36,7 +36,10 @@ export function registerTypeAhead(): () => void {
 /** Whether the pane takes keys for later just now. `input` is null for a key that cannot be kept. */
 export function holdInput(paneId: string, input: string | null): boolean {
   if (fateOfInput(paneId) !== 'hold') return false
-  held.set(paneId, keepTypeAhead(held.get(paneId) ?? NOTHING_TYPED, input))
+  const progress = progressOf(paneId)
+  // The person was typing for the shell that is gone: the line has lost its start, and the new one is in another folder.
+  const isAfterDrop = progress?.reconnect && progress.attempt !== undefined
+  held.set(paneId, keepTypeAhead(held.get(paneId) ?? NOTHING_TYPED, isAfterDrop && input === '\r' ? null : input))
   return true
 }
 
@@ -54,8 +57,10 @@ function settleHeldInput(): void {
 
 /** Keys never reach an answer to a question, nor a later attempt. */
 function fateOfInput(paneId: string): 'hold' | 'type' | 'drop' {
-  const progress = useConnectProgress.getState().byId[sessionOfPane(paneId) ?? '']
+  const progress = progressOf(paneId)
   const stand = progress?.phase ?? paneStatus(paneId).state
   if (stand === 'ready') return 'type'
   return !progress?.wait && ['idle', 'connecting', 'authenticating'].includes(stand) ? 'hold' : 'drop'
 }
+
+const progressOf = (paneId: string) => useConnectProgress.getState().byId[sessionOfPane(paneId) ?? '']

@@ -7,7 +7,7 @@ import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { codeClass } from '../../../kit/styles.ts'
 import { notifyError } from '../../../workspace/notices.ts'
 import { pasteApproved, writeTo } from '../../../workspace/runtime/input.ts'
-import { allowOsc52 } from '../../../workspace/runtime/output.ts'
+import { allowOsc52, pauseOsc52 } from '../../../workspace/runtime/output.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { LINE_BREAK } from '../../../workspace/terminal/paste-guard.ts'
 import { Question, Titles } from './Question.tsx'
@@ -45,30 +45,34 @@ export function LinkDialog({ url, close }: QueuedProps<'link'>) {
       onConfirm={() => void invoke('shell.openExternal', { url }).catch(failed)}
       close={close}
     >
-      <Preview text={url} />
+      <Preview text={shorten(url)} />
     </Question>
   )
 }
 
 export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
   const { t } = useTranslation('terminal')
-  function allow(): void {
+  function end(): void {
+    pauseOsc52(paneId)
     close()
+  }
+  function allow(): void {
+    end()
     void copyText(text)
   }
   function allowAlways(): void {
-    allowOsc52(paneId)
     allow()
+    allowOsc52(paneId)
   }
   return (
     <Dialog
       open
-      onOpenChange={close}
+      onOpenChange={end}
       title={t('osc52.title')}
       description={t('osc52.description', { count: text.length })}
       footer={
         <>
-          <Button autoFocus onClick={close}>
+          <Button autoFocus onClick={end}>
             {t('osc52.deny')}
           </Button>
           <Button onClick={allowAlways}>{t('osc52.always')}</Button>

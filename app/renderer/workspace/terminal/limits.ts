@@ -1,0 +1,30 @@
+import type { Terminal } from '@xterm/xterm'
+import { type InnerLine, innerParts } from './inner.ts'
+
+/** By the final character of a sequence, the count that covers the whole screen: tabs, lines, scrolling, repeating. */
+const COUNT_LIMITS = { I: 'cols', Z: 'cols', L: 'rows', M: 'rows', S: 'rows', T: 'rows', b: 'cols' } as const
+/** In UTF-16 units, with its combining marks. The longest in use, a region's flag, has 14. */
+const MAX_CHARACTER_LENGTH = 16
+
+let areMarksLimited = false
+
+/** The widget does all that it is told: "scroll by two billion lines", thirteen bytes, would end the window. */
+export function limitWork(terminal: Terminal): void {
+  const { inputHandler, firstLine } = innerParts(terminal)
+  for (const [final, side] of Object.entries(COUNT_LIMITS))
+    inputHandler.registerCsiHandler({ final }, ({ params }) => {
+      params[0] = Math.min(params[0]!, terminal[side])
+      // The widget's own handler comes next.
+      return false
+    })
+  if (!areMarksLimited) limitMarks(Object.getPrototypeOf(firstLine))
+  areMarksLimited = true
+}
+
+/** The browser takes seconds to lay out a letter with some thousand accents, each time that its row is drawn. */
+function limitMarks(everyLine: InnerLine): void {
+  const { addCodepointToCell } = everyLine
+  everyLine.addCodepointToCell = function (column, ...mark) {
+    if (this.getString(column).length < MAX_CHARACTER_LENGTH) addCodepointToCell.call(this, column, ...mark)
+  }
+}
