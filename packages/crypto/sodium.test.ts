@@ -81,3 +81,9 @@ test('password hash texts describe themselves', () => {
   expect(sodium.pwhashStrVerify(hash, 'Secret')).toBe(false)
   expect(sodium.pwhashStrVerify('x'.repeat(128), 'secret')).toBe(false)
 })
+
+test('no nonce is given twice, also across the draws that they come from', () => {
+  const nonces = Array.from({ length: 1000 }, () => Buffer.from(sodium.randomBytes(24)).toString('hex'))
+  expect(new Set(nonces).size).toBe(1000)
+  expect(nonces.filter(({ length }) => length !== 48)).toEqual([])
+})
