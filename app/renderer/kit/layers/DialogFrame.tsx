@@ -79,6 +79,7 @@ export function DialogFrame({
         >
           <Dialog.Content
             ref={content}
+            data-placement={placement}
             {...(description ? {} : { 'aria-describedby': undefined })}
             className={cn(
               'flex max-h-full max-w-full min-w-0 flex-col gap-4 bg-surface p-5 shadow-dialog outline-none',

@@ -3,6 +3,10 @@ import { createPortal } from 'react-dom'
 import { useToastStore } from './toast.ts'
 import { ToastCard } from './ToastCard.tsx'
 
+/** In a low window the buttons of a dialog reach the corner where the toasts are, so these go to the top. */
+const ABOVE_DIALOG_BUTTONS =
+  '[@media(height<50rem)]:[body:has([data-placement=center])_&]:top-12 [@media(height<50rem)]:[body:has([data-placement=center])_&]:bottom-auto'
+
 export function ToastProvider({ children }: { children?: ReactNode }) {
   return (
     <>
@@ -18,7 +22,7 @@ function ToastArea() {
   return (
     <div
       aria-live="polite"
-      className="pointer-events-none fixed bottom-4 z-toast flex w-80 flex-col gap-2"
+      className={`pointer-events-none fixed bottom-4 z-toast flex w-80 flex-col gap-2 ${ABOVE_DIALOG_BUTTONS}`}
       style={{ right: insets.length > 0 ? `min(max(${insets.join(', ')}), 100vw - 21rem)` : '1rem' }}
     >
       {toasts.map((toast) => (
