@@ -1,6 +1,7 @@
 import { useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { HelpId } from '#core-model/help/field-help'
+import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
 import type { Host, Tag, TagRule } from '#core-model/hosts/hosts'
 import { byLabel, byName } from '../format/collate.ts'
 import { Chip } from '../kit/controls/Chip.tsx'
@@ -8,7 +9,7 @@ import { MultiPicker } from '../kit/controls/MultiPicker.tsx'
 import { SegmentedControl } from '../kit/controls/SegmentedControl.tsx'
 import { Select } from '../kit/controls/Select.tsx'
 import { Field } from '../kit/forms/Field.tsx'
-import { type FleetTargets, fleetHostIds, fleetHosts, tickedTargets } from './targets.ts'
+import { type FleetTargets, fleetHostIds, fleetHosts, hasTooMany, tickedTargets } from './targets.ts'
 
 export interface FleetTargetPickerProps {
   value: FleetTargets
@@ -26,9 +27,14 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
   const { t } = useTranslation('hosts')
   const id = useId()
   const [lastRule, setLastRule] = useState<TagRule>({ tagIds: [], match: 'any' })
+  // Those that come ticked stand first, where they are seen. Ticking moves none.
+  const [first] = useState(() => (value.mode === 'hosts' ? value.hostIds : new Set<string>()))
   const options = useMemo(
-    () => hosts.toSorted(byLabel).map(({ id, label, address }) => ({ value: id, label, detail: address })),
-    [hosts],
+    () =>
+      hosts
+        .toSorted((a, b) => Number(first.has(b.id)) - Number(first.has(a.id)) || byLabel(a, b))
+        .map(({ id, label, address }) => ({ value: id, label, detail: address })),
+    [hosts, first],
   )
   const tagsInUse = useMemo(() => {
     const used = new Set(hosts.flatMap(({ tagIds }) => tagIds))
@@ -57,7 +63,12 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
         />
       )}
       {value.mode === 'hosts' ? (
-        <Field label={t('fleet.hosts')} htmlFor={id} help={help}>
+        <Field
+          label={t('fleet.hosts')}
+          htmlFor={id}
+          help={help}
+          error={hasTooMany(value) && t('fleet.tooMany', { max: FLEET_HOSTS_MAX })}
+        >
           <MultiPicker
             id={id}
             aria-label={t('fleet.hosts')}

@@ -1,3 +1,4 @@
+import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
 import type { Host, TagRule } from '#core-model/hosts/hosts'
 import { hostsForTagRule } from '#core-model/records/tags'
 import { byLabel } from '../format/collate.ts'
@@ -20,6 +21,9 @@ export function fleetHosts(targets: FleetTargets, hosts: readonly Host[]): Host[
 export function fleetHostIds(targets: FleetTargets, hosts: readonly Host[]): string[] {
   return fleetHosts(targets, hosts).map(({ id }) => id)
 }
+
+export const hasTooMany = (targets: FleetTargets): boolean =>
+  targets.mode === 'hosts' && targets.hostIds.size > FLEET_HOSTS_MAX
 
 /** The part of a request that names its hosts. */
 export function fleetRequest(targets: FleetTargets): { hostIds: string[] } | { tagRule: TagRule } {

@@ -69,6 +69,9 @@ export const usePromptsStore = create<PromptsStore>((set, get) => {
   }
 })
 
+/** Work on many hosts, while its dialog shows. Their questions cover that one after another, so each offers its Cancel. */
+export const useCoveredJob = create<{ job?: { cancelLabel: string; cancel: () => void } }>(() => ({}))
+
 /** The connection attempt that a question belongs to. */
 export const promptProgressId = ({ payload }: Prompt): string | undefined =>
   'progressId' in payload ? payload.progressId : undefined

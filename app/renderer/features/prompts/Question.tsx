@@ -2,6 +2,7 @@ import { type ReactNode, createContext, use, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../kit/controls/Button.tsx'
 import { captionClass } from '../../kit/styles.ts'
+import { useCoveredJob } from '../../state/prompts.ts'
 import { PromptDialog } from './PromptDialog.tsx'
 
 export interface Place {
@@ -34,8 +35,14 @@ export function Question({ title, description, buttons, startsOnCancel, onRefuse
   const titleId = useId()
   const place = use(PlaceContext)
   const firstFocus = useFirstFocus()
+  const { job } = useCoveredJob()
   const footer = (
     <>
+      {job && !place && (
+        <Button className="mr-auto" onClick={job.cancel}>
+          {job.cancelLabel}
+        </Button>
+      )}
       <Button {...(startsOnCancel && firstFocus)} onClick={place?.onCancel ?? onRefuse}>
         {t('actions.cancel')}
       </Button>

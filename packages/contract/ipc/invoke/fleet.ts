@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
+import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
 import { TagRule } from '#core-model/hosts/hosts'
 import { type InvokeTable, Nothing, SessionId } from '../conventions.ts'
 import { IpcErrorData } from '../envelope.ts'
@@ -8,7 +9,7 @@ import { FleetRunView, PullView, PushView } from '../views/fleet.ts'
 
 const Path = boundedText(4096).min(1)
 /** The hosts of an action: named, or found by their tags when it starts. The handler takes exactly one of the two. */
-const Hosts = z.object({ hostIds: z.array(Id).min(1).max(500).optional(), tagRule: TagRule.optional() })
+const Hosts = z.object({ hostIds: z.array(Id).min(1).max(FLEET_HOSTS_MAX).optional(), tagRule: TagRule.optional() })
 /** Without hosts, those that failed or were cancelled. */
 const again = { hostIds: z.array(Id).min(1).optional() }
 const OnePush = z.object({ pushId: z.string() })

@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next'
-import { useEffect, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
 import { cn } from '../../../kit/cn.ts'
@@ -10,6 +10,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { DashIcon, HistoryIcon, Spinner } from '../../../kit/icons.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
+import { useCoveredJob } from '../../../state/prompts.ts'
 import { DialogFailure } from '../screen/DialogFailure.tsx'
 
 type Kind = 'push' | 'pull'
@@ -50,11 +51,19 @@ export function CopyProgress({ kind, view, description, cancel, retry, onClose }
     if (document.activeElement?.closest('[role=dialog]')?.contains(close.current)) close.current?.focus()
   }, [view.running])
 
+  const cancelLabel = t(`${kind}.cancel`)
+  // It fails only for a job that is gone, which needs no cancelling.
+  const stop = () => void cancel().catch(() => {})
+  const offerCancel = useEffectEvent(() => useCoveredJob.setState({ job: { cancelLabel, cancel: stop } }))
+  useEffect(() => {
+    if (view.running) offerCancel()
+    return () => useCoveredJob.setState({ job: undefined })
+  }, [view.running])
+
   const footer = (
     <>
       {view.running ? (
-        // It fails only for a job that is gone, which needs no cancelling.
-        <Button onClick={() => void cancel().catch(() => {})}>{t(`${kind}.cancel`)}</Button>
+        <Button onClick={stop}>{cancelLabel}</Button>
       ) : (
         count > 0 && (
           <Button busy={again.isBusy} onClick={again.submit}>

@@ -1,7 +1,7 @@
 import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { FleetTargetPicker } from '../../../fleet/FleetTargetPicker.tsx'
-import { fleetHostIds, fleetRequest, tickedTargets } from '../../../fleet/targets.ts'
+import { fleetHostIds, fleetRequest, hasTooMany, tickedTargets } from '../../../fleet/targets.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
@@ -22,7 +22,8 @@ export function CopySetup({ kind, children, hasFile, start, hostIds, library, on
   // By label, which is then the order of the progress too.
   const [targets, setTargets] = useState(() => tickedTargets(fleetHostIds(tickedTargets(hostIds), hosts)))
   const count = useMemo(() => fleetHostIds(targets, hosts).length, [targets, hosts])
-  const { submit, canSubmit, isBusy, error } = useSubmit(hasFile && count > 0, () => start(fleetRequest(targets)))
+  const isComplete = hasFile && count > 0 && !hasTooMany(targets)
+  const { submit, canSubmit, isBusy, error } = useSubmit(isComplete, () => start(fleetRequest(targets)))
   return (
     <FormDialog
       open

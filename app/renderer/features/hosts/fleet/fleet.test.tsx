@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
 import { fromB64, fromUtf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
 import { hostIn, tagIn } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
-import { PERSONAL, TEAM, chooseInMenu, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
+import { PERSONAL, TEAM, chooseInMenu, entry, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
 import { button } from '../../../../../test/window/kit.tsx'
+import '../../prompts/index.ts'
 import { inventoryCsv, inventoryRows } from './inventory.ts'
 
 const prod = tagIn(PERSONAL, 'prod')
@@ -86,6 +87,28 @@ test('a tag rule is sent as a rule, and its hosts are ticked on the way back', a
   await expect.element(dialog.getByRole('checkbox', { name: 'web' })).not.toBeChecked()
   await page.getByRole('radio', { name: 'By tag rule' }).click()
   await expect.element(dialog).toMatchTextContent('Matches 1 host right now: db')
+})
+
+test('more hosts than a request takes are refused at their list', async () => {
+  await openHostsScreen([db, ...Array.from({ length: 500 }, () => hostIn(PERSONAL, { label: 'other' }))])
+  await entry('db').click()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await chooseInMenu('db', 'Pull a file…')
+  await page.getByRole('textbox', { name: 'File on the hosts' }).fill('/log')
+  await expect.element(page.getByRole('alert')).toMatchTextContent('Up to 500 hosts')
+  await expect.element(button('Pull from 501 hosts')).toBeDisabled()
+})
+
+test("a host's question that covers a pull offers to cancel all of it", async () => {
+  const main = await openPull()
+  main.answers['pull.cancel'] = () => {}
+  await button('Pull from 1 host').click()
+  await expect.element(button('Cancel pull')).toBeVisible()
+  const round = { name: '', instruction: '', prompts: [{ prompt: 'Password:', echo: false }], canSave: false }
+  const payload = { ...round, kind: 'password', connId: 'c', hop: 0, label: 'web', username: 'ada' } as const
+  main.emit('prompt.request', { promptId: 'p', kind: 'auth', payload })
+  await page.getByRole('dialog', { name: /web/ }).getByRole('button', { name: 'Cancel pull' }).click()
+  expect(main.asked('pull.cancel')).toEqual([{ pullId: 'own' }])
 })
 
 test('a pull that has ended is forgotten when its dialog closes', async () => {
