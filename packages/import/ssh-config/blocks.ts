@@ -1,10 +1,11 @@
 // The directives of a configuration in the order in which ssh meets them, each with the hosts it is for.
 import { globMatches } from '#core-model/text/glob'
 import { validationError } from '#services/vault-rules'
+import { isPattern } from '#core-model/hosts/ssh-config'
 import { MAX_IMPORT_BYTES } from '../draft.ts'
 import { linesOf } from '../text.ts'
 import type { ConfigFile } from './includes.ts'
-import { isPattern, type TokenLine, tokenizeLine } from './lines.ts'
+import { type TokenLine, tokenizeLine } from './lines.ts'
 
 export const MAX_INCLUDE_DEPTH = 16
 /** The depth alone is no bound: a file that includes itself three times is read 43 million times. */

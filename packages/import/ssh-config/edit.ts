@@ -1,11 +1,11 @@
 // Changes one host in the person's own text, and leaves every other line as it was.
 import { bracketAddress } from '#core-model/hosts/host-address'
+import { isPattern } from '#core-model/hosts/ssh-config'
 import { type ForwardSpec, LOOPBACK, parseUserHostPort } from '../addresses.ts'
 import {
   dependsOnAlias,
   escapeHostName,
   FORWARD_KEYWORDS,
-  isPattern,
   isPlainName,
   isWritable,
   parseForward,

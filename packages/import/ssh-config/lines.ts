@@ -58,10 +58,6 @@ export function isWritable(value: string): boolean {
   return !/\p{Cc}/u.test(value)
 }
 
-export function isPattern(name: string): boolean {
-  return /[*?]|^!/.test(name)
-}
-
 /** ssh hands a jump hop to the shell unquoted, so only these characters may stand in one. */
 export function isPlainName(name: string): boolean {
   return /^(?!-)[\p{L}\p{M}\p{N}_.+-]+$/u.test(name)

@@ -8,16 +8,6 @@ import { partsOf } from '../../text.ts'
 import { MAX_CHAIN_HOPS } from '../import.ts'
 import type { LinkedHost } from '../linked.ts'
 
-/** The settings of a linked host that the file decides. All others are the application's. */
-export const FILE_KEYS = [
-  'username',
-  'sshPort',
-  'keepaliveIntervalSec',
-  'keepaliveCountMax',
-  'agentForwarding',
-  'hostChain',
-] as const satisfies (keyof ConfigOverrides)[]
-
 export interface LinkEntry {
   hostId: string
   /** None for a derived host: a jump host that the file names only inside a ProxyJump. */

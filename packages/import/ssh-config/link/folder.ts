@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { newRecord } from '#core-model/base'
 import { isVelmarchError } from '#core-model/errors'
 import type { Group, Host } from '#core-model/hosts/hosts'
+import { FILE_KEYS } from '#core-model/hosts/ssh-config'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { cutText } from '#core-model/text/cut-text'
@@ -12,7 +13,7 @@ import { filterInSlices, indexInSlices, yieldIfOverdue } from '#store/time-slice
 import { forwardLabel } from '../../addresses.ts'
 import { forwardKey } from '../edit.ts'
 import type { LinkedHost } from '../linked.ts'
-import { entriesFor, FILE_KEYS, type LinkedFolder, type LinkEntry } from './entries.ts'
+import { entriesFor, type LinkedFolder, type LinkEntry } from './entries.ts'
 
 export const LINK_GROUP_NAME = 'SSH config'
 

@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { groupOptions, indexGroups } from '../model/groups.ts'
+import { TOP_LEVEL } from '../organize/target-groups.ts'
 import type { EditorRecords } from './config/records.ts'
 
 export interface GroupPickerProps {
@@ -14,8 +15,6 @@ export interface GroupPickerProps {
   hiddenIds: readonly (string | undefined)[]
   disabled?: boolean
 }
-
-const ROOT = '__root__'
 
 export function GroupPicker({
   records: { groups, vaultId },
@@ -32,10 +31,10 @@ export function GroupPicker({
   return (
     <Combobox
       {...picker}
-      value={value ?? ROOT}
-      onValueChange={(chosen) => onValueChange(chosen === ROOT ? null : chosen)}
+      value={value ?? TOP_LEVEL}
+      onValueChange={(chosen) => onValueChange(chosen === TOP_LEVEL ? null : chosen)}
       options={[
-        { value: ROOT, label: t('editor.noGroup') },
+        { value: TOP_LEVEL, label: t('editor.noGroup') },
         ...all.filter((option) => option.value === value || !hiddenIds.includes(option.value)),
       ]}
     />

@@ -16,7 +16,7 @@ export interface FolderEntry {
   hostCount: number
 }
 
-export const PATH_SEPARATOR = ' › '
+const PATH_SEPARATOR = ' › '
 
 /** A group whose parent is missing, or whose ancestors run in a circle, stands at the top level. */
 export function indexGroups(groups: readonly Group[]): GroupIndex {

@@ -11,22 +11,12 @@ import { Field } from '../../../kit/forms/Field.tsx'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { useIdentities, useTags } from '../../../state/entities.ts'
-import { useSshConfigLink } from '../../../state/ssh-config-link.ts'
+import { shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
+import { INHERIT, NONE } from '../editor/config/fields.ts'
 import { tagCounts } from '../model/tags.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { linkedAmong, vaultIdsOf } from '../screen/rights.ts'
-import {
-  type BulkChoices,
-  type Coverage,
-  INHERIT,
-  LEAVE,
-  NONE,
-  SET,
-  UNCHANGED,
-  editOf,
-  isPortInvalid,
-  stepTag,
-} from './bulk-edit.ts'
+import { type BulkChoices, type Coverage, LEAVE, SET, UNCHANGED, editOf, isPortInvalid, stepTag } from './bulk-edit.ts'
 import { bulkEditHosts } from './operations.ts'
 import { TOP_LEVEL, useTargetGroups } from './target-groups.ts'
 
@@ -68,7 +58,10 @@ function Fields(props: FieldsProps) {
   const { t } = useTranslation('hosts')
   const identities = useIdentities().data?.filter((identity) => identity.vaultId === vaultId) ?? []
   const groups = useTargetGroups(vaultId)
-  const isLinked = linkedAmong(useSshConfigLink(), hosts).length > 0
+  const link = useSshConfigLink()
+  const linked = linkedAmong(link, hosts)
+  const isLinked = linked.length > 0
+  const unwritten = linked.find(({ readOnly }) => readOnly)
   const leave = { value: LEAVE, label: t('bulk.leave') } as const
   const inherit = { value: INHERIT, label: t('editor.inherit') } as const
   return (
@@ -91,11 +84,13 @@ function Fields(props: FieldsProps) {
         label={t('bulk.port')}
         htmlFor="bulk-port"
         help="hostBulk.port"
+        hint={link && unwritten && t('sshConfig.errors.readOnly', { file: shortPath(link, unwritten.file) })}
         error={choices.port !== '' && isPortInvalid(choices) && t('bulk.portInvalid')}
       >
         <div className="flex gap-2">
           <Select<BulkChoices['portMode']>
             id="bulk-port"
+            disabled={unwritten !== undefined}
             value={choices.portMode}
             options={[leave, inherit, { value: SET, label: t('bulk.portSet') }]}
             onValueChange={(portMode) => choose({ portMode })}

@@ -1,11 +1,10 @@
 import type { BulkHostEdit } from '#contract/ipc/views/entities'
 import { isPortText } from '../../../validation/fields.ts'
+import { INHERIT, NONE } from '../editor/config/fields.ts'
 import { TOP_LEVEL } from './target-groups.ts'
 
 /** Values of the pickers, beside the ids of records. */
 export const LEAVE = '__leave__'
-export const INHERIT = '__inherit__'
-export const NONE = '__none__'
 export const SET = '__set__'
 
 export type TagChange = 'add' | 'remove'

@@ -1,5 +1,7 @@
-import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
+import { Suspense, useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { lazyNamed } from '../../../frame/lazy.ts'
+import { Notice } from '../../../kit/display/Notice.tsx'
 import { MasterDetail } from '../../../kit/screens/MasterDetail.tsx'
 import { useNow } from '../../../state/clock.ts'
 import { type Intents, useScreenIntent } from '../../../state/intents.ts'
@@ -16,6 +18,8 @@ import { EmptyBody } from './EmptyBody.tsx'
 import { useScreenKeys } from './keys.ts'
 import { type Screen, ScreenContext, useScreen } from './screen.ts'
 import { ScreenDialogs } from './ScreenDialogs.tsx'
+
+const TeamPolicyReader = lazyNamed(() => import('./TeamPolicyReader.tsx'), 'TeamPolicyReader')
 
 export function HostsScreen() {
   const { t } = useTranslation('hosts')
@@ -48,6 +52,7 @@ export function HostsScreen() {
           )}
           {selected.length > 0 && <SelectionBar screen={screen} />}
         </div>
+        <LinkFailure screen={screen} />
         <MasterDetail
           list={<HostBrowser screen={screen} now={now} empty={<EmptyBody screen={screen} />} />}
           detail={!isLoading && <HostDetail screen={screen} now={now} />}
@@ -56,7 +61,21 @@ export function HostsScreen() {
         />
       </div>
       <ScreenDialogs screen={screen} />
+      <Suspense>{screen.vaults.some(({ teamId }) => teamId) && <TeamPolicyReader set={screen.set} />}</Suspense>
     </ScreenContext>
+  )
+}
+
+/** The link writes after a save has been answered, and undoes what the file refuses. Only this tells why. */
+function LinkFailure({ screen: { link, result } }: { screen: Screen }) {
+  const { t } = useTranslation('hosts')
+  if (!link?.error || result.currentGroupId !== link.groupId) return null
+  return (
+    <div className="shrink-0 border-b px-4 py-2">
+      <Notice tone="warning" title={t('sshConfig.failedTitle')}>
+        {link.error}
+      </Notice>
+    </div>
   )
 }
 

@@ -37,16 +37,18 @@ export function connectFolder(screen: Screen, group: Group): void {
   else void openHosts(hosts)
 }
 
-export function placeForNew(screen: Screen, group = screen.result.trail.at(-1)): Place {
-  return newItemPlace(group, screen.vaults, screen.vaultId)
+export function placeForNew(screen: Screen): Place {
+  return newItemPlace(screen.result.trail.at(-1), screen.vaults, screen.vaultId)
 }
 
 export function newHost(screen: Screen, prefill?: HostPrefill): void {
   openDialog(screen, { kind: 'hostEditor', inputs: { host: null, place: placeForNew(screen), prefill } })
 }
 
-export function newGroup(screen: Screen, parent?: Group): void {
-  openDialog(screen, { kind: 'groupEditor', inputs: { group: null, place: placeForNew(screen, parent) } })
+/** Never in the ssh_config folder: when the link is turned off, that is deleted with all that lies in it. */
+export function newGroup(screen: Screen, parent = screen.result.trail.at(-1)): void {
+  const place = newItemPlace(parent && isLinkFolder(screen, parent) ? undefined : parent, screen.vaults, screen.vaultId)
+  openDialog(screen, { kind: 'groupEditor', inputs: { group: null, place } })
 }
 
 export function importHosts(screen: Screen): void {

@@ -138,7 +138,7 @@ function fileEntries(screen: Screen, hosts: readonly Host[]): ActionEntry[] {
 function changeEntries(screen: Screen, hosts: readonly Host[], only: Host | undefined): ActionEntry[] {
   const { viewOnly, linked, deletable } = rightsOver(screen, hosts)
   const isMovable = !viewOnly && !linked
-  const kept = screen.policy.copyOutNowhere(vaultIdsOf(hosts))
+  const kept = screen.policy?.copyOutNowhere(vaultIdsOf(hosts))
   const vaultEntry = (mode: 'move' | 'copy'): ActionEntry => ({
     ...dialogEntry(`${mode}-vault`, t(`menu.${mode}ToVault`), () => askForVault(screen, hosts, mode)),
     ...(kept && { disabled: true, description: i18n.t('teamPolicy:copyOut.menu', { team: kept.teamName ?? '' }) }),

@@ -129,6 +129,35 @@ test('menus and keys offer nothing that a view-only vault or the ssh_config file
   await expect.poll(() => lastToast()?.title).toMatch(/^Hosts from ~\/.ssh\/config stay/)
 })
 
+test('the ssh_config folder tells why an edit was undone, and takes no group', async () => {
+  const main = await open()
+  await entry('SSH config').dblClick()
+  main.emit('sshConfig.changed', { ...LINK, error: 'A Host block already names a' })
+  await expect.element(page.getByRole('alert')).toMatchTextContent('A Host block already names a')
+  await button('Add').click()
+  await page.getByRole('menuitem', { name: 'New group' }).click()
+  await expect.element(page.getByLabelText('Parent group', { exact: true })).toHaveTextContent('(no group)')
+})
+
+test.each([
+  ['New host', 'Label', 'included', 'already has a host of this name'],
+  ['New host', 'Label', 'web-*', 'cannot hold * or ?'],
+  ['Edit', 'SSH port', '2222', 'read from ~/.ssh/work'],
+])('what the linked file would not take is refused at its field: %s, %s %s', async (action, label, text, message) => {
+  const main = await open()
+  await entry('SSH config').dblClick()
+  if (action === 'Edit') await chooseInMenu('included', action)
+  else {
+    await button('Add').click()
+    await page.getByRole('menuitem', { name: action }).click()
+    await page.getByLabelText('Address', { exact: true }).fill('gate')
+  }
+  await page.getByLabelText(label, { exact: true }).fill(text)
+  await button('Save').click()
+  await expect.element(page.getByRole('alert')).toMatchTextContent(message)
+  expect(main.asked('entities.save')).toEqual([])
+})
+
 test('a host that has a terminal is shown there; a connected one before one that is connecting', async () => {
   await open()
   await entry('a').dblClick()

@@ -3,7 +3,7 @@ import { EMPTY_SELECTION, type Selection } from '../../../kit/screens/selection.
 import { useConnectionHistory, useGroups, useHosts, useTags, useVaults } from '../../../state/entities.ts'
 import { useSettings } from '../../../state/settings.ts'
 import { useSshConfigLink } from '../../../state/ssh-config-link.ts'
-import { useTeamPolicy } from '../../../state/team-policy.ts'
+import type { useTeamPolicy } from '../../../state/team-policy.ts'
 import { type BrowseInput, browse, libraryOf, prepareSearch } from '../model/browse.ts'
 import { type EntryKey, entryIndex, hostsWithIds } from '../model/entries.ts'
 import { lastUsedByHostId } from '../model/sorting.ts'
@@ -20,6 +20,8 @@ export interface ScreenState extends Pick<BrowseInput, 'query' | 'tagIds' | 'tag
   /** In a window too narrow for both, the detail covers the list. */
   isDetailOpen: boolean
   dialog?: OpenDialog
+  /** Read only where there is a team vault. */
+  policy?: ReturnType<typeof useTeamPolicy>
 }
 
 /** The state of the hosts screen, and all that follows from it. Its operations are functions of this. */
@@ -83,7 +85,6 @@ export function useScreen() {
     cursorIndex,
     live: useLiveSessions(),
     link: useSshConfigLink(),
-    policy: useTeamPolicy(),
   }
 }
 

@@ -17,7 +17,10 @@ export function SelectionBar({ screen }: { screen: Screen }) {
   const { selected, selection, result, vaults, link } = screen
   const count = selected.length
   const only = count === 1 ? selected[0] : undefined
-  const { viewOnly, deletable } = useMemo(() => rightsOver({ vaults, link }, selected), [vaults, link, selected])
+  const { viewOnly, linked, deletable } = useMemo(
+    () => rightsOver({ vaults, link }, selected),
+    [vaults, link, selected],
+  )
   const hidden = useMemo(
     () => (result.flat ? count - hostsWithIds(result.hosts, selection.ids).length : 0),
     [count, result, selection],
@@ -44,7 +47,7 @@ export function SelectionBar({ screen }: { screen: Screen }) {
           {t('select.edit')}
         </Action>
       )}
-      {!viewOnly && (
+      {!viewOnly && !linked && (
         <Action aria-label={t('select.moveLabel')} onClick={() => askForGroup(screen, selected)}>
           {t('select.move')}
         </Action>

@@ -12,6 +12,7 @@ import { resolveDraft, useEditorRecords } from '../config/records.ts'
 import { chainError } from '../config/validation.ts'
 import { announceFailure } from '../saving.ts'
 import { type HostDraft, draftFrom, findTag, hostDraftErrors, hostFromDraft, newDraft } from './draft.ts'
+import { linkErrors } from './link-errors.ts'
 
 export type HostEditorProps = Omit<HostsDialogProps<'hostEditor'>, 'library'>
 export type HostEditing = ReturnType<typeof useHostEditing>
@@ -38,6 +39,7 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
   const errors = {
     ...hostDraftErrors(draft),
     hostChain: chainError(id, effective.hostChain.value ?? [], records.hosts),
+    ...linkErrors(draft, { id, config: pristine.config }, link),
   }
 
   const { submit, isBusy, error } = useSubmit(!viewOnly, () => save().catch(announceFailure))
