@@ -109,7 +109,7 @@ export class Copy {
   }
 
   async #placeOf(item: Item): Promise<Place | 'skipped'> {
-    const { dst } = this.ends
+    const { src, dst } = this.ends
     const folder = this.#folderOf(item)
     // Pipes, sockets and devices have no content to copy.
     if (folder === undefined || typeOf(item.facts) === 'other') return 'skipped'
@@ -121,6 +121,8 @@ export class Copy {
     const action = await this.#onClash(item, path, existing)
     if (action === 'skip') return 'skipped'
     if (action === 'keepBoth') return { path: await this.#freeName(path) }
+    // Nothing would be gained, and a link that was named would give way to what it stands for.
+    if (src === dst && item.from === path) return 'skipped'
     if (isFolderThere) throw fileError('SFTP_EXISTS', path, 'A folder is not replaced by a file')
     return { path, existing }
   }
@@ -142,8 +144,15 @@ export class Copy {
   async #copyLink({ from }: Item, { path, existing }: Place): Promise<void> {
     const { src, dst } = this.ends
     const target = await src.readlink(from)
-    if (existing) await unlessMissing(dst.unlink(path))
-    await dst.symlink(target, path)
+    if (!existing) return dst.symlink(target, path)
+    if (dst.paths.resolve(dst.paths.dirname(path), target) === path)
+      throw fileError('SFTP_EXISTS', path, 'A file is not replaced by a link to itself')
+    // Made first: where there can be no links, the file must stay.
+    const partPath = path + PART_SUFFIX
+    await unlessMissing(dst.unlink(partPath))
+    await dst.symlink(target, partPath)
+    await unlessMissing(dst.unlink(path))
+    await dst.rename(partPath, path)
   }
 
   async #copyFile(item: Item, place: Place, halt: AbortSignal): Promise<void> {

@@ -1,6 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, renameSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
@@ -114,6 +123,20 @@ test('nothing is written through a link at the destination, and no folder gives 
   expect(await upload(['dir', 'file'], { conflict: 'replace', resume: true })).toMatchObject({ status: 'ok' })
   expect(await upload(['other'], { conflict: 'replace' })).toMatchObject({ error: { kind: 'SFTP_EXISTS' } })
   expect([readdirSync(outside), existsSync(`${to}/other/kept`)]).toEqual([[], true])
+})
+
+test('a link replaces a file, but neither the one that it leads to nor itself', async () => {
+  prepare(to, 'mkdir conf; echo only | tee conf/site conf/old; ln -s conf current')
+  prepare(from, 'mkdir conf; ln -s site conf/old')
+  expect(await upload(['conf'], { conflict: 'replace' })).toMatchObject({ status: 'ok' })
+  expect(readlinkSync(`${to}/conf/old`)).toBe('site')
+
+  const before = survey(to)
+  prepare(from, `ln -s ${to}/conf/site conf/site`)
+  expect(await upload(['conf'], { conflict: 'replace' })).toMatchObject({ error: { kind: 'SFTP_EXISTS' } })
+  const src = { target: remote, paths: [`${to}/current`] }
+  expect(await upload([], { src, conflict: 'replace' })).toMatchObject({ status: 'ok' })
+  expect(survey(to)).toBe(before)
 })
 
 test('a file is copied to its real end, whatever its size says', async () => {
