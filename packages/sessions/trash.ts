@@ -5,6 +5,7 @@ import { isInTrash, TRASH_MOVE_FAILED, trashRoot } from '#core-model/files/trash
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
 import type { FsEntry, FsTarget } from '#rpc/types'
+import { errorKind } from './connect/errors.ts'
 import { baseNameOf, joinPath, parentOf, unlessMissing } from './remote-files.ts'
 
 export const TRASH_INFO_NAME = '.velmarch-trash.json'
@@ -54,7 +55,7 @@ export class SftpTrash {
 
   /** Stops at the first that cannot be moved. */
   async move(entries: readonly TrashEntryView[]): Promise<TrashItemView[]> {
-    if (entries.length > 0) await this.#makeFolders(this.root, PRIVATE)
+    if (entries.length > 0) await this.#makeRoot()
     const items: TrashItemView[] = []
     for (const entry of entries) items.push(await this.#moveOne(entry))
     return items
@@ -130,7 +131,12 @@ export class SftpTrash {
       const { data } = await this.#core.request('fs.readFile', request)
       return { id, ...Info.parse(JSON.parse(decodeBase64(data).toString())) }
     } catch {
-      const entry = (await this.#entriesOf(folder)).find((one) => one.name !== TRASH_INFO_NAME)
+      const entries = await this.#entriesOf(folder).catch((error: unknown) => {
+        // What was deleted as administrator is seen only as administrator.
+        if (errorKind(error) !== 'SFTP_PERMISSION_DENIED') throw error
+        return []
+      })
+      const entry = entries.find((one) => one.name !== TRASH_INFO_NAME)
       if (!entry) return undefined
       return {
         id,
@@ -151,6 +157,18 @@ export class SftpTrash {
   async #entriesOf(path: string): Promise<FsEntry[]> {
     const { entries } = await this.#core.request('fs.list', { target: this.#target, path, showHidden: true })
     return entries.map((entry) => ({ path: joinPath(path, entry.name), ...entry }))
+  }
+
+  /** The administrator's channel has the same home. A trash that stayed root's would be closed to its owner for good. */
+  async #makeRoot(): Promise<void> {
+    if (await this.#exists(this.root)) return
+    await this.#makeFolders(this.root, PRIVATE)
+    const target = this.#target
+    const stat = async (path: string) => (await this.#core.request('fs.stat', { target, path, follow: true })).entry
+    const [made, { uid, gid }] = await Promise.all([stat(this.root), stat(this.#home)])
+    // Some servers call every file root's and change no owner.
+    if (made.uid === 0 && uid)
+      await this.#core.request('fs.chown', { target, path: this.root, uid, gid }).catch(() => {})
   }
 
   async #makeFolders(path: string, mode?: number): Promise<void> {

@@ -1,7 +1,7 @@
 import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { Host } from '#core-model/hosts/hosts'
 import { addTrustedHost, startContainer, type TestContainer } from '../../../test/main/container.ts'
 import { keyIn } from '../../../test/profile/records.ts'
@@ -122,6 +122,22 @@ test('a move stops at what cannot be moved, and the trash does not go into itsel
   await expect(move('a', 'b', 'c')).rejects.toMatchObject({ code: 'TRASH_MOVE_FAILED', details: { path: `${home}/b` } })
   expect(shell('ls; ls .velmarch-trash | wc -l')).toBe('c\n1\n')
   await expect(move('.velmarch-trash')).rejects.toThrow('it is in the trash already')
+})
+
+test("deleting as administrator leaves the trash to the home's owner", async () => {
+  const [own, app] = await Promise.all([startSshServer({ sudo: 'NOPASSWD: ALL' }), startContainer()])
+  onTestFinished(() => app.close().finally(own.stop))
+  const { id: hostId } = await addTrustedHost(app, own)
+  runOn(own, 'touch first second')
+  for (const [name, asRoot] of [
+    ['first', true],
+    ['second', false],
+  ] as const) {
+    const channel = await app.invoke('sftp.open', { hostId, asRoot })
+    const entries = [{ path: join(channel.home, name), name, type: 'file', size: 0 } as const]
+    await app.invoke('sftp.trash.move', { sftpId: channel.sftpId, entries })
+    expect((await app.invoke('sftp.trash.list', { sftpId: channel.sftpId })).items).toMatchObject([{ name }])
+  }
 })
 
 test('an item whose note is lost or lies is read from its folder', async () => {
