@@ -6,6 +6,7 @@ import { Button } from '../controls/Button.tsx'
 import { EditorForm } from './EditorForm.tsx'
 import { firstControl } from '../layers/focus.ts'
 import { type FormErrors, type FormValidation, useFormValidation } from './form-validation.ts'
+import { helpScopeOf } from '../help/help-scope.ts'
 import { InfoRow } from './InfoRow.tsx'
 import { InfoTip } from '../help/InfoTip.tsx'
 import { ProgressBar } from '../display/ProgressBar.tsx'
@@ -101,7 +102,12 @@ export function Wizard(props: WizardProps) {
         {hint && <p className="text-sm text-muted">{hint}</p>}
       </div>
       {step ? (
-        <div key={step.id} ref={fields} className="flex flex-col gap-4 rounded-lg border p-4">
+        <div
+          key={step.id}
+          ref={fields}
+          {...(step.help && helpScopeOf(step.help))}
+          className="flex flex-col gap-4 rounded-lg border p-4"
+        >
           {step.render(form)}
         </div>
       ) : (

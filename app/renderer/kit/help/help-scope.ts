@@ -15,8 +15,8 @@ export const helpScope = {
   },
 }
 
-/** Spread on a control whose tip stands elsewhere: one in the heading serves the buttons of every row. */
-export const helpScopeOf = (help: HelpId) => ({ ...helpScope, 'data-help-scope': help, 'aria-keyshortcuts': 'F1' })
+/** A scope whose tip stands outside it, in a heading that serves a wizard's step or the buttons of every row. */
+export const helpScopeOf = (help: HelpId) => ({ ...helpScope, 'data-help-scope': help })
 
 /** The action "help.field". False where there is no help, so that the key goes on to the focused control. */
 export const toggleFocusedHelp = (): boolean => toggleHelp(document.activeElement?.closest('[data-help-scope]'))

@@ -45,6 +45,7 @@ export function SnapshotList({ snapshots, busy, onAction }: SnapshotListProps) {
                     size="sm"
                     variant={action === 'delete' ? 'caution' : 'secondary'}
                     aria-label={t(`backups.${action}Of`, names)}
+                    aria-keyshortcuts="F1"
                     aria-disabled={busy}
                     className="aria-disabled:opacity-50"
                     onClick={() => !busy && onAction(action, snapshot)}
