@@ -1,6 +1,7 @@
 import { use, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { HelpId } from '#core-model/help/field-help'
+import { cn } from '../cn.ts'
 import { useFieldHelp } from './field-help.ts'
 import { HelpHintContext } from './HelpHint.tsx'
 import { InfoIcon } from '../icons.tsx'
@@ -18,6 +19,8 @@ type TipState = 'closed' | 'hover' | 'pinned'
 const HOVER_OPEN_MS = 350
 /** Time to cross the gap between the button and the tip. */
 const HOVER_CLOSE_MS = 150
+/** A longer tip is drawn wider, to fit the smallest window: the keyboard cannot scroll it. */
+const LONG_TEXT_CHARS = 400
 
 /** The ⓘ beside a field. It is no tab stop and never takes the focus: the keyboard reaches it through `helpScope`. */
 export function InfoTip({ help, label }: InfoTipProps) {
@@ -48,18 +51,24 @@ export function InfoTip({ help, label }: InfoTipProps) {
   }
 
   const name = t('help.about', { label: label ?? entry?.label ?? '' })
-  const spoken = entry && [
-    entry.summary,
-    ...entry.facts.map(([term, text]) => `${term}: ${text}`),
-    ...(entry.caution ? [`${t('help.caution')}: ${entry.caution}`] : []),
-  ]
+  const spoken =
+    entry &&
+    [
+      entry.summary,
+      ...entry.facts.map(([term, text]) => `${term}: ${text}`),
+      ...(entry.caution ? [`${t('help.caution')}: ${entry.caution}`] : []),
+    ].join(' ')
+  const isLong = spoken !== undefined && spoken.length > LONG_TEXT_CHARS
   return (
     <span className="relative inline-flex shrink-0">
       <Popover
         open={state !== 'closed' && entry !== undefined}
         onOpenChange={() => become('closed')}
         side={side}
-        className="flex max-h-(--radix-popper-available-height) max-w-80 flex-col text-sm/4.5"
+        className={cn(
+          'flex max-h-(--radix-popper-available-height) flex-col text-sm/4.5',
+          isLong ? 'max-w-lg' : 'max-w-80',
+        )}
         contentProps={{
           'aria-label': name,
           onOpenAutoFocus: keepFocus,
@@ -94,7 +103,7 @@ export function InfoTip({ help, label }: InfoTipProps) {
         {entry && <InfoTipBody entry={entry} />}
       </Popover>
       <span role="status" className="sr-only">
-        {state === 'pinned' && spoken?.join(' ')}
+        {state === 'pinned' && spoken}
       </span>
     </span>
   )

@@ -43,7 +43,7 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
   },
   'settings.cursorBlink': {
     label: 'Blinking cursor',
-    summary: "Whether the terminal's cursor blinks.",
+    summary: "Whether the terminal's cursor blinks. It rests after 10 seconds in which nothing happens.",
     default: 'On.',
   },
   'settings.autocomplete': {
@@ -122,7 +122,7 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
   'settings.smartHighlight': {
     label: 'Smart highlighting',
     summary:
-      'Colours what the app recognises in plain output, in the colours of your terminal theme. Only text printed in the default colour is painted; full-screen programs and the line you are typing are left alone. It is display only: copying, searching, logs and what is sent are unaffected. You can switch off each set, a host can have its own setting, and a session can be switched from its menu.',
+      'Colours what the app recognises in plain output, in the colours of your terminal theme. Only text printed in the default colour is painted; full-screen programs and the line you are typing are left alone, and it rests while output floods by. It is display only: copying, searching, logs and what is sent are unaffected. You can switch off each set, a host can have its own setting, and a session can be switched from its menu.',
     default: 'On.',
   },
   'settings.smartSet.listing': {
