@@ -4,7 +4,7 @@ import { cn } from '../cn.ts'
 import { isEscapeTaken } from './escape.ts'
 import { noteFocus } from './focus.ts'
 import { HelpHintScope } from '../help/HelpHint.tsx'
-import { holdToastRightInset } from './toast.ts'
+import { holdToastRightInset, holdToastsOffDialog } from './toast.ts'
 
 export interface DialogFrameProps {
   title: ReactNode
@@ -47,7 +47,7 @@ export function DialogFrame({
   const content = useRef<HTMLDivElement>(null)
   const wasClicked = useRef(false)
   const isSide = placement === 'side'
-  useEffect(() => (isSide ? holdToastRightInset('calc(var(--spacing-panel) + 1rem)') : undefined), [isSide])
+  useEffect(() => (isSide ? holdToastRightInset('calc(var(--spacing-panel) + 1rem)') : holdToastsOffDialog()), [isSide])
 
   // Behind the lock the dialog is inert, and what is typed or pressed there must not close it.
   const staysOpen = () => !dismissible || Boolean(content.current?.closest('[inert]'))
@@ -79,7 +79,6 @@ export function DialogFrame({
         >
           <Dialog.Content
             ref={content}
-            data-placement={placement}
             {...(description ? {} : { 'aria-describedby': undefined })}
             className={cn(
               'flex max-h-full max-w-full min-w-0 flex-col gap-4 bg-surface p-5 shadow-dialog outline-none',

@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import { cn } from '../cn.ts'
 import { useToastStore } from './toast.ts'
 import { ToastCard } from './ToastCard.tsx'
 
 /** In a low window the buttons of a dialog reach the corner where the toasts are, so these go to the top. */
-const ABOVE_DIALOG_BUTTONS =
-  '[@media(height<50rem)]:[body:has([data-placement=center])_&]:top-12 [@media(height<50rem)]:[body:has([data-placement=center])_&]:bottom-auto'
+const CLEAR_OF_DIALOG = '[@media(height<50rem)]:top-12 [@media(height<50rem)]:bottom-auto'
 
 export function ToastProvider({ children }: { children?: ReactNode }) {
   return (
@@ -19,10 +19,14 @@ export function ToastProvider({ children }: { children?: ReactNode }) {
 function ToastArea() {
   const toasts = useToastStore((store) => store.toasts)
   const insets = useToastStore((store) => store.rightInsets)
+  const hasDialog = useToastStore((store) => store.dialogCount > 0)
   return (
     <div
       aria-live="polite"
-      className={`pointer-events-none fixed bottom-4 z-toast flex w-80 flex-col gap-2 ${ABOVE_DIALOG_BUTTONS}`}
+      className={cn(
+        'pointer-events-none fixed bottom-4 z-toast flex w-80 flex-col gap-2',
+        hasDialog && CLEAR_OF_DIALOG,
+      )}
       style={{ right: insets.length > 0 ? `min(max(${insets.join(', ')}), 100vw - 21rem)` : '1rem' }}
     >
       {toasts.map((toast) => (

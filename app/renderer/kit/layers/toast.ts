@@ -22,12 +22,15 @@ interface ToastStore {
   toasts: Toast[]
   /** CSS lengths, one for each open side panel that the toasts keep clear of. */
   rightInsets: string[]
+  /** Of the open dialogs in the middle of the window. */
+  dialogCount: number
   remove: (id: number) => void
 }
 
 export const useToastStore = create<ToastStore>((set) => ({
   toasts: [],
   rightInsets: [],
+  dialogCount: 0,
   remove: (id) => set(({ toasts }) => ({ toasts: toasts.filter((shown) => shown.id !== id) })),
 }))
 
@@ -75,6 +78,13 @@ export function holdToastRightInset(inset: string): () => void {
       rightInsets: rightInsets.toSpliced(rightInsets.lastIndexOf(inset), 1),
     }))
   }
+}
+
+/** Keeps the toasts off the buttons of a centred dialog until the returned function is called. */
+export function holdToastsOffDialog(): () => void {
+  const count = (by: number) => useToastStore.setState(({ dialogCount }) => ({ dialogCount: dialogCount + by }))
+  count(1)
+  return () => count(-1)
 }
 
 export function reportError(error: unknown): void {

@@ -31,6 +31,9 @@ interface Opening {
   returnTo: HTMLElement | undefined
 }
 
+/** One element for all rows: a row that is drawn again passes over it. */
+const MORE_ICON = <MoreIcon />
+
 /**
  * A row whose actions open from its "more" button and from a right click. The menu exists only while it is open:
  * closed ones made a list take three times as long to draw.
@@ -69,7 +72,7 @@ export function RowMenu(props: RowMenuProps) {
           onClick={openAtButton}
           onDoubleClick={(event: MouseEvent) => event.stopPropagation()}
         >
-          <MoreIcon />
+          {MORE_ICON}
         </MoreButton>
       </div>
       {opening &&

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
 import { fromB64, fromUtf8 } from '#core-model/bytes'
@@ -8,6 +8,7 @@ import { hostIn, tagIn } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { PERSONAL, TEAM, chooseInMenu, entry, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
 import { button } from '../../../../../test/window/kit.tsx'
+import { toast } from '../../../kit/layers/toast.ts'
 import '../../prompts/index.ts'
 import { inventoryCsv, inventoryRows } from './inventory.ts'
 
@@ -109,6 +110,16 @@ test("a host's question that covers a pull offers to cancel all of it", async ()
   main.emit('prompt.request', { promptId: 'p', kind: 'auth', payload })
   await page.getByRole('dialog', { name: /web/ }).getByRole('button', { name: 'Cancel pull' }).click()
   expect(main.asked('pull.cancel')).toEqual([{ pullId: 'own' }])
+})
+
+test('in a low window a toast leaves the buttons of a tall dialog free', async () => {
+  const { innerWidth, innerHeight } = window
+  onTestFinished(() => page.viewport(innerWidth, innerHeight))
+  await page.viewport(900, 600)
+  await openPull()
+  toast({ title: 'Moved', action: { label: 'Undo', onSelect() {} } })
+  const boxOf = (name: string) => button(name).element().getBoundingClientRect()
+  await expect.poll(() => boxOf('Undo').bottom < boxOf('Pull from 1 host').top).toBe(true)
 })
 
 test('a pull that has ended is forgotten when its dialog closes', async () => {
