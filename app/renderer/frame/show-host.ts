@@ -6,3 +6,9 @@ export function showHost(hostId: string): void {
   requestIntent('hosts', { select: hostId })
   navigateTo('hosts')
 }
+
+/** Goes to the hosts screen, with this group open. */
+export function showGroup(groupId: string): void {
+  requestIntent('hosts', { group: groupId })
+  navigateTo('hosts')
+}

@@ -12,7 +12,6 @@ import { isViewOnly, useById, useHosts, useIdentities, useVaults } from '../stat
 import { type InstallResult, type KeyScope, applyKeyToHost } from './install.ts'
 import type { IdentityView, KeyView } from './key-facts.ts'
 import { ScopeQuestion } from './ScopeQuestion.tsx'
-import { identityHosts } from './usage.ts'
 
 interface InstallResultsProps {
   keyRow: KeyView
@@ -30,7 +29,8 @@ export function InstallResults({ keyRow, hostIds, results }: InstallResultsProps
   const { data: hosts = [] } = useHosts()
   const { data: vaults } = useVaults()
   const hostsById = useById(hosts)
-  const identitiesById = useById(useIdentities().data)
+  const { data: identities } = useIdentities()
+  const identitiesById = useById(identities)
   const [appliedIds, setAppliedIds] = useState<ReadonlySet<string>>(new Set())
   const [question, setQuestion] = useState<{ host: HostView; identity: IdentityView }>()
   const box = useRef<HTMLDivElement>(null)
@@ -44,7 +44,8 @@ export function InstallResults({ keyRow, hostIds, results }: InstallResultsProps
     setQuestion(undefined)
     try {
       const outcome = await applyKeyToHost(host, keyRow.id, through)
-      const changed = outcome === 'identity' && through ? identityHosts([through.identity.id], hosts) : [host]
+      const changed =
+        outcome === 'identity' ? hosts.filter(({ config }) => config.identityId === through?.identity.id) : [host]
       setAppliedIds((before) => before.union(new Set(changed.map(({ id }) => id))))
       const done = { identity: 'useKeyIdentityDone', host: 'useKeyDone', already: 'useKeyAlready' } as const
       toast({ title: t(`install.${done[outcome]}`, names), variant: 'success' })
@@ -76,7 +77,7 @@ export function InstallResults({ keyRow, hostIds, results }: InstallResultsProps
           <Button
             size="sm"
             className="max-w-1/2"
-            disabled={isBlocked || appliedIds.has(hostId)}
+            disabled={!identities || isBlocked || appliedIds.has(hostId)}
             title={isBlocked ? t('install.useKeyViewOnly', { host: label }) : undefined}
             onClick={() => host && offer(host, identity)}
           >
@@ -107,7 +108,6 @@ export function InstallResults({ keyRow, hostIds, results }: InstallResultsProps
         <ScopeQuestion
           {...question}
           keyLabel={keyRow.label}
-          count={identityHosts([question.identity.id], hosts).length}
           onAnswer={(scope) => void apply(question.host, { identity: question.identity, scope })}
           onCancel={() => setQuestion(undefined)}
         />

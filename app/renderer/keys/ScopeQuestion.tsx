@@ -5,22 +5,24 @@ import { Dialog } from '../kit/layers/Dialog.tsx'
 import { useViewOnly } from '../state/entities.ts'
 import type { KeyScope } from './install.ts'
 import type { IdentityView } from './key-facts.ts'
+import { useUsage } from './usage.ts'
 
 interface ScopeQuestionProps {
   host: Host
   identity: IdentityView
   keyLabel: string
-  /** Of the hosts that log in through the identity. */
-  count: number
   onAnswer: (scope: KeyScope) => void
   onCancel: () => void
 }
 
 /** Whether a key goes to a shared identity, and so to all its hosts, or to one host alone. */
-export function ScopeQuestion({ host, identity, keyLabel, count, onAnswer, onCancel }: ScopeQuestionProps) {
+export function ScopeQuestion({ host, identity, keyLabel, onAnswer, onCancel }: ScopeQuestionProps) {
   const { t } = useTranslation('keychain')
   const isHostFixed = useViewOnly(host.vaultId)
   const isIdentityFixed = useViewOnly(identity.vaultId)
+  const { usage } = useUsage(identity.id)
+  if (!usage) return null
+  const count = usage.hosts.length
   const names = { host: host.label, identity: identity.label, username: identity.username, key: keyLabel, count }
   const footer = (
     <>

@@ -81,6 +81,14 @@ test('a host that leaves its identity keeps the user name, and what has changed 
     ])
 })
 
+test('a host whose identity was deleted lets go of it, or the key would not be used', async () => {
+  const main = await install({}, [work, web, db])
+  await dialogButton('Use this key for web').click()
+  await expect
+    .poll(() => main.asked('entities.save'))
+    .toMatchObject([{ entity: { config: { identityId: null, keyId: work.id } } }])
+})
+
 test('changing the identity serves all its hosts', async () => {
   const main = await install({})
   await dialogButton('Use this key for web').click()

@@ -46,10 +46,12 @@ export async function applyKeyToHost(
     await updateEntity(through.identity, (identity) => ({ ...identity, keyId }))
     return 'identity'
   }
-  if (!through && host.config.keyId === keyId) return 'already'
+  // An identity that has been deleted still beats the host's own key.
+  const hasIdentity = Boolean(host.config.identityId)
+  if (!hasIdentity && host.config.keyId === keyId) return 'already'
   await updateEntity(host, (newest) => {
     const config = { ...newest.config, keyId }
-    if (through) config.identityId = null
+    if (hasIdentity) config.identityId = null
     if (through?.identity.username && !config.username) config.username = through.identity.username
     return { ...newest, config }
   })

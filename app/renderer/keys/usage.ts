@@ -1,27 +1,48 @@
-import type { Host } from '#core-model/hosts/hosts'
+import { useMemo } from 'react'
+import type { Group, Host } from '#core-model/hosts/hosts'
+import { useGroups, useHosts, useIdentities, usePersonalCredentials } from '../state/entities.ts'
+import { useHostResolver } from '../state/host-resolver.ts'
 import type { IdentityView } from './key-facts.ts'
 
-export interface KeyUsage {
+export interface Usage {
   identities: IdentityView[]
+  groups: Group[]
   hosts: Host[]
 }
 
-/** What names one of these keys, itself or through an identity. What a host inherits from a group does not count. */
-export function keyUsage(
-  keyIds: readonly string[],
-  identities: readonly IdentityView[],
-  hosts: readonly Host[],
-): KeyUsage {
-  const keys = new Set<unknown>(keyIds)
-  const using = identities.filter(({ keyId }) => keys.has(keyId))
-  const usingIds = new Set<unknown>(using.map(({ id }) => id))
-  return {
-    identities: using,
-    hosts: hosts.filter(({ config }) => keys.has(config.keyId) || usingIds.has(config.identityId)),
-  }
-}
+type Login = Pick<Host['config'], 'keyId' | 'identityId'>
 
-export function identityHosts(identityIds: readonly string[], hosts: readonly Host[]): Host[] {
-  const ids = new Set<unknown>(identityIds)
-  return hosts.filter(({ config }) => ids.has(config.identityId))
+/**
+ * What logs in with these keys or identities: whatever names them, itself or through an identity, and the hosts that
+ * get them from a group or a personal credential. No `usage` until every list has been read.
+ */
+export function useUsage(...usedIds: string[]): { usage?: Usage; error?: Error } {
+  const lists = [useIdentities(), useGroups(), useHosts(), usePersonalCredentials()] as const
+  const [{ data: identities }, { data: groups }, { data: hosts }, { data: credentials, isLoading }] = lists
+  const { resolve } = useHostResolver()
+  const idText = usedIds.join()
+
+  const usage = useMemo(() => {
+    if (!identities || !groups || !hosts || isLoading) return undefined
+    const ids = new Set<unknown>(idText.split(','))
+    const usingIdentities = identities.filter(({ keyId }) => ids.has(keyId))
+    const usingIds = ids.union(new Set(usingIdentities.map(({ id }) => id)))
+    const names = ({ keyId, identityId }: Login) => ids.has(keyId) || usingIds.has(identityId)
+    const usingGroups = groups.filter(({ config }) => names(config))
+
+    // Resolving every host is the costly part, and of use only where something hands the login down.
+    const isHandedDown = usingGroups.length > 0 || credentials?.some(names)
+    function inherits(host: Host): boolean {
+      const { keyId, identityId } = resolve(host)
+      return ids.has(keyId.value) || ids.has(identityId.value)
+    }
+    return {
+      identities: usingIdentities,
+      groups: usingGroups,
+      hosts: hosts.filter((host) => names(host.config) || (isHandedDown && inherits(host))),
+    }
+  }, [idText, identities, groups, hosts, credentials, isLoading, resolve])
+
+  const error = lists.find((list) => list.error)?.error
+  return error ? { error } : { usage }
 }

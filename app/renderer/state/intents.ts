@@ -3,7 +3,7 @@ import { create } from 'zustand'
 
 /** What a screen can be asked to do once it is shown. */
 export interface Intents {
-  hosts: { newHost?: boolean; select?: string; edit?: boolean }
+  hosts: { newHost?: boolean; select?: string; edit?: boolean; group?: string }
   importExport: { kind: string }
   keychain: {
     tab?: 'keys' | 'identities' | 'certificates' | 'hardware'

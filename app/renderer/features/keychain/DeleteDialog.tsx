@@ -1,9 +1,9 @@
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../bridge.ts'
-import { identityHosts, keyUsage } from '../../keys/usage.ts'
+import { type Usage, useUsage } from '../../keys/usage.ts'
+import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../kit/layers/toast.ts'
-import { useHosts, useIdentities } from '../../state/entities.ts'
 import { type KeychainItem, itemName, TAB_OF } from './items.ts'
 
 interface DeleteDialogProps {
@@ -14,26 +14,21 @@ interface DeleteDialogProps {
 }
 
 export function DeleteDialog({ items, onDeleted, onClose }: DeleteDialogProps) {
-  const { t } = useTranslation('keychain')
-  const identities = useIdentities()
-  const hosts = useHosts()
+  const { t, i18n } = useTranslation('keychain')
   const first = items[0]!
   const tab = TAB_OF[first.type]
   const ids = items.map(({ id }) => id)
+  const { usage, error } = useUsage(...ids)
   const named = { count: items.length, label: itemName(first) }
 
-  function warning(): string | undefined {
-    if (first.type === 'certificate') return undefined
-    if (first.type === 'identity') {
-      const count = identityHosts(ids, hosts.data ?? []).length
-      return count > 0 ? t('identities.deleteInUse', { count }) : undefined
-    }
-    const usage = keyUsage(ids, identities.data ?? [], hosts.data ?? [])
-    const what = (['identities', 'hosts'] as const)
-      .filter((kind) => usage[kind].length > 0)
-      .map((kind) => t(`usage.${kind}`, { count: usage[kind].length }))
-      .join(t('usage.and'))
-    return what ? t('keys.deleteInUse', { usage: t('usage.usedBy', { what }) }) : undefined
+  function warning(users: Usage): string | undefined {
+    const kinds = (['identities', 'groups', 'hosts'] as const).filter((kind) => users[kind].length > 0)
+    if (kinds.length === 0) return undefined
+    if (first.type === 'identity' && users.groups.length === 0)
+      return t('identities.deleteInUse', { count: users.hosts.length })
+    const counts = kinds.map((kind) => t(`usage.${kind}`, { count: users[kind].length }))
+    const what = new Intl.ListFormat(i18n.language).format(counts)
+    return t('keys.deleteInUse', { usage: t('usage.usedBy', { what }) })
   }
 
   async function remove() {
@@ -48,12 +43,16 @@ export function DeleteDialog({ items, onDeleted, onClose }: DeleteDialogProps) {
       open
       destructive
       title={items.length > 1 ? t('select.deleteTitle', named) : t(`${tab}.deleteTitle`)}
-      description={warning() ?? t(items.length > 1 ? 'select.deleteMessage' : `${tab}.deleteDescription`, named)}
+      description={
+        (usage && warning(usage)) ?? t(items.length > 1 ? 'select.deleteMessage' : `${tab}.deleteDescription`, named)
+      }
       confirmLabel={t('select.delete')}
-      // Until both have come, what is in use would pass for unused.
-      confirmDisabled={identities.isPending || hosts.isPending}
+      // Until that is known, what is in use would pass for unused.
+      confirmDisabled={!usage}
       onConfirm={() => void remove()}
       onCancel={onClose}
-    />
+    >
+      {error && <ErrorText>{error.message}</ErrorText>}
+    </ConfirmDialog>
   )
 }

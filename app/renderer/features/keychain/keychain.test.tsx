@@ -2,7 +2,15 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { VelmarchError } from '#core-model/errors'
 import type { Entity } from '#core-model/records/entities'
-import { certificateFor, hostIn, identityIn, keyIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
+import {
+  certificateFor,
+  groupIn,
+  hostIn,
+  identityIn,
+  keyIn,
+  vaultWith,
+  viewOf,
+} from '../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED, openWindow } from '../../../../test/window/frame.tsx'
@@ -57,6 +65,34 @@ test('deleting keys says what logs in with them', async () => {
   await expect.poll(() => main.asked('entities.delete')).toEqual([{ ids: [home.id, work.id] }])
 })
 
+test('what a group logs in with is in use, also by the hosts that inherit it', async () => {
+  const top = groupIn(own, { name: 'top', config: { identityId: ops.id } })
+  const inner = groupIn(own, { parentGroupId: top.id })
+  const heir = hostIn(own, { parentGroupId: inner.id })
+  const withOwnKey = hostIn(own, { parentGroupId: top.id, config: { keyId: home.id } })
+  await open({}, [work, home, ops, top, inner, heir, withOwnKey])
+  await option('work').click()
+  await expect.element(button('Group top')).toBeVisible()
+  await userEvent.keyboard('{Delete}')
+  await shows('Used by 1 identity, 1 group, and 1 host.')
+  await dialogButton('Cancel').click()
+  await section('Identities')
+  await option('ops').click()
+  await userEvent.keyboard('{Delete}')
+  await shows('Used by 1 group and 2 hosts.')
+})
+
+test('a key is not deleted as unused when the hosts cannot be read', async () => {
+  await open({
+    'entities.list': ({ type }) =>
+      type === 'host' ? Promise.reject(new Error('No hosts today')) : type === 'key' ? [viewOf(work)] : [],
+  })
+  await option('work').click()
+  await userEvent.keyboard('{Delete}')
+  await expect.element(page.getByRole('dialog').getByText('No hosts today')).toBeVisible()
+  await expect.element(dialogButton('Delete')).toBeDisabled()
+})
+
 test('a view-only key gets its public half derived once, and offers nothing that changes or exports it', async () => {
   const main = await open({ 'keys.derivePublic': () => ({ publicKey: 'ssh-ed25519 DERIVED' }) })
   requestIntent('keychain', { select: fixed.id })
@@ -97,13 +133,16 @@ test('generating sends only what the chosen type takes, and explains a security 
     ])
 })
 
-test('a pasted key is gone after a lock', async () => {
-  const main = await open({ 'keys.parse': () => PARSED })
+test('a pasted key and its passphrase are gone after a lock', async () => {
+  const main = await open({ 'keys.parse': () => ({ ...PARSED, encrypted: true }) })
   await button('Import key').click()
   await field('Or paste the private key').fill('-----BEGIN OPENSSH PRIVATE KEY-----')
   await shows('SHA256:read')
+  await field('Passphrase').fill('secret')
+  const input = field('Passphrase').element()
   main.emit('lock.state', LOCKED)
   await isClosed()
+  await expect.poll(() => input).toMatchObject({ value: '', defaultValue: '' })
   main.emit('lock.state', UNLOCKED)
   await button('Import key').click()
   await dialogButton('Import').click()
@@ -167,6 +206,32 @@ test('a team that blocks plain exports needs a confirmed passphrase; the window 
   await isClosed()
   expect(main.asked('keys.copyPrivate')).toEqual([{ keyId: shared.id, passphrase: 'secret' }])
   expect(main.asked('window.setContentProtection')).toEqual([{ enabled: true }, { enabled: false }])
+})
+
+test('an export asks for its file once, and writes none after it was cancelled', async () => {
+  const chosen = Promise.withResolvers<{ canceled: false; path: string }>()
+  const main = await open({ 'dialog.saveFile': () => chosen.promise })
+  await option('work').click()
+  await button('Export private key…').click()
+  await dialogButton('I understand, continue').click()
+  await dialogButton('Save to file…').dblClick()
+  await dialogButton('Cancel').click()
+  chosen.resolve({ canceled: false, path: '/keys/work' })
+  await option('home').click()
+  expect(main.asked('dialog.saveFile')).toHaveLength(1)
+  expect(main.asked('keys.exportPrivate')).toEqual([])
+})
+
+test('renaming an identity keeps the key that it was given elsewhere meanwhile', async () => {
+  const records: Entity[] = [ops, work, home]
+  const main = await open({}, records)
+  await section('Identities')
+  await option('ops').click()
+  await button('Edit…').click()
+  await field('Label').fill('admins')
+  records[0] = { ...ops, keyId: home.id }
+  await dialogButton('Save').click()
+  await expect.poll(() => main.asked('entities.save')).toMatchObject([{ entity: { label: 'admins', keyId: home.id } }])
 })
 
 test('an identity keeps its password unless it is replaced or removed', async () => {

@@ -83,6 +83,7 @@ function LinkFailure({ screen: { link, result } }: { screen: Screen }) {
 function followIntent(screen: Screen, intent: Intents['hosts']): boolean {
   if (screen.isLoading || screen.vaults.length === 0) return false
   if (intent.newHost) newHost(screen)
+  if (intent.group) screen.set({ query: '', tagIds: [], openGroupId: intent.group })
   const host = screen.library.hosts.find(({ id }) => id === intent.select)
   if (!host) return true
   screen.set({

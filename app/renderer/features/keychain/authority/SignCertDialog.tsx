@@ -56,7 +56,7 @@ export function SignCertDialog({ keyRow: authority, onClose }: KeyDialogProps) {
     extensions: [...CERT_EXTENSIONS],
     passphrase: '',
   })
-  useCloseOnLock(() => change({ passphrase: '' }))
+  useCloseOnLock(() => values.passphrase && onClose())
 
   const subject = pickedId ? subjects.find(({ value }) => value === pickedId) : subjects[0]
   const isUser = values.certType === 'user'

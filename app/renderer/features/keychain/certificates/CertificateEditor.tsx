@@ -1,5 +1,6 @@
 import { useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { newRecord } from '#core-model/base'
 import { invoke } from '../../../bridge.ts'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
@@ -16,7 +17,7 @@ import { TextField } from '../../../kit/forms/TextField.tsx'
 import { useKeysList } from '../../../state/entities.ts'
 import { isBlank } from '../../../validation/fields.ts'
 import type { EditorProps } from '../dialog-props.ts'
-import { announceFailure, newItem } from '../saving.ts'
+import { announceFailure } from '../saving.ts'
 import { NEW_CERTIFICATE, recordFields, valuesOf } from './certificate-form.ts'
 
 const HINTS = {
@@ -56,7 +57,7 @@ export function CertificateEditor({ onSaved, onClose }: EditorProps) {
 
   const { submit, isBusy, error } = useSubmit(true, async () => {
     if (!key) return
-    const entity = { ...newItem(key.vaultId), type: 'certificate' as const, ...recordFields(values) }
+    const entity = { ...newRecord(key.vaultId, Date.now()), type: 'certificate' as const, ...recordFields(values) }
     await invoke('entities.save', { entity }).catch(announceFailure(t('certificates.saveFailed')))
     onSaved(entity.id)
     onClose()

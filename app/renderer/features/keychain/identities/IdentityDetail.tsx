@@ -1,14 +1,9 @@
-import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import { showHost } from '../../../frame/show-host.ts'
 import type { IdentityView, KeyView } from '../../../keys/key-facts.ts'
-import { identityHosts } from '../../../keys/usage.ts'
 import { Fact } from '../../../kit/display/Fact.tsx'
-import { UsageList } from '../../../kit/display/UsageList.tsx'
-import { DetailSection } from '../../../kit/screens/DetailSection.tsx'
-import { useHosts } from '../../../state/entities.ts'
 import { itemActions } from '../actions.ts'
 import { type DetailProps, ItemDetail, KeyLink } from '../ItemDetail.tsx'
+import { UsedBy } from '../UsedBy.tsx'
 
 interface IdentityDetailProps extends DetailProps {
   identity: IdentityView
@@ -17,14 +12,11 @@ interface IdentityDetailProps extends DetailProps {
 
 export function IdentityDetail({ identity, keyRow, actions, readOnly }: IdentityDetailProps) {
   const { t } = useTranslation('keychain')
-  const { data: allHosts } = useHosts()
   const { id, label, username, hasPassword, keyId } = identity
-  const hosts = useMemo(() => allHosts && identityHosts([id], allHosts), [id, allHosts])
   return (
     <ItemDetail
       title={label}
       subtitle={t('intro.identities')}
-
       buttons={itemActions(identity, readOnly, actions, t)}
       actions={actions}
       readOnly={readOnly}
@@ -42,16 +34,7 @@ export function IdentityDetail({ identity, keyRow, actions, readOnly }: Identity
           )}
         </Fact>
       </dl>
-      <DetailSection title={t('identities.detail.usedBy')}>
-        {hosts && (
-          <UsageList
-            links={hosts}
-            label={(host) => t('detail.hostLink', { label: host.label, address: host.address })}
-            onOpen={(host) => showHost(host.id)}
-            empty={t('identities.detail.usedByNone')}
-          />
-        )}
-      </DetailSection>
+      <UsedBy id={id} empty={t('identities.detail.usedByNone')} reveal={actions.reveal} />
     </ItemDetail>
   )
 }

@@ -1,5 +1,6 @@
 import { useId, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { newRecord } from '#core-model/base'
 import { invoke } from '../../../bridge.ts'
 import type { IdentityView } from '../../../keys/key-facts.ts'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
@@ -20,7 +21,7 @@ import { useTeamPolicy } from '../../../state/team-policy.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateName } from '../../../validation/fields.ts'
 import type { EditorProps } from '../dialog-props.ts'
-import { announceFailure, newItem } from '../saving.ts'
+import { announceFailure } from '../saving.ts'
 
 const NO_KEY = ''
 
@@ -53,7 +54,7 @@ export function IdentityEditor({
     ],
     [keys, vaultId, t],
   )
-  useCloseOnLock(() => change({ password: '' }))
+  useCloseOnLock(() => password && onClose())
 
   async function save(): Promise<string> {
     const fields = {
@@ -64,10 +65,19 @@ export function IdentityEditor({
       ...(removePassword ? { password: null } : password && { password }),
     }
     if (identity) {
-      await updateEntity(identity, (newest) => ({ ...newest, ...fields }), { approve: true })
+      // A field left alone keeps what another window or device has put there meanwhile.
+      const isUntouched = (name: 'label' | 'username' | 'keyId') => fields[name] === identity[name]
+      const merged = (newest: IdentityView) => ({
+        ...newest,
+        ...fields,
+        ...(isUntouched('label') && { label: newest.label }),
+        ...(isUntouched('username') && { username: newest.username }),
+        ...(isUntouched('keyId') && { keyId: newest.keyId }),
+      })
+      await updateEntity(identity, merged, { approve: true })
       return identity.id
     }
-    const entity = { ...newItem(vaultId!), type: 'identity' as const, ...fields }
+    const entity = { ...newRecord(vaultId!, Date.now()), type: 'identity' as const, ...fields }
     await invoke('entities.save', { entity, approve: true })
     toast({ title: t('identities.created', { label: fields.label }), variant: 'success' })
     return entity.id

@@ -13,6 +13,7 @@ import { useDraft } from '../../../kit/forms/draft.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { type ToastInput, reportError, toast } from '../../../kit/layers/toast.ts'
+import { useMounted } from '../../../kit/mounted.ts'
 import { useVaults } from '../../../state/entities.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
 import { currentSettings } from '../../../state/settings.ts'
@@ -30,6 +31,7 @@ export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
   const [running, setRunning] = useState<'save' | 'copy'>()
   const [error, setError] = useState<string>()
   const { staysInTeam, plainText } = useExportBlocks(keyRow)
+  const isMounted = useMounted()
   useCloseOnLock(onClose)
   useEffect(() => {
     protectContent(true)
@@ -42,32 +44,30 @@ export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
   const isHeld = running !== undefined || isMismatch || (plainText !== undefined && passphrase === '')
   const request = { keyId: keyRow.id, ...(passphrase && { passphrase }) }
 
-  async function run(kind: 'save' | 'copy', act: () => Promise<ToastInput>, onFailure: (failure: unknown) => void) {
+  async function run(kind: 'save' | 'copy', act: () => Promise<void>, onFailure: (failure: unknown) => void) {
     setRunning(kind)
     setError(undefined)
-    try {
-      toast({ ...(await act()), variant: 'success' })
-      onClose()
-    } catch (failure) {
-      onFailure(failure)
-      setRunning(undefined)
-    }
+    await act().catch(onFailure)
+    setRunning(undefined)
+  }
+
+  function finish(message: ToastInput) {
+    toast({ ...message, variant: 'success' })
+    onClose()
   }
 
   async function save() {
     const filePath = await pickSavePath({ title: t('exportPrivate.title'), defaultPath: fileName })
-    if (filePath === undefined) return
-    const write = async () => {
-      await invoke('keys.exportPrivate', { ...request, filePath })
-      return { title: t('exportPrivate.saved') }
-    }
-    await run('save', write, (failure) => setError(messageOf(failure)))
+    // The system's dialog stays open when this one is cancelled, or closed by the lock.
+    if (filePath === undefined || !isMounted.current) return
+    await invoke('keys.exportPrivate', { ...request, filePath })
+    finish({ title: t('exportPrivate.saved') })
   }
 
   async function copy() {
     await invoke('keys.copyPrivate', request)
     const seconds = Math.min(currentSettings()['security.clipboardClearSec'] || CLIPBOARD_MAX_SEC, CLIPBOARD_MAX_SEC)
-    return { title: t('exportPrivate.copied'), description: t('common:clipboard.clearsIn', { seconds }) }
+    finish({ title: t('exportPrivate.copied'), description: t('common:clipboard.clearsIn', { seconds }) })
   }
 
   const canExport = isConfirmed && !staysInTeam
@@ -84,7 +84,12 @@ export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
           <Button busy={running === 'copy'} disabled={isHeld} onClick={() => void run('copy', copy, reportError)}>
             {t('exportPrivate.copy')}
           </Button>
-          <Button variant="primary" busy={running === 'save'} disabled={isHeld} onClick={() => void save()}>
+          <Button
+            variant="primary"
+            busy={running === 'save'}
+            disabled={isHeld}
+            onClick={() => void run('save', save, (failure) => setError(messageOf(failure)))}
+          >
             {t('exportPrivate.save')}
           </Button>
         </>

@@ -44,6 +44,11 @@ export function KeySourceField({ reader, error, registerField }: KeySourceFieldP
           rows={2}
           className="min-h-0 resize-none"
           value=""
+          onPaste={(event) => {
+            // Kept out of the field, whose undo history would hold the key.
+            event.preventDefault()
+            reader.takeText(event.clipboardData.getData('text'))
+          }}
           onChange={({ target }) => reader.takeText(target.value)}
         />
       )}

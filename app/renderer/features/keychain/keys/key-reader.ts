@@ -4,6 +4,7 @@ import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { isVelmarchError, messageOf } from '#core-model/errors'
 import { isPublicKeyLine, publicKeyBody } from '#core-model/keys/public-key-line'
 import { invoke } from '../../../bridge.ts'
+import { useMounted } from '../../../kit/mounted.ts'
 import { isBlank } from '../../../validation/fields.ts'
 
 export type KeyReader = ReturnType<typeof useKeyReader>
@@ -32,7 +33,11 @@ export function useKeyReader(onFileName: (name: string) => void) {
   const [reading, setReading] = useState(NOTHING_READ)
   // Only the answer to the latest question counts.
   const latest = useRef(0)
-  const change = (some: Partial<Reading>) => setReading((before) => ({ ...before, ...some }))
+  const isMounted = useMounted()
+  function change(some: Partial<Reading>) {
+    // React would queue the update of a closed editor, and with it the key and its passphrase, until its next render.
+    if (isMounted.current) setReading((before) => ({ ...before, ...some }))
+  }
   const failureOf = (error: unknown): Partial<Reading> =>
     passphraseFailure(error) ?? { parseError: t('import.parseFailed', { message: messageOf(error) }) }
 

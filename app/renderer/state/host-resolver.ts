@@ -1,0 +1,36 @@
+import { useMemo } from 'react'
+import { hostResolver } from '#core-model/hosts/resolve-host'
+import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
+import { byId, useById, useGroups, useIdentities, useKeysList, usePersonalCredentials } from './entities.ts'
+import { useSettings } from './settings.ts'
+
+/** Resolves hosts and drafts in the window, and gives the records that it does so with. */
+export function useHostResolver() {
+  const { data: storedIdentities } = useIdentities()
+  const { data: credentials } = usePersonalCredentials()
+  const groups = useById(useGroups().data)
+  const keys = useById(useKeysList().data)
+  const settings = useSettings((state) => state.settings)
+
+  const identities = useMemo(() => byId(storedIdentities?.map(withPassword)), [storedIdentities])
+  const resolve = useMemo(
+    () =>
+      hostResolver({
+        groupsById: groups,
+        identitiesById: identities,
+        keysById: keys,
+        defaults: settings,
+        personalCredentialFor(hostId) {
+          const own = credentials?.filter(({ targetHostId }) => targetHostId === hostId)
+          return own?.sort((a, b) => b.updatedAt - a.updatedAt).map(withPassword)[0]
+        },
+      }),
+    [groups, identities, keys, settings, credentials],
+  )
+  return { groups, identities, keys, resolve }
+}
+
+/** A window is never given a stored password, but a hint is to show that there is one. */
+function withPassword<Row extends { hasPassword?: boolean }>(row: Row) {
+  return { ...row, password: row.hasPassword ? SECRET_PLACEHOLDER : null }
+}
