@@ -9,7 +9,7 @@ import { StateDot } from '../kit/display/StateDot.tsx'
 import { toast } from '../kit/layers/toast.ts'
 import { VirtualList } from '../kit/screens/VirtualList.tsx'
 import { isViewOnly, useById, useHosts, useIdentities, useVaults } from '../state/entities.ts'
-import { type InstallResult, type KeyScope, applyKeyToHost } from './install.ts'
+import { type InstallCounts, type InstallResult, type KeyScope, applyKeyToHost } from './install.ts'
 import type { IdentityView, KeyView } from './key-facts.ts'
 import { ScopeQuestion } from './ScopeQuestion.tsx'
 
@@ -17,6 +17,8 @@ interface InstallResultsProps {
   keyRow: KeyView
   hostIds: readonly string[]
   results: ReadonlyMap<string, InstallResult>
+  /** Of the run that has ended. */
+  counts: InstallCounts | undefined
 }
 
 type HostView = EntityView<'host'>
@@ -24,7 +26,7 @@ type HostView = EntityView<'host'>
 const TONES = { waiting: 'off', running: 'busy', added: 'on', present: 'on', failed: 'error' } as const
 
 /** How each host fared, and the offer to log in with the key where it arrived. */
-export function InstallResults({ keyRow, hostIds, results }: InstallResultsProps) {
+export function InstallResults({ keyRow, hostIds, results, counts }: InstallResultsProps) {
   const { t } = useTranslation('keychain')
   const { data: hosts = [] } = useHosts()
   const { data: vaults } = useVaults()
@@ -37,7 +39,7 @@ export function InstallResults({ keyRow, hostIds, results }: InstallResultsProps
   // In a low window the results start below the fold.
   useEffect(() => {
     box.current?.scrollIntoView({ block: 'nearest' })
-  }, [results])
+  }, [results, counts])
 
   async function apply(host: HostView, through?: { identity: IdentityView; scope: KeyScope }) {
     const names = { host: host.label, identity: through?.identity.label ?? '', key: keyRow.label }
@@ -104,6 +106,9 @@ export function InstallResults({ keyRow, hostIds, results }: InstallResultsProps
           renderItem={drawResult}
         />
       )}
+      <p role="status" className="pt-3 empty:hidden">
+        {counts && t('install.done', counts)}
+      </p>
       {question && (
         <ScopeQuestion
           {...question}

@@ -106,11 +106,10 @@ export function KeyInstallDialog({ keyId, hostIds = [], onClose }: KeyInstallDia
           />
         </Field>
       )}
-      {results.size > 0 && key && <InstallResults keyRow={key} hostIds={chosenHostIds} results={results} />}
+      {results.size > 0 && key && (
+        <InstallResults keyRow={key} hostIds={chosenHostIds} results={results} counts={counts} />
+      )}
       {results.size === 0 && !isReady && <HelpText>{t('install.needKeyAndHost')}</HelpText>}
-      <p role="status" className="empty:hidden">
-        {counts && t('install.done', counts)}
-      </p>
     </Dialog>
   )
 }
