@@ -4,7 +4,7 @@ import { type SshServer, TEST_PASSWORD } from '../servers/sshd.ts'
 // What a person does in a window, for the tests and the benchmarks that drive the real one.
 
 /** The rows of the terminals on screen. */
-export const rowsOf = (page: Page) => page.locator('main .xterm-rows')
+export const rowsOf = (page: Page) => page.locator('[data-tab-layer=shown] .xterm-rows')
 
 export async function shows(page: Page, text: string | RegExp): Promise<void> {
   await rowsOf(page).locator('> div').filter({ hasText: text }).first().waitFor()

@@ -1,5 +1,6 @@
 import { type ReactNode, createElement } from 'react'
 import { useTranslation } from 'react-i18next'
+import { cn } from '../kit/cn.ts'
 import { EmptyState } from '../kit/display/EmptyState.tsx'
 import { LoadFailure } from '../kit/display/LoadFailure.tsx'
 import { useUiStore } from '../state/ui.ts'
@@ -16,17 +17,20 @@ export function Content({ items }: { items: NavItem[] }) {
   const renderer = useRegistered(getTabRenderer)
   const screen = items.find(({ id }) => id === navId)?.component
 
-  if (tabId)
-    return (
-      <Page key="tabs" name="tabs">
-        {renderer ? createElement(renderer, { tabId }) : <FocusedPane tabId={tabId} />}
-      </Page>
-    )
-  if (!screen || !navId) return <Waiting title={t('app.loading')} />
   return (
-    <Page key={navId} name={navId}>
-      {createElement(screen)}
-    </Page>
+    <>
+      {/* Kept behind the other screens: taking down every terminal and building it up again would be felt. */}
+      <div className={cn('absolute inset-0', !tabId && '-z-10 [content-visibility:hidden]')}>
+        <Page name="tabs">
+          {renderer ? createElement(renderer, { tabId }) : tabId && <FocusedPane tabId={tabId} />}
+        </Page>
+      </div>
+      {!tabId && (
+        <Page key={navId} name={navId ?? 'screen'}>
+          {screen ? createElement(screen) : <Waiting title={t('app.loading')} />}
+        </Page>
+      )}
+    </>
   )
 }
 

@@ -76,7 +76,7 @@ const prompts = new Map<string, unknown>()
 const dialogs = new Map<string, unknown>()
 const paneSlots = new Map<string, PaneSlotEntry>()
 const tabStrip = new Map<'only', ComponentType>()
-const tabRenderer = new Map<'only', ComponentType<{ tabId: string }>>()
+const tabRenderer = new Map<'only', ComponentType<{ tabId?: string }>>()
 
 const useVersion = create(() => ({ version: 0 }))
 
@@ -95,7 +95,8 @@ export const registerDialog = <Kind extends WorkspaceDialog['kind']>(
 ) => register(dialogs, kind, component)
 export const registerPaneSlot = (entry: PaneSlotEntry) => register(paneSlots, entry.id, entry)
 export const registerTabStrip = (component: ComponentType) => register(tabStrip, 'only', component)
-export const registerTabRenderer = (component: ComponentType<{ tabId: string }>) =>
+/** It stays mounted, without a `tabId`, while another screen is shown. */
+export const registerTabRenderer = (component: ComponentType<{ tabId?: string }>) =>
   register(tabRenderer, 'only', component)
 
 export const getNav = (id: string): NavItem | undefined => navItems.get(id)

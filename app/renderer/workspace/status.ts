@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { EventPayload } from '#contract/ipc/messages'
+import { isVelmarchError, messageOf } from '#core-model/errors'
 import { without } from '../state/without.ts'
 
 type SessionStateEvent = EventPayload<'session.state'>
@@ -64,6 +65,11 @@ export function patchPane(paneId: string, patch: Partial<PaneStatus>): void {
   const status = paneStatus(paneId)
   if ((Object.keys(patch) as (keyof PaneStatus)[]).every((field) => patch[field] === status[field])) return
   setState(({ panes }) => ({ panes: { ...panes, [paneId]: { ...status, ...patch } } }))
+}
+
+export function failPane(paneId: string, error: unknown): void {
+  const code = isVelmarchError(error) ? error.code : 'ERROR'
+  patchPane(paneId, { state: 'error', error: { code, kind: code, message: messageOf(error) } })
 }
 
 export function applySessionState(event: SessionStateEvent): void {

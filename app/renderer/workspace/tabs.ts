@@ -160,6 +160,11 @@ export const tabs = {
     if (pane && 'sessionId' in pane) commit({ panes: [{ ...pane, sessionId }] })
   },
 
+  setProtocol(paneId: string, protocol: TerminalSpec['protocol']): void {
+    const pane = tabs.getPane(paneId)
+    if (pane?.kind === 'terminal') commit({ panes: [{ ...pane, spec: { ...pane.spec, protocol } }] })
+  },
+
   listTabs: () => current().tabs.map((tab) => ({ ...tab, paneIds: leafIds(tab.layout) })),
 
   getPane: (paneId: string): Pane | undefined => current().panes[paneId],

@@ -1,10 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
+import { makeLibrary } from '../../../../test/profile/library.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import { type Happening, failing, goOn, planThrough, progressOf } from '../../../../test/window/connect.ts'
-import { PATIENCE, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
+import { PATIENCE, QUICK, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
 import type { Prompt } from '../../state/prompts.ts'
+import { openHosts } from '../../workspace/open-hosts.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
@@ -92,6 +94,22 @@ test('the rest of a line that was meant for a dropped session is not run in the 
   await userEvent.keyboard('rm *{Enter}')
   happen({ type: 'ready' })
   expect(written()).toBe('rm *')
+})
+
+test('keys typed right after choosing a host wait for it, and none reaches the terminal that had the focus', async () => {
+  const host = makeLibrary(1).hosts[0]!
+  const resolved = Promise.withResolvers<ReturnType<typeof resolvedAlone>>()
+  const { main, open } = await openWorkspace({ 'hosts.resolve': () => resolved.promise })
+  await open()
+  void openHosts([host])
+  await userEvent.keyboard('cd /Tmp{Enter}')
+  expect(main.asked('session.open')).toHaveLength(1)
+
+  resolved.resolve(resolvedAlone({ ...host, config: { moshEnabled: true } }))
+  await vi.waitUntil(() => tabs.activeSessionId(), PATIENCE)
+  main.emit('session.state', { sessionId: 's2', state: 'ready' })
+  expect(main.asked('session.open')[1]?.protocol).toBe('mosh')
+  expect(main.sent('session.write')).toEqual([{ sessionIds: ['s2'], data: 'cd /Tmp\r' }])
 })
 
 test('questions are answered in place, each from its safe control, and take no key that was typed ahead', async () => {

@@ -11,12 +11,20 @@ import { PaneHeader } from './PaneHeader.tsx'
 import { PaneSlot } from './PaneSlot.tsx'
 import { TerminalView } from './TerminalView.tsx'
 
-/** `isOneOfMany`: other panes are on screen beside it. */
-export function PaneFrame({ tab, paneId, isOneOfMany }: { tab: Tab; paneId: string; isOneOfMany: boolean }) {
+interface PaneFrameProps {
+  tab: Tab
+  paneId: string
+  /** Behind another tab only a terminal's widget stays: whatever else is mounted is on screen. */
+  isShown: boolean
+  /** Other panes stand beside it. */
+  isOneOfMany: boolean
+}
+
+export function PaneFrame({ tab, paneId, isShown, isOneOfMany }: PaneFrameProps) {
   const pane = useTabsStore(({ panes }) => panes[paneId])
   const [isDropTarget, setDropTarget] = useState(false)
-  if (!pane) return null
-  const isFocused = tab.focusedPaneId === paneId
+  if (!pane || (!isShown && pane.kind !== 'terminal')) return null
+  const isFocused = isShown && tab.focusedPaneId === paneId
   const focus = () => isFocused || tabs.focusPane(paneId)
 
   function dragOver(event: DragEvent): void {
@@ -35,16 +43,16 @@ export function PaneFrame({ tab, paneId, isOneOfMany }: { tab: Tab; paneId: stri
 
   return (
     <section
-      aria-label={pane.title}
+      aria-label={isShown ? pane.title : undefined}
       onMouseDownCapture={focus}
       onDragOver={dragOver}
       onDragLeave={(event) => hasLeft(event) && setDropTarget(false)}
       onDrop={drop}
       className="relative flex size-full min-w-0 flex-col overflow-hidden"
     >
-      {(isOneOfMany || pane.kind === 'terminal') && <PaneHeader tab={tab} pane={pane} />}
+      {isShown && (isOneOfMany || pane.kind === 'terminal') && <PaneHeader tab={tab} pane={pane} />}
       {pane.kind === 'terminal' ? (
-        <TerminalBody pane={pane} tab={tab} isFocused={isFocused} />
+        <TerminalBody pane={pane} tab={tab} isFocused={isFocused} isShown={isShown} />
       ) : (
         <div className="relative min-h-0 flex-1">
           <FeaturePane pane={pane} tabId={tab.id} active={isFocused} />
@@ -66,13 +74,13 @@ export function PaneFrame({ tab, paneId, isOneOfMany }: { tab: Tab; paneId: stri
   )
 }
 
-function TerminalBody(props: PaneSlotProps) {
+function TerminalBody({ isShown, ...props }: PaneSlotProps & { isShown: boolean }) {
   return (
     <>
-      <PaneSlot slot="strip" {...props} />
+      {isShown && <PaneSlot slot="strip" {...props} />}
       <div className="flex min-h-0 flex-1">
-        <TerminalView {...props} />
-        <PaneSlot slot="side" {...props} />
+        <TerminalView {...props} isShown={isShown} />
+        {isShown && <PaneSlot slot="side" {...props} />}
       </div>
     </>
   )

@@ -1,4 +1,4 @@
-import { Fragment } from 'react'
+import { Fragment, memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Group, Panel, Separator } from 'react-resizable-panels'
 import { Boundary } from '../../frame/Boundary.tsx'
@@ -18,29 +18,62 @@ import { WorkspaceBar } from './WorkspaceBar.tsx'
 
 const SidePanel = lazyNamed(() => import('./side/SidePanel.tsx'), 'SidePanel')
 
-/** The panes of one tab: side by side, or one at a time beside a list of them. */
-export function TabWorkspace({ tabId }: { tabId: string }) {
-  const tab = useTabsStore((workspace) => workspace.tabs.find(({ id }) => id === tabId))
+interface ViewProps {
+  tab: Tab
+  isShown: boolean
+}
+
+/** The panes of the tab on screen, and the side panel. */
+export function TabWorkspace({ tabId }: { tabId?: string }) {
+  const open = useTabsStore((workspace) => workspace.tabs)
   const hasSidePanel = useTerminalUi(({ sidePanelOpen }) => sidePanelOpen)
-  if (!tab) return null
-  const isSplit = tab.layout.type === 'split'
+  const shown = open.find(({ id }) => id === tabId)
+  // Not in the order of the strip: an element that is moved loses its layout.
+  const layers = open.toSorted((a, b) => (a.id < b.id ? -1 : 1))
 
   return (
     <div className="flex size-full min-h-0">
-      <div onPointerUp={afterPointer} onDragEnd={afterPointer} className="flex min-w-0 flex-1 flex-col">
-        <WorkspaceBar tab={tab} />
-        <div className="flex min-h-0 flex-1">
-          {isSplit && tab.viewMode === 'focus' ? <FocusView tab={tab} /> : <LayoutView tab={tab} node={tab.layout} />}
-        </div>
+      <div onPointerUp={afterPointer} onDragEnd={afterPointer} className="relative isolate min-w-0 flex-1">
+        {layers.map((tab) => (
+          <TabLayer key={tab.id} tab={tab} isShown={tab === shown} />
+        ))}
       </div>
-      {hasSidePanel && (
+      {shown && hasSidePanel && (
         <Boundary name="side-panel">
-          <SidePanel tab={tab} />
+          <SidePanel tab={shown} />
         </Boundary>
       )}
     </div>
   )
 }
+
+/**
+ * One tab's panes: side by side, or one at a time beside a list of them. Behind another tab its terminals stay in place,
+ * skipped by the browser with their styles and layout kept: building those anew would take several frames at each switch.
+ */
+const TabLayer = memo(function TabLayer({ tab, isShown }: ViewProps) {
+  const [hasBeenShown, setHasBeenShown] = useState(isShown)
+  if (isShown && !hasBeenShown) setHasBeenShown(true)
+  if (!hasBeenShown) return null
+  const isFocusView = tab.layout.type === 'split' && tab.viewMode === 'focus'
+
+  return (
+    <div
+      data-tab-layer={isShown ? 'shown' : 'hidden'}
+      // Neither `inert` nor `visibility`: what is inherited would restyle every cell.
+      className={cn('absolute inset-0 flex flex-col contain-strict', !isShown && '-z-10 [content-visibility:hidden]')}
+    >
+      {isShown && <WorkspaceBar tab={tab} />}
+      <div className="flex min-h-0 flex-1">
+        {isFocusView ? (
+          <FocusView tab={tab} isShown={isShown} />
+        ) : (
+          <LayoutView tab={tab} isShown={isShown} node={tab.layout} />
+        )}
+      </div>
+    </div>
+  )
+})
 
 /** A bar, a header or a separator does not keep the keyboard; a menu, a field or the terminal's own overlays do. */
 function afterPointer(): void {
@@ -48,9 +81,11 @@ function afterPointer(): void {
   if (!overlayOpen() && !isEditable(focused) && !focused?.closest('[data-terminal-surface]')) returnKeyboard()
 }
 
-function LayoutView({ tab, node, path = [] }: { tab: Tab; node: Layout; path?: number[] }) {
+function LayoutView({ tab, isShown, node, path = [] }: ViewProps & { node: Layout; path?: number[] }) {
   if (node.type === 'pane')
-    return <PaneFrame key={node.paneId} tab={tab} paneId={node.paneId} isOneOfMany={path.length > 0} />
+    return (
+      <PaneFrame key={node.paneId} tab={tab} isShown={isShown} paneId={node.paneId} isOneOfMany={path.length > 0} />
+    )
 
   const panelIds = node.children.map((child) => leafIds(child).join(','))
   const stored = normalizeSizes(node.sizes, node.children.length)
@@ -59,6 +94,8 @@ function LayoutView({ tab, node, path = [] }: { tab: Tab; node: Layout; path?: n
     <Group
       // With other panes the group starts afresh, from the stored sizes.
       key={`${node.direction} ${panelIds.join('|')}`}
+      // The library finds a separator by its position, even behind another tab.
+      disabled={!isShown}
       orientation={isRow ? 'horizontal' : 'vertical'}
       onLayoutChanged={(shares, { isUserInteraction }) => {
         const sizes = panelIds.map((id) => shares[id] ?? 0)
@@ -76,7 +113,7 @@ function LayoutView({ tab, node, path = [] }: { tab: Tab; node: Layout; path?: n
             />
           )}
           <Panel id={panelIds[at]} defaultSize={`${stored[at]}%`} minSize="4%" className="size-full">
-            <LayoutView tab={tab} node={child} path={[...path, at]} />
+            <LayoutView tab={tab} isShown={isShown} node={child} path={[...path, at]} />
           </Panel>
         </Fragment>
       ))}
@@ -84,7 +121,7 @@ function LayoutView({ tab, node, path = [] }: { tab: Tab; node: Layout; path?: n
   )
 }
 
-function FocusView({ tab }: { tab: Tab }) {
+function FocusView({ tab, isShown }: ViewProps) {
   const { t } = useTranslation('terminal')
   return (
     <>
@@ -96,7 +133,7 @@ function FocusView({ tab }: { tab: Tab }) {
           <FocusEntry key={paneId} paneId={paneId} isCurrent={paneId === tab.focusedPaneId} />
         ))}
       </nav>
-      <PaneFrame key={tab.focusedPaneId} tab={tab} paneId={tab.focusedPaneId} isOneOfMany={false} />
+      <PaneFrame key={tab.focusedPaneId} tab={tab} isShown={isShown} paneId={tab.focusedPaneId} isOneOfMany={false} />
     </>
   )
 }

@@ -13,14 +13,14 @@ import type { PaneSlotProps } from '../../frame/registry.ts'
 import { isTakenByAddon } from '../../workspace/runtime/addons.ts'
 import { copySelection, requestPaste } from '../../workspace/runtime/input.ts'
 import { attach } from '../../workspace/runtime/runtime.ts'
-import { focusTerminal } from '../../workspace/runtime/runtimes.ts'
+import { focusTerminal, getController } from '../../workspace/runtime/runtimes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { followMenuActions, markMenu } from './context-menu.ts'
 import { PaneSlot } from './PaneSlot.tsx'
 
 /** Lends the pane's terminal a place under its overlays, and takes keys, pastes and files before the widget does. */
-export function TerminalView({ pane, tab, isFocused }: PaneSlotProps) {
+export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & { isShown: boolean }) {
   const { paneId } = pane
   const holder = useRef<HTMLDivElement>(null)
   const [isFileOver, setFileOver] = useState(false)
@@ -28,6 +28,9 @@ export function TerminalView({ pane, tab, isFocused }: PaneSlotProps) {
 
   useLayoutEffect(() => attach(paneId, holder.current!), [paneId])
   useEffect(() => followMenuActions(paneId), [paneId])
+
+  // Out of sight it would keep the keyboard until the next frame.
+  useLayoutEffect(() => (isShown ? () => getController(paneId)?.blur() : undefined), [paneId, isShown])
 
   // Before the next key, which would else go to the pane that had the focus.
   useLayoutEffect(() => {
@@ -84,7 +87,7 @@ export function TerminalView({ pane, tab, isFocused }: PaneSlotProps) {
         onContextMenu={() => markMenu(paneId)}
         className="absolute inset-0 isolate"
       />
-      <PaneSlot slot="overlay" pane={pane} tab={tab} isFocused={isFocused} />
+      {isShown && <PaneSlot slot="overlay" pane={pane} tab={tab} isFocused={isFocused} />}
       {isFileOver && (
         <div data-file-drop className="pointer-events-none absolute inset-0 border-2 border-primary bg-primary/10" />
       )}

@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { VelmarchError } from '#core-model/errors'
@@ -18,6 +19,19 @@ const button = (name: string) => page.getByRole('button', { name })
 async function frames(count: number): Promise<void> {
   for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
 }
+
+test('a tab behind another keeps its terminal in place, and gives up the keyboard at once', async () => {
+  const { open } = await openWorkspace()
+  const paneId = await open()
+  const { raw } = getController(paneId)!
+  const holder = raw.element!.parentElement!.parentElement
+  await expect.poll(() => document.activeElement).toBe(raw.textarea)
+  flushSync(() => tabs.openLogViewer('log'))
+  expect([document.activeElement, raw.element!.checkVisibility()]).toEqual([document.body, false])
+  flushSync(() => tabs.focusPane(paneId))
+  expect(document.activeElement).toBe(raw.textarea)
+  expect(raw.element!.parentElement!.parentElement).toBe(holder)
+})
 
 test('output is kept and acknowledged while its pane is out of sight or moves, and that of no pane at once', async () => {
   const { main, open, print } = await openWorkspace()

@@ -7,7 +7,15 @@ import { usePromptsStore } from '../../state/prompts.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { shellOf } from '../local-shells.ts'
 import { takeRestoreSpec } from '../restore-specs.ts'
-import { bindSession, paneStatus, patchPane, setPendingConnect, unbindSession, useWorkspaceStatus } from '../status.ts'
+import {
+  bindSession,
+  failPane,
+  paneStatus,
+  patchPane,
+  setPendingConnect,
+  unbindSession,
+  useWorkspaceStatus,
+} from '../status.ts'
 import { tabs } from '../tabs.ts'
 import { sendSize } from './input.ts'
 import { loadHostOverrides } from './look.ts'
@@ -42,7 +50,7 @@ export async function connect(paneId: string): Promise<void> {
     if (cols !== runtime.ctl.raw.cols || rows !== runtime.ctl.raw.rows) sendSize(paneId)
     enterSavedFolder(paneId, sessionId)
   } catch (error) {
-    if (isWanted()) fail(paneId, error)
+    if (isWanted()) failPane(paneId, error)
   } finally {
     if (openings.get(paneId) === opening) openings.delete(paneId)
   }
@@ -64,7 +72,7 @@ export async function reconnect(paneId: string): Promise<void> {
     }
     // An attempt that failed has said so by an event, in more detail.
     const { state, error: told } = paneStatus(paneId)
-    if (state !== 'closed' && !told) fail(paneId, error)
+    if (state !== 'closed' && !told) failPane(paneId, error)
   }
 }
 
@@ -111,11 +119,6 @@ function enterSavedFolder(paneId: string, sessionId: string): void {
   invoke('workspace.restorePane', { sessionId, pane }).catch((error: unknown) =>
     logger.warn('workspace.restorePane failed', { error: messageOf(error) }),
   )
-}
-
-function fail(paneId: string, error: unknown): void {
-  const code = isVelmarchError(error) ? error.code : 'ERROR'
-  patchPane(paneId, { state: 'error', error: { code, kind: code, message: messageOf(error) } })
 }
 
 /** A workspace from elsewhere may name any program. Only a shell that was found or chosen on this computer is started. */

@@ -17,6 +17,8 @@ interface Renderer {
   dimensions: { css: { cell: { width: number; height: number } } }
   renderRows(first: number, last: number): void
   handleBlur(): void
+  _injectCss(colours: unknown): void
+  _themeStyleElement: HTMLStyleElement
   _rowContainer: HTMLElement
   _rowFactory: { createRow(line: InnerLine, row: number, ...rest: unknown[]): HTMLElement[] }
 }

@@ -1,10 +1,15 @@
+import { platform } from '../../../bridge.ts'
+import { isInTerminal, takeKey } from '../../../commands/shortcuts.ts'
+import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
+import { isAppBlocked } from '../../../state/lock.ts'
 import { stopAll } from '../../../state/subscriptions.ts'
 import { skipConnectScreen, useConnectProgress } from '../../../workspace/connect-progress.ts'
 import { registerTerminalAddon } from '../../../workspace/runtime/addons.ts'
 import { typeAheadInto } from '../../../workspace/runtime/input.ts'
-import { sessionOfPane } from '../../../workspace/runtime/runtimes.ts'
+import { getController, sessionOfPane } from '../../../workspace/runtime/runtimes.ts'
 import { paneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
-import { NOTHING_TYPED, type TypeAhead, keepTypeAhead } from './type-ahead.ts'
+import { tabOps } from '../../../workspace/tab-ops.ts'
+import { NOTHING_TYPED, NOT_TYPED, type TypeAhead, keepTypeAhead, typeAheadKey } from './type-ahead.ts'
 
 /** By pane id. */
 const held = new Map<string, TypeAhead>()
@@ -14,7 +19,9 @@ const held = new Map<string, TypeAhead>()
  * letters would be another command. Once the session is up, the first key ends the screen.
  */
 export function registerTypeAhead(): () => void {
+  addEventListener('keydown', holdEarlyKey, true)
   return stopAll(
+    () => removeEventListener('keydown', holdEarlyKey, true),
     registerTerminalAddon({
       order: 0,
       attach: ({ paneId }) => ({
@@ -46,6 +53,15 @@ export function holdInput(paneId: string, input: string | null): boolean {
 export const dropTypeAhead = (paneId: string): void => void held.delete(paneId)
 
 export const skipScreenOf = (paneId: string): boolean => skipConnectScreen(sessionOfPane(paneId) ?? '')
+
+/** Until a new pane has its widget, the focus is still on a button, in the terminal beside it, or nowhere. */
+function holdEarlyKey(event: KeyboardEvent): void {
+  const pane = tabOps.focusedPane()
+  if (pane?.kind !== 'terminal' || getController(pane.paneId) || !tabOps.isPaneVisible(pane.paneId)) return
+  const isForOthers = isAppBlocked() || overlayOpen() || (isEditable(event.target) && !isInTerminal(event.target))
+  if (isForOthers || event.defaultPrevented || NOT_TYPED.has(event.key)) return
+  if (holdInput(pane.paneId, typeAheadKey(event, platform()))) takeKey(event)
+}
 
 function settleHeldInput(): void {
   for (const [paneId, { text }] of held) {

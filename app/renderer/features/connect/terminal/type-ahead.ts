@@ -7,6 +7,7 @@ export interface TypeAhead {
 
 export const NOTHING_TYPED: TypeAhead = { text: '', isMaimed: false }
 export const BACKSPACE = '\x7f'
+export const NOT_TYPED = new Set(['Tab', 'Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'ContextMenu'])
 /** In UTF-16 units. */
 const TYPE_AHEAD_MAX = 256
 

@@ -11,6 +11,7 @@ import { Passage } from '../passage/Passage.tsx'
 import { connectFailureView } from '../texts/failure.ts'
 import { connectSlowHint } from '../texts/headline.ts'
 import { connectAsker } from '../texts/route.ts'
+import { NOT_TYPED } from '../terminal/type-ahead.ts'
 import { Card } from './Card.tsx'
 import { Controls } from './Controls.tsx'
 import { layoutOf, useSizeRem } from './layout.ts'
@@ -22,7 +23,6 @@ import { FailureCard, Reason, TextBlock } from './TextBlock.tsx'
 import './connect.css'
 
 const CLOCK_STEP_MS = 500
-const NOT_TYPED = new Set(['Tab', 'Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'ContextMenu'])
 
 /** Covers a pane while its connection is being made: the way, the step, its questions, and why it failed. */
 export function ConnectView(props: ConnectViewProps) {
