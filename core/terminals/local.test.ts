@@ -71,3 +71,13 @@ test('what cannot be started is refused by name', async () => {
   const { sid } = await open({ ...SIZE, shell: '/bin/true' })
   await expect(core.stream(sid).exited).resolves.toEqual({ reason: 'exited', exitCode: 0 })
 })
+
+test('a paste that is larger than one message of the protocol arrives whole', async () => {
+  const count = 'stty raw -echo; echo ready; echo "<$(head -c 7000000 | wc -c)>"'
+  const { sid } = await core.methods['pty.open']({ ...SIZE, shell: '/bin/sh', args: ['-c', count] })
+  const stream = core.stream(sid)
+  const { until } = readStream(stream)
+  await until('ready')
+  stream.write('x'.repeat(7_000_000))
+  await until('<7000000>')
+})

@@ -2,6 +2,9 @@ import { decodeBase64, encodeBase64 } from './base64.ts'
 import type { JsonRpcPeer } from './peer.ts'
 import type { ExitInfo } from './types.ts'
 
+/** Well below the protocol's limit for one line, which a paste may exceed. */
+const WRITE_BYTES = 1024 * 1024
+
 /** Gives a promise when it has not finished with the bytes at its return: they are acknowledged after it. */
 export type StreamConsumer = (bytes: Uint8Array) => void | Promise<unknown>
 
@@ -36,7 +39,8 @@ export class StreamState {
 
   write(data: Uint8Array | string): void {
     const bytes = typeof data === 'string' ? Buffer.from(data) : data
-    this.#peer.notify('stream.write', { sid: this.sid, data: encodeBase64(bytes) })
+    for (let at = 0; at < bytes.length; at += WRITE_BYTES)
+      this.#peer.notify('stream.write', { sid: this.sid, data: encodeBase64(bytes.subarray(at, at + WRITE_BYTES)) })
   }
 
   async resize(cols: number, rows: number): Promise<void> {
