@@ -7,6 +7,8 @@ const MAX_COMMAND_CHARS = 8192
 const ECHO_RATIO = 0.9
 const PENDING_ECHO_CHARS = 16_384
 const MAX_PENDING_LINES = 64
+/** A longer paste is data, and reading it key by key would hold up every terminal. */
+const MAX_PASTE_CHARS = 65_536
 
 const MARK_START = '\x1b]133;E;'
 const COMMAND_MARK = /\x1b\]133;E;([^\x07\x1b;]*);([^\x07\x1b]*)(?:\x07|\x1b\\)/g
@@ -103,9 +105,11 @@ class EchoReader {
   }
 
   input(text: string, isSecret: boolean): void {
-    for (const key of keysIn(text)) {
+    const keys = keysIn(text)
+    const isData = keys.length > MAX_PASTE_CHARS
+    for (const key of isData ? keys.slice(-1) : keys) {
       const line = this.#line
-      line.isLost ||= isSecret
+      line.isLost ||= isSecret || isData
       if (key === '\r' || key === '\n') this.#endLine()
       else if (key === '\x03' || key === '\x15') this.#line = newLine()
       else if (key === '\x7f' || key === '\b') line.typed = cutText(line.typed, Math.max(line.typed.length - 1, 0))

@@ -44,5 +44,5 @@ test('the window gets its turns within one chunk that is slow to parse', async (
   let turns = 0
   terminal.onWriteParsed(() => turns++)
   await new Promise<void>((done) => createFloodWriter(terminal).write(new Uint8Array(65_536), done))
-  expect(turns).toBeGreaterThan(16)
+  expect(turns).toBeGreaterThan(8)
 })

@@ -5,8 +5,11 @@ import { innerParts } from './inner.ts'
 const BEHIND_BYTES = 128 * 1024
 /** Between two pictures of a flood: it is seen to run, and nobody could read it at any rate. */
 const PICTURE_MS = 50
-/** The widget lets the window breathe only between two writes, and a whole chunk of resets takes it seconds. */
-const SLICE_LENGTH = 2048
+/**
+ * The widget yields to the window only between two writes, and a whole chunk of resets takes it seconds. Shorter slices
+ * would slow a flood of plain text.
+ */
+const SLICE_LENGTH = 4096
 
 export interface FloodWriter {
   write: (data: string | Uint8Array, done?: () => void) => void
