@@ -26,8 +26,8 @@ export function openNodeSqlite(path: string, checkpointEveryMs = 30_000): SqlDri
     database.close()
     throw error
   }
-  const stopCheckpoints = startCheckpoints(database, path, checkpointEveryMs)
   const driver = makeNodeSqliteDriver(database)
+  const stopCheckpoints = startCheckpoints(database, driver, path, checkpointEveryMs)
   return {
     ...driver,
     flush: database.location() === null ? async () => {} : journalFlusher(path),

@@ -282,6 +282,25 @@ test('the journal is written back beside the event loop', async () => {
   await expect.poll(() => readFileSync(path).includes('written back')).toBe(true)
 })
 
+test('the journal starts over although the writes never pause', async () => {
+  const path = join(folder, newId())
+  const driver = openNodeSqlite(path, 10)
+  onTestFinished(() => driver.close())
+  await driver.exec('CREATE TABLE counts (count INTEGER); INSERT INTO counts VALUES (0)')
+  await using journal = await open(`${path}-wal`)
+  // Its header counts how often it has started over.
+  const restarts = async () => (await journal.read(Buffer.alloc(4), 0, 4, 12)).buffer.readUInt32BE()
+  let isWriting = true
+  const writing = (async () => {
+    while (isWriting) await driver.run('UPDATE counts SET count = count + 1')
+  })()
+  await expect
+    .poll(restarts)
+    .toBeGreaterThan(1)
+    .finally(() => (isWriting = false))
+  await writing
+})
+
 test('a write ends only when it is on the disk, and nobody else waits for that', async () => {
   const { store } = await openStore()
   await using anyFile = await open(import.meta.filename)
