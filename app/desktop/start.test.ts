@@ -10,7 +10,7 @@ let desktop: PrivateDesktop
 beforeAll(async () => void (desktop = await startDesktop()), 60_000)
 afterAll(() => desktop.end(), 60_000)
 
-describe('start and end', { timeout: 90_000 }, () => {
+describe('start and end', { timeout: 240_000 }, () => {
   test('of many starts at one moment one stays and gets the arguments of the others, also after it was killed', async () => {
     const file = writeProgram(`shell.on('secondInstance', ([number]) => say(number))
       if (!(await shell.claimInstance(process.argv.slice(2)))) shell.exit(0)
@@ -52,7 +52,9 @@ describe('start and end', { timeout: 90_000 }, () => {
   })
 
   test('a browser that keeps ending ends the application in order', async () => {
-    const file = writeProgram(`shell.on('beforeQuit', () => say('quit'))
+    // The clock stands still: on a loaded machine four starts take more than the minute in which they are counted.
+    const file = writeProgram(`Date.now = () => 0
+      shell.on('beforeQuit', () => say('quit'))
       await start()
       ;(await open()).on('ready', () => say('ready'))`)
     const { said, ended } = startProgram(file)

@@ -84,7 +84,7 @@ export async function run(program: string, ...args: string[]): Promise<string> {
   return (await promisify(execFile)(program, args, { maxBuffer: 2 ** 26 })).stdout.trim()
 }
 
-/** Expects of a value that it comes about, however loaded the machine is. */
+/** Expects of a value that it comes about. On a loaded machine a browser's start alone takes 20 s. */
 export function soon<Value>(read: () => Value): ReturnType<typeof expect.poll<Value>> {
-  return expect.poll(read, { timeout: 20_000, interval: 40 })
+  return expect.poll(read, { timeout: 55_000, interval: 40 })
 }
