@@ -90,7 +90,7 @@ test('under the lock nothing is answered or told; what windows missed they hear 
 test('what a window does by itself does not hold off the idle lock; what a person does, does', async () => {
   const { container, invoke, send } = await containerForTest()
   const host = await container.app.entities.save(hostIn(await container.app.vaults.personal()))
-  await container.app.lock.setPin(PIN)
+  await Promise.all([container.app.lock.setPin(PIN), container.core()])
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   await invoke('settings.set', { patch: { 'security.autoLockMinutes': 1 } })
@@ -105,6 +105,7 @@ test('what a window does by itself does not hold off the idle lock; what a perso
   expect(container.isLocked()).toBe(false)
   await send('session.write', { sessionIds: ['any'], data: '\x1b[12;40R' })
   await invoke('workspace.saveLastSession', { layout: { tabs: [], activeTabIndex: 0 } })
+  await invoke('session.resize', { sessionId: 'any', cols: 80, rows: 23 })
   await invoke('entities.list', { type: 'host' })
   await invoke('hosts.resolve', { hostId: host.id })
   await send('session.ack', { sessionId: 'any', bytes: 1 })

@@ -32,6 +32,8 @@ export const PASSIVE: ReadonlySet<string> = new Set<InvokeChannel>([
   'policy.locks',
   'snapshots.list',
   'sshConfig.state',
+  // A host can make the strip of its figures come and go.
+  'session.resize',
   // A host that reports another folder changes the layout.
   'workspace.saveLastSession',
 ])
