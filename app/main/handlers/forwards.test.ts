@@ -75,6 +75,16 @@ test('a rule starts by itself only when a person has saved or started it here, a
   ])
 })
 
+test('nor does it start when the way to its host has changed beneath it', async () => {
+  const { app, echo, main, host } = await withHost()
+  const { entities } = main.container.app
+  await main.invoke('entities.save', { entity: await echo.ruleVia(host, 'remote', { autoStart: 'on-app-start' }) })
+  await entities.save({ ...host, config: { ...host.config, proxy: { type: 'socks5', host: '127.0.0.1', port: 1 } } })
+  await main.close()
+  const { until } = await app.start()
+  expect(await until('fwd.state', ({ state }) => state !== 'starting')).toMatchObject({ state: 'needs-approval' })
+})
+
 test('a forward ends with its rule, also when that goes with its host', async () => {
   const { echo, main, host } = await withHost()
   const rule = await main.container.app.entities.save(await echo.ruleVia(host, 'local'))

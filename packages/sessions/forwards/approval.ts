@@ -67,12 +67,21 @@ export async function mayStartUnattended(deps: SessionDeps, rule: PortForwardRul
   return (await deps.meta.get(autoStartMetaKey(rule.id))) === (await autoStartKey(deps, rule))
 }
 
-type AutoStartDeps = Pick<SessionDeps, 'entities' | 'meta'>
+type AutoStartDeps = Pick<SessionDeps, 'entities' | 'meta' | 'connectContext'>
 
-/** With the address of its host, which a restore may replace under a rule that it leaves alone. */
-async function autoStartKey({ entities }: AutoStartDeps, rule: PortForwardRule): Promise<string> {
+/** With the way to its host, which a restore may change under a rule that it leaves alone. */
+async function autoStartKey({ entities, connectContext }: AutoStartDeps, rule: PortForwardRule): Promise<string> {
   const host = await entities.get(rule.hostId)
-  return `${forwardApprovalKey(rule)}@${host?.type === 'host' ? host.address : ''}`
+  // Why there is no context is told by the connect.
+  const context = await connectContext(rule.hostId).catch(() => undefined)
+  const legs = host?.type === 'host' && context ? [...context.hops, { host, resolved: context.resolved }] : []
+  const way = legs.map(({ host: { address }, resolved: { sshPort, proxy } }) => [
+    address,
+    sshPort.value,
+    proxy.value?.host,
+    proxy.value?.port,
+  ])
+  return `${forwardApprovalKey(rule)}@${JSON.stringify(way)}`
 }
 
 async function targetOf(deps: SessionDeps, { hostId }: PortForwardRule): Promise<ForwardTarget | undefined> {
