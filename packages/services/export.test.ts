@@ -4,8 +4,10 @@ import { jsonImporter } from '../../test/profile/drafts.ts'
 import { CHEAP_KDF, openProfile, type Profile } from '../../test/profile/profile.ts'
 import {
   certificateFor,
+  credentialFor,
   groupIn,
   hostIn,
+  identityIn,
   keyIn,
   packageIn,
   ruleFor,
@@ -65,6 +67,19 @@ test("an owner's team vault joins the personal one, a member's stays in its team
   await here.setPolicy(joined, { 'items.copyOut': 'sameTeamOnly' })
   const without = await here.app.exporter.backup('secret')
   expect(await there.app.exporter.restore(without, 'secret')).toMatchObject({ skipped: 0 })
+})
+
+test('a shared host that joins the personal vault gains none of its logins', async () => {
+  const [mine, theirs] = [identityIn(here.personal, { password: 'mine' }), identityIn(here.team, { password: 'ours' })]
+  const hosts = [{ identityId: theirs.id }, { identityId: mine.id }, { credentialsFromPersonal: true }].map((config) =>
+    hostIn(here.team, { config }),
+  )
+  const planted = credentialFor(hosts[2]!, here.team, { identityId: mine.id })
+  // As a sync brings them: no save would take them.
+  for (const record of [mine, theirs, planted, ...hosts]) await here.store.putItem(record)
+  await there.app.exporter.restore(await here.app.exporter.backup('secret'), 'secret')
+  const resolved = await Promise.all(hosts.map(({ id }) => there.app.hosts.resolve(id)))
+  expect(resolved.map(({ effectivePassword }) => effectivePassword.value)).toEqual(['ours', null, null])
 })
 
 test('a record that this build cannot read costs no other', async () => {

@@ -1,3 +1,4 @@
+import { isSharedVault } from '#core-model/records/approvals'
 import { Entity } from '#core-model/records/entities'
 import type { Tag } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
@@ -5,6 +6,7 @@ import { tagKey } from '#core-model/records/tags'
 import { visibleVaults } from '../vault-rules.ts'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
+import { remap } from '../copy/remap.ts'
 import { getPersonalVault } from '../personal-vault.ts'
 import type { BackupPayload } from './payload.ts'
 
@@ -29,13 +31,15 @@ export async function place(entities: EntityService, payload: BackupPayload): Pr
       continue
     }
     const vaultId = isHere ? vault.id : personal.id
+    const targets: Entity[] = []
     for (const record of records) {
       await yieldIfOverdue()
       const { data } = Entity.safeParse(record)
       if (!data) placement.unreadable.push({ type: String(Object(record).type), id: String(Object(record).id) })
       else if (isRestorable(data) && (data.type !== 'synced_settings' || vaultId === personal.id))
-        placement.targets.push({ ...data, vaultId })
+        targets.push({ ...data, vaultId })
     }
+    placement.targets = placement.targets.concat(!isHere && isSharedVault(vault) ? selfContained(targets) : targets)
   }
   return { ...placement, targets: mergeTags(placement.targets, await entities.list('tag')) }
 }
@@ -46,6 +50,17 @@ export async function place(entities: EntityService, payload: BackupPayload): Pr
  */
 export function isRestorable(record: Readonly<Entity>): boolean {
   return record.type !== 'session_log' && !(record.type === 'synced_settings' && record.teamHeads)
+}
+
+/**
+ * Others wrote these. A reference to a personal login led nowhere from their vault; in the personal one it would send
+ * that password to an address of their choice.
+ */
+function selfContained(records: Entity[]): Entity[] {
+  const ownIds = new Map(records.map(({ id }) => [id, id]))
+  return records
+    .filter(({ type }) => type !== 'personal_credential')
+    .map((record) => ('config' in record || record.type === 'identity' ? remap(record, ownIds, null) : record))
 }
 
 /** A vault holds each name once: a tag takes the place of the one that has its name there. */

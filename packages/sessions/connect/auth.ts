@@ -183,14 +183,17 @@ export class AuthBroker {
   async #savePassword(hop: HopMeta, username: string, password: string): Promise<void> {
     const { entities, writer, clock } = this.#ports
     const sources = [hop.resolved.effectivePassword.source, hop.resolved.effectiveUsername.source]
+    const { hostId, resolved } = hop
+    const host = hostId === null ? undefined : await entities.get(hostId)
     for (const kind of ['identity', 'personal'] satisfies ValueSource['kind'][]) {
       const id = sources.find((source) => source.kind === kind)?.id
       const login = id === undefined ? undefined : await entities.get(id)
       if (login?.type !== 'identity' && login?.type !== 'personal_credential') continue
+      // A shared host may name a personal identity: it is missing for that host, and keeps its password.
+      if (login.type === 'identity' && login.vaultId !== host?.vaultId) continue
       await writer.save({ ...login, password, updatedAt: clock() })
       return
     }
-    const { hostId, resolved } = hop
     if (!resolved.credentialsFromPersonal.value) return this.saveOnHost(hop, { password })
     // The host itself would never use it, and all who share the host could read it there.
     const vault = personalVault(await this.#ports.vaults())

@@ -90,6 +90,18 @@ test('a typed password is saved where the login comes from, and never on a host 
   expect((await entities.list('host')).filter(({ config }) => config.password)).toEqual([])
 })
 
+test('a password typed for a shared host does not replace that of a personal identity which it names', async () => {
+  const { pool, prompts, addHost, entities, store, save, personal, team } = await start()
+  prompts.answers.auth = ({ name }) => ({ answers: [name ? server.username : TEST_PASSWORD], save: !name })
+  const identity = identityIn(personal, { password: 'mine' })
+  await save(identity)
+  const host = await addHost(server, {}, team)
+  // As a sync brings it: no save would take it.
+  await store.putItem({ ...host, config: { ...host.config, identityId: identity.id } })
+  await pool.open({ hostId: host.id })
+  expect(await entities.get(identity.id)).toMatchObject({ password: 'mine' })
+})
+
 test('a user name saved on a shared host is not taken for the change of another member', async () => {
   const { pool, prompts, addHost, team } = await start()
   const { id: hostId } = await addHost(server, { username: null }, team)

@@ -38,7 +38,7 @@ export async function exportKeyToHost(
   const identity = config.identityId ? await entities.get(config.identityId) : undefined
   // The person's own change, also to a shared host.
   const own = { approve: true }
-  if (identity?.type === 'identity') {
+  if (identity?.type === 'identity' && identity.vaultId === host.vaultId) {
     if (identity.keyId !== keyId) await writer.save({ ...identity, keyId, updatedAt: clock() }, own)
   } else if (config.keyId !== keyId) {
     await writer.save({ ...host, config: { ...config, keyId }, updatedAt: clock() }, own)
