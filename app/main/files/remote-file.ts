@@ -45,11 +45,12 @@ export async function replaceRemote(file: RemoteFile, bytes: Buffer, spareName: 
     // A dropped link may have left one.
     await removeSpare()
     await core.request('fs.writeFile', { ...spare, data: '', mode: 0o600, overwrite: false })
-    const { entry: made } = await core.request('fs.stat', spare)
-    if (made.uid !== uid || made.gid !== gid) await core.request('fs.chown', { ...spare, uid, gid })
     isFilling = true
     await writePieces({ core, ...spare }, bytes)
     isFilling = false
+    // Only now: a file that must be written as it stands is not touched before the new content is known to fit.
+    const { entry: made } = await core.request('fs.stat', spare)
+    if (made.uid !== uid || made.gid !== gid) await core.request('fs.chown', { ...spare, uid, gid })
     await core.request('fs.chmod', { ...spare, mode: mode & PERMISSION_BITS })
     await core.request('fs.rename', { target, from: spare.path, to: path, overwrite: true })
   } catch (error) {

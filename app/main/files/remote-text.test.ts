@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { chmodSync, chownSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { containerWithHosts } from '../../../test/main/files.ts'
@@ -14,6 +14,15 @@ test('a text that a full host cannot take leaves the old one whole', async () =>
   const folder = makeFolder(server)
   const path = join(folder, 'notes')
   await invoke('sftp.writeText', { sftpId, path, text: 'old' })
-  await expect(invoke('sftp.writeText', { sftpId, path, text: 'new'.repeat(9000) })).rejects.toThrow()
-  expect([readdirSync(folder), readFileSync(path, 'utf8')]).toEqual([['notes'], 'old'])
+  const expectRefusal = async () => {
+    await expect(invoke('sftp.writeText', { sftpId, path, text: 'new'.repeat(9000) })).rejects.toThrow()
+    expect([readdirSync(folder), readFileSync(path, 'utf8')]).toEqual([['notes'], 'old'])
+  }
+  await expectRefusal()
+
+  // Also another's file, which is written where it stands.
+  if (process.getuid?.() !== 0) return
+  chownSync(path, 0, 0)
+  chmodSync(path, 0o666)
+  await expectRefusal()
 })
