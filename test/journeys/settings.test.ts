@@ -60,7 +60,7 @@ test('a setting is found and changed; an imported host comes back from a snapsho
 
   await findHost()
   await host.dblclick()
-  await says(/presented was not trusted/)
+  await says(/The key of web is not known yet/)
   expect(server.accepted()).toBe(0)
   await openPage('Connections & SSH')
   await page.getByRole('radio', { name: 'Ask' }).click()

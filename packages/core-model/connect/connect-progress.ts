@@ -112,3 +112,6 @@ export interface ConnectError {
 export function hasAttemptEnded({ phase }: ConnectProgress): boolean {
   return phase === 'failed' || phase === 'ended' || phase === 'retrying'
 }
+
+/** Ends the message of a "HOSTKEY_REJECTED" about which nobody was asked. */
+export const STRICT_REFUSAL = '(it is unknown, and "Unknown host keys" is set to Strict)'

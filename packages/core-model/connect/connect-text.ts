@@ -96,6 +96,8 @@ export const CONNECT_TEXT = {
   'reason.PROXY_FAILED': 'The proxy could not be reached or could not reach {{host}}.',
   'reason.PROXY_AUTH_FAILED': 'The proxy did not accept its username and password.',
   'reason.HOSTKEY_REJECTED': 'The key {{host}} presented was not trusted, so nothing was sent.',
+  'reason.HOSTKEY_REJECTED_strict':
+    'The key of {{host}} is not known yet, and "Unknown host keys" is set to Strict (Settings › Connections & SSH).',
   'reason.HOSTKEY_REVOKED': 'The key {{host}} presented has been revoked.',
   'reason.AUTH_FAILED': '{{host}} did not accept the login.',
   'reason.AUTH_FAILED_user': '{{host}} did not accept the login for {{user}}.',

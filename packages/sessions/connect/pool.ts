@@ -1,11 +1,13 @@
 import type { ConnLogEntry } from '#contract/ipc/views/sessions'
 import { isSharedVault } from '#core-model/records/approvals'
 import { utf8 } from '#core-model/bytes'
+import { STRICT_REFUSAL } from '#core-model/connect/connect-progress'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { WAKE_WAIT_DEFAULT_SEC } from '#core-model/hosts/wake'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
+import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
 import { type Attempt, type AttemptOptions, Attempts } from './attempts.ts'
@@ -268,7 +270,10 @@ export class ConnectionPool {
       throw new VelmarchError('HOSTKEY_REVOKED', 'The server presented a revoked host key', details)
     if (scope.needsInput && UNANSWERED_KINDS.includes(kind))
       throw new VelmarchError('NEEDS_INPUT', 'A passphrase or password is required', details)
-    throw describeOpenError(error, built.spec.hops)
+    const described = describeOpenError(error, built.spec.hops)
+    if (described instanceof RpcError && kind === 'HOSTKEY_REJECTED' && hostKeyOutcome === 'strict-unknown')
+      throw new RpcError(described.kind, `${described.message} ${STRICT_REFUSAL}`, described.details, described.rpcCode)
+    throw described
   }
 
   async #commitSaves({ scope }: Attempt, failedHop?: number): Promise<void> {

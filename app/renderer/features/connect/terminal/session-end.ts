@@ -75,7 +75,7 @@ function sessionEndReason({ state, byUser, error }: PaneStatus): Reason {
 function bodyOf(reason: Reason, input: SessionEndInput): ConnectMessage | undefined {
   const { label: host, machine, steady, exitCode: code, error } = input
   if (reason === 'reconnecting') return steady ? { key: 'end.steady' } : undefined
-  if (reason === 'failed') return failureReason(error?.kind ?? '', machine)
+  if (reason === 'failed') return failureReason(error ?? {}, machine)
   if (reason === 'ended' && code) return { key: 'end.endedStatus', params: { host, code } }
   return { key: `end.${reason}Body`, params: { host } }
 }

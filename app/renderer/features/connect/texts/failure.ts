@@ -1,4 +1,4 @@
-import type { ConnectProgress } from '#core-model/connect/connect-progress'
+import { type ConnectProgress, STRICT_REFUSAL } from '#core-model/connect/connect-progress'
 import { type ConnectTextKey, REASONS } from '#core-model/connect/connect-text'
 import type { ConnectMessage } from '../../../format/connect.ts'
 import { SSH_PORT, waypointOfHop } from './route.ts'
@@ -45,7 +45,7 @@ export function connectFailureView(progress: ConnectProgress): ConnectFailureVie
   const title = isLost ? 'fail.titleLost' : isAtJump ? 'fail.titleJump' : notConnected
   return {
     title: { key: title, params: { host: label || host, jump: host } },
-    reason: isLost ? undefined : failureReason(failure.kind, { ...waypoint, host }),
+    reason: isLost ? undefined : failureReason(failure, { ...waypoint, host }),
     at: stage && { key: `fail.at.${stage.kind}`, params: { host } },
     actions: actionsOf(failure.kind, isAtJump),
     raw: failure.message,
@@ -53,9 +53,13 @@ export function connectFailureView(progress: ConnectProgress): ConnectFailureVie
   }
 }
 
-export function failureReason(kind: string, machine: FailedMachine): ConnectMessage {
+export function failureReason(
+  { kind = '', message = '' }: { kind?: string; message?: string },
+  machine: FailedMachine,
+): ConnectMessage {
   const { host, address = host, port = SSH_PORT, username: user = '' } = machine
-  const reason = kind === 'AUTH_FAILED' && user ? 'AUTH_FAILED_user' : kind
+  const isStrict = kind === 'HOSTKEY_REJECTED' && message.endsWith(STRICT_REFUSAL)
+  const reason = isStrict ? 'HOSTKEY_REJECTED_strict' : kind === 'AUTH_FAILED' && user ? 'AUTH_FAILED_user' : kind
   return { key: `reason.${isReason(reason) ? reason : 'other'}`, params: { host, address, port, user } }
 }
 
