@@ -56,7 +56,7 @@ export const settingsOther = section(
     'settings.updater.enabled': {
       label: 'Allow update checks',
       summary:
-        'Lets the app ask the update feed whether a newer version exists: when you press "Check for updates", and otherwise at most once a day. Nothing is ever downloaded or installed; a newer version is shown with a link to its download page.',
+        'Lets the app ask the update feed whether a newer version exists, when you press "Check for updates". Nothing is ever downloaded or installed; a newer version is shown with a link to its download page.',
       default: 'Off.',
       apps: 'desktop',
     },

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isComposing } from '../../../commands/accelerators.ts'
 import { SearchField } from '../../../kit/controls/SearchField.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { screenTitleClass } from '../../../kit/styles.ts'
@@ -55,6 +56,7 @@ function SideColumn({
   }
 
   function onSearchKey(event: KeyboardEvent) {
+    if (isComposing(event.nativeEvent)) return
     if (event.key === 'Enter' && hits[0]) chooseHit(hits[0])
     else if (event.key === 'ArrowDown') column.current?.querySelector<HTMLElement>(':is(nav, ul) button')?.focus()
     else return

@@ -15,11 +15,12 @@ type View = 'main' | 'privacy' | 'privacyDoc' | 'notices' | 'osIcons'
 
 export function AboutPage() {
   const { t } = useTranslation('settings')
-  const [view, show] = useState<View>('main')
+  const [{ view, from }, setPlace] = useState<{ view: View; from?: View }>({ view: 'main' })
+  const show = (next: View) => setPlace({ view: next, from: view })
   const toMain = { onBack: () => show('main'), backLabel: t('categories.about') }
   switch (view) {
     case 'main':
-      return <MainView show={show} />
+      return <MainView from={from} show={show} />
     case 'privacy':
       return <PrivacyPage {...toMain} onOpenDoc={() => show('privacyDoc')} />
     case 'privacyDoc':
@@ -36,13 +37,14 @@ export function AboutPage() {
   }
 }
 
-function MainView({ show }: { show: (view: View) => void }) {
+function MainView({ from, show }: { from: View | undefined; show: (view: View) => void }) {
   const { t } = useTranslation('settings')
   const { data: info } = useAppInfo()
 
   const row = (name: 'privacy' | 'notices' | 'osIcons' | 'openLogFolder' | 'copyDiagnostics') => ({
     label: t(`about.${name}`),
     description: t(`about.${name}Hint`),
+    autoFocus: name === from,
   })
 
   async function copyDiagnostics() {

@@ -24,4 +24,6 @@ test('the privacy page calls on only what can send, and its document leads back 
   await expect.element(page.getByText('• Breach check')).toBeInTheDocument()
   await page.getByRole('button', { name: 'What leaves this device' }).click()
   await expect.element(page.getByText('How to check')).toBeInTheDocument()
+  await page.getByRole('button', { name: 'About', exact: true }).click()
+  await expect.element(page.getByRole('button', { name: /^What leaves this device/ })).toHaveFocus()
 })

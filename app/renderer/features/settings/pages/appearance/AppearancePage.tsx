@@ -3,10 +3,11 @@ import { useTranslation } from 'react-i18next'
 import { APP_THEME_IDS } from '#core-model/appearance/theme-ids'
 import { LANGUAGES } from '#core-model/i18n/languages'
 import { LANGUAGE_NAMES } from '#core-model/i18n/messages'
+import { hasTexts } from '../../../../i18n/i18n.ts'
 import { Group } from '../../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../../kit/forms/NavRow.tsx'
 import { PageFrame } from '../../../../kit/screens/PageFrame.tsx'
-import { useSettings } from '../../../../state/settings.ts'
+import { useSetting, useSettings } from '../../../../state/settings.ts'
 import { UI_SCALES, setUiScale, useUiScale } from '../../../../theme/scale.ts'
 import { resolveFormMode } from '../../../../validation/forms.ts'
 import { useTerminalTheme } from '../../colour/terminal-look.ts'
@@ -21,9 +22,9 @@ import { RestartNotice, TitleBarRow } from './TitleBar.tsx'
 
 export function AppearancePage() {
   const { t } = useTranslation('settings')
-  const [showsThemes, setShowsThemes] = useState(false)
+  const [view, setView] = useState<'rows' | 'themes' | 'back'>('rows')
   const customCount = useSettings(({ settings }) => settings.customThemes.length)
-  if (showsThemes) return <CustomThemesPanel onBack={() => setShowsThemes(false)} />
+  if (view === 'themes') return <CustomThemesPanel onBack={() => setView('back')} />
   return (
     <PageFrame title={t('categories.appearance')}>
       <Group title={t('groups.app')}>
@@ -36,13 +37,7 @@ export function AppearancePage() {
           options={APP_THEME_IDS.map((value) => ({ value, label: t(`appearance.appThemeName_${value}`) }))}
         />
         <AccentRow />
-        <SettingChoice
-          settingKey="language"
-          options={[
-            { value: 'system', label: t('appearance.languageSystem') },
-            ...LANGUAGES.map((value) => ({ value, label: LANGUAGE_NAMES[value] })),
-          ]}
-        />
+        <LanguageRow />
         <InterfaceSizeRow />
         <TitleBarRow />
         <FormModeRow />
@@ -54,13 +49,29 @@ export function AppearancePage() {
           settingKey="customThemes"
           label={t('customThemes.title')}
           value={String(customCount)}
-          onSelect={() => setShowsThemes(true)}
+          autoFocus={view === 'back'}
+          onSelect={() => setView('themes')}
         />
         <SettingSwitch settingKey="keepTextReadable" />
       </Group>
       <ThemeTiles />
       <PreviewInForce />
     </PageFrame>
+  )
+}
+
+function LanguageRow() {
+  const { t } = useTranslation('settings')
+  const language = useSetting('language')
+  return (
+    <SettingChoice
+      settingKey="language"
+      description={language !== 'system' && !hasTexts(language) && t('withoutService.language')}
+      options={[
+        { value: 'system', label: t('appearance.languageSystem') },
+        ...LANGUAGES.map((value) => ({ value, label: LANGUAGE_NAMES[value] })),
+      ]}
+    />
   )
 }
 

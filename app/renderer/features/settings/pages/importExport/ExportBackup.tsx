@@ -13,6 +13,7 @@ import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../../../kit/layers/toast.ts'
 import { useVaults } from '../../../../state/entities.ts'
 import { useTeamPolicy } from '../../../../state/team-policy.ts'
+import { announceBackgroundImage } from '../../../terminal-background/background.ts'
 import { BACKUP_EXTENSION, MIN_BACKUP_PASSWORD } from '../../backup-file.ts'
 import { type Warning, Warnings } from '../../rows/Warnings.tsx'
 import { createdCount } from './source.ts'
@@ -41,6 +42,8 @@ export function ExportBackup() {
     return attempt(async () => {
       const report = await invoke('import.backup', { path, password })
       setWarnings(report.warnings)
+      // A backup may bring one.
+      void announceBackgroundImage()
       toast({
         title: t('importExport.restoreDone', { created: createdCount(report) + report.updated }),
         variant: report.warnings.length > 0 ? 'warning' : 'success',

@@ -62,7 +62,12 @@ export function PreviewStep(props: PreviewStepProps) {
       <p ref={summary} tabIndex={-1} className="font-medium outline-none">
         {draft.source === 'known_hosts'
           ? t('importExport.previewKnownHosts', { count: knownHostKeys, skipped: draft.stats.skipped })
-          : t('importExport.previewSummary', draft.stats)}
+          : t('importExport.previewSummary', {
+              hosts: t('backups.hosts', { count: draft.stats.hosts }),
+              groups: t('importExport.groups', { count: draft.stats.groups }),
+              rules: t('importExport.rules', { count: draft.stats.rules }),
+              skipped: draft.stats.skipped,
+            })}
       </p>
       <Warnings label={t('importExport.warnings')} warnings={draft.warnings} />
       <Listing title={t('importExport.conflicts')} help="import.conflict" items={conflicts}>

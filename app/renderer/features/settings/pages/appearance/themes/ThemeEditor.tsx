@@ -11,6 +11,7 @@ import { InfoTip } from '../../../../../kit/help/InfoTip.tsx'
 import { DiscardDialog } from '../../../../../kit/layers/DiscardDialog.tsx'
 import { ScreenHeader } from '../../../../../kit/screens/ScreenHeader.tsx'
 import { sectionTitleClass } from '../../../../../kit/styles.ts'
+import { useSetting } from '../../../../../state/settings.ts'
 import { normalizeHex } from '../../../../../theme/colour.ts'
 import {
   COLOR_FIELDS,
@@ -39,6 +40,7 @@ export function ThemeEditor({ title, initial, onSave, onCancel }: ThemeEditorPro
   const [pointed, setPointed] = useState<ColorField>()
   const [wasAttempted, setAttempted] = useState(false)
   const [isDiscarding, setDiscarding] = useState(false)
+  const boldIsBright = useSetting('boldIsBright')
   const nameId = useId()
   const nameInput = useRef<HTMLInputElement>(null)
   const picker = useRef<HTMLElement>(null)
@@ -94,7 +96,7 @@ export function ThemeEditor({ title, initial, onSave, onCancel }: ThemeEditorPro
               <Group
                 key={id}
                 title={t(`customThemes.sections.${id}`)}
-                description={id === 'bright' && t('customThemes.brightNote')}
+                description={id === 'bright' && boldIsBright && t('customThemes.brightNote')}
               >
                 {fields.map((field) => (
                   <ColorRow
