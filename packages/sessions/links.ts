@@ -29,7 +29,14 @@ export interface LinkPorts {
 
 export const linkFromArgv = (args: readonly string[]): string | undefined => args.find((arg) => LINK_RE.test(arg))
 
-/** For a run that must not make itself the handler of the computer's links. */
+/** For a build that is not installed: it never becomes the handler, and must not claim that it has. */
+export const NO_PROTOCOLS: ProtocolRegistrar = {
+  register: async () => false,
+  remove: async () => false,
+  isOurs: async () => false,
+}
+
+/** For a test run, which must not make itself the handler of the computer's links. */
 export function memoryProtocols(): ProtocolRegistrar {
   const schemes = new Set<string>()
   return {

@@ -1,5 +1,5 @@
 import { homedir, hostname } from 'node:os'
-import { linkFromArgv, memoryProtocols } from '#sessions/links'
+import { NO_PROTOCOLS, linkFromArgv, memoryProtocols } from '#sessions/links'
 import type { DesktopShell, ShellWindow } from '../../desktop/desktop-shell.ts'
 import { AppContainer } from '../container/container.ts'
 import type { AppContainerOptions, Platform, Question } from '../context/options.ts'
@@ -130,7 +130,7 @@ export class MainProcess {
       safeStorage: desktop.secrets,
       testPassphrase: launch.testPassphrase,
       clipboard: platformClipboard(desktop.clipboard, platform),
-      protocols: isRealRun ? desktop.links : memoryProtocols(),
+      protocols: isRealRun ? desktop.links : launch.isTestMode ? memoryProtocols() : NO_PROTOCOLS,
       language: this.#language,
       openPath: (path) => desktop.openPath(path),
       watch: watchSettled,
