@@ -1,6 +1,6 @@
 import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { extensionOf } from '#core-model/files/edit-in-place'
+import { appForExtension, extensionOf } from '#core-model/files/edit-in-place'
 import { shownName } from '../../../format/file-name.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
@@ -8,6 +8,7 @@ import { Input } from '../../../kit/controls/Input.tsx'
 import { pickPath } from '../../../kit/file-dialogs.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
+import { currentSettings } from '../../../state/settings.ts'
 import { basename } from '../../../workspace/files/paths.ts'
 
 interface OpenWithDialogProps {
@@ -20,7 +21,7 @@ export function OpenWithDialog({ path, onOpen, onClose }: OpenWithDialogProps) {
   const { t } = useTranslation('sftp')
   const id = useId()
   const ext = extensionOf(path)
-  const [app, setApp] = useState('')
+  const [app, setApp] = useState(() => appForExtension(currentSettings()['sftp.openWith'], ext) ?? '')
   const [remember, setRemember] = useState(ext !== '')
   const browse = () => pickPath({ title: t('openWith.chooseApp') }).then((chosen) => chosen && setApp(chosen))
   return (
