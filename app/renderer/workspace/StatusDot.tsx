@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { statusDot, useWorkspaceStatus, worstDot } from './status.ts'
+import { useTabsStore } from './tabs-store.ts'
 
 const TONES = {
   none: 'border border-subtle',
@@ -10,10 +11,12 @@ const TONES = {
   error: 'bg-danger',
 }
 
-/** How a pane stands, or the worst of several. */
+/** How a pane stands, or the worst of several. Only terminals have a status: open files must not read "Not connected". */
 export function StatusDot({ paneIds }: { paneIds: readonly string[] }) {
   const { t } = useTranslation('terminal')
   const dot = useWorkspaceStatus(({ panes }) => worstDot(paneIds.map((paneId) => statusDot(panes[paneId]))))
+  const hasTerminal = useTabsStore(({ panes }) => paneIds.some((paneId) => panes[paneId]?.kind === 'terminal'))
+  if (!hasTerminal) return null
   const label = t(`status.${dot}`)
   return <span role="img" aria-label={label} title={label} className={`size-2 shrink-0 rounded-full ${TONES[dot]}`} />
 }

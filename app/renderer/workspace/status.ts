@@ -41,6 +41,18 @@ interface WorkspaceStatus {
 const DOTS = ['error', 'awaiting', 'unread', 'connecting', 'ready'] as const
 export type StatusDot = (typeof DOTS)[number] | 'none'
 
+/** How a session stands, in the few words that a person is told. */
+export const STATE_WORDS = {
+  idle: 'connecting',
+  connecting: 'connecting',
+  authenticating: 'connecting',
+  ready: 'connected',
+  reconnecting: 'reconnecting',
+  error: 'failed',
+  closed: 'closed',
+  disconnected: 'closed',
+} as const
+
 const IDLE: PaneStatus = { state: 'idle', unread: false, awaitingInput: false }
 
 /** The sessions of other windows are never bound here. This is more than open at once: 32 tabs of 16 panes. */

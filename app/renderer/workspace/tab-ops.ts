@@ -136,8 +136,6 @@ export const tabOps = {
     return tab.viewMode === 'split' ? leafIds(tab.layout).includes(paneId) : tab.focusedPaneId === paneId
   },
 
-  getTab: findTab,
-
   focusedPane(): Pane | undefined {
     const tab = activeTab()
     return tab && tabs.getPane(tab.focusedPaneId)

@@ -12,7 +12,7 @@ import { useTransfersStore } from './files/transfers.ts'
 import type { TerminalSpec } from './panes.ts'
 import { patchPane } from './status.ts'
 import { tabOps } from './tab-ops.ts'
-import { tabOfPane, useTabsStore } from './tabs-store.ts'
+import { findTab, tabOfPane, useTabsStore } from './tabs-store.ts'
 import { tabs } from './tabs.ts'
 
 const host = (title: string): TerminalSpec => ({ target: { hostId: title }, protocol: 'ssh', title })
@@ -78,7 +78,7 @@ test('a full tab refuses every way in, and nothing changes', () => {
 })
 
 test('a pane that moves is never missing, and tabs that stay out of it stay the same', () => {
-  const bystander = tabOps.getTab(open('x'))
+  const bystander = findTab(open('x'))
   const [group, single] = [grid('abc'), open('d')]
   const { panes } = useTabsStore.getState()
   const seen = new Set<object>()
@@ -103,7 +103,7 @@ test('a duplicate has the layout and the theme, and neither sessions nor broadca
   tabs.focusPane(paneNamed('b'))
   tabs.setBroadcast(source, true)
   tabs.setTabColor(source, 'red')
-  expect(tabOps.getTab(tabs.duplicateTab(source))).toMatchObject({ title: 'a (2) +1', broadcast: false, color: 'red' })
+  expect(findTab(tabs.duplicateTab(source))).toMatchObject({ title: 'a (2) +1', broadcast: false, color: 'red' })
   expect(tabOps.focusedPane()).toMatchObject({ title: 'b (2)', sessionId: null })
   expect(getSessionAppearance(paneNamed('b (2)'))).toEqual({ themeId: 'nord' })
 })

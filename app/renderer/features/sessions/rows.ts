@@ -7,7 +7,7 @@ import type { RuleFields } from '../../validation/forward-rule.ts'
 import { leafIds } from '../../workspace/layout.ts'
 import { type Panes, type SftpPane, type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
 import type { SessionRef } from '../../workspace/session-actions.ts'
-import type { PaneStatus } from '../../workspace/status.ts'
+import { type PaneStatus, STATE_WORDS } from '../../workspace/status.ts'
 import type { Tab } from '../../workspace/tabs-store.ts'
 
 export type RowState = 'connecting' | 'connected' | 'reconnecting' | 'failed' | 'closed'
@@ -41,16 +41,6 @@ export interface SessionRowsInput {
   hostColor: (hostId: string) => TabColorName | null
 }
 
-const PANE_STATES: Record<PaneStatus['state'], RowState> = {
-  idle: 'connecting',
-  connecting: 'connecting',
-  authenticating: 'connecting',
-  ready: 'connected',
-  reconnecting: 'reconnecting',
-  error: 'failed',
-  closed: 'closed',
-  disconnected: 'closed',
-}
 const FORWARD_STATES: Partial<Record<FwdStatus['state'], RowState>> = {
   active: 'connected',
   reconnecting: 'reconnecting',
@@ -89,7 +79,7 @@ function paneRow(pane: TerminalPane | SftpPane, tab: Tab, { statuses, hostColor 
   }
   if (pane.kind === 'sftp') return { ...row, protocol: 'sftp', state: pane.restored ? 'closed' : 'connected' }
   const status = statuses[paneId]
-  const state = PANE_STATES[status?.state ?? 'idle']
+  const state = STATE_WORDS[status?.state ?? 'idle']
   return {
     ...row,
     protocol: pane.spec.protocol,

@@ -11,7 +11,7 @@ import { requestClosePane } from '../../workspace/close-requests.ts'
 import { useConnectSummary } from '../../workspace/connect-summary.ts'
 import { usePaneColor } from '../../workspace/pane-color.ts'
 import type { Pane, TerminalPane } from '../../workspace/panes.ts'
-import { usePaneStatus } from '../../workspace/status.ts'
+import { STATE_WORDS, usePaneStatus } from '../../workspace/status.ts'
 import { StatusDot } from '../../workspace/StatusDot.tsx'
 import type { Tab } from '../../workspace/tabs-store.ts'
 import { splitPane } from './actions.ts'
@@ -21,17 +21,6 @@ import { keyboardTarget } from './keyboard.ts'
 import { useLiveEntries } from './menus/live-entries.ts'
 import { sessionMenuEntries } from './menus/session-menu.ts'
 import { PaneSlot } from './PaneSlot.tsx'
-
-const STATE_WORDS = {
-  idle: 'connecting',
-  connecting: 'connecting',
-  authenticating: 'connecting',
-  ready: 'connected',
-  reconnecting: 'reconnecting',
-  error: 'failed',
-  closed: 'closed',
-  disconnected: 'closed',
-} as const
 
 const SplitDownIcon = icon(Rows2)
 

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type MouseEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
 import { byName } from '../../../format/collate.ts'
@@ -91,13 +91,13 @@ export function TemplatesDialog({ close }: QueuedProps<'templates'>) {
                 </span>
               )}
               <span className="mx-1.5 shrink-0 text-sm text-muted">{t('templates.tabs', { count: tabs.length })}</span>
-              <Button size="sm" variant="primary" onClick={() => void openTemplate(id).then(close, notifyPaneLimit)}>
+              <Button size="sm" variant="primary" onClick={once(() => openTemplate(id).then(close, notifyPaneLimit))}>
                 {t('templates.open')}
               </Button>
               <Button size="sm" onClick={() => setRenamingId(id)}>
                 {t('templates.rename')}
               </Button>
-              <Button size="sm" variant={armedId === id ? 'danger' : 'caution'} onClick={() => remove(id)}>
+              <Button size="sm" variant={armedId === id ? 'danger' : 'caution'} onClick={once(() => remove(id))}>
                 {t(armedId === id ? 'templates.confirmDelete' : 'templates.delete')}
               </Button>
             </li>
@@ -107,3 +107,6 @@ export function TemplatesDialog({ close }: QueuedProps<'templates'>) {
     </Dialog>
   )
 }
+
+/** A double click must neither open every session twice nor confirm the deletion that it asked for. */
+const once = (act: () => unknown) => (event: MouseEvent) => void (event.detail <= 1 && act())
