@@ -85,6 +85,7 @@ export class ConnectionPool {
     const live = shared && host ? this.forHost(host.id) : undefined
     if (live) {
       live.refs++
+      options.onProgress?.({ type: 'plan', label: resolved.label, plan: planOf(live.built) })
       return live
     }
     await this.teamHosts.check(host ? [...ctx.hops, { host, resolved: ctx.resolved }] : [], { interactive, signal })

@@ -23,7 +23,8 @@ test('files open on the login of a terminal, which lasts until the last of them 
   const first = await sessions.openSftp(terminal.id)
   const second = await sessions.openSftpForHost(hostId, { progressId: 'pane' })
   expect(sessions.listSftps()).toMatchObject([first, second].map(({ sftpId }) => ({ sftpId, hostId, label })))
-  expect([sessions.liveSftpForHost(hostId), sessions.progress.get('pane')?.phase]).toEqual([second.sftpId, 'ready'])
+  expect(sessions.liveSftpForHost(hostId)).toBe(second.sftpId)
+  expect(sessions.progress.get('pane')).toMatchObject({ phase: 'ready', label })
 
   await sessions.close(terminal.id)
   await Promise.allSettled([sessions.closeSftp(second.sftpId), sessions.closeSftp(second.sftpId)])
