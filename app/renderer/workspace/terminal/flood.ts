@@ -21,8 +21,11 @@ export interface FloodWriter {
  * the scroll bar at every line. While it is behind, both wait for the next picture.
  */
 export function createFloodWriter(terminal: Terminal): FloodWriter {
-  const { renderer, viewport } = innerParts(terminal)
-  const drawRows = renderer.renderRows.bind(renderer)
+  const { renderer, viewport, isOffScreen } = innerParts(terminal)
+  const renderRows = renderer.renderRows.bind(renderer)
+  // Off screen the widget still builds all its rows at every scroll. A refresh is kept until it is shown again.
+  const drawRows = (first: number, last: number) =>
+    isOffScreen() ? terminal.refresh(first, last) : renderRows(first, last)
   const moveScrollBar = viewport._sync.bind(viewport)
   let unparsed = 0
   let picture: number | undefined

@@ -4,7 +4,7 @@ import type { IBufferCell, Terminal } from '@xterm/xterm'
 /** The widget offers no way to do less, or to draw otherwise. These are its inner names, hence its exact version. */
 interface Inner {
   _core: {
-    _renderService: { _renderer: { value: Renderer } }
+    _renderService: { _isPaused: boolean; _renderer: { value: Renderer } }
     _viewport: { _sync(top?: number): void }
     _inputHandler: {
       registerCsiHandler(id: { final: string }, handle: (sequence: { params: Int32Array }) => boolean): void
@@ -53,7 +53,13 @@ export function innerParts(terminal: Terminal) {
     _inputHandler: inputHandler,
     buffer,
   } = (terminal as Terminal & Inner)._core
-  return { renderer: _renderService._renderer.value, viewport, inputHandler, firstLine: buffer.lines.get(0) }
+  return {
+    renderer: _renderService._renderer.value,
+    isOffScreen: () => _renderService._isPaused,
+    viewport,
+    inputHandler,
+    firstLine: buffer.lines.get(0),
+  }
 }
 
 /** Of an add-on that has been loaded. */

@@ -109,4 +109,6 @@ export function TemplatesDialog({ close }: QueuedProps<'templates'>) {
 }
 
 /** A double click must neither open every session twice nor confirm the deletion that it asked for. */
-const once = (act: () => unknown) => (event: MouseEvent) => void (event.detail <= 1 && act())
+const once = (act: () => unknown) => (event: MouseEvent) => {
+  if (event.detail <= 1) act()
+}
