@@ -150,10 +150,13 @@ export class AppLock {
     return this.#unsavedVerifier ?? this.#settings.get()['security.appLock']
   }
 
-  #open(): Promise<void> {
+  /** Told in the same turn: while the disk is waited for, new events would overtake what was held under the lock. */
+  async #open(): Promise<void> {
     this.#locked = false
+    this.#attempts = NO_ATTEMPTS
     this.touch()
-    return this.#keepAttempts(NO_ATTEMPTS)
+    this.#changes.emit(this.status())
+    await this.#context.store.meta.set(STATE_META_KEY, NO_ATTEMPTS)
   }
 
   /** Every way to try a PIN goes through here, so that none escapes the count. */
@@ -170,7 +173,7 @@ export class AppLock {
     try {
       await this.#context.store.meta.set(STATE_META_KEY, attempts)
     } finally {
-      // On a full disk too, the windows must learn that the lock is open.
+      // On a full disk too, the windows must learn of the change.
       this.#changes.emit(this.status())
     }
   }
