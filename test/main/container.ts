@@ -10,6 +10,7 @@ import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import type { AppContainer } from '../../app/main/container/container.ts'
 import type { AppContainerOptions } from '../../app/main/context/options.ts'
+import { memoryProtocols } from '#sessions/links'
 import { Sidecar } from '../../app/main/sidecar/sidecar.ts'
 import type { Router } from '../../app/main/ipc/router.ts'
 import { AppLogFile } from '../../app/main/log/log-file.ts'
@@ -138,7 +139,7 @@ export async function makeMainProcess(dir: string, { hasKeyring = true, ...optio
     sidecar,
     appLog: new AppLogFile(join(dir, 'logs')),
     loop: new LoopWatch(),
-    container: { home: dir, kdf: { secrets: CHEAP_KDF, lock: CHEAP_KDF }, ...options },
+    container: { home: dir, protocols: memoryProtocols(), kdf: { secrets: CHEAP_KDF, lock: CHEAP_KDF }, ...options },
   })
   return { main, desktop, sidecar }
 }
