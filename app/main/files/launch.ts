@@ -2,11 +2,12 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
+import { userEnvironment } from '../sidecar/environment.ts'
 
 /** Starts a program on a file, and ends once it runs. No shell reads the path. */
 export async function launchApp(app: string, path: string): Promise<void> {
   const [program, ...args] = launchCommand(process.platform, app, path)
-  const child = spawn(program, args, { detached: true, stdio: 'ignore' })
+  const child = spawn(program, args, { env: userEnvironment(), detached: true, stdio: 'ignore' })
   child.unref()
   await once(child, 'spawn')
 }

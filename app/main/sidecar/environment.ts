@@ -7,17 +7,15 @@ const SET_BY_NPM = /^(?:npm_.*|INIT_CWD|NODE|COLOR)$/
 const LAST_OF_NPM = /[\\/]node-gyp-bin$/
 const PACKAGE_PROGRAMS = /[\\/]node_modules[\\/]\.bin$/
 
-/** Local shells and proxy commands inherit the core's environment, so it is the user's as it was before our start. */
-export function coreEnvironment(env = process.env): NodeJS.ProcessEnv {
+/** The user's own, as it was before our start: for editors, and for the core, whose shells inherit it. */
+export function userEnvironment(env = process.env): NodeJS.ProcessEnv {
   const isFromNpm = env['npm_execpath'] !== undefined
   const kept = Object.entries(env).filter(([name]) => !OWN_SWITCHES.test(name) && !(isFromNpm && SET_BY_NPM.test(name)))
-  return {
-    ...Object.fromEntries(kept),
-    ...(isFromNpm && { PATH: withoutNpmFolders(env['PATH'] ?? '') }),
-    // In development the core runs on the Node.js that runs the application, whatever the machine has.
-    VELMARCH_NODE: process.execPath,
-  }
+  return { ...Object.fromEntries(kept), ...(isFromNpm && { PATH: withoutNpmFolders(env['PATH'] ?? '') }) }
 }
+
+/** In development the core runs on the Node.js that runs the application, whatever the machine has. */
+export const coreEnvironment = (): NodeJS.ProcessEnv => ({ ...userEnvironment(), VELMARCH_NODE: process.execPath })
 
 function withoutNpmFolders(path: string): string {
   const folders = path.split(delimiter)
