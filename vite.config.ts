@@ -34,7 +34,7 @@ export default defineConfig({
             { name: 'texts', tags: ['$initial'], test: /i18n[\\/].*\.json$/ },
             { name: 'frame', tags: ['$initial'] },
             // Every language but English is one file, loaded when it is chosen.
-            { name: (id) => TRANSLATION.exec(id)?.[1] ?? null },
+            { debugName: 'languages', name: (id) => TRANSLATION.exec(id)?.[1] ?? null },
           ],
         },
       },

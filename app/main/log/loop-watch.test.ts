@@ -1,5 +1,6 @@
-import { performance } from 'node:perf_hooks'
-import { setImmediate as turn, setTimeout as delay } from 'node:timers/promises'
+import { execFile } from 'node:child_process'
+import { setImmediate as turn } from 'node:timers/promises'
+import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 import { watchLog } from '../../../test/system/log.ts'
 import { LOOP_DELAY_MS, LoopWatch } from './loop-watch.ts'
@@ -19,10 +20,13 @@ test('work that holds the loop up is named, also when it has waited first', asyn
 })
 
 test('the watch does not wake an idle loop', async () => {
-  onTestFinished(new LoopWatch().start())
-  const turns = () => performance.nodeTiming.uvMetricsInfo.loopCount
-  const before = turns()
-  await delay(1000)
-  // A few are the test runner's.
-  expect(turns() - before).toBeLessThan(20)
+  // In a process of its own: here, whatever other tests have left running would wake it.
+  const program = `
+    import { LoopWatch } from '${new URL('loop-watch.ts', import.meta.url).href}'
+    new LoopWatch().start()
+    const turns = () => performance.nodeTiming.uvMetricsInfo.loopCount
+    const before = turns()
+    setTimeout(() => process.stdout.write(String(turns() - before)), 1000)`
+  const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '--eval', program])
+  expect(Number.parseInt(stdout)).toBeLessThan(20)
 })
