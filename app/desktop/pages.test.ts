@@ -71,6 +71,9 @@ test('a long listing arrives whole, also with a byte array far down in it', asyn
   onTestFinished(notes.shell.handle('list', (_from, more) => ({ ...answer, value: value.concat(Object(more)) })))
   expect(await window.run(`notes.invoke('list', [])`)).toEqual(answer)
   expect(await window.run(`notes.invoke('list', [new Uint8Array(3)]).then(({ value }) => value[2500].length)`)).toBe(3)
+  const nested = { ok: true, value: { path: '/é', entries: value, after: 'it' } }
+  onTestFinished(notes.shell.handle('folder', () => nested))
+  expect(await window.run(`notes.invoke('folder')`)).toEqual(nested)
 })
 
 test('a page cannot leave, open a window or lend its powers to a frame', async () => {

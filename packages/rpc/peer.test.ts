@@ -22,6 +22,24 @@ test('answers reach their requests in any order', async () => {
   await expect(second).rejects.toMatchObject({ code: 'SFTP_NO_SUCH_FILE', details: { path: '/x' } })
 })
 
+test('a long answer is checked to its end, and others do not wait for it', async () => {
+  const { transport, receive } = wire()
+  const peer = new JsonRpcPeer(transport)
+  const entry = { type: 'file', size: 0, mode: 0, mtime: 0, hidden: false }
+  const entries = Array.from({ length: 2100 }, (_, n) => ({ ...entry, name: String(n) }))
+  const list = () => peer.request('fs.list', { target: { kind: 'local' }, path: '/' })
+  const [long, short] = [list(), list()]
+  receive({ id: 1, result: { path: '/', entries } })
+  receive({ id: 2, result: { path: '/short', entries: [] } })
+  expect(await Promise.race([long, short])).toMatchObject({ path: '/short' })
+  expect(await long).toEqual({ path: '/', entries })
+  for (const [index, result] of [{ entries }, { path: '/', entries: [...entries, entry] }].entries()) {
+    const invalid = list()
+    receive({ id: 3 + index, result })
+    await expect(invalid).rejects.toThrow('invalid result for fs.list')
+  }
+})
+
 test('an aborted or late request is cancelled at the other end, once', async () => {
   vi.useFakeTimers()
   const { transport, receive, sent } = wire()

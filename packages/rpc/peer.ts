@@ -1,5 +1,6 @@
 import type { z } from 'zod'
 import { RpcError, toRpcError, type WireError } from './errors.ts'
+import { parseIfLong } from './long-results.ts'
 import { type Params, paramsSchema, type Result, resultSchema } from './methods.ts'
 
 export const CANCEL_METHOD = '$/cancel'
@@ -258,11 +259,18 @@ export class JsonRpcPeer {
     cleanUp()
     if (error) return reject(error)
     if ('error' in message) return reject(new RpcError('INTERNAL', `malformed error response to ${method}`))
-    const checked = check(this.#options.validation === 'full' ? resultSchema(method) : undefined, result)
-    if (!('issues' in checked)) return resolve(checked.value)
-    const invalid = new RpcError('INTERNAL', `invalid result for ${method}`, checked)
-    reject(invalid)
-    this.#report(invalid, { line, method })
+    const schema = this.#options.validation === 'full' ? resultSchema(method) : undefined
+    if (!schema) return resolve(result)
+    const conclude = (parsed: z.ZodSafeParseResult<unknown>): void => {
+      if (parsed.success) return resolve(parsed.data)
+      const invalid = new RpcError('INTERNAL', `invalid result for ${method}`, { issues: issuesOf(parsed.error) })
+      reject(invalid)
+      this.#report(invalid, { line, method })
+    }
+    // Any other result is settled at once, and so keeps its place among the messages.
+    const long = parseIfLong(schema, result)
+    if (long) long.then(conclude, reject)
+    else conclude(schema.safeParse(result))
   }
 
   #send(message: Record<string, unknown>): void {

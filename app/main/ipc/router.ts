@@ -1,23 +1,17 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { z } from 'zod'
 import { type InvokeChannel, type SendChannel, isInvokeChannel, isSendChannel } from '#contract/ipc/channels'
-import type { Schema } from '#contract/ipc/conventions'
 import type { IpcResult } from '#contract/ipc/envelope'
 import { type InvokeInput, type InvokeResult, invokeContract } from '#contract/ipc/invoke'
 import { type SendPayload, sendContract } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
+import { parseIfLong } from '#rpc/long-results'
 import type { LoopWatch } from '../log/loop-watch.ts'
 import { toIpcError } from './errors.ts'
 
 export const IPC_INVOKE = 'velmarch:invoke'
 export const IPC_SEND = 'velmarch:send'
 export const IPC_EVENT = 'velmarch:event'
-
-/** More than any result that has a bound may hold. */
-const LONG_RESULT = 2000
-/** About 5 ms of checking for hosts. */
-const SLICE_LENGTH = 500
 
 export interface HandlerContext {
   /** The page of the window that asks; it stays the same when the page reloads. */
@@ -85,7 +79,8 @@ export class Router {
       if (!input.success)
         throw new VelmarchError('VALIDATION', `Invalid payload for ${channel}`, { issues: issuesOf(input.error) })
 
-      const result = await parseInSlices(schemas.out, await handler(input.data, context))
+      const answer = await handler(input.data, context)
+      const result = await (parseIfLong(schemas.out, answer) ?? schemas.out.safeParse(answer))
       if (!result.success) {
         this.#logger.error('handler returned an invalid result', { channel, issues: issuesOf(result.error) })
         throw new VelmarchError('INTERNAL', `Invalid result from ${channel}`)
@@ -137,19 +132,6 @@ export class Router {
       stopSends()
     }
   }
-}
-
-/** A listing of a large library would hold up every terminal, so the event loop gets its turns in between. */
-async function parseInSlices(schema: Schema, value: unknown): Promise<z.ZodSafeParseResult<unknown>> {
-  if (!Array.isArray(value) || value.length <= LONG_RESULT) return schema.safeParse(value)
-  const data: unknown[] = []
-  for (let start = 0; start < value.length; start += SLICE_LENGTH) {
-    await nextTurn()
-    const slice = schema.safeParse(value.slice(start, start + SLICE_LENGTH))
-    if (!slice.success) return slice
-    data.push(slice.data)
-  }
-  return { success: true, data: data.flat() }
 }
 
 const issuesOf = (error: z.ZodError): { path: string[]; message: string }[] =>

@@ -150,7 +150,8 @@ export const cursorEntry = (state: SftpPaneState): FsEntry | undefined =>
   state.sortedEntries.find(({ path }) => path === state.cursor) ?? selectedEntries(state)[0]
 
 function sorted(state: SftpPaneState): SftpPaneState {
-  const sortedEntries = sortEntries(state.entries, state.sortKey, state.sortDir)
+  const { entries, sortKey, sortDir } = state
+  const sortedEntries = sortKey === 'name' && sortDir === 'asc' ? entries : sortEntries(entries, sortKey, sortDir)
   return { ...state, sortedEntries, order: pathsOf(sortedEntries) }
 }
 
