@@ -21,6 +21,8 @@ try {
   for (let count = 0; count < TABS; count++) {
     await page.keyboard.type('ls -l /etc\n')
     await shows(page, /rw/)
+    // Left before the highlighter's pass, the tab would be coloured during the timed switch to it.
+    await delay(300)
     await page.keyboard.press('Control+Tab')
   }
   report('a switch, full screens', await switchTabs(), 16)

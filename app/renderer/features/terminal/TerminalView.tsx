@@ -29,8 +29,13 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
   useLayoutEffect(() => attach(paneId, holder.current!), [paneId])
   useEffect(() => followMenuActions(paneId), [paneId])
 
-  // Out of sight it would keep the keyboard until the next frame.
-  useLayoutEffect(() => (isShown ? () => getController(paneId)?.blur() : undefined), [paneId, isShown])
+  useLayoutEffect(() => () => getController(paneId)?.blur(), [paneId])
+
+  // Out of sight it would keep the keyboard until the next frame. Mostly another terminal has taken it by now; giving
+  // it up before that would have the page laid out twice more.
+  useEffect(() => {
+    if (!isShown) getController(paneId)?.blur()
+  }, [paneId, isShown])
 
   // Before the next key, which would else go to the pane that had the focus.
   useLayoutEffect(() => {

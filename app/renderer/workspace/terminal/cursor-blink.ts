@@ -12,6 +12,7 @@ export function blinkByTimer(terminal: Terminal, element: HTMLElement): () => vo
   const { textarea } = terminal
   let timer: number | undefined
   let phase = 0
+  let hasMoved = false
   const stop = () => clearInterval(timer)
 
   function show(next: number): void {
@@ -30,6 +31,11 @@ export function blinkByTimer(terminal: Terminal, element: HTMLElement): () => vo
   textarea?.addEventListener('focus', restart)
   textarea?.addEventListener('blur', stop)
   terminal.onKey(restart)
-  terminal.onCursorMove(restart)
+  // Once for all that is parsed in a turn: a flood moves the cursor thousands of times a second.
+  terminal.onCursorMove(() => (hasMoved = true))
+  terminal.onWriteParsed(() => {
+    if (hasMoved) restart()
+    hasMoved = false
+  })
   return stop
 }

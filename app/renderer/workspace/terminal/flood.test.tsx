@@ -1,6 +1,7 @@
 import { Terminal } from '@xterm/xterm'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createFloodWriter } from './flood.ts'
+import { innerParts } from './inner.ts'
 
 test('a widget that is behind draws with the next picture, and with every frame once it has caught up', async () => {
   const element = document.body.appendChild(document.createElement('div'))
@@ -45,4 +46,29 @@ test('the window gets its turns within one chunk that is slow to parse', async (
   terminal.onWriteParsed(() => turns++)
   await new Promise<void>((done) => createFloodWriter(terminal).write(new Uint8Array(65_536), done))
   expect(turns).toBeGreaterThan(8)
+})
+
+test('a terminal that comes back on screen with the focus keeps the rows that it has drawn', async () => {
+  const element = document.body.appendChild(document.createElement('div'))
+  const terminal = new Terminal({ rows: 3 })
+  terminal.open(element)
+  onTestFinished(() => {
+    terminal.dispose()
+    element.remove()
+  })
+  const { isOffScreen } = innerParts(terminal)
+  const firstText = () => element.querySelector('.xterm-rows span')
+  terminal.focus()
+  createFloodWriter(terminal).write('kept\r\n')
+  await expect.poll(() => firstText()?.textContent).toBe('kept')
+  terminal.blur()
+  element.style.contentVisibility = 'hidden'
+  await expect.poll(isOffScreen).toBe(true)
+  const drawn = firstText()
+
+  element.style.contentVisibility = ''
+  terminal.focus()
+  await expect.poll(isOffScreen).toBe(false)
+  await new Promise(requestAnimationFrame)
+  expect(firstText()).toBe(drawn)
 })

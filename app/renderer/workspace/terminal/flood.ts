@@ -17,22 +17,25 @@ export interface FloodWriter {
 }
 
 /**
- * Writes to an opened widget. Left alone, that spends half of a flood's time on showing it: all rows twice a frame, and
- * the scroll bar at every line. While it is behind, both wait for the next picture.
+ * Writes to an opened widget. Left alone, that spends half of a flood's time on showing it: all rows twice a frame, the
+ * scroll bar at every line, and its unseen input field at every slice. While it is behind, they wait for the next picture.
  */
 export function createFloodWriter(terminal: Terminal): FloodWriter {
-  const { renderer, viewport, isOffScreen } = innerParts(terminal)
+  const { core, renderer, viewport, isOffScreen } = innerParts(terminal)
   const renderRows = renderer.renderRows.bind(renderer)
-  // Off screen the widget still builds all its rows at every scroll. A refresh is kept until it is shown again.
+  // Off screen the widget still builds all its rows at every scroll. A refresh is kept until it is shown again, and is
+  // then one of all rows: too much for the cursor's row, which the focus asks for just before a tab is seen to be back.
   const drawRows = (first: number, last: number) =>
-    isOffScreen() ? terminal.refresh(first, last) : renderRows(first, last)
+    first < last && isOffScreen() ? terminal.refresh(first, last) : renderRows(first, last)
   const moveScrollBar = viewport._sync.bind(viewport)
+  const moveInputField = core._syncTextArea.bind(core)
   let unparsed = 0
   let picture: number | undefined
 
   function drawPicture(): void {
     picture = undefined
     moveScrollBar()
+    moveInputField()
     drawRows(0, terminal.rows - 1)
   }
 
@@ -43,6 +46,7 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
   const isBehind = () => unparsed > BEHIND_BYTES
   renderer.renderRows = (first, last) => (isBehind() ? putOff() : drawRows(first, last))
   viewport._sync = (top) => (isBehind() ? putOff() : moveScrollBar(top))
+  core._syncTextArea = () => (isBehind() ? putOff() : moveInputField())
 
   return {
     write(data, done) {

@@ -5,6 +5,7 @@ import type { IBufferCell, Terminal } from '@xterm/xterm'
 interface Inner {
   _core: {
     _renderService: { _isPaused: boolean; _renderer: { value: Renderer } }
+    _syncTextArea(): void
     _viewport: { _sync(top?: number): void }
     _inputHandler: {
       registerCsiHandler(id: { final: string }, handle: (sequence: { params: Int32Array }) => boolean): void
@@ -47,13 +48,10 @@ export type InnerCell = IBufferCell & { fg: number; bg: number }
 
 /** Of a widget that has been opened. */
 export function innerParts(terminal: Terminal) {
-  const {
-    _renderService,
-    _viewport: viewport,
-    _inputHandler: inputHandler,
-    buffer,
-  } = (terminal as Terminal & Inner)._core
+  const { _core: core } = terminal as Terminal & Inner
+  const { _renderService, _viewport: viewport, _inputHandler: inputHandler, buffer } = core
   return {
+    core,
     renderer: _renderService._renderer.value,
     isOffScreen: () => _renderService._isPaused,
     viewport,
