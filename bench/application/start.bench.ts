@@ -36,10 +36,10 @@ const [bare = 0] = await medians(async () => {
 })
 console.log(`bare browser        ${seconds(bare)}`)
 try {
-  report('no hosts', await medians(timeStart), 1.5)
+  report('no hosts', await medians(timeStart))
   console.log(`${SESSIONS} idle sessions    ${await megabytesWithSessions()} MB (bar: 200 MB)`)
   await addHosts(20_000)
-  report('20,000 hosts', await medians(timeStart), 2.5)
+  report('20,000 hosts', await medians(timeStart))
 } finally {
   await desktop.end()
 }
@@ -112,9 +112,9 @@ async function medians(measure: () => Promise<number[]>): Promise<number[]> {
   return first.map((_, at) => runs.map((figures) => figures[at]!).toSorted((a, b) => a - b)[RUNS >> 1]!)
 }
 
-function report(name: string, [painted = 0, settled = 0]: number[], bar: number): void {
-  const ratio = `${(painted / bare).toFixed(2)} of the bare browser`
-  console.log(`${name.padEnd(20)}${seconds(painted)}, ${ratio}; all loaded ${seconds(settled)} (bar: ${bar} s)`)
+function report(name: string, [painted = 0, settled = 0]: number[]): void {
+  const ratio = `${(painted / bare).toFixed(2)} of the bare browser (bar: 1.8)`
+  console.log(`${name.padEnd(20)}${seconds(painted)}, ${ratio}; all loaded ${seconds(settled)}`)
 }
 
 function seconds(ms: number): string {
