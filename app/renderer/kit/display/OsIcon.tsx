@@ -1,4 +1,5 @@
 import { Laptop, Network } from 'lucide-react'
+import { memo } from 'react'
 import { cn } from '../cn.ts'
 import { ComputerIcon, HostsIcon, type Icon, PromptIcon, icon as lineIcon } from '../icons.tsx'
 import { osMark } from './os-marks.ts'
@@ -27,7 +28,7 @@ const LINE_MARKS: Partial<Record<string, Icon>> = {
   terminal: PromptIcon,
 }
 
-export function OsIcon({ icon, label, size = 'md', osId }: OsIconProps) {
+export const OsIcon = memo(function OsIcon({ icon, label, size = 'md', osId }: OsIconProps) {
   const mark = osMark(icon)
   const LineMark = LINE_MARKS[icon] ?? HostsIcon
   return (
@@ -48,4 +49,4 @@ export function OsIcon({ icon, label, size = 'md', osId }: OsIconProps) {
       )}
     </span>
   )
-}
+})

@@ -131,6 +131,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
         {...{ [`data-${name}-list`]: '' }}
         className="flex-1 px-4"
         inset={12}
+        overscan={2}
         items={rows}
         estimateSize={rowHeight + GAP}
         loading={source.isPending}

@@ -44,7 +44,10 @@ export function stepCursor(keys: readonly string[], current: string | null, delt
 /** A selection and a cursor over a list. Ids that have left `order` count as neither. */
 export function useListNav(order: readonly string[]) {
   const [{ selection, at }, setState] = useState({ selection: EMPTY_SELECTION, at: null as string | null })
-  const selectedIds = useMemo(() => order.filter((id) => selection.ids.has(id)), [order, selection])
+  const selectedIds = useMemo(
+    () => (selection.ids.size === 0 ? [] : order.filter((id) => selection.ids.has(id))),
+    [order, selection],
+  )
   // Of the selected ids only: a set of all 20,000 would be made again for each letter of a search.
   const selected = useMemo(() => new Set(selectedIds), [selectedIds])
   const cursor = useMemo(() => (at !== null && order.includes(at) ? at : null), [order, at])

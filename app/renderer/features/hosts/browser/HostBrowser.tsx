@@ -24,8 +24,11 @@ import { FolderItem } from './FolderItem.tsx'
 import { HostItem } from './HostItem.tsx'
 import { type Caption, type Line, layOut } from './lines.ts'
 
-/** In pixels at the default scale; a line of cards with the gap below it. */
-const LINE_HEIGHT = { grid: 102, list: 36 }
+/**
+ * In pixels at the default scale; a line of cards with the gap below it. Each line that turns out otherwise changes the
+ * height of the list as it scrolls in, and has all in view painted again.
+ */
+const LINE_HEIGHT = { grid: 104, list: 36 }
 /** The least width of a card, the gap between two, and what the padding and the scroll bar take. */
 const GRID_REM = { card: 14, gap: 0.5, margins: 2 }
 
