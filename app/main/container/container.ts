@@ -2,6 +2,7 @@ import { SaveGrants } from '#sessions/save-grants'
 import { FileServices } from '../files/services.ts'
 import { createCloudSync } from '../import/cloud.ts'
 import { SshConfigLink } from '../import/ssh-config-link.ts'
+import { DesktopNotifications } from '../notifications/notifications.ts'
 import { createDiscovery } from './discovery.ts'
 import { ProfileLifecycle } from './lifecycle.ts'
 import { createLinks } from './links.ts'
@@ -19,6 +20,7 @@ export class AppContainer extends ProfileLifecycle {
   readonly files = new FileServices(this)
   readonly sshConfig = new SshConfigLink(this)
   readonly cloud = createCloudSync(this)
+  readonly notifications = new DesktopNotifications(this)
 
   /** With the picture behind the terminals, where the backup holds one. */
   restoreBackup(bytes: Uint8Array, password: string) {

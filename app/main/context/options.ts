@@ -3,6 +3,7 @@ import type { CoreClient } from '#rpc/client'
 import type { PlatformClipboard } from '#services/clipboard'
 import type { SyncFactory } from '#services/sync-ports'
 import type { ProtocolRegistrar } from '#sessions/links'
+import type { Notifications } from '../../desktop/desktop-shell.ts'
 import type { EventBus } from '../ipc/event-bus.ts'
 import type { MainLanguage } from '../i18n/language.ts'
 import type { ProfilePaths } from '../profile/paths.ts'
@@ -52,6 +53,12 @@ export interface AppContainerOptions {
   confirm(question: Question): Promise<boolean>
   /** Takes away what would lie above the lock screen. */
   uncoverWindows(): void
+  /** Without them, notifications are only listed. */
+  notifications?: Notifications
+  /** Of the window that has the focus. */
+  focusedPage(): number | undefined
+  /** Brings the window of this page to the front, else another. Answers whose it was; none when no window is open. */
+  activateWindow(pageId?: number): number | undefined
   fetch: typeof fetch
   /** Without it the profile has no account. */
   createSync?: SyncFactory

@@ -1,6 +1,22 @@
+import { cutText } from '#core-model/text/cut-text'
+import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
-import { refuseAbsent } from './absent.ts'
 
-export function registerNotificationHandlers(router: Router): void {
-  refuseAbsent(router, ['notifications.'], 'This build has no notifications')
+/** Systems say at length why they refuse. */
+const TEST_DETAIL_MAX = 400
+
+export function registerNotificationHandlers(router: Router, { notifications }: AppContainer): void {
+  router.handle('notifications.list', () => notifications.hub.snapshot())
+  router.handle('notifications.markRead', ({ ids }) => notifications.hub.markRead(ids))
+  router.handle('notifications.remove', ({ id }) => notifications.hub.remove(id))
+  router.handle('notifications.clear', () => notifications.hub.clear())
+  router.handle('notifications.test', async () => {
+    const { outcome, detail } = await notifications.hub.test()
+    return { outcome, ...(detail && { detail: cutText(detail, TEST_DETAIL_MAX) }) }
+  })
+  router.handle('notifications.attention', (shown, { senderId }) => notifications.setAttention(senderId, shown))
+  router.handle('notifications.triggers', ({ sessionId }) => notifications.hub.triggers(sessionId))
+  router.handle('notifications.setTriggers', ({ sessionId, triggers }) =>
+    notifications.hub.setTriggers(sessionId, triggers),
+  )
 }

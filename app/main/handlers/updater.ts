@@ -4,7 +4,7 @@ import type { ShellDeps } from './shell-deps.ts'
 import { checkForUpdate } from '../updater/check.ts'
 
 export function registerUpdaterHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
-  router.handle('updater.check', () => {
+  const check = () => {
     const settings = container.app.settings.get()
     return checkForUpdate({
       enabled: settings['updater.enabled'],
@@ -14,5 +14,7 @@ export function registerUpdaterHandlers(router: Router, container: AppContainer,
       publicKey: shell.updatePublicKey,
       state: shell.updateFeedState,
     })
-  })
+  }
+  router.handle('updater.check', check)
+  container.notifications.checkUpdate = check
 }

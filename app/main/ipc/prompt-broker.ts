@@ -1,4 +1,5 @@
 import type { z } from 'zod'
+import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
@@ -13,6 +14,8 @@ import {
 
 export const PROMPT_TIMEOUT_MS = 300_000
 
+const logger = createLogger('prompt-broker')
+
 interface Pending {
   message: PromptRequestMessage
   resolve: (response: unknown) => void
@@ -22,10 +25,11 @@ interface Pending {
 
 /** Lets code of the main process ask a person a question in a window, and wait for the answer. */
 export class PromptBroker {
-  readonly #logger = createLogger('prompt-broker')
   readonly #emit: (message: PromptRequestMessage) => void
   readonly #onWithdrawn: (promptId: string) => void
   readonly #timeoutMs: number
+  readonly #asked = new Emitter<[PromptRequestMessage]>(logger.warn, 'prompt listener threw')
+  readonly #ended = new Emitter<[promptId: string]>(logger.warn, 'prompt listener threw')
   readonly #pending = new Map<string, Pending>()
 
   constructor(
@@ -55,8 +59,21 @@ export class PromptBroker {
       signal?.addEventListener('abort', cancel)
       this.#pending.set(promptId, { message, resolve: resolve as Pending['resolve'], reject, stopWaiting })
       if (signal?.aborted) cancel()
-      else this.#emit(message)
+      else {
+        this.#asked.emit(message)
+        this.#emit(message)
+      }
     })
+  }
+
+  /** Once for each question, before a window shows it. */
+  onAsked(listener: (message: PromptRequestMessage) => void): () => void {
+    return this.#asked.on(listener)
+  }
+
+  /** It has been answered or withdrawn. */
+  onEnded(listener: (promptId: string) => void): () => void {
+    return this.#ended.on(listener)
   }
 
   /** The first valid answer settles the question, from whichever window it comes. */
@@ -64,7 +81,7 @@ export class PromptBroker {
     const pending = this.#pending.get(promptId)
     if (!pending) return false
     if (pending.message.kind !== kind) {
-      this.#logger.warn('prompt answered with the wrong kind', { expected: pending.message.kind, got: kind })
+      logger.warn('prompt answered with the wrong kind', { expected: pending.message.kind, got: kind })
       return false
     }
     const answer = (PromptResponseSchemas[kind] as z.ZodType).safeParse(response)
@@ -105,5 +122,6 @@ export class PromptBroker {
     this.#pending.delete(message.promptId)
     // Also after an answer: other windows may show the same question.
     this.#onWithdrawn(message.promptId)
+    this.#ended.emit(message.promptId)
   }
 }

@@ -136,6 +136,9 @@ export class MainProcess {
       watch: watchSettled,
       confirm: async (question) => !launch.isTestMode && this.#confirm(question),
       uncoverWindows: () => desktop.windows().forEach((window) => window.uncover()),
+      ...(launch.smokeMode === 'off' && { notifications: desktop.notify }),
+      focusedPage: () => this.windows.focused()?.pageId,
+      activateWindow: (pageId) => this.windows.activate(pageId),
       fetch,
       ...replacements,
     }
@@ -146,10 +149,7 @@ export class MainProcess {
     const link = linkFromArgv(args)
     if (link !== undefined) this.profile.receiveLink(link)
     if (this.#state !== 'running') return
-    const [window] = this.#desktop.windows()
-    if (!window) return void this.windows.openWindow()
-    if (window.state().minimized) window.restore()
-    window.focus()
+    if (this.windows.activate() === undefined) void this.windows.openWindow()
   }
 
   #answerLifeEvents(): void {

@@ -48,6 +48,15 @@ export class Windows {
     return this.#host.desktop.windows().find((window) => window.state().focused)
   }
 
+  /** Brings the window of this page to the front, else the oldest. Answers its page; none when no window is open. */
+  activate(pageId?: number): number | undefined {
+    const windows = this.#host.desktop.windows()
+    const window = windows.find((one) => one.pageId === pageId) ?? windows[0]
+    if (window?.state().minimized) window.restore()
+    window?.focus()
+    return window?.pageId
+  }
+
   async openWindow(): Promise<ShellWindow> {
     const { desktop, chrome, events } = this.#host
     const options = await this.mainWindowOptions(await this.#nextBounds())

@@ -1,3 +1,4 @@
+import type { ConnectWait } from './connect-progress.ts'
 import { nestTexts, type TextTree } from '../i18n/text-tree.ts'
 
 /** The English texts about a connection: the source of the translations, and what is shown where one lacks a key. */
@@ -203,7 +204,7 @@ export function connectTextBundle(): TextTree {
 }
 
 /** The wording of the notification that a connection waits for the person. */
-export function waitNotificationKind(wait: string): string {
+export function waitNotificationKind(wait: ConnectWait): Exclude<ConnectWait, 'hostkey-changed' | 'pin'> {
   if (wait === 'hostkey-changed') return 'hostkey'
   return wait === 'pin' ? 'code' : wait
 }

@@ -31,7 +31,7 @@ interface Queued {
   partPath?: string
 }
 
-export function isLive({ status }: XferView): boolean {
+export function isLive({ status }: Pick<XferView, 'status'>): boolean {
   return status === 'paused' || isMoving({ status })
 }
 

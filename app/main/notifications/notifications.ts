@@ -1,0 +1,114 @@
+import type { InvokeInput } from '#contract/ipc/invoke'
+import type { UpdateCheckResult } from '#contract/ipc/views/updater'
+import { VelmarchError } from '#core-model/errors'
+import { notificationPrefs } from '#core-model/settings/settings'
+import type { VelmarchApp } from '#services/app'
+import { NotificationHub } from '#sessions/notifications/hub'
+import type { Attention } from '#sessions/notifications/service'
+import { UNFINISHED_META } from '#sessions/transfers/unfinished'
+import { profileDeps } from '../container/session-deps.ts'
+import type { ProfileContext } from '../context/context.ts'
+import { accountSnapshot } from './account-snapshot.ts'
+import { limitedSearch } from './limited-search.ts'
+import { SystemNotifier } from './system-notifier.ts'
+
+/** Every change sends windows the whole list, and many come at once. */
+const TELL_WINDOWS_MS = 50
+
+/** Ties the notifications of a profile to its windows and to the system. */
+export class DesktopNotifications {
+  /** Set by whoever can look for one. */
+  checkUpdate: () => Promise<Pick<UpdateCheckResult, 'status' | 'latestVersion'>> = async () => ({ status: 'disabled' })
+  readonly #context: ProfileContext
+  readonly #notifier: SystemNotifier
+  /** What each window's page has last said that it shows. */
+  readonly #shown = new Map<number, InvokeInput<'notifications.attention'>>()
+  #hub: NotificationHub | undefined
+  #telling: NodeJS.Timeout | undefined
+
+  constructor(context: ProfileContext) {
+    this.#context = context
+    this.#notifier = new SystemNotifier(context.options.notifications, (id) => this.#onClick(id))
+    context.on('opened', (app) => this.#open(app))
+    context.on('sessionsMade', ({ manager, offs }) => offs.push(this.hub.attachSessions(manager)))
+    context.on('locked', () => this.#hub?.locked())
+    context.on('unlocked', () => this.#tellWindows())
+    context.on('accountEnded', () => this.#hub?.clear())
+    context.on('pageLost', (pageId) => this.#shown.delete(pageId))
+    context.onClose('storage', async () => {
+      await this.#hub?.dispose()
+      clearTimeout(this.#telling)
+    })
+  }
+
+  /** Fails until the profile has opened. */
+  get hub(): NotificationHub {
+    if (!this.#hub) throw new VelmarchError('LOCKED', 'Velmarch is locked')
+    return this.#hub
+  }
+
+  setAttention(pageId: number, shown: InvokeInput<'notifications.attention'>): void {
+    this.#shown.set(pageId, shown)
+  }
+
+  async #open(app: VelmarchApp): Promise<void> {
+    const context = this.#context
+    const { events, language } = context.options
+    const { meta, clock } = profileDeps(() => app)
+    const hub = new NotificationHub({
+      meta,
+      clock,
+      notifier: this.#notifier,
+      prompts: context.prompts,
+      search: limitedSearch,
+      prefs: () => notificationPrefs(app.settings.get()),
+      isLocked: () => context.isLocked(),
+      attention: () => this.#attention(),
+      translate: () => language.notify(),
+      account: () => accountSnapshot(app),
+      ruleName: async (ruleId) => {
+        const rule = await app.entities.get(ruleId)
+        return rule?.type === 'port_forward_rule' ? rule.label : undefined
+      },
+      checkUpdate: () => this.checkUpdate(),
+    })
+    this.#hub = hub
+    hub.onChange(() => (this.#telling ??= setTimeout(() => this.#tellWindows(), TELL_WINDOWS_MS)))
+    hub.onTriggers((sessionId, triggers) => events.emit('notifications.triggersChanged', { sessionId, triggers }))
+    void hub.checkAccount()
+    const unfinished = await meta.get(UNFINISHED_META)
+    if (Array.isArray(unfinished)) hub.unfinishedTransfers(unfinished.length)
+  }
+
+  #tellWindows(): void {
+    clearTimeout(this.#telling)
+    this.#telling = undefined
+    if (this.#hub) this.#context.options.events.emit('notifications.changed', this.#hub.snapshot())
+  }
+
+  /** One that has said nothing shows nothing. */
+  #attention(): Attention {
+    const pageId = this.#context.options.focusedPage()
+    const shown = pageId === undefined ? undefined : this.#shown.get(pageId)
+    return {
+      focused: pageId !== undefined,
+      transfersVisible: shown?.transfers ?? false,
+      sessionVisible: (sessionId) => shown?.sessionIds.includes(sessionId) ?? false,
+    }
+  }
+
+  /** The window that has the session does what the notification offers. */
+  #onClick(id: string): void {
+    const { options, bridge } = this.#context
+    const sessionId = this.#hub?.get(id)?.source.sessionId
+    const pageId = options.activateWindow(sessionId === undefined ? undefined : bridge.ownerOf(sessionId))
+    if (pageId === undefined || this.#context.isLocked()) return
+    const clicked = this.#hub?.clicked(id)
+    if (clicked)
+      options.events.emitTo(pageId, 'notifications.activate', {
+        id,
+        action: clicked.action,
+        source: clicked.record.source,
+      })
+  }
+}

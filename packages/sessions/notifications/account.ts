@@ -1,0 +1,177 @@
+import { z } from 'zod'
+import { messageOf } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import type { NotificationTextParams } from '#core-model/notifications/notify-text'
+import type { VaultPermission } from '#core-model/records/entities'
+import type { SessionDeps } from '../connect/ports.ts'
+import type { NotificationInput, Notify } from './service.ts'
+
+const ACCOUNT_BASELINE_KEY = 'notifications.account'
+/** Between two looks that nobody has asked for. */
+const CHECK_MIN_MS = 120_000
+
+const PERMISSION_WORDS: Record<VaultPermission, string> = {
+  owner: 'you own it',
+  edit: 'you can edit',
+  view: 'you can view only',
+}
+
+const logger = createLogger('session-services:notifications')
+
+export interface AccountSnapshot {
+  userId: string
+  devices: { id: string; name: string; platform: string; current: boolean }[]
+  teams: { id: string; name: string; role: 'owner' | 'member'; offeredOwnership: boolean }[]
+  vaults: { id: string; name: string; teamId: string | null; permission: VaultPermission }[]
+  /** Missing when they cannot be listed. */
+  passkeys?: { id: string; name: string; addedHere: boolean }[]
+  deletedTeams?(): Promise<{ id: string; byYou: boolean }[]>
+}
+
+const Baseline = z.object({
+  userId: z.string(),
+  devices: z.array(z.string()),
+  teams: z.record(z.string(), z.object({ name: z.string(), role: z.enum(['owner', 'member']), offered: z.boolean() })),
+  vaults: z.record(
+    z.string(),
+    z.object({ name: z.string(), permission: z.enum(['owner', 'edit', 'view']), teamId: z.string() }),
+  ),
+  passkeys: z.array(z.string()).optional(),
+})
+/** The account as it was at the last look. */
+type Baseline = z.infer<typeof Baseline>
+
+interface AccountPorts {
+  /** Null while no account is signed in. */
+  snapshot(this: void): Promise<AccountSnapshot | null>
+  meta: SessionDeps['meta']
+  notify: Notify
+  clock(this: void): number
+}
+
+/** Reports what others, or other devices, have changed in the account since the last look. */
+export class AccountWatcher {
+  readonly #ports: AccountPorts
+  #lastLookAt = -Infinity
+  #look: Promise<void> | undefined
+
+  constructor(ports: AccountPorts) {
+    this.#ports = ports
+  }
+
+  /** Never fails. Unless forced, it does nothing soon after the last look. */
+  check(force = false): Promise<void> {
+    if (this.#look) return this.#look
+    const now = this.#ports.clock()
+    if (!force && now - this.#lastLookAt < CHECK_MIN_MS) return Promise.resolve()
+    this.#lastLookAt = now
+    this.#look = this.#compare()
+      .catch((error: unknown) => {
+        logger.info('could not check the account for changes', { error: messageOf(error) })
+      })
+      .finally(() => (this.#look = undefined))
+    return this.#look
+  }
+
+  async #compare(): Promise<void> {
+    const { snapshot, meta, notify } = this.#ports
+    const now = await snapshot()
+    if (!now) return
+    const before = Baseline.safeParse(await meta.get(ACCOUNT_BASELINE_KEY)).data
+    const known = before?.userId === now.userId ? before : undefined
+    // First, so that no change is told twice.
+    await meta.set(ACCOUNT_BASELINE_KEY, baselineOf(now, known))
+    if (!known) return
+    const hasLostTeam = Object.keys(known.teams).some((id) => !now.teams.some((team) => team.id === id))
+    // Without the list, a deleted team is one that the person was removed from.
+    const deleted = hasLostTeam ? ((await now.deletedTeams?.().catch(() => undefined)) ?? []) : []
+    for (const change of [
+      ...accessChanges(known, now),
+      ...teamChanges(known, now, deleted),
+      ...vaultChanges(known, now),
+    ])
+      notify(change)
+  }
+}
+
+function baselineOf({ userId, devices, teams, vaults, passkeys }: AccountSnapshot, before?: Baseline): Baseline {
+  const keys = passkeys?.map(({ id }) => id) ?? before?.passkeys
+  return {
+    userId,
+    devices: devices.map(({ id }) => id),
+    teams: Object.fromEntries(
+      teams.map(({ id, name, role, offeredOwnership }) => [id, { name, role, offered: offeredOwnership }]),
+    ),
+    vaults: Object.fromEntries(
+      vaults.flatMap(({ id, name, permission, teamId }) =>
+        teamId === null ? [] : [[id, { name, permission, teamId }]],
+      ),
+    ),
+    ...(keys && { passkeys: keys }),
+  }
+}
+
+/** New ways into the account. */
+function accessChanges(before: Baseline, now: AccountSnapshot): NotificationInput[] {
+  const devices = now.devices.filter(({ id, current }) => !current && !before.devices.includes(id))
+  const passkeys = now.passkeys?.filter(({ id, addedHere }) => !addedHere && before.passkeys?.includes(id) === false)
+  return [
+    ...devices.map(({ id, name, platform }): NotificationInput => ({
+      kind: 'account.newDevice',
+      params: { name: platform ? `${name} (${platform})` : name },
+      actions: ['open-devices'],
+      dedupeKey: `device:${id}`,
+    })),
+    ...(passkeys ?? []).map(({ id, name }): NotificationInput => ({
+      kind: 'account.passkeyAdded',
+      params: { name },
+      actions: ['open-sync'],
+      dedupeKey: `passkey:${id}`,
+    })),
+  ]
+}
+
+function teamChanges(
+  before: Baseline,
+  now: AccountSnapshot,
+  deleted: readonly { id: string; byYou: boolean }[],
+): NotificationInput[] {
+  const changed = now.teams.flatMap(({ id, name, role, offeredOwnership }) => {
+    const old = before.teams[id]
+    if (!old) return [ofTeam(id, 'team.joined', { name })]
+    const news = offeredOwnership && !old.offered ? 'offered' : role === old.role ? undefined : role
+    return news ? [ofTeam(id, 'team.accessChanged', { name, detailKey: `team.accessChanged.${news}` })] : []
+  })
+  const gone = Object.entries(before.teams).flatMap(([id, { name }]) => {
+    const deletion = deleted.find((team) => team.id === id)
+    if (now.teams.some((team) => team.id === id) || deletion?.byYou) return []
+    return [ofTeam(id, 'team.removed', { name, detail: deletion ? 'deleted' : null })]
+  })
+  return [...changed, ...gone]
+}
+
+function vaultChanges(before: Baseline, now: AccountSnapshot): NotificationInput[] {
+  const teamName = (teamId: string) => now.teams.find(({ id }) => id === teamId)?.name
+  const changed = now.vaults.flatMap(({ id, name, teamId, permission }) => {
+    const old = before.vaults[id]
+    // Whoever joins a team gets its vaults.
+    if (teamId === null || old?.permission === permission || (!old && !before.teams[teamId])) return []
+    const detail = old ? `${name}: ${PERMISSION_WORDS[permission]} now.` : `You were given access to ${name}.`
+    return [ofTeam(teamId, 'team.accessChanged', { name: teamName(teamId) ?? 'a team', detail })]
+  })
+  const gone = Object.entries(before.vaults).flatMap(([id, { name, teamId }]) => {
+    const team = teamName(teamId)
+    // Whoever leaves a team loses them.
+    if (team === undefined || now.vaults.some((vault) => vault.id === id)) return []
+    return [ofTeam(teamId, 'team.accessChanged', { name: team, detail: `You no longer have access to ${name}.` })]
+  })
+  return [...changed, ...gone]
+}
+
+function ofTeam(
+  teamId: string,
+  kind: 'team.joined' | 'team.accessChanged' | 'team.removed',
+  params: NotificationTextParams,
+): NotificationInput {
+  return { kind, params, source: { teamId }, actions: ['open-teams'] }
+}

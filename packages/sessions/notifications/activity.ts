@@ -1,0 +1,273 @@
+import { createDecoder, type TextStreamDecoder } from '#core-model/terminal/charsets'
+import type { NotificationSeverity } from '#core-model/notifications/notification-kinds'
+import {
+  type NotificationPrefs,
+  type NotificationRule,
+  NOTIFY_TRIGGERS,
+  type NotifyTrigger,
+  SILENCE_NOTIFY_SEC,
+} from '#core-model/notifications/notifications'
+import { type NotificationTextParams, sanitizeNotificationText } from '#core-model/notifications/notify-text'
+import { isAgentQuestion } from './agents.ts'
+import { type CompiledRules, RuleSearch } from './rules.ts'
+import type { Rate } from './rate-limits.ts'
+import { RemoteNotificationParser } from './remote.ts'
+import { TerminalScanner } from './scanner.ts'
+import type { Notify } from './service.ts'
+
+/** Output that pauses this long has settled. */
+const IDLE_MS = 800
+/** Output this soon after a key is its echo. */
+const ECHO_MS = 1500
+/** Of a line that is shown in a notification. */
+const SHOWN_LINE_MAX = 200
+const REMOTE_TITLE_MAX = 80
+/** A shell's prompt, unfinished as it is, is no longer. */
+const PROMPT_MAX = 200
+const PROMPT_END = /[$#%>❯›»➜]\s?$/
+
+/** How often one session may tell of the same thing, whatever it prints. */
+const LIMITS: Record<NotifyTrigger, Omit<Rate, 'key'>> = {
+  command: { minIntervalMs: 1000 },
+  silence: { minIntervalMs: 5000 },
+  quiet: { minIntervalMs: 5000 },
+  bell: { minIntervalMs: 5000 },
+  input: { minIntervalMs: 10_000 },
+  match: { minIntervalMs: 5000 },
+  agent: { minIntervalMs: 10_000 },
+  remote: { minIntervalMs: 3000, perMinute: 6 },
+}
+
+export interface WatchedSession {
+  sessionId: string
+  hostId: string | null
+  label(): string
+  /** Known once the session has connected. */
+  charset(): string
+  onOutput(listener: (bytes: Uint8Array) => void): () => void
+  onInput(listener: (text: string) => void): () => void
+}
+
+export interface ActivityPorts {
+  notify: Notify
+  prefs(): NotificationPrefs
+  clock(): number
+  rules: CompiledRules
+}
+
+/** Reports what the terminal of one session does, as far as its triggers ask for it. */
+export class SessionActivity {
+  readonly #session: WatchedSession
+  readonly #ports: ActivityPorts
+  readonly #scanner = new TerminalScanner()
+  readonly #remote = new RemoteNotificationParser()
+  readonly #search: RuleSearch
+  /** By what is told: before then it is not told again. Asked for every bell, and so cheaper than the store's own rule. */
+  readonly #restsUntil = new Map<string, number>()
+  #triggers: ReadonlySet<NotifyTrigger> = new Set()
+  /** None while no trigger needs the output. */
+  #hooks: (() => void)[] = []
+  #decoder: TextStreamDecoder | undefined
+  #idle: NodeJS.Timeout | undefined
+  #quiet: NodeJS.Timeout | undefined
+  #isConnected = false
+  #lastOutputAt: number
+  #lastInputAt = -Infinity
+  /** The shell marks its commands itself, so that nothing has to be guessed. */
+  #hasMarks = false
+  /** Of the command that runs. One that may have run already when it was first asked for is assumed. */
+  #command: { startedAt: number; isAssumed: boolean } | undefined
+  /** The unfinished line, once it has been inspected. */
+  #inspected = ''
+  /** The line that is being written may hold what the person types. */
+  #isTyped = false
+
+  constructor(session: WatchedSession, ports: ActivityPorts) {
+    this.#session = session
+    this.#ports = ports
+    this.#lastOutputAt = ports.clock()
+    this.#search = new RuleSearch(ports.rules, (rule, line) => this.#tellMatch(rule, line))
+  }
+
+  get triggers(): NotifyTrigger[] {
+    return NOTIFY_TRIGGERS.filter((trigger) => this.#triggers.has(trigger))
+  }
+
+  setTriggers(triggers: readonly NotifyTrigger[]): void {
+    const before = this.#triggers
+    const now = this.#ports.clock()
+    const isNew = (trigger: NotifyTrigger) => this.#triggers.has(trigger) && !before.has(trigger)
+    this.#triggers = new Set(triggers)
+    if (isNew('command')) this.#command = { startedAt: now, isAssumed: true }
+    if (!this.#triggers.has('command')) this.#command = undefined
+    if (isNew('silence')) this.#lastOutputAt = now
+    if (before.has('quiet') !== this.#triggers.has('quiet')) this.#armQuiet()
+
+    // Whether a session asks for input, its status tells.
+    const needsOutput = triggers.some((trigger) => trigger !== 'input')
+    if (!needsOutput) this.#unhook()
+    else if (this.#hooks.length === 0)
+      this.#hooks = [
+        this.#session.onOutput((bytes) => this.#output(bytes)),
+        this.#session.onInput((text) => this.#input(text)),
+      ]
+  }
+
+  setConnected(isConnected: boolean): void {
+    if (isConnected === this.#isConnected) return
+    this.#isConnected = isConnected
+    // The next stream may come in another charset.
+    this.#decoder = undefined
+    this.#armQuiet()
+  }
+
+  /** For anything, such as a password. */
+  asksForInput(): void {
+    this.#tell('input')
+  }
+
+  /** Neither that question nor what a careless host echoes of its answer is ever looked at. */
+  asksForSecret(): void {
+    this.#isTyped = true
+    this.asksForInput()
+  }
+
+  dispose(): void {
+    this.#unhook()
+    clearTimeout(this.#quiet)
+    this.#triggers = new Set()
+  }
+
+  #unhook(): void {
+    for (const unsubscribe of this.#hooks.splice(0)) unsubscribe()
+    clearTimeout(this.#idle)
+    this.#search.dispose()
+  }
+
+  #armQuiet(): void {
+    clearTimeout(this.#quiet)
+    if (!this.#triggers.has('quiet') || !this.#isConnected) return
+    const durationMs = this.#ports.prefs().quietMin * 60_000
+    this.#quiet = setTimeout(() => this.#tell('quiet', () => ({ durationMs })), durationMs)
+  }
+
+  #input(text: string): void {
+    const now = this.#ports.clock()
+    this.#lastInputAt = now
+    this.#isTyped = true
+    if (this.#hasMarks || !this.#triggers.has('command') || this.#scanner.isAlternate) return
+    if (/[\r\n]/.test(text)) this.#command = { startedAt: now, isAssumed: false }
+    // Who types at a prompt runs nothing.
+    else if (this.#command?.isAssumed) this.#command = undefined
+  }
+
+  #output(bytes: Uint8Array): void {
+    this.#decoder ??= createDecoder(this.#session.charset())
+    const text = this.#decoder.write(bytes)
+    if (text === '') return
+    const now = this.#ports.clock()
+    const silenceMs = now - this.#lastOutputAt
+    const isEcho = now - this.#lastInputAt < ECHO_MS
+    this.#lastOutputAt = now
+    if (!isEcho && silenceMs >= SILENCE_NOTIFY_SEC * 1000) this.#tell('silence', () => ({ durationMs: silenceMs }))
+    if (this.#triggers.has('quiet')) this.#armQuiet()
+
+    for (const event of this.#scanner.feed(text)) {
+      if (event.type === 'bell') this.#tell('bell')
+      else if (event.type === 'line') this.#endLine(event.text)
+      else if (event.code === 133) this.#mark(event.data)
+      else if (this.#triggers.has('remote')) this.#tellRemote(event.code, event.data)
+    }
+    clearTimeout(this.#idle)
+    this.#idle = setTimeout(() => this.#settle(), IDLE_MS)
+  }
+
+  #endLine(line: string): void {
+    const isSeen = this.#isTyped || line === this.#inspected
+    this.#isTyped = false
+    this.#inspected = ''
+    if (!isSeen) this.#inspect(line)
+  }
+
+  #inspect(text: string): void {
+    const line = text.trim()
+    if (line === '') return
+    if (this.#triggers.has('agent') && isAgentQuestion(line)) this.#tell('agent', () => ({ detail: shown(line) }))
+    // What a full-screen program draws are no lines.
+    if (this.#triggers.has('match') && !this.#scanner.isAlternate) this.#search.add(line)
+  }
+
+  /** Questions and prompts are lines that do not end. */
+  #settle(): void {
+    const { partial, isAlternate } = this.#scanner
+    if (partial !== this.#inspected && !this.#isTyped) {
+      this.#inspected = partial
+      this.#inspect(partial)
+    }
+    const isPrompt = !isAlternate && partial.length <= PROMPT_MAX && PROMPT_END.test(partial)
+    if (isPrompt && !this.#hasMarks) this.#endCommand(this.#lastOutputAt)
+  }
+
+  /** "C": a command begins to print; "D": it has ended; "A": the prompt comes. */
+  #mark(data: string): void {
+    this.#hasMarks = true
+    const now = this.#ports.clock()
+    if (data.startsWith('C')) this.#command = { startedAt: now, isAssumed: false }
+    else if (data.startsWith('A')) this.#endCommand(now)
+    else if (data.startsWith('D')) {
+      const exitCode = /^D;(-?\d{1,6})/.exec(data)?.[1]
+      this.#endCommand(now, exitCode === undefined ? undefined : Number(exitCode))
+    }
+  }
+
+  #endCommand(endedAt: number, exitCode?: number): void {
+    const command = this.#command
+    this.#command = undefined
+    const durationMs = command ? endedAt - command.startedAt : 0
+    if (!command || durationMs < this.#ports.prefs().longCommandSec * 1000) return
+    this.#tell('command', () => ({ durationMs, exitCode: exitCode ?? null }), exitCode ? 'warning' : undefined)
+  }
+
+  #tellRemote(code: number, data: string): void {
+    const request = this.#remote.read(code, data)
+    if (!request) return
+    this.#tell('remote', () => {
+      const title = sanitizeNotificationText(request.title, REMOTE_TITLE_MAX)
+      const detail = [title, shown(request.body)].filter(Boolean).join(': ')
+      return detail === '' ? null : { detail }
+    })
+  }
+
+  #tellMatch({ id, name }: NotificationRule, line: string): void {
+    this.#tell('match', () => ({ name, detail: shown(line) }), undefined, id)
+  }
+
+  /** The texts are made only when the event is told: cleaning one costs more than reading a thousand bells. */
+  #tell(
+    trigger: NotifyTrigger,
+    params: () => NotificationTextParams | null = () => ({}),
+    severity?: NotificationSeverity,
+    ruleId?: string,
+  ): void {
+    if (!this.#triggers.has(trigger)) return
+    const { sessionId, hostId } = this.#session
+    const key = `${trigger}:${sessionId}${ruleId === undefined ? '' : `:${ruleId}`}`
+    const now = this.#ports.clock()
+    if (now < (this.#restsUntil.get(key) ?? 0)) return
+    this.#restsUntil.set(key, now + LIMITS[trigger].minIntervalMs)
+    const details = params()
+    if (!details) return
+    this.#ports.notify({
+      kind: `terminal.${trigger}`,
+      params: { host: this.#session.label(), ...details },
+      severity,
+      source: { sessionId, ...(hostId !== null && { hostId }), ...(ruleId !== undefined && { ruleId }) },
+      actions: ['open-session'],
+      rate: { key, ...LIMITS[trigger] },
+    })
+  }
+}
+
+function shown(line: string): string {
+  return sanitizeNotificationText(line, SHOWN_LINE_MAX)
+}

@@ -1,0 +1,35 @@
+import type { FwdStatus } from '#contract/ipc/views/forwards'
+import type { ForwardManager } from '../forwards/manager.ts'
+import type { NotificationInput, Notify } from './service.ts'
+
+/** Reports port forwarding rules that stop, or that start by themselves. Returns the unsubscribe function. */
+export function watchForwards(
+  forwards: Pick<ForwardManager, 'onStatus'>,
+  ruleName: (ruleId: string) => Promise<string | undefined>,
+  notify: Notify,
+): () => void {
+  const states = new Map<string, FwdStatus['state']>()
+  return forwards.onStatus((status) => {
+    const { ruleId, state } = status
+    if (states.get(ruleId) === state) return
+    states.set(ruleId, state)
+    const report = reportOf(status)
+    if (!report) return
+    // One without a name matters as much.
+    const named = ruleName(ruleId).catch(() => undefined)
+    void named.then((name) => notify({ ...report, params: { name: name || null, ...report.params } }))
+  })
+}
+
+function reportOf({ ruleId, state, auto, error }: FwdStatus): NotificationInput | undefined {
+  const hasStopped = state === 'error' || state === 'needs-input'
+  if (!hasStopped && !(state === 'active' && auto)) return undefined
+  const kind = hasStopped ? 'forward.stopped' : 'forward.autoStarted'
+  return {
+    kind,
+    params: state === 'needs-input' ? { detailKey: 'forward.stopped.needsInput' } : { detail: error?.message ?? null },
+    source: { ruleId },
+    actions: ['open-forwarding'],
+    dedupeKey: `fwd:${ruleId}:${kind}`,
+  }
+}

@@ -1,0 +1,241 @@
+import type { ShareStateView } from '#contract/ipc/views/share'
+import type { UpdateCheckResult } from '#contract/ipc/views/updater'
+import type { NotificationsSnapshot } from '#contract/ipc/views/notifications'
+import type { SyncState } from '#core-model/account/sync-records'
+import { Emitter } from '#core-model/emitter'
+import { createLogger } from '#core-model/logger'
+import {
+  defaultNotificationAction,
+  type NotificationAction,
+  type NotificationRecord,
+  normalizeTriggers,
+  type NotifyTrigger,
+} from '#core-model/notifications/notifications'
+import type { LimitedSearch } from '#core-model/text/safe-regex'
+import type { SessionDeps } from '../connect/ports.ts'
+import type { SessionManager } from '../session/manager.ts'
+import type { SessionInfo } from '../session/records.ts'
+import { isLive } from '../transfers/service.ts'
+import { type AccountSnapshot, AccountWatcher } from './account.ts'
+import { SessionActivity } from './activity.ts'
+import { watchForwards } from './forwards.ts'
+import { type AskedPrompts, watchPrompts } from './prompts.ts'
+import { lockedWithTransfers, unfinishedTransfers, updateAvailable } from './reminders.ts'
+import { CompiledRules } from './rules.ts'
+import { NotificationService, type Notify, type ServicePorts } from './service.ts'
+import { watchSessions } from './sessions.ts'
+import { ShareRequests } from './shares.ts'
+import { NotificationStore } from './store.ts'
+import { syncReporter } from './sync.ts'
+import { watchTransfers } from './transfers.ts'
+
+const ACCOUNT_POLL_MS = 15 * 60_000
+const UPDATE_FIRST_MS = 60_000
+const UPDATE_EVERY_MS = 24 * 3_600_000
+
+const logger = createLogger('session-services:notifications')
+
+export interface HubPorts extends Omit<ServicePorts, 'store'> {
+  /** JSON values of this device. */
+  meta: SessionDeps['meta']
+  prompts: AskedPrompts
+  search: LimitedSearch
+  /** Null while no account is signed in. */
+  account(this: void): Promise<AccountSnapshot | null>
+  ruleName(this: void, ruleId: string): Promise<string | undefined>
+  checkUpdate(this: void): Promise<Pick<UpdateCheckResult, 'status' | 'latestVersion'>>
+}
+
+/** The notifications of one open profile: whoever has something to tell calls it, or is watched by it. */
+export class NotificationHub {
+  readonly #ports: HubPorts
+  readonly #store: NotificationStore
+  readonly #service: NotificationService
+  readonly #rules: CompiledRules
+  readonly #account: AccountWatcher
+  readonly #shares: ShareRequests
+  readonly #reportSync: (state: SyncState) => void
+  readonly #triggerChanges = new Emitter<[sessionId: string, triggers: NotifyTrigger[]]>(
+    logger.warn,
+    'trigger listener threw',
+  )
+  /** Of every session that has not been closed for good. */
+  readonly #activities = new Map<string, SessionActivity>()
+  readonly #timers: NodeJS.Timeout[]
+  readonly #stopPrompts: () => void
+  #sessions: SessionManager | undefined
+  #syncStatus: SyncState['status'] = 'idle'
+
+  constructor(ports: HubPorts) {
+    const { meta, clock, prefs, search, prompts, account } = ports
+    this.#ports = ports
+    this.#store = new NotificationStore(meta, clock)
+    this.#service = new NotificationService({ ...ports, store: this.#store })
+    this.#rules = new CompiledRules(() => prefs().rules, search)
+    this.#account = new AccountWatcher({ snapshot: account, meta, notify: this.notify, clock })
+    this.#shares = new ShareRequests(this.notify, (sessionId) => this.#sessions?.info(sessionId)?.label)
+    this.#reportSync = syncReporter(this.notify)
+    this.#stopPrompts = watchPrompts(prompts, this.notify, (id) => this.#service.settle(id))
+    this.#timers = [
+      setInterval(() => void this.checkAccount(), ACCOUNT_POLL_MS),
+      setTimeout(() => void this.checkUpdate(), UPDATE_FIRST_MS),
+      setInterval(() => void this.checkUpdate(), UPDATE_EVERY_MS),
+    ]
+    for (const timer of this.#timers) timer.unref()
+  }
+
+  readonly notify: Notify = (input) => this.#service.notify(input)
+
+  snapshot(): NotificationsSnapshot {
+    const items = [...this.#store.list()]
+    return { items, unread: items.filter(({ read }) => !read).length }
+  }
+
+  onChange(listener: () => void): () => void {
+    return this.#store.onChange(listener)
+  }
+
+  /** Without ids, all of them. */
+  markRead(ids?: readonly string[]): void {
+    this.#store.markRead(ids)
+  }
+
+  remove(id: string): void {
+    this.#store.remove(id)
+  }
+
+  clear(): void {
+    this.#store.clear()
+  }
+
+  get(id: string): NotificationRecord | undefined {
+    return this.#store.get(id)
+  }
+
+  /** The person has clicked it in the system's list. Gives what that does. */
+  clicked(id: string): { record: NotificationRecord; action: NotificationAction | null } | null {
+    const record = this.#store.get(id)
+    if (!record) return null
+    this.#store.markRead([id])
+    return { record, action: defaultNotificationAction(record) }
+  }
+
+  test(): ReturnType<NotificationService['test']> {
+    return this.#service.test()
+  }
+
+  /** Empty for a session that has been closed. */
+  triggers(sessionId: string): NotifyTrigger[] {
+    return this.#activities.get(sessionId)?.triggers ?? []
+  }
+
+  /** Gives those that count from now on. */
+  setTriggers(sessionId: string, triggers: readonly string[]): NotifyTrigger[] {
+    const activity = this.#activities.get(sessionId)
+    if (!activity) return []
+    activity.setTriggers(normalizeTriggers(triggers))
+    this.#triggerChanges.emit(sessionId, activity.triggers)
+    return activity.triggers
+  }
+
+  onTriggers(listener: (sessionId: string, triggers: NotifyTrigger[]) => void): () => void {
+    return this.#triggerChanges.on(listener)
+  }
+
+  /** Before its first session. Returns the function that undoes it. */
+  attachSessions(sessions: SessionManager): () => void {
+    const { attention, ruleName } = this.#ports
+    this.#sessions = sessions
+    const offs = [
+      watchSessions(sessions, this.notify),
+      watchTransfers(sessions.transfers, this.notify, attention),
+      watchForwards(sessions.forwards, ruleName, this.notify),
+      sessions.onStatus((id, status) => status === 'awaiting-input' && this.#activities.get(id)?.asksForInput()),
+      sessions.status.onSecret((id, isSecret) => isSecret && this.#activities.get(id)?.asksForSecret()),
+      sessions.onState(({ sessionId, state }) => this.#activities.get(sessionId)?.setConnected(state === 'ready')),
+      sessions.onSession((info) => this.#watch(sessions, info)),
+      sessions.onSessionRemoved((sessionId) => this.#unwatch(sessionId)),
+    ]
+    return () => {
+      for (const off of offs) off()
+      for (const sessionId of this.#activities.keys()) this.#unwatch(sessionId)
+      this.#sessions = undefined
+    }
+  }
+
+  /** Of the account, or of the shared folder while there is none. */
+  syncState(state: SyncState): void {
+    const hasFinished = this.#syncStatus === 'syncing' && state.status === 'idle'
+    this.#syncStatus = state.status
+    this.#reportSync(state)
+    if (hasFinished) void this.checkAccount()
+  }
+
+  /** Looks for what others have changed in it. Unless forced, not soon after the last look. */
+  async checkAccount(force = false): Promise<void> {
+    if (!this.#ports.isLocked()) await this.#account.check(force)
+  }
+
+  shareState(share: ShareStateView): void {
+    this.#shares.state(share)
+  }
+
+  /** A guest of a session that is shared from here wants to type. */
+  shareControlRequest(shareId: string, name: string): void {
+    this.#shares.controlRequest(shareId, name)
+  }
+
+  /** Left over from an earlier run. */
+  unfinishedTransfers(count: number): void {
+    if (count > 0) this.notify(unfinishedTransfers(count))
+  }
+
+  locked(): void {
+    const count = this.#sessions?.transfers.list().filter((view) => isLive(view) && view.status !== 'paused').length
+    if (count) this.notify(lockedWithTransfers(count))
+  }
+
+  async checkUpdate(): Promise<void> {
+    if (this.#ports.isLocked()) return
+    // Who wants to know why it fails looks at the settings.
+    const found = await this.#ports.checkUpdate().catch(() => undefined)
+    if (found?.status === 'available' && found.latestVersion) this.notify(updateAvailable(found.latestVersion))
+  }
+
+  /** Ends when the history is saved. */
+  async dispose(): Promise<void> {
+    for (const timer of this.#timers) clearTimeout(timer)
+    this.#stopPrompts()
+    for (const sessionId of this.#activities.keys()) this.#unwatch(sessionId)
+    this.#service.dispose()
+    await this.#store.flush()
+    this.#store.dispose()
+  }
+
+  #watch(sessions: SessionManager, { sessionId, hostId, label }: SessionInfo): void {
+    const { clock, prefs } = this.#ports
+    const activity = new SessionActivity(
+      {
+        sessionId,
+        hostId,
+        label: () => sessions.info(sessionId)?.label ?? label,
+        charset: () => sessions.info(sessionId)?.charset ?? 'UTF-8',
+        onOutput: (listener) => sessions.onOutput(sessionId, listener),
+        onInput: (listener) => sessions.onInput(sessionId, listener),
+      },
+      { notify: this.notify, clock, prefs, rules: this.#rules },
+    )
+    this.#activities.set(sessionId, activity)
+    const stop = sessions.onResolved(sessionId, ({ ctx }) => {
+      stop()
+      const triggers = ctx.resolved.notify.value ?? []
+      // The person may have chosen some meanwhile.
+      if (triggers.length > 0 && activity.triggers.length === 0) this.setTriggers(sessionId, triggers)
+    })
+  }
+
+  #unwatch(sessionId: string): void {
+    this.#activities.get(sessionId)?.dispose()
+    this.#activities.delete(sessionId)
+  }
+}

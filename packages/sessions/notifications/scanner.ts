@@ -1,0 +1,177 @@
+/** Of one line. */
+const LINE_MAX = 2000
+const CSI_MAX = 64
+const OSC_MAX = 4096
+/** A string that has not ended by then never will, and what follows is text. */
+const STRING_MAX = 65_536
+
+const BEL = 7
+const BACKSPACE = 8
+const TAB = 9
+const LF = 10
+const CR = 13
+const ESC = 27
+/** The cursor goes to another line, or the screen is emptied: what follows is another line. */
+const LEAVES_LINE = 'HfABEFdGJ'
+const ALTERNATE_SCREENS = ['1049', '1047', '47']
+
+export type TerminalEvent =
+  | { type: 'line'; text: string }
+  /** One or several in a row. */
+  | { type: 'bell' }
+  | { type: 'osc'; code: number; data: string }
+
+type State = 'text' | 'escape' | 'csi' | 'osc' | 'osc-escape' | 'string' | 'string-escape'
+
+/**
+ * Reads lines, bells and operating system commands from a terminal's output, however it is cut. It draws no screen, and
+ * keeps little of whatever a host may print. All output of a watched session passes here on the one event loop, so what
+ * is only text is taken in runs.
+ */
+export class TerminalScanner {
+  #state: State = 'text'
+  #line = ''
+  /** Of the sequence that is being read. */
+  #buffer = ''
+  #isTooLong = false
+  #stringLength = 0
+  #isAlternate = false
+
+  /** The line that is being written: a prompt never ends. */
+  get partial(): string {
+    return this.#line
+  }
+
+  /** As full-screen programs use it. */
+  get isAlternate(): boolean {
+    return this.#isAlternate
+  }
+
+  feed(text: string): TerminalEvent[] {
+    const events: TerminalEvent[] = []
+    for (let at = 0; at < text.length;) at = this.#read(text, at, events)
+    return events
+  }
+
+  /** Gives where to read on. */
+  #read(text: string, at: number, events: TerminalEvent[]): number {
+    const code = text.charCodeAt(at)
+    switch (this.#state) {
+      case 'text': {
+        const end = endOfText(text, at)
+        if (end > at) {
+          this.#write(text, at, end)
+          return end
+        }
+        this.#control(code, events)
+        return at + 1
+      }
+      case 'escape':
+        this.#escape(text[at]!)
+        return at + 1
+      case 'csi':
+        if (code >= 64 && code <= 126) this.#act(text[at]!, events)
+        else if (code === ESC) this.#state = 'escape'
+        else if (this.#buffer.length === CSI_MAX) this.#state = 'text'
+        else this.#buffer += text[at]
+        return at + 1
+      case 'osc': {
+        const end = endOfPayload(text, at)
+        const room = OSC_MAX - this.#buffer.length
+        this.#isTooLong ||= end - at > room
+        this.#buffer += text.slice(at, Math.min(end, at + room))
+        if (end === text.length) return end
+        if (text.charCodeAt(end) === BEL) this.#endOsc(events)
+        else this.#state = 'osc-escape'
+        return end + 1
+      }
+      case 'osc-escape':
+        if (text[at] === '\\') {
+          this.#endOsc(events)
+          return at + 1
+        }
+        // Another sequence has begun.
+        this.#state = 'escape'
+        return at
+      case 'string': {
+        const end = Math.min(endOfPayload(text, at), at + STRING_MAX - this.#stringLength)
+        this.#stringLength += end - at
+        if (end === text.length) return end
+        this.#state = text.charCodeAt(end) === ESC ? 'string-escape' : 'text'
+        return end + 1
+      }
+      case 'string-escape':
+        this.#state = text[at] === '\\' ? 'text' : 'string'
+        return at + 1
+    }
+  }
+
+  #write(text: string, at: number, end: number): void {
+    const room = LINE_MAX - this.#line.length
+    if (room > 0) this.#line += text.slice(at, Math.min(end, at + room))
+  }
+
+  #control(code: number, events: TerminalEvent[]): void {
+    if (code === ESC) this.#state = 'escape'
+    else if (code === LF || code === CR) this.#endLine(events)
+    else if (code === TAB) this.#write(' ', 0, 1)
+    else if (code === BACKSPACE) this.#line = this.#line.slice(0, -1)
+    else if (code === BEL && events.at(-1)?.type !== 'bell') events.push({ type: 'bell' })
+  }
+
+  #escape(character: string): void {
+    this.#buffer = ''
+    this.#isTooLong = false
+    this.#stringLength = 0
+    if (character === '[') this.#state = 'csi'
+    else if (character === ']') this.#state = 'osc'
+    else if ('PX^_'.includes(character)) this.#state = 'string'
+    else if (character !== '\x1b') this.#state = 'text'
+  }
+
+  #endLine(events: TerminalEvent[]): void {
+    if (this.#line !== '') events.push({ type: 'line', text: this.#line })
+    this.#line = ''
+  }
+
+  #act(final: string, events: TerminalEvent[]): void {
+    this.#state = 'text'
+    if (LEAVES_LINE.includes(final)) this.#endLine(events)
+    else if (final === 'C') this.#write(' ', 0, 1)
+    else if ((final === 'h' || final === 'l') && this.#buffer.startsWith('?')) {
+      const isSwitch = this.#buffer
+        .slice(1)
+        .split(';')
+        .some((mode) => ALTERNATE_SCREENS.includes(mode))
+      if (!isSwitch || this.#isAlternate === (final === 'h')) return
+      this.#isAlternate = final === 'h'
+      this.#endLine(events)
+    }
+  }
+
+  #endOsc(events: TerminalEvent[]): void {
+    this.#state = 'text'
+    const number = this.#isTooLong ? undefined : /^(\d{1,4})(?:;|$)/.exec(this.#buffer)?.[1]
+    if (number !== undefined)
+      events.push({ type: 'osc', code: Number(number), data: this.#buffer.slice(number.length + 1) })
+  }
+}
+
+function endOfText(text: string, at: number): number {
+  let end = at
+  for (; end < text.length; end++) {
+    const code = text.charCodeAt(end)
+    if (code < 32 || (code >= 127 && code < 160)) break
+  }
+  return end
+}
+
+/** Nothing else ends a string or a command. */
+function endOfPayload(text: string, at: number): number {
+  let end = at
+  for (; end < text.length; end++) {
+    const code = text.charCodeAt(end)
+    if (code === ESC || code === BEL) break
+  }
+  return end
+}

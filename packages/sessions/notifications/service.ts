@@ -1,0 +1,159 @@
+import { createLogger } from '#core-model/logger'
+import {
+  type NotificationGroup,
+  type NotificationSeverity,
+  notificationGroupOf,
+} from '#core-model/notifications/notification-kinds'
+import {
+  inQuietHours,
+  kindEnabled,
+  minuteOfDay,
+  type NotificationPrefs,
+  type NotificationRecord,
+} from '#core-model/notifications/notifications'
+import {
+  notificationText,
+  type NotificationTextParams,
+  publicNotificationText,
+} from '#core-model/notifications/notify-text'
+import type { Translator } from '#core-model/i18n/messages'
+import type { SystemNotifyResultView } from '#contract/ipc/views/notifications'
+import type { NotificationStore, StoreInput } from './store.ts'
+
+const TEST_ID = 'test'
+
+const logger = createLogger('session-services:notifications')
+
+/** What a watcher reports. */
+export interface NotificationInput extends Omit<StoreInput, 'text' | 'read'> {
+  params?: NotificationTextParams
+}
+
+/** The record that was made or renewed; null when nothing was recorded. */
+export type Notify = (input: NotificationInput) => NotificationRecord | null
+
+/** What the person has before them. */
+export interface Attention {
+  /** A window of the application has the focus. The rest is about that one. */
+  focused: boolean
+  transfersVisible: boolean
+  sessionVisible(sessionId: string): boolean
+}
+
+export interface SystemNotification {
+  /** A notification that is shown under the same id is replaced. */
+  id: string
+  title: string
+  body: string
+  silent: boolean
+  /** Stays until it is answered. */
+  sticky: boolean
+  severity: NotificationSeverity
+}
+
+export interface Notifier {
+  /** Never fails. */
+  show(notification: SystemNotification): Promise<SystemNotifyResultView>
+  dismiss(id: string): void
+}
+
+export interface ServicePorts {
+  store: NotificationStore
+  notifier: Notifier
+  prefs(this: void): NotificationPrefs
+  attention(this: void): Attention
+  isLocked(this: void): boolean
+  clock(this: void): number
+  translate(this: void): Translator
+}
+
+/** Where the subject of a notification shows, if anywhere. A question lies over whatever is on screen. */
+type Place = 'dialog' | 'session' | 'transfers' | 'none'
+
+/** Every event that somebody may want to hear of comes here: it is listed, told to the system as well, or neither. */
+export class NotificationService {
+  readonly #ports: ServicePorts
+  /** The records that the system shows, as far as known. */
+  readonly #shown = new Set<string>()
+  readonly #unsubscribe: () => void
+
+  constructor(ports: ServicePorts) {
+    this.#ports = ports
+    this.#unsubscribe = ports.store.onChange(() => this.#dismissSettled())
+  }
+
+  readonly notify: Notify = ({ params, ...input }) => {
+    const { store, translate, attention, isLocked } = this.#ports
+    const prefs = this.#ports.prefs()
+    if (!kindEnabled(prefs, input.kind)) return null
+
+    const seen = attention()
+    const isInFront = seen.focused && !isLocked()
+    const place = placeOf(input)
+    const isOnScreen = isShown(place, input.source?.sessionId, seen)
+    const { outcome, record } = store.add({
+      ...input,
+      text: (count) => notificationText(input.kind, count > 1 ? { ...params, count } : params, translate()),
+      read: isInFront && isOnScreen,
+    })
+    if (!record) return null
+
+    const isAway = !isInFront || ((place === 'session' || place === 'transfers') && !isOnScreen)
+    const isWanted = prefs.enabled && (isAway || prefs.whenInFront) && !this.#isQuiet(prefs)
+    if (isWanted && outcome !== 'deduped') void this.#tell(record, prefs)
+    return record
+  }
+
+  /** What the record stood for is over, such as a question that was answered. */
+  settle(id: string): void {
+    this.#ports.store.markRead([id])
+  }
+
+  /** Shown whatever the settings say, and never listed. */
+  test(): Promise<SystemNotifyResultView> {
+    const { notifier, prefs, translate } = this.#ports
+    const text = notificationText('app.test', {}, translate())
+    return notifier.show({ id: TEST_ID, ...text, silent: !prefs().sound, sticky: false, severity: 'info' })
+  }
+
+  dispose(): void {
+    this.#unsubscribe()
+  }
+
+  #isQuiet({ quietHours }: NotificationPrefs): boolean {
+    return inQuietHours(quietHours, minuteOfDay(new Date(this.#ports.clock())))
+  }
+
+  async #tell(record: NotificationRecord, prefs: NotificationPrefs): Promise<void> {
+    const { id, kind, severity, sticky = false } = record
+    const isHidden = prefs.hideDetails || this.#ports.isLocked()
+    const { title, body } = isHidden ? publicNotificationText(kind, this.#ports.translate()) : record
+    this.#shown.add(id)
+    const { outcome } = await this.#ports.notifier.show({ id, title, body, silent: !prefs.sound, sticky, severity })
+    if (outcome === 'failed' || outcome === 'denied')
+      logger.info('the system did not show a notification', { outcome, kind })
+  }
+
+  /** Takes away what has been read, or is no longer listed. */
+  #dismissSettled(): void {
+    if (this.#shown.size === 0) return
+    const unread = new Set(this.#ports.store.list().flatMap(({ id, read }) => (read ? [] : id)))
+    for (const id of this.#shown) {
+      if (unread.has(id)) continue
+      this.#shown.delete(id)
+      this.#ports.notifier.dismiss(id)
+    }
+  }
+}
+
+function placeOf({ kind, sticky, source }: NotificationInput): Place {
+  const group: NotificationGroup = notificationGroupOf(kind)
+  if (sticky) return 'dialog'
+  if (source?.sessionId !== undefined && (group === 'terminal' || group === 'connection')) return 'session'
+  return group === 'transfer' ? 'transfers' : 'none'
+}
+
+function isShown(place: Place, sessionId: string | undefined, attention: Attention): boolean {
+  if (place === 'session') return sessionId !== undefined && attention.sessionVisible(sessionId)
+  return place === 'dialog' || (place === 'transfers' && attention.transfersVisible)
+}

@@ -1,0 +1,60 @@
+import type { SessionManager } from '../session/manager.ts'
+import type { SessionEvent } from '../session/records.ts'
+import type { NotificationInput, Notify } from './service.ts'
+
+/** How a server's key was refused, by the error of the session. */
+const HOSTKEY_REFUSALS: Readonly<Record<string, string>> = {
+  HOSTKEY_REJECTED: 'hostkey-rejected',
+  HOSTKEY_REVOKED: 'hostkey-revoked',
+}
+
+/** Of a session that has been connected, or that is being connected again. */
+type Phase = 'ready' | 'reconnecting'
+
+/** Reports sessions that drop, come back, or are refused for their host key. Returns the unsubscribe function. */
+export function watchSessions(sessions: Pick<SessionManager, 'onState' | 'info'>, notify: Notify): () => void {
+  const phases = new Map<string, Phase>()
+  return sessions.onState((event) => {
+    const { sessionId, state } = event
+    const report = reportOf(event, phases.get(sessionId))
+    if (state === 'ready' || state === 'reconnecting') phases.set(sessionId, state)
+    else if (state === 'error' || state === 'closed') phases.delete(sessionId)
+    if (!report) return
+    const { hostId, label } = sessions.info(sessionId) ?? {}
+    notify({
+      ...report,
+      params: { host: label ?? null, ...report.params },
+      source: { sessionId, ...(hostId && { hostId }) },
+    })
+  })
+}
+
+function reportOf(
+  { sessionId, state, error, attempt }: SessionEvent,
+  phase: Phase | undefined,
+): NotificationInput | undefined {
+  const key = (name: string) => `session:${sessionId}:${name}`
+  if (state === 'ready' && phase === 'reconnecting')
+    return { kind: 'session.reconnected', actions: ['open-session'], dedupeKey: key('up') }
+  // Without a number the person has asked for it, and knows.
+  if (state === 'reconnecting' && phase !== 'reconnecting' && attempt !== undefined)
+    return {
+      kind: 'session.disconnected',
+      params: { retrying: true },
+      actions: ['open-session'],
+      dedupeKey: key('down'),
+    }
+  if (state !== 'error') return undefined
+
+  const reason = HOSTKEY_REFUSALS[error?.kind ?? '']
+  if (reason) return { kind: 'session.security', params: { reason }, actions: ['open-session'] }
+  // The connect screen tells of a first connect that failed.
+  if (!phase) return undefined
+  const hasGivenUp = phase === 'reconnecting'
+  return {
+    kind: hasGivenUp ? 'session.reconnectFailed' : 'session.disconnected',
+    params: { detail: error?.message || null },
+    actions: ['reconnect', 'open-session'],
+    dedupeKey: key(hasGivenUp ? 'gave-up' : 'down'),
+  }
+}

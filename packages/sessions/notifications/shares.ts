@@ -1,0 +1,47 @@
+import type { ShareStateView } from '#contract/ipc/views/share'
+import type { Notify } from './service.ts'
+
+interface HostedShare {
+  sessionId: string
+  /** Who has been announced, and still waits. */
+  waiting: ReadonlySet<string>
+}
+
+/** Reports guests who wait for the person who shares a session. */
+export class ShareRequests {
+  readonly #notify: Notify
+  readonly #labelOf: (sessionId: string) => string | undefined
+  readonly #hosted = new Map<string, HostedShare>()
+
+  constructor(notify: Notify, labelOf: (sessionId: string) => string | undefined) {
+    this.#notify = notify
+    this.#labelOf = labelOf
+  }
+
+  state({ shareId, role, sessionId, ended, waiting = [] }: ShareStateView): void {
+    if (role !== 'host' || sessionId === undefined) return
+    const before = this.#hosted.get(shareId)?.waiting
+    if (ended) this.#hosted.delete(shareId)
+    else this.#hosted.set(shareId, { sessionId, waiting: new Set(waiting.map(({ userId }) => userId)) })
+    if (ended) return
+    for (const { userId, name } of waiting)
+      if (!before?.has(userId)) this.#ask(sessionId, 'join', name, 'is waiting to be let in.')
+  }
+
+  /** A guest wants to type. */
+  controlRequest(shareId: string, name: string): void {
+    const sessionId = this.#hosted.get(shareId)?.sessionId
+    if (sessionId !== undefined) this.#ask(sessionId, 'control', name, 'asks to type in the session.')
+  }
+
+  #ask(sessionId: string, what: 'join' | 'control', name: string, request: string): void {
+    const who = name || 'Someone'
+    this.#notify({
+      kind: 'share.request',
+      params: { host: this.#labelOf(sessionId) ?? null, detail: `${who} ${request}` },
+      source: { sessionId },
+      actions: ['open-session'],
+      dedupeKey: `share:${sessionId}:${what}:${who}`,
+    })
+  }
+}

@@ -1,0 +1,22 @@
+import type { SyncState } from '#core-model/account/sync-records'
+import type { Notify } from './service.ts'
+
+const SYNC_FAILED_MS = 600_000
+
+/** Takes every state of sync, and reports each error once until sync has worked again. */
+export function syncReporter(notify: Notify): (state: SyncState) => void {
+  let told: string | undefined
+  return ({ status, error = '' }) => {
+    if (status === 'idle') told = undefined
+    if (status !== 'error' || error === told) return
+    told = error
+    notify({
+      kind: 'sync.failed',
+      // Only some codes have a sentence of their own, and no code is one.
+      params: /^[A-Z][A-Z\d_]+$/.test(error) ? { code: error } : { detail: error || null },
+      actions: ['open-sync'],
+      dedupeKey: 'sync.failed',
+      dedupeMs: SYNC_FAILED_MS,
+    })
+  }
+}

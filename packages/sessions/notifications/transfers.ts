@@ -1,0 +1,58 @@
+import type { XferStatus, XferView } from '#contract/ipc/views/transfers'
+import { keepNewest } from '../keep-newest.ts'
+import { isLive, type TransferService } from '../transfers/service.ts'
+import type { Attention, NotificationInput, Notify } from './service.ts'
+
+/** One that took longer is told of even in front of the person, who has turned to something else by then. */
+const LONG_TRANSFER_MS = 10_000
+const REMEMBERED_MAX = 512
+
+/** Reports transfers that end while they are watched. Returns the unsubscribe function. */
+export function watchTransfers(
+  transfers: Pick<TransferService, 'onChange'>,
+  notify: Notify,
+  attention: () => Pick<Attention, 'focused'>,
+): () => void {
+  const statuses = new Map<string, XferStatus>()
+  return transfers.onChange((view) => {
+    const { xferId, status } = view
+    const before = statuses.get(xferId)
+    if (status === before) return
+    keepNewest(statuses.set(xferId, status), REMEMBERED_MAX)
+    if (!before || !isLive({ status: before })) return
+    if (status === 'failed') notify(failureOf(view))
+    else if (status === 'ok' && !(attention().focused && durationOf(view) <= LONG_TRANSFER_MS))
+      notify({
+        kind: 'transfer.finished',
+        params: { name: nameOf(view) },
+        source: { transferId: xferId },
+        actions: ['show-transfers'],
+        coalesceKey: 'transfer.finished',
+      })
+  })
+}
+
+/** The last name in a path of any system. */
+export function lastName(path: string): string {
+  const [name = ''] = /[^/\\]*$/.exec(path.replace(/[/\\]+$/, '')) ?? []
+  return name
+}
+
+function failureOf(view: XferView): NotificationInput {
+  const { xferId, error } = view
+  return {
+    kind: 'transfer.failed',
+    params: { name: nameOf(view), detail: error?.message || null },
+    source: { transferId: xferId },
+    actions: ['retry-transfer', 'show-transfers'],
+    dedupeKey: `xfer:${xferId}:failed`,
+  }
+}
+
+function durationOf({ startedAt, finishedAt = startedAt }: XferView): number {
+  return finishedAt - startedAt
+}
+
+function nameOf({ totalFiles, src }: XferView): string {
+  return totalFiles > 1 ? `${totalFiles} files` : lastName(src.paths[0] ?? '')
+}
