@@ -1,8 +1,7 @@
 import { create } from 'zustand'
 import type { NotificationRecord, NotifyTrigger } from '#core-model/notifications/notifications'
 import { invoke, on } from '../bridge.ts'
-import { ignoreFailure } from './subscriptions.ts'
-import { useLockState } from './lock.ts'
+import { ignoreFailure, mirror, stopAll } from './subscriptions.ts'
 
 interface Snapshot {
   items: NotificationRecord[]
@@ -15,9 +14,9 @@ interface NotificationsStore extends Snapshot {
   triggers: Record<string, NotifyTrigger[]>
 }
 
-const EMPTY = { items: [], unread: 0, loaded: false }
+const EMPTY: NotificationsStore = { items: [], unread: 0, loaded: false, triggers: {} }
 
-export const useNotificationsStore = create<NotificationsStore>(() => ({ ...EMPTY, triggers: {} }))
+export const useNotificationsStore = create<NotificationsStore>(() => EMPTY)
 
 /** Requests to the main process's hub. What they change comes back as events. */
 export const notifications = {
@@ -38,26 +37,17 @@ export const notifications = {
   },
 }
 
-let isFollowing = false
-
-/** From the first call on, for the life of the page. */
-export function followNotifications(): void {
-  if (isFollowing) return
-  isFollowing = true
-  const read = () => ignoreFailure(invoke('notifications.list').then(keepSnapshot))
-  on('notifications.changed', keepSnapshot)
-  on('notifications.triggersChanged', ({ sessionId, triggers }) => keepTriggers(sessionId, triggers))
-  useLockState.subscribe(({ locked }, before) => {
-    if (locked === before.locked) return
-    if (locked) useNotificationsStore.setState(EMPTY)
-    else read()
-  })
-  read()
-}
-
-function keepSnapshot({ items, unread }: Snapshot): void {
-  // An answer that was on its way when the lock came must not fill the list again.
-  if (!useLockState.getState().locked) useNotificationsStore.setState({ items, unread, loaded: true })
+/** For as long as the window can be used. Returns the function that ends it, and leaves nothing to be read. */
+export function followNotifications(): () => void {
+  return stopAll(
+    mirror<Snapshot>(
+      () => invoke('notifications.list'),
+      (listener) => on('notifications.changed', listener),
+      ({ items, unread }) => useNotificationsStore.setState({ items, unread, loaded: true }),
+    ),
+    on('notifications.triggersChanged', ({ sessionId, triggers }) => keepTriggers(sessionId, triggers)),
+    () => useNotificationsStore.setState(EMPTY),
+  )
 }
 
 function keepTriggers(sessionId: string, list: NotifyTrigger[]): void {

@@ -1,29 +1,21 @@
 import { expect, test, vi } from 'vitest'
 import { render, renderHook } from 'vitest-browser-react'
 import { installFakeBridge } from '../../../test/window/bridge.ts'
-import { resetStores, LOCKED, UNLOCKED } from '../../../test/window/frame.tsx'
 import { LOCK_ROOT_ATTR, useInertBehind } from '../frame/inert.ts'
 import { requestIntent, useScreenIntent } from './intents.ts'
-import { applyLockState } from './lock.ts'
 import { followNotifications, notifications, useNotificationsStore } from './notifications.ts'
 
-test('notifications are gone under the lock and back after it; triggers are asked for once', async () => {
-  resetStores()
+test("a session's triggers are asked for once; nothing is left when notifications are no longer followed", async () => {
   const main = installFakeBridge({
     'notifications.list': () => ({ items: [], unread: 3 }),
     'notifications.triggers': () => ['bell'],
   })
-  const unread = () => useNotificationsStore.getState().unread
-  for (const _ of [1, 2]) {
-    followNotifications()
-    notifications.loadTriggers('s')
-  }
+  const stop = followNotifications()
+  for (const _ of [1, 2]) notifications.loadTriggers('s')
   await expect.poll(useNotificationsStore.getState).toMatchObject({ unread: 3, triggers: { s: ['bell'] } })
-  expect([main.asked('notifications.list').length, main.asked('notifications.triggers').length]).toEqual([1, 1])
-  applyLockState(LOCKED)
-  expect(unread()).toBe(0)
-  applyLockState(UNLOCKED)
-  await expect.poll(unread).toBe(3)
+  expect(main.asked('notifications.triggers')).toHaveLength(1)
+  stop()
+  expect(useNotificationsStore.getState()).toMatchObject({ unread: 0, loaded: false, triggers: {} })
 })
 
 test('the last intent waits until its screen can act, and is handled once', async () => {

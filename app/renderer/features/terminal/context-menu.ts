@@ -6,10 +6,11 @@ import { isAppBlocked } from '../../state/lock.ts'
 import { appearanceMenuEntry, smartHighlightMenuEntry } from '../../workspace/appearance-menu.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
+import { notifyPresetEntry, notifyTriggerEntry } from '../../workspace/notify-menu.ts'
 import { openSftpForSession } from '../../workspace/open-sftp.ts'
 import { hostIdOf } from '../../workspace/panes.ts'
 import { copySelection } from '../../workspace/runtime/input.ts'
-import { getController } from '../../workspace/runtime/runtimes.ts'
+import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabOfPane } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -61,6 +62,7 @@ function entriesOf(paneId: string): Entry[] {
     sftpEntry(paneId),
     appearanceMenuEntry(paneId),
     smartHighlightMenuEntry(paneId),
+    ...notifyEntries(paneId),
     {
       id: 'log',
       label: i18n.t('terminal:menu.connectionLog'),
@@ -69,6 +71,11 @@ function entriesOf(paneId: string): Entry[] {
     separator,
     { id: 'close', label: i18n.t('terminal:menu.closePane'), onSelect: () => requestClosePane(paneId) },
   ]
+}
+
+function notifyEntries(paneId: string): Entry[] {
+  const sessionId = sessionOfPane(paneId)
+  return sessionId ? [notifyTriggerEntry(sessionId, 'command'), notifyPresetEntry(sessionId)] : []
 }
 
 function sftpEntry(paneId: string): Entry {

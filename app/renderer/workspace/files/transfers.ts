@@ -24,6 +24,9 @@ export const useTransfersStore = create<{ items: Record<string, TransferItem>; o
 export const useUnfinishedStore = create<{ list: UnfinishedXfer[] }>(() => ({ list: [] }))
 export const useTransfersPanel = create(() => ({ open: false }))
 
+/** Of the panel's element, while it is in the page. */
+export const TRANSFERS_PANEL_ID = 'sftp-transfers-panel'
+
 const { getState, setState } = useTransfersStore
 const endings = new Emitter<[TransferItem]>(createLogger('transfers').warn, 'transfer listener threw')
 
@@ -43,6 +46,11 @@ export const onTransferDone = (listener: (item: TransferItem) => void): (() => v
 export const transfers = {
   async start(src: TransferSource, dst: TransferDestination, conflict: ConflictRule = 'ask'): Promise<string> {
     return track(startedItem(await invoke('xfer.start', { src, dst, conflict }), src, dst))
+  },
+
+  /** For what another window has started. */
+  async refresh(): Promise<void> {
+    adoptAll(await listViews())
   },
 
   async cancel(xferId: string): Promise<void> {

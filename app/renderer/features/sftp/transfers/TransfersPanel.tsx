@@ -6,6 +6,7 @@ import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
 import { captionClass, sectionTitleClass } from '../../../kit/styles.ts'
 import {
+  TRANSFERS_PANEL_ID,
   isFinished,
   isRunning,
   setTransfersPanelOpen,
@@ -16,7 +17,7 @@ import {
 } from '../../../workspace/files/transfers.ts'
 import { reportFailure } from '../failures.ts'
 import { type RevealProps, TransferCard } from './TransferCard.tsx'
-import { TRANSFERS_PANEL_ID, useTransferCount } from './TransfersToggle.tsx'
+import { useTransferCount } from './TransfersToggle.tsx'
 import { UnfinishedCard } from './UnfinishedCard.tsx'
 
 /** For the bottom of a column, of which it takes a third. */

@@ -2,14 +2,13 @@ import { useTranslation } from 'react-i18next'
 import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import {
+  TRANSFERS_PANEL_ID,
   type TransferItem,
   isRunning,
   setTransfersPanelOpen,
   useTransfersPanel,
   useTransfersStore,
 } from '../../../workspace/files/transfers.ts'
-
-export const TRANSFERS_PANEL_ID = 'sftp-transfers-panel'
 
 export const useTransferCount = (counts: (item: TransferItem) => boolean): number =>
   useTransfersStore(({ items }) => Object.values(items).filter(counts).length)

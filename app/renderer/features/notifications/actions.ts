@@ -1,0 +1,57 @@
+import type { NotificationAction, NotificationSource } from '#core-model/notifications/notifications'
+import { navigateTo, openSettingsSection, showSessionsOverview } from '../../frame/navigation.ts'
+import { requestIntent } from '../../state/intents.ts'
+import { notifications } from '../../state/notifications.ts'
+import { ignoreFailure } from '../../state/subscriptions.ts'
+import { setTransfersPanelOpen, transfers } from '../../workspace/files/transfers.ts'
+import { reconnect } from '../../workspace/runtime/connection.ts'
+import { paneOfSession } from '../../workspace/status.ts'
+import { tabs } from '../../workspace/tabs.ts'
+
+/** Does what a notification offers, for whatever it is about. */
+export function runNotificationAction(action: NotificationAction, source: NotificationSource, id: string): void {
+  ACTIONS[action](source, id)
+}
+
+const ACTIONS: Record<NotificationAction, (source: NotificationSource, id: string) => void> = {
+  'open-session': (source) => void showSession(source),
+  reconnect: (source) => {
+    const paneId = showSession(source)
+    if (paneId) void reconnect(paneId)
+  },
+  'show-transfers': showTransfers,
+  'retry-transfer': ({ transferId }) => {
+    showTransfers()
+    if (transferId !== undefined) ignoreFailure(retry(transferId))
+  },
+  'open-forwarding': () => navigateTo('forwarding'),
+  'open-sync': () => openSettingsSection('account'),
+  'open-devices': () => openAccount('devices'),
+  'open-teams': () => openAccount('teams'),
+  'open-updates': () => openSettingsSection('updates'),
+  dismiss: (_, id) => notifications.remove(id),
+}
+
+/** Gives its pane. A session that this window does not have may be among those of the Sessions screen. */
+function showSession({ sessionId }: NotificationSource): string | undefined {
+  const paneId = sessionId === undefined ? undefined : paneOfSession(sessionId)
+  if (paneId) tabs.focusPane(paneId)
+  else showSessionsOverview()
+  return paneId
+}
+
+function showTransfers(): void {
+  navigateTo('sftp')
+  setTransfersPanelOpen(true)
+}
+
+async function retry(transferId: string): Promise<void> {
+  // Another window may have started it.
+  if (!transfers.list().some(({ xferId }) => xferId === transferId)) await transfers.refresh()
+  await transfers.retry(transferId)
+}
+
+function openAccount(sub: string): void {
+  requestIntent('account', { sub })
+  openSettingsSection('account')
+}

@@ -1,0 +1,41 @@
+import type { InvokePayload } from '#contract/ipc/invoke'
+import { invoke } from '../../bridge.ts'
+import { ignoreFailure, stopAll } from '../../state/subscriptions.ts'
+import { useUiStore } from '../../state/ui.ts'
+import { TRANSFERS_PANEL_ID, useTransfersPanel } from '../../workspace/files/transfers.ts'
+import { useWorkspaceStatus } from '../../workspace/status.ts'
+import { tabOps } from '../../workspace/tab-ops.ts'
+import { useTabsStore } from '../../workspace/tabs-store.ts'
+
+/** A frame: one step of the person changes several stores, and then the page. */
+const SETTLED_MS = 16
+
+/** Keeps the main process told of what this window shows, so that nobody is notified of what they see. */
+export function reportAttention(): () => void {
+  let last = ''
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function report(): void {
+    timer = undefined
+    const shown = visibleNow()
+    const text = JSON.stringify(shown)
+    if (text === last) return
+    last = text
+    ignoreFailure(invoke('notifications.attention', shown))
+  }
+  const schedule = () => void (timer ??= setTimeout(report, SETTLED_MS))
+  schedule()
+  return stopAll(
+    () => clearTimeout(timer),
+    ...[useTabsStore, useUiStore, useWorkspaceStatus, useTransfersPanel].map((store) => store.subscribe(schedule)),
+  )
+}
+
+function visibleNow(): InvokePayload<'notifications.attention'> {
+  const sessions = Object.entries(useWorkspaceStatus.getState().sessionToPane)
+  return {
+    sessionIds: sessions.flatMap(([sessionId, paneId]) => (tabOps.isPaneVisible(paneId) ? [sessionId] : [])).sort(),
+    // It may be open on a screen that is not shown.
+    transfers: useTransfersPanel.getState().open && document.getElementById(TRANSFERS_PANEL_ID) !== null,
+  }
+}
