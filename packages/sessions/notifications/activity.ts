@@ -24,7 +24,8 @@ const SHOWN_LINE_MAX = 200
 const REMOTE_TITLE_MAX = 80
 /** A shell's prompt, unfinished as it is, is no longer. */
 const PROMPT_MAX = 200
-const PROMPT_END = /[$#%>❯›»➜]\s?$/
+/** But not "50%", at which a download may pause. */
+const PROMPT_END = /(?:[$#>❯›»➜]\s?|\D%|%\s)$/
 
 /** How often one session may tell of the same thing, whatever it prints. */
 const LIMITS: Record<NotifyTrigger, Omit<Rate, 'key'>> = {

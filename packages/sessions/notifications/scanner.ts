@@ -17,7 +17,7 @@ const ALTERNATE_SCREENS = ['1049', '1047', '47']
 
 export type TerminalEvent =
   | { type: 'line'; text: string }
-  /** One or several in a row. */
+  /** One or several, with nothing else between them. */
   | { type: 'bell' }
   | { type: 'osc'; code: number; data: string }
 

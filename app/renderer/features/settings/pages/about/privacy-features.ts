@@ -29,6 +29,7 @@ export const SENDERS: Partial<Record<PrivacyFeature, string>> = {
     'The connection engine (velmarch-core). If you turn on the check of which hosts answer, it also opens a plain connection to the ports of your saved hosts.',
   updates:
     'The update check of the main process. It installs nothing, and trusts only a signed feed: a build without a signing key asks nobody.',
+  notifications: 'The main process, which hands them to your system.',
   tailscale: 'The import service of the main process.',
   cloud: 'The import service of the main process.',
   discovery: 'The connection engine (velmarch-core).',

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest'
+import { notificationText } from '#core-model/notifications/notify-text'
+import { type AccountSnapshot, AccountWatcher } from './account.ts'
+
+const BEFORE: AccountSnapshot = {
+  userId: 'me',
+  devices: [{ id: 'd1', name: 'Desk', platform: 'linux', current: true }],
+  teams: [
+    { id: 't1', name: 'Ops', role: 'member', offeredOwnership: false },
+    { id: 't2', name: 'Left', role: 'member', offeredOwnership: false },
+    { id: 't3', name: 'Deleted', role: 'member', offeredOwnership: false },
+    { id: 't4', name: 'Mine', role: 'owner', offeredOwnership: false },
+  ],
+  vaults: [
+    { id: 'v0', name: 'Personal', teamId: null, permission: 'owner' },
+    { id: 'v1', name: 'Prod', teamId: 't1', permission: 'edit' },
+    { id: 'v2', name: 'Gone', teamId: 't1', permission: 'edit' },
+    { id: 'v3', name: 'With its team', teamId: 't2', permission: 'edit' },
+  ],
+  passkeys: [],
+}
+const AFTER: AccountSnapshot = {
+  ...BEFORE,
+  devices: [...BEFORE.devices, { id: 'd2', name: 'Phone', platform: 'android', current: false }],
+  teams: [
+    { id: 't1', name: 'Ops', role: 'owner', offeredOwnership: false },
+    { id: 't5', name: 'New', role: 'member', offeredOwnership: false },
+  ],
+  vaults: [
+    { id: 'v1', name: 'Prod', teamId: 't1', permission: 'view' },
+    { id: 'v4', name: 'Lab', teamId: 't1', permission: 'view' },
+    { id: 'v5', name: 'With its team', teamId: 't5', permission: 'view' },
+  ],
+  passkeys: [
+    { id: 'p1', name: 'Key', addedHere: false },
+    { id: 'p2', name: 'Own', addedHere: true },
+  ],
+  deletedTeams: async () => [
+    { id: 't3', byYou: false },
+    { id: 't4', byYou: true },
+  ],
+}
+
+test('what others changed in the account is told once, and nothing of a first look', async () => {
+  const values = new Map<string, unknown>()
+  const told: string[] = []
+  const world = { now: 0, account: BEFORE as AccountSnapshot | null }
+  const watcher = new AccountWatcher({
+    snapshot: async () => world.account,
+    meta: { get: async (key) => values.get(key), set: async (key, value) => void values.set(key, value) },
+    notify: ({ kind, params }) => {
+      const { title, body } = notificationText(kind, params)
+      told.push(`${title}|${body}`)
+      return null
+    },
+    clock: () => world.now,
+  })
+  const check = async (force?: boolean) => {
+    await watcher.check(force)
+    return told.splice(0)
+  }
+  expect(await check()).toEqual([])
+  world.account = AFTER
+  world.now += 119_999
+  expect(await check()).toEqual([])
+  world.now += 1
+  expect(await check()).toEqual([
+    expect.stringMatching(/^A new device .*\|Phone \(android\)\./),
+    expect.stringMatching(/^A passkey .*\|Key\./),
+    'Your access in Ops changed|You are now its owner.',
+    'You were added to New|',
+    'You were removed from Left|Its vaults are no longer on this device.',
+    'Deleted was deleted|Its owner deleted the team. Its vaults are no longer on this device.',
+    'Your access in Ops changed|Prod: you can view only now.',
+    'Your access in Ops changed|You were given access to Lab.',
+    'Your access in Ops changed|You no longer have access to Gone.',
+  ])
+  expect(await check(true)).toEqual([])
+  world.account = { ...BEFORE, userId: 'another' }
+  expect(await check(true)).toEqual([])
+})
