@@ -1,8 +1,19 @@
-import { expect, test, vi } from 'vitest'
-import type { NotifyTrigger } from '#core-model/notifications/notifications'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { NOTIFY_TRIGGERS, type NotifyTrigger } from '#core-model/notifications/notifications'
 import type { NotificationOptions, ShellNotification } from '../../desktop/desktop-shell.ts'
 import { Listeners } from '../../desktop/listeners.ts'
-import { containerForTest, LOCAL_SHELL, type TestContainer, type TestOptions } from '../../../test/main/container.ts'
+import { eventually, openRequest } from '../../../test/core/sessions.ts'
+import {
+  addTrustedHost,
+  containerForTest,
+  LOCAL_SHELL,
+  type TestContainer,
+  type TestOptions,
+} from '../../../test/main/container.ts'
+import { ruleFor } from '../../../test/profile/records.ts'
+import { startSshServer } from '../../../test/servers/sshd.ts'
 
 const PIN = '4711'
 
@@ -35,19 +46,24 @@ async function start(options: TestOptions = {}) {
   return { system, main }
 }
 
-async function openShell(main: TestContainer, triggers: NotifyTrigger[]) {
+async function openShell(main: TestContainer, triggers: readonly NotifyTrigger[]) {
   const { sessionId } = await main.invoke('session.open', LOCAL_SHELL)
   await main.until('session.state', ({ state }) => state === 'ready')
-  expect(await main.invoke('notifications.setTriggers', { sessionId, triggers })).toEqual(triggers)
-  return { sessionId, type: (data: string) => main.send('session.write', { sessionIds: [sessionId], data }) }
+  expect(await main.invoke('notifications.setTriggers', { sessionId, triggers: [...triggers] })).toEqual(triggers)
+  const text = () => Buffer.concat(main.heard('session.data').map(({ data }) => data)).toString()
+  return {
+    sessionId,
+    type: (data: string) => main.send('session.write', { sessionIds: [sessionId], data }),
+    shows: (part: string) => eventually(() => text().includes(part)),
+  }
 }
 
 test('a bell in a hidden session is listed and told; a click brings its window, which opens it', async () => {
   const { system, main } = await start()
   const { sessionId, type } = await openShell(main, ['bell'])
   await main.invoke('notifications.attention', { sessionIds: ['another'], transfers: false })
-  await type(String.raw`printf '\a'` + '\r')
-  await vi.waitFor(() => expect(system.titles).toEqual(['Bell on Local terminal']), 20_000)
+  await type("printf '\\a'\r")
+  await eventually(() => system.titles.includes('Bell on Local terminal'))
   const { items, unread } = await main.until('notifications.changed')
   expect([items.map(({ kind }) => kind), unread]).toEqual([['terminal.bell'], 1])
 
@@ -58,4 +74,70 @@ test('a bell in a hidden session is listed and told; a click brings its window, 
     { id: items[0]!.id, action: 'open-session', source: { sessionId } },
   ])
   expect((await main.invoke('notifications.list')).unread).toBe(0)
+})
+
+test('under the lock only the kind of event is told, and a click there opens nothing', async () => {
+  const { system, main } = await start()
+  const { type } = await openShell(main, ['match'])
+  const rules = [{ id: 'r', name: 'Secret plan', regex: '^plan' }]
+  await main.invoke('settings.set', { patch: { 'notifications.rules': rules } })
+  const { lock } = main.container.app
+  await lock.setPin(PIN)
+  // It prints after the lock has come.
+  await type(`while [ ! -e ${main.dir}/locked ]; do sleep 0.1; done; echo; echo plan b\r`)
+  lock.lockNow()
+  writeFileSync(join(main.dir, 'locked'), '')
+  await eventually(() => system.shown.length > 0)
+  expect(system.shown[0]!.options).toMatchObject({ title: 'Terminal activity', body: '' })
+  system.shown[0]!.events.emit('click')
+  const listed = () => main.heard('notifications.changed').flatMap(({ items }) => items)
+  expect([listed(), main.heard('notifications.activate')]).toEqual([[], []])
+
+  await lock.unlock(PIN)
+  await eventually(() => listed().length > 0)
+  expect(listed()).toMatchObject([{ title: 'Secret plan matched on Local terminal', body: 'plan b', read: false }])
+})
+
+test('a password is in no notification, even when the host echoes it', async () => {
+  const { system, main } = await start()
+  const { type, shows } = await openShell(main, NOTIFY_TRIGGERS)
+  const rules = ['hunter', '^over'].map((regex) => ({ id: regex, name: regex, regex }))
+  await main.invoke('settings.set', { patch: { 'notifications.rules': rules, 'notifications.whenInFront': true } })
+  await type("printf 'Pass''word: '; read secret; echo o''ver\r")
+  await shows('Password: ')
+
+  await type('hunter2\r')
+  await shows('over')
+  await eventually(() => system.shown.some(({ options }) => options.body === 'over'))
+  expect(JSON.stringify([system.shown, await main.invoke('notifications.list')])).not.toContain('hunter2')
+})
+
+test('a dropped session, a forward without its port and a finished transfer are told', async () => {
+  const server = await startSshServer()
+  onTestFinished(server.stop)
+  const { system, main } = await start()
+  const host = await addTrustedHost(main, server, { notify: ['bell', 'command'] })
+  main.window.frame.current.focused = false
+
+  const { sessionId } = await main.invoke('session.open', openRequest({ hostId: host.id }))
+  await main.until('session.state', ({ state }) => state === 'ready')
+  expect(await main.invoke('notifications.triggers', { sessionId })).toEqual(['command', 'bell'])
+  server.dropConnections()
+  await eventually(() => system.titles.includes(`Disconnected from ${host.label}`))
+
+  const rule = ruleFor(host, { bindPort: server.port })
+  await main.container.app.entities.save(rule)
+  await main.invoke('fwd.start', { ruleId: rule.id }).catch(() => {})
+  await eventually(() => system.titles.includes(`Port forwarding stopped: ${rule.label}`))
+
+  const [file, folder] = [join(main.dir, 'report.txt'), join(main.dir, 'copies')]
+  writeFileSync(file, 'text')
+  mkdirSync(folder)
+  const local = { kind: 'local' } as const
+  await main.invoke('xfer.start', {
+    src: { target: local, paths: [file] },
+    dst: { target: local, dir: folder },
+    conflict: 'ask',
+  })
+  await eventually(() => system.titles.includes('Transfer finished'))
 })
