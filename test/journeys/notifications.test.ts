@@ -7,7 +7,7 @@ import { run, soon, startDesktop } from '../desktop/private-desktop.ts'
 
 test("a long command that ends in a hidden tab reaches the system's list, and a click there opens the tab", async () => {
   const desktop = await startDesktop()
-  onTestFinished(desktop.end)
+  onTestFinished(() => desktop.end())
   const bus = `DBUS_SESSION_BUS_ADDRESS=${process.env['DBUS_SESSION_BUS_ADDRESS']}`
   // What a person does with the pointer.
   const list = (...command: string[]) => run('env', bus, 'dunstctl', ...command)
