@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { AccountStatus } from '#core-model/account/account-records'
 import { ENTITY_TYPES } from '#core-model/base'
 import { NO_POLICIES } from '#core-model/policy/policy-catalogue'
-import { fakeAccount } from '../../test/profile/account.ts'
+import { fakeAccount, VAULT_ON_SERVER } from '../../test/profile/account.ts'
 import { openProfile } from '../../test/profile/profile.ts'
 import { base, hostIn } from '../../test/profile/records.ts'
 import type { AccountPort } from './account.ts'
@@ -82,6 +82,7 @@ test('logging is turned off on the server first, and only then are the logs dele
   let isReached = false
   const update = async () => {
     if (!isReached) throw new Error('offline')
+    return VAULT_ON_SERVER
   }
   const { app, entities, addVault } = await signedIn(false, { 'vaults.update': update })
   const vault = await addVault({ loggingEnabled: true })

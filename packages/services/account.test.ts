@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { KDF_FLOOR } from '#crypto/kdf'
-import { fakeAccount } from '../../test/profile/account.ts'
+import { fakeAccount, VAULT_ON_SERVER } from '../../test/profile/account.ts'
 import { openProfile } from '../../test/profile/profile.ts'
 import { createAccountService } from './account.ts'
 import { getPersonalVault, listVaults, PRIMARY_LOCAL_META } from './personal-vault.ts'
@@ -26,9 +26,9 @@ test('without account sync a profile is local, and refuses whatever needs an acc
 
 test('calls reach the account, and a sign-in is told once the account is there', async () => {
   const status = { mode: 'local', locked: false } as const
-  const port = fakeAccount({ login: vi.fn(async () => status), 'vaults.update': vi.fn(async () => 'updated') })
+  const port = fakeAccount({ login: vi.fn(async () => status), 'vaults.update': vi.fn(async () => VAULT_ON_SERVER) })
   const { account, onSignedIn } = serviceOf(port)
-  expect(await account['vaults.update']({ id: 'v' }, { loggingEnabled: true })).toBe('updated')
+  expect(await account['vaults.update']({ id: 'v' }, { loggingEnabled: true })).toBe(VAULT_ON_SERVER)
   expect(port['vaults.update']).toHaveBeenCalledWith({ id: 'v' }, { loggingEnabled: true })
 
   expect(await account.login(credentials)).toBe(status)

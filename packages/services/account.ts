@@ -1,11 +1,39 @@
 import { assertNewPassword } from '#core-model/account/account-password'
 import type { AccountStatus } from '#core-model/account/account-records'
-import type { VaultPermission } from '#core-model/records/entities'
+import type { ReportId, TeamReport } from '#core-model/account/team-reports'
+import type {
+  ProposalOpInput,
+  RestoreAccessCandidate,
+  RestoreAccessChoice,
+  RotationRecipient,
+  TeamGovernanceView,
+  TeamProposalView,
+  TeamRoleView,
+  TeamTrustView,
+  TeamUpgradePreflightView,
+  VaultAccess,
+} from '#core-model/account/team-views'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
-import type { DeviceView } from '#contract/api/account'
-import type { TeamView } from '#contract/api/teams'
+import type {
+  AppliedPolicyMode,
+  DevicePolicies,
+  PolicyItemInput,
+  PolicyValue,
+} from '#core-model/policy/policy-catalogue'
+import type { SecondFactor } from '#contract/api/account'
+import type { HttpRouteId, RoutePart, RouteResponse } from '#contract/api/routes'
+import type { GetSessionResponse } from '#contract/api/session'
+import type { PasskeyCeremonyStart, PasskeyView } from '#contract/api/sign-in'
+import type { ReportFormat, TeamChainStatus } from '#contract/api/team-chain'
+import type {
+  AuditExportFormat,
+  DigestFrequency,
+  PutTeamSamlBody,
+  TeamDigestView,
+  TeamSamlView,
+} from '#contract/api/teams'
+import type { DeletedVaultView } from '#contract/api/vaults'
 import { KDF_FLOOR, type KdfCost } from '#crypto/kdf'
 
 const logger = createLogger('core-services.account')
@@ -102,29 +130,159 @@ export const ROUTE_METHODS = [
 ] as const
 type RouteMethod = (typeof ROUTE_METHODS)[number]
 
-interface Credentials {
+/** What a route is called with: its path's parameters, then its body or its query. A record without members is left out. */
+type RouteArgument<Id extends HttpRouteId, Part extends 'params' | 'body'> =
+  RoutePart<Id, Part> extends undefined | Record<string, never> ? [] : [RoutePart<Id, Part>]
+type RouteQuery<Id extends HttpRouteId> =
+  RoutePart<Id, 'query'> extends undefined ? [] : [query?: RoutePart<Id, 'query'>]
+type RouteCalls = {
+  [Id in RouteMethod & HttpRouteId]: (
+    ...args: [...RouteArgument<Id, 'params'>, ...RouteArgument<Id, 'body'>, ...RouteQuery<Id>]
+  ) => Promise<RouteResponse<Id> extends Record<string, never> ? unknown : RouteResponse<Id>>
+}
+
+interface OnServer {
   serverUrl: string
   email: string
+}
+interface Credentials extends OnServer {
+  password: string
+}
+/** What stands in for the code of a second factor, if anything does. */
+interface SignInFactors extends SecondFactor {
+  passkeyTicket?: string | undefined
+}
+export interface Reauth extends SecondFactor {
   password: string
 }
 
-/** The account as account sync provides it. A method gets its own type here when something first calls it. */
-export interface AccountPort extends Record<RouteMethod, (...args: never[]) => Promise<unknown>> {
+/** The account as account sync provides it. What changes a team signs the change on this device first. */
+export interface AccountPort extends RouteCalls, SignInPort, TeamPort {
   status(): Promise<AccountStatus>
-  signup(input: Credentials & { name: string }): Promise<AccountStatus>
-  login(input: Credentials & { totp?: string; recoveryCode?: string; passkeyTicket?: string }): Promise<AccountStatus>
-  unlock(password: string): Promise<unknown>
-  changePassword(oldPassword: string, newPassword: string): Promise<unknown>
-  resetAccount(currentPassword?: string): Promise<unknown>
-  shareVault(vaultId: string, userId: string, permission: VaultPermission, expiresAt?: number | null): Promise<unknown>
-  rotateVault(vaultId: string): Promise<unknown>
   /** The weakest key derivation that it accepts. */
   kdfFloor?(): KdfCost
-  'auth.logout'(): Promise<unknown>
-  'devices.list'(): Promise<DeviceView[]>
-  'teams.list'(): Promise<TeamView[]>
-  'vaults.update'(vault: { id: string }, change: { loggingEnabled: boolean }): Promise<unknown>
+  sessionInfo(): Promise<GetSessionResponse>
+  stepUp(proof: Reauth | { passkeyTicket: string }): Promise<{ until: number }>
+
+  passkeys(): Promise<PasskeyView[]>
+  startPasskeyRegistration(redirectUri: string, reauth: Reauth): Promise<PasskeyCeremonyStart & { flowSecret: string }>
+  finishPasskeyRegistration(result: {
+    state: string
+    code: string
+    flowSecret: string
+    name: string
+  }): Promise<PasskeyView>
+  renamePasskey(id: string, name: string): Promise<PasskeyView>
+  removePasskey(id: string, reauth: Reauth): Promise<void>
+
+  recoveryStatus(): Promise<RouteResponse<'account.recovery.get'>>
+  /** Nothing of the kit is kept. */
+  createRecoveryKit(): Promise<{ printable: string; text: string; createdAt: number }>
+  disableRecoveryKit(): Promise<void>
+
+  /** Carries out the deletions that wait, or sends the items back. */
+  resolveHeld(choice: 'keep' | 'apply'): Promise<void>
+}
+
+interface SignInPort {
+  signup(input: Credentials & { name: string }): Promise<AccountStatus>
+  login(input: Credentials & SignInFactors): Promise<AccountStatus>
+  ssoSignup(input: Credentials & { ssoTicket: string; name: string }): Promise<AccountStatus>
+  ssoLogin(input: Credentials & SignInFactors & { ssoTicket: string }): Promise<AccountStatus>
+  recoverWithKit(
+    input: OnServer & SecondFactor & { recoveryKey: string; newPassword: string; ssoTicket?: string | undefined },
+  ): Promise<AccountStatus>
+  unlock(password: string): Promise<void>
+  changePassword(oldPassword: string, newPassword: string): Promise<void>
+  resetAccount(currentPassword?: string): Promise<void>
+}
+
+interface TeamPort {
+  createTeam(name: string, vaultName?: string): Promise<{ teamId: string; vaultId: string }>
+  teamTrust(): Promise<TeamTrustView[]>
+  acceptTeam(teamId: string): Promise<void>
+  forgetTeam(teamId: string): Promise<void>
+  acceptOwnerKeyChange(teamId: string, fingerprint: string): Promise<void>
+  keepOwnerKey(teamId: string): Promise<void>
+  compareOwnerKeyAgain(teamId: string, fingerprint: string): Promise<void>
+
+  mySafetyNumber(): Promise<string | null>
+  verifyTeamMember(userId: string, fingerprint: string): Promise<void>
+  confirmTeamMember(teamId: string, userId: string): Promise<void>
+  acceptMemberKey(teamId: string, userId: string, fingerprint: string): Promise<void>
+  signTeamMemberOut(teamId: string, userId: string): Promise<void>
+  setTeamMemberRole(teamId: string, userId: string, role: 'admin' | 'member', roleId?: string): Promise<void>
+  restoreAccessCandidates(teamId: string): Promise<RestoreAccessCandidate[]>
+  restoreTeamAccess(teamId: string, members: RestoreAccessChoice[]): Promise<void>
+
+  /** Gives the new vault's id. */
+  createTeamVault(teamId: string, name: string): Promise<string>
+  acceptTeamVault(vaultId: string): Promise<void>
+  signTeamVaultIn(vaultId: string): Promise<void>
+  signTeamVaultOut(vaultId: string): Promise<void>
+  /** Null: without an end; "keep": with the end that the access has. */
+  shareVault(
+    vaultId: string,
+    userId: string,
+    permission: VaultAccess,
+    expiresAt?: number | 'keep' | null,
+  ): Promise<void>
+  rotationRecipients(vaultId: string): Promise<RotationRecipient[]>
+  rotateVault(vaultId: string): Promise<void>
+  /** Also closes the key version of now. */
+  rotateVaultNow(vaultId: string): Promise<void>
+  /** `proposed`: the owner decides. */
+  deleteTeamVault(vaultId: string): Promise<{ proposed: boolean }>
+  deletedTeamVaults(teamId: string): Promise<DeletedVaultView[]>
+  restoreDeletedTeamVault(teamId: string, vaultId: string): Promise<void>
+  /** Gives the new vault's id. */
+  restoreTeamVaultFromCopy(teamId: string, vaultId: string, name: string): Promise<string>
+
+  teamUpgradePreflight(teamId: string): Promise<TeamUpgradePreflightView>
+  upgradeTeam(
+    teamId: string,
+    options: { authz?: 1 | 2 | undefined; closeLost: boolean; policy: PolicyItemInput[] },
+  ): Promise<void>
+  setTeamRoles(teamId: string, roles: TeamRoleView[]): Promise<void>
+  setTeamGovernance(teamId: string, governance: TeamGovernanceView): Promise<void>
+  /** A value of null removes the item, which needs no mode. */
+  setTeamPolicyItem(
+    teamId: string,
+    key: string,
+    value: PolicyValue | null,
+    mode?: AppliedPolicyMode,
+    reason?: string,
+  ): Promise<void>
+  cancelTeamRelaxation(teamId: string, key: string): Promise<void>
+  revertTeamRelaxation(teamId: string, key: string): Promise<void>
   devicePolicies(): Promise<DevicePolicies>
+
+  teamChainStatus(teamId: string): Promise<TeamChainStatus>
+  /** Whether this device's signature is now the newest, and a place to start from. */
+  checkpointTeam(teamId: string): Promise<boolean>
+  /** Goes back to a statement, or else to the newest that the owner signed. */
+  supersedeTeam(teamId: string, epoch?: number): Promise<void>
+  teamProposals(teamId: string): Promise<TeamProposalView[]>
+  proposeTeamChange(teamId: string, op: ProposalOpInput): Promise<{ proposalId: string }>
+  resolveTeamProposal(teamId: string, proposalId: string, accept: boolean): Promise<void>
+  /** The window came to the front: the teams hear how this device applies their policies. */
+  foreground(): Promise<void>
+
+  teamReports(teamId: string, ids?: ReportId[]): Promise<TeamReport[]>
+  recordReportExport(teamId: string, report: ReportId, format: ReportFormat): Promise<void>
+  exportTeamAudit(teamId: string, query: AuditExport): Promise<ReadableStream<Uint8Array>>
+  teamDigest(teamId: string): Promise<TeamDigestView>
+  setTeamDigest(teamId: string, frequency: DigestFrequency): Promise<TeamDigestView>
+  teamSaml(teamId: string): Promise<TeamSamlView>
+  setTeamSaml(teamId: string, settings: PutTeamSamlBody): Promise<TeamSamlView>
+  removeTeamSaml(teamId: string): Promise<TeamSamlView>
+}
+
+export interface AuditExport {
+  format: AuditExportFormat
+  from?: number | undefined
+  to?: number | undefined
+  types?: string[] | undefined
 }
 
 interface Profile {

@@ -1,3 +1,5 @@
+import { newId } from '#core-model/ids'
+import type { VaultWire } from '#contract/api/vaults'
 import { type AccountPort, ROUTE_METHODS } from '#services/account'
 
 /** An account that answers what a test gives it, and fails at everything else. */
@@ -8,4 +10,17 @@ export function fakeAccount(answers: Partial<AccountPort> = {}): AccountPort {
     () => Promise.reject(new Error(`${name} was called`)),
   ])
   return { ...Object.fromEntries(failing), ...answers }
+}
+
+/** What the server answers about a vault. */
+export const VAULT_ON_SERVER: VaultWire = {
+  id: newId(),
+  kind: 'personal',
+  teamId: null,
+  encName: '',
+  keyVersion: 1,
+  permission: 'owner',
+  loggingEnabled: true,
+  rotationRequired: false,
+  keys: [],
 }

@@ -1,6 +1,11 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
-import { DisplayName, Email, EpochMs } from './values.ts'
+import type { RouteTable } from './route.ts'
+import { HEALTH_PATH } from './route.ts'
+import { B64U, DeviceInfo, DisplayName, Email, Empty, EpochMs, KdfParams, OneId } from './values.ts'
+
+/** Names an account in the public directory of SSH keys. */
+export const Handle = z.string().regex(/^[a-z\d][a-z\d-]{1,30}[a-z\d]$/)
 
 /** An account as the server shows it to its owner. */
 export const UserView = z.object({
@@ -27,3 +32,178 @@ export const DeviceView = z.object({
   appVersion: z.string().nullable().optional(),
 })
 export type DeviceView = z.infer<typeof DeviceView>
+
+/** What the account's password and its keys come to. The password itself never leaves the device. */
+const keySet = {
+  /** Proves the password. */
+  authKey: B64U,
+  kdf: KdfParams,
+  boxPk: B64U,
+  signPk: B64U,
+  /** Both key pairs, sealed under a key that only the password gives. */
+  wrappedUserKeys: B64U,
+  personalVault: z.object({ id: Id, encName: B64U, wrappedKey: B64U }),
+}
+
+export const SignupBody = z.object({
+  userId: Id,
+  email: Email,
+  name: DisplayName,
+  ...keySet,
+  device: DeviceInfo,
+})
+export type SignupBody = z.infer<typeof SignupBody>
+export const SignupResponse = z.object({ token: z.string(), user: UserView })
+export type SignupResponse = z.infer<typeof SignupResponse>
+
+/** Proves a second factor. */
+export const SecondFactor = z.object({ totp: z.string().optional(), recoveryCode: z.string().optional() })
+export type SecondFactor = z.infer<typeof SecondFactor>
+/** A ticket from a passkey stands in for the code. */
+export const SignInFactors = SecondFactor.extend({ passkeyTicket: z.string().min(1).optional() })
+
+export const LoginBody = SignInFactors.extend({ email: Email, authKey: B64U, device: DeviceInfo })
+export type LoginBody = z.infer<typeof LoginBody>
+export const LoginResponse = SignupResponse.extend({ wrappedUserKeys: B64U, boxPk: B64U, signPk: B64U })
+export type LoginResponse = z.infer<typeof LoginResponse>
+
+/** A version of a personal vault's key, under the key that the password gives. */
+export const WrappedPersonalVaultKey = z.object({ vaultId: Id, keyVersion: z.int().min(0), wrapped: B64U })
+export type WrappedPersonalVaultKey = z.infer<typeof WrappedPersonalVaultKey>
+
+/** All that changes with the password. */
+export const NewPassword = z.object({
+  newAuthKey: B64U,
+  newKdf: KdfParams,
+  newWrappedUserKeys: B64U,
+  /** Every version of every personal vault's key. */
+  personalVaultKeys: z.array(WrappedPersonalVaultKey),
+})
+
+const Code = z.object({ code: z.string() })
+const Proof = z.object({ authKey: B64U })
+
+export const accountRoutes = {
+  'health.get': {
+    method: 'GET',
+    path: HEALTH_PATH,
+    auth: 'none',
+    response: z.object({ ok: z.literal(true), version: z.string() }),
+  },
+  'auth.prelogin': {
+    method: 'POST',
+    path: '/auth/prelogin',
+    auth: 'none',
+    body: z.object({ email: Email }),
+    response: z.object({ kdf: KdfParams }),
+  },
+  'auth.signup': { method: 'POST', path: '/auth/signup', auth: 'none', body: SignupBody, response: SignupResponse },
+  'auth.login': { method: 'POST', path: '/auth/login', auth: 'none', body: LoginBody, response: LoginResponse },
+  'auth.logout': { method: 'POST', path: '/auth/logout', auth: 'user', body: Empty, response: Empty },
+  'account.get': { method: 'GET', path: '/account', auth: 'user', response: UserView },
+  'account.patch': {
+    method: 'PATCH',
+    path: '/account',
+    auth: 'user',
+    body: z.object({
+      name: DisplayName.optional(),
+      email: Email.optional(),
+      handle: Handle.optional(),
+      /** With a new email or handle. */
+      authKey: B64U.optional(),
+    }),
+    response: UserView,
+  },
+  'account.email.verify.start': {
+    method: 'POST',
+    path: '/account/email/verify/start',
+    auth: 'user',
+    body: Empty,
+    response: z.object({ expiresAt: EpochMs }),
+  },
+  'account.email.verify': {
+    method: 'POST',
+    path: '/account/email/verify',
+    auth: 'user',
+    body: z.object({ code: z.string().regex(/^\d{6}$/) }),
+    response: UserView,
+  },
+  'account.password': {
+    method: 'POST',
+    path: '/account/password',
+    auth: 'user',
+    body: NewPassword.extend(Proof.shape),
+    response: z.object({ token: z.string() }),
+  },
+  /** New keys and an empty personal vault, in place of all that the old ones sealed. */
+  'account.reset': {
+    method: 'POST',
+    path: '/account/reset',
+    auth: 'user',
+    body: z.object({ confirm: z.literal('DELETE'), currentAuthKey: B64U, userId: Id, ...keySet }),
+    response: Empty,
+  },
+  'account.twoFactor.setup': {
+    method: 'POST',
+    path: '/account/2fa/setup',
+    auth: 'user',
+    body: Empty,
+    response: z.object({ secret: z.string(), otpauthUrl: z.string() }),
+  },
+  'account.twoFactor.enable': {
+    method: 'POST',
+    path: '/account/2fa/enable',
+    auth: 'user',
+    body: Code,
+    response: z.object({ recoveryCodes: z.array(z.string()).length(10) }),
+  },
+  'account.twoFactor.disable': {
+    method: 'POST',
+    path: '/account/2fa/disable',
+    auth: 'user',
+    body: Code,
+    response: Empty,
+  },
+  'account.delete': {
+    method: 'DELETE',
+    path: '/account',
+    auth: 'user',
+    body: Proof,
+    response: z.object({ restorableUntil: EpochMs }),
+  },
+  'account.restore': {
+    method: 'POST',
+    path: '/account/restore',
+    auth: 'none',
+    body: Proof.extend({ email: Email }),
+    response: Empty,
+  },
+  'devices.list': { method: 'GET', path: '/devices', auth: 'user', response: z.array(DeviceView) },
+  'devices.revoke': { method: 'DELETE', path: '/devices/:id', auth: 'user', params: OneId, response: Empty },
+  'devices.currentSshKeys.put': {
+    method: 'PUT',
+    path: '/devices/current/ssh-keys',
+    auth: 'user',
+    body: z.object({
+      /** In place of all that this device published before. */
+      publicKeys: z.array(z.string()),
+      authKey: B64U.optional(),
+    }),
+    response: Empty,
+  },
+  /** As text, one key a line. */
+  'devices.handleKeys.get': {
+    method: 'GET',
+    path: '/k/:handle',
+    auth: 'none',
+    params: z.object({ handle: z.string().toLowerCase().pipe(Handle) }),
+    response: z.string(),
+  },
+  'users.keys.get': {
+    method: 'GET',
+    path: '/users/:id/keys',
+    auth: 'user',
+    params: OneId,
+    response: z.object({ userId: Id, boxPk: B64U, signPk: B64U }),
+  },
+} as const satisfies RouteTable

@@ -1,7 +1,18 @@
 import { z } from 'zod'
 import { boundedText } from '#core-model/text/bounded-text'
 import { SSO_ORGANIZATION_RE } from '#core-model/files/names'
-import { EpochMs } from './values.ts'
+import { Id } from '#core-model/base'
+import {
+  LoginResponse,
+  NewPassword,
+  SecondFactor,
+  SignInFactors,
+  SignupBody,
+  SignupResponse,
+  WrappedPersonalVaultKey,
+} from './account.ts'
+import type { RouteTable } from './route.ts'
+import { B64U, DeviceInfo, Email, Empty, EpochMs, KdfParams } from './values.ts'
 
 /** How a team is named by those who sign in through its identity provider. */
 export const SamlOrganization = z.string().regex(SSO_ORGANIZATION_RE, 'lowercase letters, digits and dashes (2-48)')
@@ -30,3 +41,211 @@ export const PasskeyView = z.object({
   addedHere: z.boolean(),
 })
 export type PasskeyView = z.infer<typeof PasskeyView>
+
+const Ticket = z.string().min(1)
+const Proof = z.object({ authKey: B64U })
+
+/** What the client keeps of a sign-in in the browser, so that nobody else can take its result. */
+export const SsoFlowSecret = z.string().regex(/^[\w-]{43,128}$/)
+/** The SHA-256 of the secret's text. */
+const SsoClientBindingHash = z.string().regex(/^[\w-]{43}$/)
+/** Where the browser returns to. */
+const redirectUri = z.string().min(1).max(2048)
+const BoundFlow = z.object({ redirectUri, clientBindingHash: SsoClientBindingHash })
+
+/** What the browser came back with. */
+const FlowResult = z.object({ state: z.string().min(1), code: z.string().min(1), flowSecret: SsoFlowSecret })
+
+export const SsoExchangeBody = z.union([
+  FlowResult.partial({ flowSecret: true }),
+  /** Of a client that asked the identity provider itself. */
+  z.object({ idToken: z.string().min(1), ...FlowResult.pick({ state: true, flowSecret: true }).partial().shape }),
+])
+
+export const SsoExchangeResponse = z.object({
+  /** For one sign-in, sign-up or recovery. */
+  ssoTicket: z.string(),
+  expiresAt: EpochMs,
+  email: Email,
+  name: z.string(),
+  accountExists: z.boolean(),
+  /** Of the account, when it exists. */
+  kdf: KdfParams.nullable(),
+})
+export type SsoExchangeResponse = z.infer<typeof SsoExchangeResponse>
+
+/** Proves that somebody holds an account's recovery kit. */
+export const RecoveryProof = SecondFactor.extend({ email: Email, recoveryAuthKey: B64U })
+export type RecoveryProof = z.infer<typeof RecoveryProof>
+
+export const RecoverStartResponse = z.object({
+  userId: Id,
+  kdf: KdfParams,
+  /** The key of the account's keys, under the recovery key. */
+  wrappedKek: B64U,
+  wrappedUserKeys: B64U,
+  personalVaultKeys: z.array(WrappedPersonalVaultKey),
+})
+export type RecoverStartResponse = z.infer<typeof RecoverStartResponse>
+
+export const RecoverCompleteBody = RecoveryProof.extend({
+  /** Where the account signs in through an identity provider. */
+  ssoTicket: Ticket.optional(),
+  ...NewPassword.shape,
+  wrappedKek: B64U,
+  device: DeviceInfo,
+})
+export type RecoverCompleteBody = z.infer<typeof RecoverCompleteBody>
+
+/** Who changes the passkeys shows again who they are. */
+export const PasskeyReauth = SecondFactor.extend(Proof.shape)
+export type PasskeyReauth = z.infer<typeof PasskeyReauth>
+
+const PasskeyCeremonyStart = z.object({ ceremonyUrl: z.string(), state: z.string(), expiresAt: EpochMs })
+export type PasskeyCeremonyStart = z.infer<typeof PasskeyCeremonyStart>
+const OnePasskey = z.object({ id: z.string().min(1).max(1024) })
+
+export const signInRoutes = {
+  'account.recovery.get': {
+    method: 'GET',
+    path: '/account/recovery',
+    auth: 'user',
+    response: z.object({ enabled: z.boolean(), createdAt: EpochMs.nullable() }),
+  },
+  'account.recovery.put': {
+    method: 'PUT',
+    path: '/account/recovery',
+    auth: 'user',
+    body: Proof.extend({ recoveryAuthKey: B64U, wrappedKek: B64U }),
+    response: Empty,
+  },
+  'account.recovery.delete': {
+    method: 'DELETE',
+    path: '/account/recovery',
+    auth: 'user',
+    body: Proof,
+    response: Empty,
+  },
+  'auth.recover.start': {
+    method: 'POST',
+    path: '/auth/recover/start',
+    auth: 'none',
+    body: RecoveryProof,
+    response: RecoverStartResponse,
+  },
+  'auth.recover.complete': {
+    method: 'POST',
+    path: '/auth/recover/complete',
+    auth: 'none',
+    body: RecoverCompleteBody,
+    response: SignupResponse,
+  },
+
+  'auth.sso.config': { method: 'GET', path: '/auth/sso/config', auth: 'none', response: SsoConfigResponse },
+  'auth.sso.start': {
+    method: 'POST',
+    path: '/auth/sso/start',
+    auth: 'none',
+    body: BoundFlow.partial({ clientBindingHash: true }),
+    response: z.object({ authorizationUrl: z.string(), state: z.string(), nonce: z.string(), expiresAt: EpochMs }),
+  },
+  'auth.sso.exchange': {
+    method: 'POST',
+    path: '/auth/sso/exchange',
+    auth: 'none',
+    body: SsoExchangeBody,
+    response: SsoExchangeResponse,
+  },
+  'auth.sso.login': {
+    method: 'POST',
+    path: '/auth/sso/login',
+    auth: 'none',
+    body: SignInFactors.extend({ ssoTicket: Ticket, authKey: B64U, device: DeviceInfo }),
+    response: LoginResponse,
+  },
+  'auth.sso.signup': {
+    method: 'POST',
+    path: '/auth/sso/signup',
+    auth: 'none',
+    body: SignupBody.extend({ ssoTicket: Ticket }),
+    response: SignupResponse,
+  },
+
+  'auth.saml.start': {
+    method: 'POST',
+    path: '/auth/saml/start',
+    auth: 'none',
+    body: BoundFlow.extend({ organization: SamlOrganization }),
+    /** Anyone may have taken a name, so the person is shown the team before the browser opens. */
+    response: z.object({
+      authorizationUrl: z.string(),
+      teamName: z.string(),
+      state: z.string(),
+      expiresAt: EpochMs,
+    }),
+  },
+  'auth.saml.exchange': {
+    method: 'POST',
+    path: '/auth/saml/exchange',
+    auth: 'none',
+    body: FlowResult,
+    response: SsoExchangeResponse,
+  },
+
+  'account.passkeys.list': {
+    method: 'GET',
+    path: '/account/passkeys',
+    auth: 'user',
+    response: z.object({ passkeys: z.array(PasskeyView) }),
+  },
+  'account.passkeys.register.start': {
+    method: 'POST',
+    path: '/account/passkeys/register/start',
+    auth: 'user',
+    body: BoundFlow.extend(PasskeyReauth.shape),
+    response: PasskeyCeremonyStart,
+  },
+  'account.passkeys.register.finish': {
+    method: 'POST',
+    path: '/account/passkeys/register/finish',
+    auth: 'user',
+    body: FlowResult.extend({ name: PasskeyName }),
+    response: PasskeyView,
+  },
+  'account.passkeys.rename': {
+    method: 'PATCH',
+    path: '/account/passkeys/:id',
+    auth: 'user',
+    params: OnePasskey,
+    body: z.object({ name: PasskeyName }),
+    response: PasskeyView,
+  },
+  'account.passkeys.delete': {
+    method: 'DELETE',
+    path: '/account/passkeys/:id',
+    auth: 'user',
+    params: OnePasskey,
+    body: PasskeyReauth,
+    response: Empty,
+  },
+  'auth.passkey.start': {
+    method: 'POST',
+    path: '/auth/passkey/start',
+    auth: 'none',
+    body: BoundFlow,
+    response: PasskeyCeremonyStart,
+  },
+  'auth.passkey.exchange': {
+    method: 'POST',
+    path: '/auth/passkey/exchange',
+    auth: 'none',
+    body: FlowResult,
+    response: z.object({
+      /** Once, in place of the second factor, or of the password in a step-up. */
+      passkeyTicket: z.string(),
+      expiresAt: EpochMs,
+      email: Email,
+      kdf: KdfParams,
+    }),
+  },
+} as const satisfies RouteTable

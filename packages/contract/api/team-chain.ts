@@ -1,9 +1,11 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
-import { EpochMs } from './values.ts'
+import { VaultAccess } from '#core-model/account/team-views'
+import type { RouteTable } from './route.ts'
+import { SignInFactor } from './session.ts'
+import { B64U, Count, Email, Empty, EpochMs, OneId, TextBoolean, TextNumber } from './values.ts'
 
-const Count = z.int().min(0)
 const Version = z.int().min(1)
 
 export const TeamCapUse = z.object({
@@ -44,3 +46,195 @@ export const TeamChainStatus = z.object({
   }),
 })
 export type TeamChainStatus = z.infer<typeof TeamChainStatus>
+
+/** 512 KiB in Base64url. */
+export const STATEMENT_B64U_MAX = 699_051
+/** 32 KiB. */
+const SIGNED_BODY_B64U_MAX = 43_691
+/** 4 KiB. */
+const ATTESTATION_B64U_MAX = 5462
+export const TEAM_KEYS_PAGE = 200
+
+const Signature = B64U.max(256)
+
+/** A signed state of a team. */
+export const TeamStatementWire = z.object({
+  /** Its place in the chain. */
+  epoch: Version,
+  signerId: Id,
+  body: B64U.max(STATEMENT_B64U_MAX),
+  signature: Signature,
+})
+export type TeamStatementWire = z.infer<typeof TeamStatementWire>
+
+/** A listed statement comes whole, or as a patch of the one before it. */
+export const TeamStatementItemWire = TeamStatementWire.extend({
+  body: TeamStatementWire.shape.body.optional(),
+  patch: B64U.max(STATEMENT_B64U_MAX + 64).optional(),
+}).refine(({ body, patch }) => (body === undefined) !== (patch === undefined), 'exactly one of body and patch')
+export type TeamStatementItemWire = z.infer<typeof TeamStatementItemWire>
+
+export const ListTeamStatementsQuery = z.object({
+  after: TextNumber.min(0).optional(),
+  pageBytes: TextNumber.min(1024).max(1_048_576).optional(),
+  /** The caller takes patches. */
+  patches: TextBoolean.optional(),
+  /** Every statement comes whole, and from its own place in the chain. */
+  full: TextBoolean.optional(),
+})
+export type ListTeamStatementsQuery = z.infer<typeof ListTeamStatementsQuery>
+
+export const ListTeamStatementsResponse = z.object({
+  /** Without a gap. */
+  statements: z.array(TeamStatementItemWire),
+  /** The newest that the owner signed, as a place to start from. */
+  anchor: TeamStatementWire.optional(),
+  /** Absent from a server that does not page. */
+  more: z.boolean().optional(),
+})
+export type ListTeamStatementsResponse = z.infer<typeof ListTeamStatementsResponse>
+
+export const ProposalId = z.string().regex(/^[\w-]{22}$/)
+export const SignedBodyWire = z.object({ body: B64U.max(SIGNED_BODY_B64U_MAX), signature: Signature })
+export type SignedBodyWire = z.infer<typeof SignedBodyWire>
+export const TeamProposalWire = SignedBodyWire.extend({ proposalId: ProposalId, proposer: Id, receivedAt: EpochMs })
+export type TeamProposalWire = z.infer<typeof TeamProposalWire>
+
+const PostTeamAttestationBody = z.object({ body: B64U.max(ATTESTATION_B64U_MAX), signature: Signature })
+/** What a device says of the state that it applies. */
+export const TeamAttestationWire = PostTeamAttestationBody.extend({
+  userId: Id,
+  deviceId: boundedText(128).min(1),
+  receivedAt: EpochMs,
+})
+export type TeamAttestationWire = z.infer<typeof TeamAttestationWire>
+
+/** What the server adds to a team's reports. */
+export const TeamReportData = z.object({
+  generatedAt: EpochMs,
+  members: z.array(
+    z.object({
+      userId: Id,
+      email: Email,
+      name: z.string(),
+      totpEnabled: z.boolean(),
+      passkeys: Count,
+      /** Of the newest session. */
+      signInFactor: SignInFactor.nullable(),
+    }),
+  ),
+  devices: z.array(
+    z.object({
+      userId: Id,
+      deviceId: Id,
+      name: z.string(),
+      platform: z.string(),
+      appVersion: z.string().nullable(),
+      lastSeenAt: EpochMs,
+    }),
+  ),
+  /** Shown where it differs from what was signed. */
+  access: z.array(z.object({ vaultId: Id, userId: Id, permission: VaultAccess, expiresAt: EpochMs.nullable() })),
+  statements: z.array(z.object({ epoch: Version, signerId: Id, receivedAt: EpochMs, bytes: Count })),
+  audit: z.array(z.object({ type: boundedText(64), count: Count, lastAt: EpochMs })),
+  auditSince: EpochMs,
+  /** Null while the whole chain is there. */
+  historyPrunedBefore: EpochMs.nullable(),
+})
+export type TeamReportData = z.infer<typeof TeamReportData>
+
+export const ReportFormat = z.enum(['csv', 'pdf'])
+export type ReportFormat = z.infer<typeof ReportFormat>
+
+export const teamChainRoutes = {
+  'teams.statements.list': {
+    method: 'GET',
+    path: '/teams/:id/statements',
+    auth: 'user',
+    params: OneId,
+    query: ListTeamStatementsQuery,
+    response: ListTeamStatementsResponse,
+  },
+  /** In the order of the user ids. */
+  'teams.keys.list': {
+    method: 'GET',
+    path: '/teams/:id/keys',
+    auth: 'user',
+    params: OneId,
+    query: z.object({ after: Id.optional() }),
+    response: z.object({
+      keys: z.array(z.object({ userId: Id, boxPk: B64U, signPk: B64U })).max(TEAM_KEYS_PAGE),
+      more: z.boolean(),
+    }),
+  },
+  'teams.statements.post': {
+    method: 'POST',
+    path: '/teams/:id/statements',
+    auth: 'user',
+    params: OneId,
+    body: TeamStatementWire,
+    response: Empty,
+  },
+  'teams.chain.get': {
+    method: 'GET',
+    path: '/teams/:id/chain',
+    auth: 'user',
+    params: OneId,
+    response: TeamChainStatus,
+  },
+  'teams.proposals.list': {
+    method: 'GET',
+    path: '/teams/:id/proposals',
+    auth: 'user',
+    params: OneId,
+    response: z.object({ proposals: z.array(TeamProposalWire) }),
+  },
+  'teams.proposals.post': {
+    method: 'POST',
+    path: '/teams/:id/proposals',
+    auth: 'user',
+    params: OneId,
+    body: SignedBodyWire,
+    response: z.object({ proposalId: ProposalId }),
+  },
+  'teams.proposals.resolve': {
+    method: 'POST',
+    path: '/teams/:id/proposals/:proposalId/resolve',
+    auth: 'user',
+    params: z.object({ id: Id, proposalId: ProposalId }),
+    /** `epoch`: the statement that carries the accepted change. */
+    body: z.object({ outcome: z.enum(['accepted', 'declined']), epoch: Version.optional() }),
+    response: Empty,
+  },
+  'teams.attestations.list': {
+    method: 'GET',
+    path: '/teams/:id/attestations',
+    auth: 'user',
+    params: OneId,
+    response: z.object({ attestations: z.array(TeamAttestationWire) }),
+  },
+  'teams.attestations.post': {
+    method: 'POST',
+    path: '/teams/:id/attestations',
+    auth: 'user',
+    params: OneId,
+    body: PostTeamAttestationBody,
+    response: Empty,
+  },
+  'teams.reportData.get': {
+    method: 'GET',
+    path: '/teams/:id/report-data',
+    auth: 'user',
+    params: OneId,
+    response: TeamReportData,
+  },
+  /** For the team's audit. */
+  'teams.reports.exported': {
+    method: 'POST',
+    path: '/teams/:id/reports/exported',
+    auth: 'user',
+    params: OneId,
+    body: z.object({ report: boundedText(64).min(1), format: ReportFormat }),
+    response: Empty,
+  },
+} as const satisfies RouteTable

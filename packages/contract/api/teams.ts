@@ -1,8 +1,10 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
+import type { RouteTable } from './route.ts'
 import { SamlOrganization } from './sign-in.ts'
-import { DisplayName, Email, EpochMs } from './values.ts'
+import { B64U, DisplayName, Email, Empty, EpochMs, OneId, TextNumber } from './values.ts'
+import { DeletedVaultView, NewVaultKeyForUser } from './vaults.ts'
 
 export const TeamMemberView = z.object({
   userId: Id,
@@ -43,14 +45,19 @@ export const AuditEventView = z.object({
 export type AuditEventView = z.infer<typeof AuditEventView>
 
 export const AuditExportFormat = z.enum(['csv', 'ndjson'])
+export type AuditExportFormat = z.infer<typeof AuditExportFormat>
 /** The latest time that a date can hold. */
 export const MAX_DATE_MS = 8_640_000_000_000_000
 export const GetTeamAuditQuery = z.object({
   before: z.string().optional(),
-  limit: z.int().min(1).max(500).optional(),
+  limit: TextNumber.min(1).max(500).optional(),
 })
+export type GetTeamAuditQuery = z.infer<typeof GetTeamAuditQuery>
+
+const auditTime = TextNumber.min(0).max(MAX_DATE_MS).optional()
 
 export const DigestFrequency = z.enum(['off', 'daily', 'weekly'])
+export type DigestFrequency = z.infer<typeof DigestFrequency>
 export const TeamDigestView = z.object({ frequency: DigestFrequency, lastSentAt: EpochMs.nullable() })
 export type TeamDigestView = z.infer<typeof TeamDigestView>
 
@@ -92,3 +99,167 @@ export const PutTeamSamlBody = z.object({
   requireSso: z.boolean(),
 })
 export type PutTeamSamlBody = z.infer<typeof PutTeamSamlBody>
+
+export const DeletedTeamView = z.object({ id: Id, name: z.string(), deletedAt: EpochMs, byYou: z.boolean() })
+export type DeletedTeamView = z.infer<typeof DeletedTeamView>
+
+export const CreateInviteResponse = z.object({ token: z.string(), link: z.string(), expiresAt: EpochMs })
+export type CreateInviteResponse = z.infer<typeof CreateInviteResponse>
+
+export const teamRoutes = {
+  'teams.create': {
+    method: 'POST',
+    path: '/teams',
+    auth: 'user',
+    /** With the team comes its first vault. */
+    body: z.object({
+      name: DisplayName,
+      vault: z.object({ id: Id, encName: B64U, keys: z.array(NewVaultKeyForUser) }),
+    }),
+    response: TeamView,
+  },
+  'teams.list': { method: 'GET', path: '/teams', auth: 'user', response: z.array(TeamView) },
+  'teams.get': { method: 'GET', path: '/teams/:id', auth: 'user', params: OneId, response: TeamView },
+  'teams.update': {
+    method: 'PATCH',
+    path: '/teams/:id',
+    auth: 'user',
+    params: OneId,
+    body: z.object({
+      name: DisplayName.optional(),
+      require2fa: z.boolean().optional(),
+      recordSessions: z.boolean().optional(),
+    }),
+    response: TeamView,
+  },
+  'teams.delete': {
+    method: 'DELETE',
+    path: '/teams/:id',
+    auth: 'user',
+    params: OneId,
+    /** The name, typed once more. */
+    body: z.object({ name: DisplayName }),
+    response: Empty,
+  },
+  'teams.deleted': {
+    method: 'GET',
+    path: '/teams/deleted',
+    auth: 'user',
+    response: z.object({ teams: z.array(DeletedTeamView) }),
+  },
+  'teams.invites.create': {
+    method: 'POST',
+    path: '/teams/:id/invites',
+    auth: 'user',
+    params: OneId,
+    body: z.object({ email: Email }),
+    response: CreateInviteResponse,
+  },
+  'invites.accept': {
+    method: 'POST',
+    path: '/invites/:token/accept',
+    auth: 'user',
+    params: z.object({ token: z.string() }),
+    response: TeamView,
+  },
+  'teams.members.remove': {
+    method: 'DELETE',
+    path: '/teams/:id/members/:userId',
+    auth: 'user',
+    params: z.object({ id: Id, userId: Id }),
+    /** What becomes of the member's account. */
+    body: z.object({ mode: z.enum(['convert', 'delete']) }),
+    response: Empty,
+  },
+  'teams.transfer': {
+    method: 'POST',
+    path: '/teams/:id/transfer',
+    auth: 'user',
+    params: OneId,
+    body: z.object({ toUserId: Id, leaveAfterTransfer: z.boolean().optional() }),
+    response: Empty,
+  },
+  'teams.transfer.cancel': {
+    method: 'DELETE',
+    path: '/teams/:id/transfer',
+    auth: 'user',
+    params: OneId,
+    response: TeamView,
+  },
+  'teams.transfer.decline': {
+    method: 'POST',
+    path: '/teams/:id/transfer/decline',
+    auth: 'user',
+    params: OneId,
+    response: Empty,
+  },
+  'teams.transfer.accept': {
+    method: 'POST',
+    path: '/teams/:id/transfer/accept',
+    auth: 'user',
+    params: OneId,
+    response: TeamView,
+  },
+  'teams.audit.get': {
+    method: 'GET',
+    path: '/teams/:id/audit',
+    auth: 'user',
+    params: OneId,
+    query: GetTeamAuditQuery,
+    response: z.object({ events: z.array(AuditEventView) }),
+  },
+  /** Streamed as text, since it may be long. */
+  'teams.audit.export': {
+    method: 'GET',
+    path: '/teams/:id/audit/export',
+    auth: 'user',
+    params: OneId,
+    query: z.object({
+      format: AuditExportFormat.optional(),
+      from: auditTime,
+      to: auditTime,
+      /** Joined with commas. */
+      types: boundedText(2000).optional(),
+    }),
+    response: z.string(),
+  },
+  'teams.digest.get': {
+    method: 'GET',
+    path: '/teams/:id/digest',
+    auth: 'user',
+    params: OneId,
+    response: TeamDigestView,
+  },
+  'teams.digest.put': {
+    method: 'PUT',
+    path: '/teams/:id/digest',
+    auth: 'user',
+    params: OneId,
+    body: z.object({ frequency: DigestFrequency }),
+    response: TeamDigestView,
+  },
+  'teams.saml.get': { method: 'GET', path: '/teams/:id/saml', auth: 'user', params: OneId, response: TeamSamlView },
+  'teams.saml.put': {
+    method: 'PUT',
+    path: '/teams/:id/saml',
+    auth: 'user',
+    params: OneId,
+    body: PutTeamSamlBody,
+    response: TeamSamlView,
+  },
+  'teams.saml.delete': {
+    method: 'DELETE',
+    path: '/teams/:id/saml',
+    auth: 'user',
+    params: OneId,
+    body: Empty,
+    response: TeamSamlView,
+  },
+  'teams.vaults.deleted': {
+    method: 'GET',
+    path: '/teams/:id/vaults/deleted',
+    auth: 'user',
+    params: OneId,
+    response: z.object({ vaults: z.array(DeletedVaultView) }),
+  },
+} as const satisfies RouteTable

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { Id } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
 
 export const EpochMs = z.int().min(0)
@@ -6,3 +7,29 @@ export const B64U = z.string().regex(/^[A-Za-z0-9_-]*$/, 'must be base64url with
 export const Email = z.email()
 /** Of people and teams. */
 export const DisplayName = boundedText(256).min(1)
+export const Count = z.int().min(0)
+export const Empty = z.object({})
+export const OneId = z.object({ id: Id })
+
+/** A number or a boolean that travels as text, in a path or a query. */
+export const TextNumber = z.coerce.number<number>().int()
+export const TextBoolean = z.union([z.boolean(), z.stringbool({ truthy: ['true'], falsy: ['false'] })])
+
+/** How an account's password becomes its keys. What a client accepts of this it decides itself. */
+export const KdfParams = z.object({
+  alg: z.literal('argon2id13'),
+  salt: B64U,
+  opslimit: z.int().min(1).max(16),
+  memlimit: z
+    .int()
+    .min(8 * 1024 * 1024)
+    .max(1024 * 1024 * 1024),
+})
+
+/** The device that a session is opened for. */
+export const DeviceInfo = z.object({ id: Id, name: DisplayName, platform: boundedText(64).min(1) })
+export type DeviceInfo = z.infer<typeof DeviceInfo>
+
+/** The answer to whatever failed. */
+export const ErrorBody = z.object({ code: z.string(), message: z.string(), details: z.unknown().optional() })
+export type ErrorBody = z.infer<typeof ErrorBody>

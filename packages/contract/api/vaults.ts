@@ -1,7 +1,41 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
 import { VaultAccess } from '#core-model/account/team-views'
-import { B64U, Email, EpochMs } from './values.ts'
+import { VaultPermission } from '#core-model/records/entities'
+import type { RouteTable } from './route.ts'
+import { B64U, Email, Empty, EpochMs, OneId } from './values.ts'
+
+/** One version of a vault's key, sealed for one account. */
+export const VaultKeyWire = z.object({
+  keyVersion: z.int().min(0),
+  wrapped: B64U,
+  /** Who sealed it, and that account's signature. No device takes a team vault's key without them. */
+  senderUserId: Id.nullable().optional(),
+  signature: B64U.nullable().optional(),
+})
+export type VaultKeyWire = z.infer<typeof VaultKeyWire>
+
+export const NewVaultKeyForUser = VaultKeyWire.extend({ userId: Id, keyVersion: z.literal(1) })
+export type NewVaultKeyForUser = z.infer<typeof NewVaultKeyForUser>
+export const RotatedVaultKeyWire = VaultKeyWire.extend({ userId: Id })
+export type RotatedVaultKeyWire = z.infer<typeof RotatedVaultKeyWire>
+
+/** A vault as the server lists it for the account that asks. */
+export const VaultWire = z.object({
+  id: Id,
+  kind: z.enum(['personal', 'team']),
+  teamId: Id.nullable(),
+  /** Its name, sealed with its key. */
+  encName: B64U,
+  keyVersion: z.int().min(0),
+  permission: VaultPermission,
+  /** The account keeps its session logs. */
+  loggingEnabled: z.boolean(),
+  rotationRequired: z.boolean(),
+  recordSessions: z.boolean().optional(),
+  keys: z.array(VaultKeyWire),
+})
+export type VaultWire = z.infer<typeof VaultWire>
 
 export const VaultMemberView = z.object({
   userId: Id,
@@ -15,7 +49,6 @@ export type VaultMemberView = z.infer<typeof VaultMemberView>
 
 export const DeletedVaultView = z.object({
   vaultId: Id,
-  /** Its name, sealed with its key. */
   encName: B64U,
   keyVersion: z.int().min(0),
   deletedBy: Id,
@@ -24,3 +57,78 @@ export const DeletedVaultView = z.object({
   purgeAfter: EpochMs,
 })
 export type DeletedVaultView = z.infer<typeof DeletedVaultView>
+
+/** 2100-01-01, in UTC. */
+const LAST_ACCESS_END = 4_102_444_800_000
+const OneMember = z.object({ id: Id, userId: Id })
+
+export const vaultRoutes = {
+  'vaults.list': { method: 'GET', path: '/vaults', auth: 'user', response: z.array(VaultWire) },
+  /** Of a team; the personal vault comes with the account. */
+  'vaults.create': {
+    method: 'POST',
+    path: '/vaults',
+    auth: 'user',
+    body: z.object({ id: Id, teamId: Id, encName: B64U, keys: z.array(NewVaultKeyForUser) }),
+    response: VaultWire,
+  },
+  'vaults.update': {
+    method: 'PATCH',
+    path: '/vaults/:id',
+    auth: 'user',
+    params: OneId,
+    body: z.object({ encName: B64U.optional(), loggingEnabled: z.boolean().optional() }),
+    response: VaultWire,
+  },
+  'vaults.delete': {
+    method: 'DELETE',
+    path: '/vaults/:id',
+    auth: 'user',
+    params: OneId,
+    response: z.object({ purgeAfter: EpochMs.optional() }),
+  },
+  'vaults.members.list': {
+    method: 'GET',
+    path: '/vaults/:id/members',
+    auth: 'user',
+    params: OneId,
+    response: z.array(VaultMemberView),
+  },
+  'vaults.members.grant': {
+    method: 'PUT',
+    path: '/vaults/:id/members/:userId',
+    auth: 'user',
+    params: OneMember,
+    body: z.object({
+      permission: VaultAccess,
+      keys: z.array(VaultKeyWire),
+      /** Absent: until it is revoked. */
+      expiresAt: z.int().min(1).max(LAST_ACCESS_END).optional(),
+    }),
+    response: Empty,
+  },
+  'vaults.members.revoke': {
+    method: 'DELETE',
+    path: '/vaults/:id/members/:userId',
+    auth: 'user',
+    params: OneMember,
+    response: Empty,
+  },
+  /** The next key, sealed for everybody who keeps access. */
+  'vaults.rotate': {
+    method: 'POST',
+    path: '/vaults/:id/rotate',
+    auth: 'user',
+    params: OneId,
+    body: z.object({ newKeyVersion: z.int().min(1), keys: z.array(RotatedVaultKeyWire) }),
+    response: VaultWire,
+  },
+  'vaults.restore': {
+    method: 'POST',
+    path: '/vaults/:id/restore',
+    auth: 'user',
+    params: OneId,
+    body: Empty,
+    response: VaultWire,
+  },
+} as const satisfies RouteTable

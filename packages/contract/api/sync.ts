@@ -1,0 +1,104 @@
+import { z } from 'zod'
+import { EntityType, Id } from '#core-model/base'
+import type { RouteTable } from './route.ts'
+import { B64U, Empty, EpochMs, TextNumber } from './values.ts'
+
+export const RevisionString = z.string().regex(/^\d+$/, 'must be a decimal integer string')
+/** Also the types that only a later version knows. */
+export const WireEntityType = z.string().regex(/^[a-z][a-z\d_]{0,63}$/, 'must be an entity type name')
+
+/** An item as the server keeps it. */
+export const ItemWire = z.object({
+  id: Id,
+  vaultId: Id,
+  type: WireEntityType,
+  revision: RevisionString,
+  /** Of the vault's key that sealed it. */
+  keyVersion: z.int().min(0),
+  deleted: z.boolean(),
+  /** The sealed record; null for a deleted one. */
+  data: B64U.nullable(),
+  updatedAt: EpochMs,
+})
+export type ItemWire = z.infer<typeof ItemWire>
+
+/** By vault. "0" asks for a vault from its beginning; what the server answers is for it alone to read. */
+const Cursors = z.record(Id, z.string())
+export const PULL_LIMIT = 1000
+
+export const SyncPullBody = z.object({ cursors: Cursors, limit: z.int().min(1).max(PULL_LIMIT).optional() })
+export type SyncPullBody = z.infer<typeof SyncPullBody>
+export const SyncPullResponse = z.object({ items: z.array(ItemWire), cursors: Cursors, hasMore: z.boolean() })
+export type SyncPullResponse = z.infer<typeof SyncPullResponse>
+
+export const PUSH_LIMIT = 500
+/** 256 KiB in Base64url. */
+export const ITEM_DATA_MAX = 349_526
+
+export const SyncPushChange = z.object({
+  id: Id,
+  vaultId: Id,
+  /** What a certificate authority issued stays on its device. */
+  type: EntityType.exclude(['ca_issued']),
+  /** The revision that was changed; "0" for a new item. */
+  baseRevision: RevisionString,
+  keyVersion: z.int().min(0),
+  deleted: z.boolean(),
+  data: B64U.max(ITEM_DATA_MAX).nullable(),
+})
+export type SyncPushChange = z.infer<typeof SyncPushChange>
+
+export const SyncPushBody = z.object({
+  /** The same for a batch that is sent again, so that the server does not take it twice. */
+  idempotencyKey: Id,
+  changes: z.array(SyncPushChange).max(PUSH_LIMIT),
+})
+export type SyncPushBody = z.infer<typeof SyncPushBody>
+
+export const SyncPushResult = z.object({
+  id: Id,
+  status: z.enum(['ok', 'conflict']),
+  /** The new one, or the one that the change should have been made on. */
+  revision: RevisionString,
+  /** With a conflict. */
+  server: ItemWire.optional(),
+})
+export type SyncPushResult = z.infer<typeof SyncPushResult>
+
+/** Part of a session log. */
+export const LogChunk = z.object({ keyVersion: z.int().min(0), data: B64U })
+const OneLog = z.object({ id: Id, logId: Id })
+const OneChunk = OneLog.extend({ idx: TextNumber.min(0) })
+
+export const syncRoutes = {
+  'sync.pull': { method: 'POST', path: '/sync/pull', auth: 'user', body: SyncPullBody, response: SyncPullResponse },
+  'sync.push': {
+    method: 'POST',
+    path: '/sync/push',
+    auth: 'user',
+    body: SyncPushBody,
+    response: z.object({ results: z.array(SyncPushResult) }),
+  },
+  'logs.chunks.put': {
+    method: 'PUT',
+    path: '/vaults/:id/logs/:logId/chunks/:idx',
+    auth: 'user',
+    params: OneChunk,
+    body: LogChunk,
+    response: Empty,
+  },
+  'logs.chunks.get': {
+    method: 'GET',
+    path: '/vaults/:id/logs/:logId/chunks/:idx',
+    auth: 'user',
+    params: OneChunk,
+    response: LogChunk,
+  },
+  'logs.delete': {
+    method: 'DELETE',
+    path: '/vaults/:id/logs/:logId',
+    auth: 'user',
+    params: OneLog,
+    response: Empty,
+  },
+} as const satisfies RouteTable

@@ -1,0 +1,102 @@
+import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
+import { type HttpRouteId, type RoutePart, type RouteResponse, routes } from '#contract/api/routes'
+import { ErrorBody } from '#contract/api/values'
+import { VelmarchError } from '#core-model/errors'
+import { refusal, toVelmarchError } from './errors.ts'
+import { answered, type Fetch, type ServerFetch, serverFetch } from './server-fetch.ts'
+
+export interface ApiClientOptions {
+  /** As the person gave it. Only its scheme, host and port count. */
+  baseUrl: string
+  /** Asked at every request of a route that needs a session. */
+  getToken?: () => string | null | undefined | Promise<string | null | undefined>
+  fetch?: Fetch | undefined
+  /** Which application asks. Requests without a session do not tell. */
+  client?: string | undefined
+}
+
+type Part = 'params' | 'query' | 'body'
+type Given<Id extends HttpRouteId> = {
+  [P in Exclude<Part, 'query'> as RoutePart<Id, P> extends undefined ? never : P]: RoutePart<Id, P>
+}
+/** What a route takes. Whatever can be left out of its query, the query can be left out too. */
+export type RouteInput<Id extends HttpRouteId> = Given<Id> &
+  (RoutePart<Id, 'query'> extends undefined ? unknown : { query?: RoutePart<Id, 'query'> })
+
+export type ApiClient = {
+  [Id in HttpRouteId]: (
+    ...input: keyof Given<Id> extends never ? [input?: RouteInput<Id>] : [input: RouteInput<Id>]
+  ) => Promise<RouteResponse<Id>>
+}
+
+/** As long as a full batch takes at 1 Mbit/s. A server that is silent for longer would hold up all syncing. */
+const TIME_LIMIT_MS = 120_000
+/** Several times the longest answer there is, a full page of items. */
+const ANSWER_MAX_BYTES = 64 * 1024 * 1024
+
+/** The account server's routes as functions. What goes out and what comes back is checked against their records. */
+export function createApiClient(options: ApiClientOptions): ApiClient {
+  const request = serverFetch(options.baseUrl, options.fetch)
+  const operations = Object.entries<Route>(routes)
+    .filter(([, { method }]) => method !== 'WS')
+    .map(([id, route]) => [
+      id,
+      async (input: Partial<Record<Part, unknown>> = {}) => {
+        try {
+          return await ask(route, input, options, request)
+        } catch (error) {
+          throw toVelmarchError(error)
+        }
+      },
+    ])
+  return Object.fromEntries(operations)
+}
+
+async function ask(
+  route: Route,
+  { params, query, body }: Partial<Record<Part, unknown>>,
+  { getToken, client }: ApiClientOptions,
+  request: ServerFetch,
+): Promise<unknown> {
+  const headers: Record<string, string> = {}
+  if (client) headers[CLIENT_HEADER] = client
+  if (route.body) headers['content-type'] = 'application/json'
+  const token = route.auth === 'user' && (await getToken?.())
+  if (token) headers['authorization'] = `Bearer ${token}`
+
+  const response = await request(addressOf(route, params, query), {
+    method: route.method,
+    headers,
+    signal: AbortSignal.timeout(TIME_LIMIT_MS),
+    ...(route.body && { body: JSON.stringify(route.body.parse(body)) }),
+  })
+  const text = await readText(response)
+  const answer: unknown = text === '' ? undefined : JSON.parse(text)
+  if (!response.ok) throw refusal(response.status, ErrorBody.parse(answer))
+  return route.response?.parse(answer)
+}
+
+function addressOf(route: Route, params: unknown, query: unknown): string {
+  const path = pathOf(route).replace(/:(\w+)/g, (_, name: string) => encodeURIComponent(textOf(params, name)))
+  if (!route.query || !query) return path
+  const members = Object.entries(Object(route.query.parse(query))).filter(([, value]) => value !== undefined)
+  return `${path}?${new URLSearchParams(members.map(([name, value]) => [name, String(value)])).toString()}`
+}
+
+const textOf = (params: unknown, name: string): string => String(Reflect.get(Object(params), name))
+
+async function readText(response: Response): Promise<string> {
+  const chunks: Uint8Array[] = []
+  let length = 0
+  const reader = response.body?.getReader()
+  for (;;) {
+    const { value } = (reader && (await answered(reader.read()))) ?? {}
+    if (!value) return Buffer.concat(chunks).toString()
+    length += value.length
+    if (length > ANSWER_MAX_BYTES) {
+      await reader?.cancel()
+      throw new VelmarchError('SYNC_ERROR', 'The answer of the sync server is too long')
+    }
+    chunks.push(value)
+  }
+}

@@ -1,0 +1,31 @@
+import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
+import type { ErrorBody } from '#contract/api/values'
+
+/** No answer came. */
+export const NETWORK = 'NETWORK'
+const MALFORMED = 'SYNC_ERROR'
+
+/** What a server refused: its own code and message, and its details beside the status. */
+export function refusal(status: number, { code, message, details }: ErrorBody): VelmarchError {
+  return new VelmarchError(code, message, details === undefined ? { status } : { status, details })
+}
+
+/** Every failure of a conversation with the account server leaves as one of these. */
+export function toVelmarchError(error: unknown): VelmarchError {
+  return isVelmarchError(error) ? error : new VelmarchError(MALFORMED, messageOf(error))
+}
+
+/** The status of the answer; nothing when none came. */
+export function httpStatus(error: VelmarchError): number | undefined {
+  const status = memberOf(error.details, 'status')
+  return typeof status === 'number' ? status : undefined
+}
+
+/** What the server added to its refusal. */
+export function serverDetails(error: VelmarchError): unknown {
+  return memberOf(error.details, 'details')
+}
+
+function memberOf(details: unknown, name: string): unknown {
+  return typeof details === 'object' && details !== null ? Reflect.get(details, name) : undefined
+}
