@@ -23,6 +23,13 @@ export const KEY_INFO = {
   recoveryAuthKey: 'velmarch:v1:derive-recovery-auth-key',
 } as const
 
+/** HKDF info texts of the account server's own keys. */
+export const SERVER_KEY_INFO = {
+  /** Gives an address without an account the salt that it would have. */
+  unknownSalt: 'velmarch:v1:server-unknown-salt',
+  totp: 'velmarch:v1:server-totp',
+} as const
+
 /** What a signature or a commitment begins with, before the bytes that it is made over. */
 export const STATEMENT_DOMAIN = 'velmarch:v1:team-statement|'
 export const COMMIT_DOMAIN = 'velmarch:v1:vault-key-commitment|'

@@ -1,8 +1,7 @@
 import { z } from 'zod'
-import { Id } from '#core-model/base'
 import type { RouteTable } from './route.ts'
 import { HEALTH_PATH } from './route.ts'
-import { B64U, DeviceInfo, DisplayName, Email, Empty, EpochMs, KdfParams, OneId } from './values.ts'
+import { B64U, DeviceInfo, DisplayName, Email, Empty, EpochMs, Id, KdfParams, OneId } from './values.ts'
 
 /** Names an account in the public directory of SSH keys. */
 export const Handle = z.string().regex(/^[a-z\d][a-z\d-]{1,30}[a-z\d]$/)

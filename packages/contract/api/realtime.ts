@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { Id } from '#core-model/base'
+import { Id } from './values.ts'
 
 /** Of one person on one vault. */
 export const PRESENCE_MAX_ENTITIES = 32

@@ -18,7 +18,7 @@ export const routes = {
   ...signInRoutes,
 }
 
-type Routes = typeof routes
+export type Routes = typeof routes
 export type RouteId = keyof Routes
 export type SocketRouteId = { [Id in RouteId]: Routes[Id]['method'] extends 'WS' ? Id : never }[RouteId]
 export type HttpRouteId = Exclude<RouteId, SocketRouteId>

@@ -1,7 +1,6 @@
 import { z } from 'zod'
 import { boundedText } from '#core-model/text/bounded-text'
 import { SSO_ORGANIZATION_RE } from '#core-model/files/names'
-import { Id } from '#core-model/base'
 import {
   LoginResponse,
   NewPassword,
@@ -12,7 +11,7 @@ import {
   WrappedPersonalVaultKey,
 } from './account.ts'
 import type { RouteTable } from './route.ts'
-import { B64U, DeviceInfo, Email, Empty, EpochMs, KdfParams } from './values.ts'
+import { B64U, DeviceInfo, Email, Empty, EpochMs, Id, KdfParams } from './values.ts'
 
 /** How a team is named by those who sign in through its identity provider. */
 export const SamlOrganization = z.string().regex(SSO_ORGANIZATION_RE, 'lowercase letters, digits and dashes (2-48)')

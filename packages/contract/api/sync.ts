@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import { EntityType, Id } from '#core-model/base'
+import { EntityType } from '#core-model/base'
 import type { RouteTable } from './route.ts'
-import { B64U, Empty, EpochMs, TextNumber } from './values.ts'
+import { B64U, Empty, EpochMs, Id, TextNumber } from './values.ts'
 
 export const RevisionString = z.string().regex(/^\d+$/, 'must be a decimal integer string')
 /** Also the types that only a later version knows. */

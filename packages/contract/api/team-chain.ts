@@ -1,10 +1,9 @@
 import { z } from 'zod'
-import { Id } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
 import { VaultAccess } from '#core-model/account/team-views'
 import type { RouteTable } from './route.ts'
 import { SignInFactor } from './session.ts'
-import { B64U, Count, Email, Empty, EpochMs, OneId, TextBoolean, TextNumber } from './values.ts'
+import { B64U, Count, Email, Empty, EpochMs, Id, OneId, TextBoolean, TextNumber } from './values.ts'
 
 const Version = z.int().min(1)
 

@@ -1,9 +1,8 @@
 import { z } from 'zod'
-import { Id } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
 import type { RouteTable } from './route.ts'
 import { SamlOrganization } from './sign-in.ts'
-import { B64U, DisplayName, Email, Empty, EpochMs, OneId, TextNumber } from './values.ts'
+import { B64U, DisplayName, Email, Empty, EpochMs, Id, OneId, TextNumber } from './values.ts'
 import { DeletedVaultView, NewVaultKeyForUser } from './vaults.ts'
 
 export const TeamMemberView = z.object({

@@ -1,7 +1,8 @@
 import { z } from 'zod'
-import { Id } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
 
+/** In lower case, so that one id is one text on the server. */
+export const Id = z.uuid().toLowerCase()
 export const EpochMs = z.int().min(0)
 export const B64U = z.string().regex(/^[A-Za-z0-9_-]*$/, 'must be base64url without padding')
 export const Email = z.email()
@@ -25,6 +26,7 @@ export const KdfParams = z.object({
     .min(8 * 1024 * 1024)
     .max(1024 * 1024 * 1024),
 })
+export type KdfParams = z.infer<typeof KdfParams>
 
 /** The device that a session is opened for. */
 export const DeviceInfo = z.object({ id: Id, name: DisplayName, platform: boundedText(64).min(1) })

@@ -1,9 +1,9 @@
 import { z } from 'zod'
-import { Id } from '#core-model/base'
+import { ACCESS_END_MAX } from '#core-model/expiry'
 import { VaultAccess } from '#core-model/account/team-views'
 import { VaultPermission } from '#core-model/records/entities'
 import type { RouteTable } from './route.ts'
-import { B64U, Email, Empty, EpochMs, OneId } from './values.ts'
+import { B64U, Email, Empty, EpochMs, Id, OneId } from './values.ts'
 
 /** One version of a vault's key, sealed for one account. */
 export const VaultKeyWire = z.object({
@@ -58,8 +58,6 @@ export const DeletedVaultView = z.object({
 })
 export type DeletedVaultView = z.infer<typeof DeletedVaultView>
 
-/** 2100-01-01, in UTC. */
-const LAST_ACCESS_END = 4_102_444_800_000
 const OneMember = z.object({ id: Id, userId: Id })
 
 export const vaultRoutes = {
@@ -103,7 +101,7 @@ export const vaultRoutes = {
       permission: VaultAccess,
       keys: z.array(VaultKeyWire),
       /** Absent: until it is revoked. */
-      expiresAt: z.int().min(1).max(LAST_ACCESS_END).optional(),
+      expiresAt: z.int().min(1).max(ACCESS_END_MAX).optional(),
     }),
     response: Empty,
   },

@@ -1,0 +1,26 @@
+import type { UserView } from '#contract/api/account'
+import type { ServerContext } from '../handler.ts'
+
+/** One address is one account, however it is typed. */
+export const emailKey = (email: string): string => email.toLowerCase()
+
+/** An account as it sees itself. */
+export function viewUser({ database, config }: ServerContext, userId: string): UserView {
+  const user = database.get<{
+    id: string
+    email: string
+    name: string
+    handle: string | null
+    createdAt: number
+    hasTotp: number
+    isVerified: number
+  }>(
+    `SELECT id, email, name, handle, created_at AS createdAt, totp_secret IS NOT NULL AS hasTotp,
+       email_verified AS isVerified
+     FROM users WHERE id = ?`,
+    userId,
+  )
+  if (!user) throw new Error('a session without an account')
+  const { hasTotp, isVerified, ...rest } = user
+  return { ...rest, totpEnabled: hasTotp === 1, emailVerified: isVerified === 1, canVerifyEmail: config.mail !== null }
+}

@@ -1,0 +1,32 @@
+import type { ServerContext } from './handler.ts'
+
+interface AuditEvent {
+  type: string
+  actorId: string
+  /** Whom it concerns. */
+  userId?: string | null
+  meta?: Record<string, unknown>
+}
+
+/** Notes what happened in a team. */
+export function audit({ database, now }: ServerContext, teamId: string, event: AuditEvent): void {
+  const { type, actorId, userId = null, meta = {} } = event
+  database.run(
+    'INSERT INTO audit (team_id, user_id, actor_id, type, meta, at) VALUES (?, ?, ?, ?, ?, ?)',
+    ...[teamId, userId, actorId, type, JSON.stringify(meta), now()],
+  )
+}
+
+/** Notes what somebody did with their own account, for each of their teams. */
+export function auditAccount(
+  context: ServerContext,
+  userId: string,
+  type: string,
+  meta?: Record<string, unknown>,
+): void {
+  const teams = context.database.all<{ teamId: string }>(
+    'SELECT team_id AS teamId FROM members WHERE user_id = ?',
+    userId,
+  )
+  for (const { teamId } of teams) audit(context, teamId, { type, actorId: userId, userId, ...(meta && { meta }) })
+}

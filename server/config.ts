@@ -1,0 +1,73 @@
+import { resolve } from 'node:path'
+import { HOUR_MS, MINUTE_MS } from '#core-model/expiry'
+
+export interface Limit {
+  max: number
+  withinMs: number
+}
+
+/** What one caller may do in a while. */
+export const LIMITS = {
+  /** Without a session, from one address. */
+  anonymousCall: { max: 120, withinMs: MINUTE_MS },
+  signup: { max: 60, withinMs: HOUR_MS },
+  /** Wrong passwords for one email, from one address. */
+  failedProof: { max: 10, withinMs: 15 * MINUTE_MS },
+  /** Wrong codes for one account, from anywhere: they have six digits. */
+  failedSecondFactor: { max: 5, withinMs: 15 * MINUTE_MS },
+  mail: { max: 50, withinMs: HOUR_MS },
+  aiCall: { max: 100, withinMs: HOUR_MS },
+} satisfies Record<string, Limit>
+export type LimitName = keyof typeof LIMITS
+
+export interface ServerConfig {
+  port: number
+  /** The folder of the database and its key. */
+  data: string
+  /** The public address. Passkeys are bound to its host. */
+  url: string
+  /** "invited": the first account, invited addresses, and those whom the identity provider lets in. */
+  signup: 'open' | 'invited'
+  mail: { smtp: string; from: string } | null
+  sso: { issuer: string; clientId: string; clientSecret: string; mode: 'hybrid' | 'enforced' } | null
+  ai: { url: string; key: string; model: string } | null
+  limits: Record<LimitName, Limit>
+}
+
+const PREFIX = 'VELMARCH_SERVER_'
+
+/** Every setting has a default. One that cannot be meant stops the server at its start. */
+export function readConfig(environment: NodeJS.ProcessEnv): ServerConfig {
+  const get = (name: string) => environment[PREFIX + name] || undefined
+  const need = (name: string) => get(name) ?? invalid(name, 'must be set too')
+  const oneOf = <Value extends string>(name: string, values: readonly Value[], otherwise: Value): Value => {
+    const text = get(name) ?? otherwise
+    return values.find((value) => value === text) ?? invalid(name, `must be one of ${values.join(', ')}`)
+  }
+
+  const port = Number(get('PORT') ?? 8470)
+  if (!Number.isInteger(port) || port < 0 || port > 65_535) invalid('PORT', 'must be a port')
+  const url = get('URL') ?? `http://localhost:${port}`
+  if (!/^https?:$/.test(URL.parse(url)?.protocol ?? '')) invalid('URL', 'must be a web address')
+  return {
+    port,
+    data: resolve(get('DATA') ?? 'server-data'),
+    url: new URL(url).origin,
+    signup: oneOf('SIGNUP', ['open', 'invited'], get('URL') ? 'invited' : 'open'),
+    mail: get('SMTP') ? { smtp: need('SMTP'), from: need('MAIL_FROM') } : null,
+    sso: get('OIDC_ISSUER')
+      ? {
+          issuer: need('OIDC_ISSUER'),
+          clientId: need('OIDC_CLIENT_ID'),
+          clientSecret: need('OIDC_SECRET'),
+          mode: oneOf('SSO_MODE', ['hybrid', 'enforced'], 'hybrid'),
+        }
+      : null,
+    ai: get('AI_URL') ? { url: need('AI_URL'), key: get('AI_KEY') ?? '', model: need('AI_MODEL') } : null,
+    limits: LIMITS,
+  }
+}
+
+function invalid(name: string, message: string): never {
+  throw new Error(`${PREFIX}${name} ${message}`)
+}

@@ -1,0 +1,85 @@
+import { readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { z } from 'zod'
+import { pathOf, type Route } from '#contract/api/route'
+import { routes } from '#contract/api/routes'
+import { createApiClient } from '#sync/client/api-client'
+import { DAY_MS } from '#core-model/expiry'
+import { signInAgain, signUp, startAccountServer } from '../test/servers/account-server.ts'
+import { sampleOf } from '../test/servers/api-samples.ts'
+import { LIMITS } from './config.ts'
+
+test('a person signs up, and signs in on another device', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'Ada')
+  const again = await signInAgain(server, { ...ada, email: 'ADA@example.com' })
+  expect(await again.api['vaults.list']()).toMatchObject([
+    { id: ada.vault.id, kind: 'personal', permission: 'owner', keyVersion: 1, loggingEnabled: true, keys: [{}] },
+  ])
+  await server.restart()
+  expect(await ada.api['vaults.list']()).toHaveLength(1)
+
+  await expect(signUp(server, 'ada')).rejects.toMatchObject({ code: 'CONFLICT', details: { status: 409 } })
+  const database = await readFile(join(server.data, 'velmarch.db'), 'latin1')
+  for (const secret of [ada.token, ada.authKey]) expect(database.includes(secret)).toBe(false)
+  const modes = await Promise.all(['', 'secret.key'].map((name) => stat(join(server.data, name))))
+  expect(modes[1]!.mode & 0o777).toBe(0o600)
+})
+
+test('nobody learns who has an account, or guesses a password', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const api = createApiClient({ baseUrl: server.url })
+  const kdfOf = async (email: string) => (await api['auth.prelogin']({ body: { email } })).kdf
+  const unknown = await kdfOf('bob@example.com')
+  expect(await kdfOf('Bob@example.com')).toEqual(unknown)
+  expect(await kdfOf('eve@example.com')).not.toEqual(unknown)
+  expect({ ...unknown, salt: '' }).toEqual({ ...(await kdfOf(ada.email)), salt: '' })
+
+  const signIn = (email: string, authKey = 'wrong') =>
+    api['auth.login']({ body: { email, authKey, device: ada.device } }).then(
+      () => 'in',
+      ({ code, message }) => `${code} ${message}`,
+    )
+  expect(await signIn(ada.email)).toBe(await signIn('bob@example.com'))
+  for (let tries = 1; tries < LIMITS.failedProof.max; tries++) await signIn(ada.email)
+  expect(await signIn(ada.email, ada.authKey)).toMatch('RATE_LIMITED')
+  server.advance(LIMITS.failedProof.withinMs)
+  expect(await signIn(ada.email, ada.authKey)).toBe('in')
+})
+
+test('a server for invited people takes the first account, and no other', async () => {
+  const server = await startAccountServer({ signup: 'invited' })
+  await signUp(server, 'ada')
+  await expect(signUp(server, 'bob')).rejects.toMatchObject({ code: 'FORBIDDEN' })
+})
+
+test('every route is there, and asks for a session where it needs one', async () => {
+  const server = await startAccountServer({ limits: { ...LIMITS, anonymousCall: { max: 1000, withinMs: DAY_MS } } })
+  for (const [id, route] of Object.entries<Route>(routes)) {
+    if (route.method === 'WS') continue
+    const params = route.params instanceof z.ZodType ? sampleOf(route.params) : {}
+    const path = pathOf(route).replace(/:(\w+)/g, (_, name) =>
+      encodeURIComponent(String(Reflect.get(Object(params), name))),
+    )
+    const { status } = await fetch(server.url + path, { method: route.method })
+    expect(status === 401, id).toBe(route.auth === 'user')
+    expect(status, id).not.toBe(404)
+  }
+})
+
+test('what is too long, malformed or too much is refused by its own code', async () => {
+  const server = await startAccountServer()
+  const post = async (body: string, from = '1.1.1.1') => {
+    const headers = { 'content-type': 'application/json', 'x-forwarded-for': `forged, ${from}` }
+    const answer = await fetch(`${server.url}/api/v1/auth/prelogin`, { method: 'POST', headers, body })
+    return [answer.status, ((await answer.json()) as { code: string }).code]
+  }
+  expect(await post('{"email"')).toEqual([400, 'VALIDATION'])
+  expect(await post('{"email":"ada"}')).toEqual([400, 'VALIDATION'])
+  expect(await post(JSON.stringify({ email: 'a'.repeat(65 * 1024) }))).toEqual([413, 'TOO_LARGE'])
+  for (let calls = 3; calls < LIMITS.anonymousCall.max; calls++) await post('{}')
+  expect(await post('{}')).toEqual([429, 'RATE_LIMITED'])
+  expect(await post('{}', '2.2.2.2')).toEqual([400, 'VALIDATION'])
+})

@@ -1,0 +1,25 @@
+import { readersOf } from '../access.ts'
+import type { ServerContext } from '../handler.ts'
+import type { Peer } from './live.ts'
+
+/** Items of a vault have changed: whoever reads it pulls them. */
+export function noticeChange(context: ServerContext, vaultId: string, cause?: Peer): void {
+  context.database.afterCommit(() =>
+    context.live.tell(readersOf(context, vaultId), { type: 'changed', vaultIds: [vaultId] }, cause),
+  )
+}
+
+/** Something about a team has changed, or about its vaults or keys: its members read them again. */
+export function noticeTeam(context: ServerContext, teamId: string, cause?: Peer): void {
+  noticeVaults(context, membersOf(context, teamId), cause)
+}
+
+/** What these accounts may open has changed. */
+export function noticeVaults({ database, live }: ServerContext, userIds: Iterable<string>, cause?: Peer): void {
+  database.afterCommit(() => live.tell(userIds, { type: 'vaults-changed' }, cause))
+}
+
+function membersOf({ database }: ServerContext, teamId: string): string[] {
+  const rows = database.all<{ userId: string }>('SELECT user_id AS userId FROM members WHERE team_id = ?', teamId)
+  return rows.map(({ userId }) => userId)
+}

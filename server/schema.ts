@@ -1,0 +1,257 @@
+import type { DatabaseSync } from 'node:sqlite'
+
+/** Each brings the database to the next version. Once released, one is never changed. */
+const MIGRATIONS = [
+  `
+  -- A purged account keeps its row: what teams have signed names it, and its public keys.
+  CREATE TABLE users (
+    id TEXT PRIMARY KEY,
+    -- As it was typed, and as it is compared. A purged account has neither.
+    email TEXT,
+    email_key TEXT UNIQUE,
+    name TEXT NOT NULL,
+    handle TEXT UNIQUE,
+    email_verified INTEGER NOT NULL DEFAULT 0,
+    auth_digest BLOB NOT NULL,
+    kdf TEXT NOT NULL,
+    box_pk TEXT NOT NULL,
+    sign_pk TEXT NOT NULL,
+    wrapped_user_keys TEXT NOT NULL,
+    -- Sealed. The step is the last one that was used.
+    totp_secret BLOB,
+    totp_pending BLOB,
+    totp_step INTEGER,
+    recovery_digest BLOB,
+    recovery_kek TEXT,
+    recovery_at INTEGER,
+    created_at INTEGER NOT NULL,
+    deleted_at INTEGER
+  ) STRICT;
+
+  CREATE TABLE recovery_codes (
+    digest BLOB PRIMARY KEY,
+    user_id TEXT NOT NULL REFERENCES users
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX recovery_codes_by_user ON recovery_codes (user_id);
+
+  CREATE TABLE passkeys (
+    id TEXT PRIMARY KEY,
+    user_id TEXT NOT NULL REFERENCES users,
+    name TEXT NOT NULL,
+    public_key BLOB NOT NULL,
+    counter INTEGER NOT NULL,
+    synced INTEGER NOT NULL,
+    backed_up INTEGER NOT NULL,
+    device_id TEXT NOT NULL,
+    created_at INTEGER NOT NULL,
+    last_used_at INTEGER
+  ) STRICT;
+  CREATE INDEX passkeys_by_user ON passkeys (user_id);
+
+  CREATE TABLE identities (
+    provider TEXT NOT NULL,
+    subject TEXT NOT NULL,
+    user_id TEXT NOT NULL REFERENCES users,
+    PRIMARY KEY (provider, subject)
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE devices (
+    user_id TEXT NOT NULL REFERENCES users,
+    id TEXT NOT NULL,
+    name TEXT NOT NULL,
+    platform TEXT NOT NULL,
+    app_version TEXT,
+    last_seen_at INTEGER NOT NULL,
+    ssh_keys TEXT NOT NULL DEFAULT '[]',
+    revoked_at INTEGER,
+    PRIMARY KEY (user_id, id)
+  ) STRICT, WITHOUT ROWID;
+
+  -- The last of each device, and the revisions that it stored: a device repeats no other.
+  CREATE TABLE pushes (
+    user_id TEXT NOT NULL,
+    device_id TEXT NOT NULL,
+    key TEXT NOT NULL,
+    stored TEXT NOT NULL,
+    PRIMARY KEY (user_id, device_id),
+    FOREIGN KEY (user_id, device_id) REFERENCES devices ON DELETE CASCADE
+  ) STRICT;
+
+  -- One for each device. An ended one stays, to tell its device why.
+  CREATE TABLE sessions (
+    token_digest BLOB PRIMARY KEY,
+    user_id TEXT NOT NULL,
+    device_id TEXT NOT NULL,
+    factor TEXT NOT NULL,
+    created_at INTEGER NOT NULL,
+    step_up_until INTEGER,
+    ended TEXT,
+    UNIQUE (user_id, device_id),
+    FOREIGN KEY (user_id, device_id) REFERENCES devices ON DELETE CASCADE
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE teams (
+    id TEXT PRIMARY KEY,
+    name TEXT NOT NULL,
+    owner_id TEXT NOT NULL REFERENCES users,
+    pending_owner_id TEXT,
+    pending_owner_leaves INTEGER NOT NULL DEFAULT 0,
+    require_2fa INTEGER NOT NULL DEFAULT 0,
+    record_sessions INTEGER NOT NULL DEFAULT 0,
+    digest_frequency TEXT NOT NULL DEFAULT 'off',
+    digest_sent_at INTEGER,
+    owner_priority_until INTEGER,
+    pruned_before INTEGER,
+    created_at INTEGER NOT NULL
+  ) STRICT;
+
+  -- The owner too.
+  CREATE TABLE members (
+    team_id TEXT NOT NULL REFERENCES teams ON DELETE CASCADE,
+    user_id TEXT NOT NULL REFERENCES users,
+    joined_at INTEGER NOT NULL,
+    PRIMARY KEY (team_id, user_id)
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX members_by_user ON members (user_id);
+
+  CREATE TABLE invites (
+    token_digest BLOB PRIMARY KEY,
+    team_id TEXT NOT NULL REFERENCES teams ON DELETE CASCADE,
+    email_key TEXT NOT NULL,
+    expires_at INTEGER NOT NULL
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE saml (
+    team_id TEXT PRIMARY KEY REFERENCES teams ON DELETE CASCADE,
+    organization TEXT NOT NULL UNIQUE,
+    config TEXT NOT NULL,
+    updated_at INTEGER NOT NULL
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE vaults (
+    id TEXT PRIMARY KEY,
+    -- One of the two.
+    user_id TEXT REFERENCES users,
+    team_id TEXT REFERENCES teams ON DELETE CASCADE,
+    enc_name TEXT NOT NULL,
+    key_version INTEGER NOT NULL,
+    logging INTEGER NOT NULL,
+    rotation_required INTEGER NOT NULL DEFAULT 0,
+    -- The newest that an item has, and the newest deletion that was forgotten.
+    revision INTEGER NOT NULL DEFAULT 0,
+    floor INTEGER NOT NULL DEFAULT 0,
+    deleted_at INTEGER,
+    deleted_by TEXT,
+    purge_after INTEGER
+  ) STRICT;
+  CREATE INDEX vaults_by_user ON vaults (user_id);
+  CREATE INDEX vaults_by_team ON vaults (team_id);
+
+  CREATE TABLE envelopes (
+    vault_id TEXT NOT NULL REFERENCES vaults ON DELETE CASCADE,
+    user_id TEXT NOT NULL REFERENCES users,
+    key_version INTEGER NOT NULL,
+    wrapped TEXT NOT NULL,
+    sender_id TEXT,
+    signature TEXT,
+    PRIMARY KEY (vault_id, user_id, key_version)
+  ) STRICT, WITHOUT ROWID;
+
+  -- The team's newest statement says who has access. Its owner has it without a row.
+  CREATE TABLE access (
+    vault_id TEXT NOT NULL REFERENCES vaults ON DELETE CASCADE,
+    user_id TEXT NOT NULL REFERENCES users,
+    permission TEXT NOT NULL,
+    expires_at INTEGER,
+    PRIMARY KEY (vault_id, user_id)
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX access_by_user ON access (user_id);
+
+  CREATE TABLE items (
+    vault_id TEXT NOT NULL REFERENCES vaults ON DELETE CASCADE,
+    id TEXT NOT NULL,
+    type TEXT NOT NULL,
+    revision INTEGER NOT NULL,
+    key_version INTEGER NOT NULL,
+    -- Null for a deleted one.
+    data TEXT,
+    updated_at INTEGER NOT NULL,
+    PRIMARY KEY (vault_id, id)
+  ) STRICT;
+  CREATE INDEX items_by_revision ON items (vault_id, revision);
+  CREATE INDEX items_deleted ON items (updated_at) WHERE data IS NULL;
+
+  CREATE TABLE log_chunks (
+    vault_id TEXT NOT NULL REFERENCES vaults ON DELETE CASCADE,
+    log_id TEXT NOT NULL,
+    idx INTEGER NOT NULL,
+    key_version INTEGER NOT NULL,
+    data TEXT NOT NULL,
+    PRIMARY KEY (vault_id, log_id, idx)
+  ) STRICT;
+
+  CREATE TABLE statements (
+    team_id TEXT NOT NULL REFERENCES teams ON DELETE CASCADE,
+    epoch INTEGER NOT NULL,
+    signer_id TEXT NOT NULL,
+    body TEXT NOT NULL,
+    -- Against the statement before it, where that is shorter.
+    patch TEXT,
+    signature TEXT NOT NULL,
+    received_at INTEGER NOT NULL,
+    PRIMARY KEY (team_id, epoch)
+  ) STRICT;
+
+  CREATE TABLE proposals (
+    team_id TEXT NOT NULL REFERENCES teams ON DELETE CASCADE,
+    id TEXT NOT NULL,
+    proposer_id TEXT NOT NULL,
+    body TEXT NOT NULL,
+    signature TEXT NOT NULL,
+    received_at INTEGER NOT NULL,
+    expires_at INTEGER NOT NULL,
+    outcome TEXT,
+    PRIMARY KEY (team_id, id)
+  ) STRICT;
+
+  CREATE TABLE attestations (
+    team_id TEXT NOT NULL REFERENCES teams ON DELETE CASCADE,
+    user_id TEXT NOT NULL REFERENCES users,
+    device_id TEXT NOT NULL,
+    body TEXT NOT NULL,
+    signature TEXT NOT NULL,
+    received_at INTEGER NOT NULL,
+    PRIMARY KEY (team_id, user_id, device_id)
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE audit (
+    id INTEGER PRIMARY KEY,
+    team_id TEXT NOT NULL REFERENCES teams ON DELETE CASCADE,
+    user_id TEXT,
+    actor_id TEXT NOT NULL,
+    type TEXT NOT NULL,
+    meta TEXT NOT NULL,
+    at INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX audit_by_team ON audit (team_id, id);
+
+  CREATE TABLE deleted_teams (
+    user_id TEXT NOT NULL REFERENCES users,
+    team_id TEXT NOT NULL,
+    name TEXT NOT NULL,
+    deleted_at INTEGER NOT NULL,
+    by_user INTEGER NOT NULL,
+    PRIMARY KEY (user_id, team_id)
+  ) STRICT, WITHOUT ROWID;
+
+  -- Ids of vaults that are gone, which no other vault may take.
+  CREATE TABLE spent_vault_ids (id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;
+  `,
+]
+
+export function migrate(sqlite: DatabaseSync): void {
+  const version = Number(sqlite.prepare('PRAGMA user_version').get()?.['user_version'])
+  if (version > MIGRATIONS.length) throw new Error('The data was written by a newer version of the server')
+  for (const [index, sql] of MIGRATIONS.entries())
+    if (index >= version) sqlite.exec(`BEGIN; ${sql}; PRAGMA user_version = ${index + 1}; COMMIT`)
+}

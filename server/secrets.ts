@@ -1,0 +1,36 @@
+import { hash, hkdfSync, randomBytes, timingSafeEqual } from 'node:crypto'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+const KEY_BYTES = 32
+
+/** The keys that stand beside the database, so that the database alone gives nothing away. */
+export class ServerSecrets {
+  readonly #root: Buffer
+
+  constructor(folder: string) {
+    const path = join(folder, 'secret.key')
+    try {
+      // Never replaced: second factors are sealed under it.
+      writeFileSync(path, randomBytes(KEY_BYTES), { flag: 'wx', mode: 0o600, flush: true })
+    } catch (error) {
+      if (!(error instanceof Error && 'code' in error && error.code === 'EEXIST')) throw error
+    }
+    this.#root = readFileSync(path)
+    if (this.#root.length !== KEY_BYTES) throw new Error(`${path} is damaged: restore it from a backup`)
+  }
+
+  /** `use` is one of `SERVER_KEY_INFO`. */
+  derive(use: string): Uint8Array {
+    return new Uint8Array(hkdfSync('sha256', this.#root, '', use, KEY_BYTES))
+  }
+}
+
+/** What the server keeps of a credential. It was derived or drawn at random, so that a slow hash would add nothing. */
+export const digestOf = (credential: string): Uint8Array => hash('sha256', credential, 'buffer')
+
+export function matches(credential: string, digest: Uint8Array | null): boolean {
+  return digest !== null && timingSafeEqual(digestOf(credential), digest)
+}
+
+export const newToken = (): string => randomBytes(KEY_BYTES).toString('base64url')

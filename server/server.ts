@@ -1,0 +1,54 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { createSodiumProvider } from '#crypto/sodium'
+import { Heads } from './chain/heads.ts'
+import type { ServerConfig } from './config.ts'
+import { Database } from './database.ts'
+import type { ServerContext } from './handler.ts'
+import { createHttp } from './http.ts'
+import { Limits } from './limits.ts'
+import { Live } from './live/live.ts'
+import { ServerSecrets } from './secrets.ts'
+import { startSweeps } from './sweep.ts'
+
+export interface AccountServer {
+  /** On this machine. */
+  url: string
+  /** What is dated is swept now, instead of within the hour. */
+  sweep(): void
+  close(): Promise<void>
+}
+
+/** Serves until it is closed. Whoever gives a clock can move it. */
+export async function startServer(config: ServerConfig, now: () => number = Date.now): Promise<AccountServer> {
+  mkdirSync(config.data, { recursive: true, mode: 0o700 })
+  const secrets = new ServerSecrets(config.data)
+  const database = new Database(join(config.data, 'velmarch.db'))
+  const context: ServerContext = {
+    config,
+    now,
+    database,
+    secrets,
+    crypto: await createSodiumProvider(),
+    limits: new Limits(config.limits, now),
+    live: new Live(),
+    heads: new Heads(database),
+  }
+  const http = createHttp(context)
+  const sweeps = startSweeps(context)
+  const close = async () => {
+    sweeps.stop()
+    // An open socket would hold up the end.
+    context.live.close()
+    await http.close()
+    database.close()
+  }
+  try {
+    // A proxy with a certificate stands before it.
+    const url = await http.listen({ host: '127.0.0.1', port: config.port })
+    return { url, sweep: sweeps.run, close }
+  } catch (error) {
+    await close()
+    throw error
+  }
+}

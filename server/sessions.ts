@@ -1,0 +1,84 @@
+import { MINUTE_MS } from '#core-model/expiry'
+import type { DeviceInfo } from '#contract/api/values'
+import type { SignInFactor } from '#contract/api/session'
+import type { ServerContext, Session } from './handler.ts'
+import { refuse, type SessionEnd } from './refusal.ts'
+import { digestOf, newToken } from './secrets.ts'
+
+const END_MESSAGES: Record<SessionEnd, string> = {
+  PASSWORD_CHANGED: 'The password was changed on another device',
+  DEVICE_REVOKED: 'This device was removed from the account',
+  ACCOUNT_DELETED: 'The account was deleted',
+}
+
+/** An unchanged poll writes nothing. */
+const SEEN_EVERY_MS = 5 * MINUTE_MS
+
+/** Opens the device's session in place of the one that it had, and gives its token. */
+export function openSession(
+  { database, now }: ServerContext,
+  userId: string,
+  device: DeviceInfo,
+  factor: SignInFactor,
+  client: string | null,
+): string {
+  const token = newToken()
+  database.run(
+    `INSERT INTO devices (user_id, id, name, platform, app_version, last_seen_at) VALUES (?, ?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET name = excluded.name, platform = excluded.platform, last_seen_at = excluded.last_seen_at,
+       app_version = coalesce(excluded.app_version, app_version)`,
+    ...[userId, device.id, device.name, device.platform, client, now()],
+  )
+  database.run(
+    'INSERT OR REPLACE INTO sessions (token_digest, user_id, device_id, factor, created_at) VALUES (?, ?, ?, ?, ?)',
+    ...[digestOf(token), userId, device.id, factor, now()],
+  )
+  return token
+}
+
+/** The session of a token. It never ends by itself: a client has no way to renew it. */
+export function readSession({ database, now }: ServerContext, token: string, client: string | null): Session {
+  const session = database.get<{
+    userId: string
+    deviceId: string
+    factor: SignInFactor
+    stepUpUntil: number | null
+    ended: SessionEnd | null
+    seenAt: number
+    version: string | null
+  }>(
+    `SELECT sessions.user_id AS userId, device_id AS deviceId, factor, step_up_until AS stepUpUntil, ended,
+       last_seen_at AS seenAt, app_version AS version
+     FROM sessions JOIN devices ON devices.user_id = sessions.user_id AND devices.id = device_id
+     WHERE token_digest = ?`,
+    digestOf(token),
+  )
+  if (!session) refuse('UNAUTHORIZED', 'Sign in again')
+  const { userId, deviceId, factor, stepUpUntil, ended, seenAt, version } = session
+  if (ended) refuse(ended, END_MESSAGES[ended])
+  if (seenAt + SEEN_EVERY_MS <= now() || (client !== null && client !== version))
+    database.run(
+      'UPDATE devices SET last_seen_at = ?, app_version = coalesce(?, app_version) WHERE user_id = ? AND id = ?',
+      ...[now(), client, userId, deviceId],
+    )
+  return { userId, deviceId, factor, stepUpUntil }
+}
+
+/** Ends sessions of an account: all, one device's, or all but one device's. Their sockets close with them. */
+export function endSessions(
+  { database, live }: ServerContext,
+  userId: string,
+  why: SessionEnd,
+  which: { only?: string; except?: string } = {},
+): void {
+  const { only = null, except = null } = which
+  const ended = database.all<{ deviceId: string }>(
+    `UPDATE sessions SET ended = ?1 WHERE user_id = ?2 AND ended IS NULL
+       AND (?3 IS NULL OR device_id = ?3) AND (?4 IS NULL OR device_id <> ?4)
+     RETURNING device_id AS deviceId`,
+    ...[why, userId, only, except],
+  )
+  database.afterCommit(() => {
+    for (const { deviceId } of ended) live.end(userId, deviceId, why)
+  })
+}

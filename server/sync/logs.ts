@@ -1,0 +1,27 @@
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+
+export function putChunk({ database }: ServerContext, { params, body }: ServerRequest<'logs.chunks.put'>): {} {
+  const { id, logId, idx } = params
+  if (!database.get('SELECT 1 FROM vaults WHERE id = ? AND logging = 1', id))
+    refuse('CONFLICT', 'This vault keeps no session logs')
+  database.run(
+    'INSERT OR REPLACE INTO log_chunks (vault_id, log_id, idx, key_version, data) VALUES (?, ?, ?, ?, ?)',
+    ...[id, logId, idx, body.keyVersion, body.data],
+  )
+  return {}
+}
+
+export function getChunk({ database }: ServerContext, { params }: ServerRequest<'logs.chunks.get'>) {
+  const { id, logId, idx } = params
+  const chunk = database.get<{ keyVersion: number; data: string }>(
+    'SELECT key_version AS keyVersion, data FROM log_chunks WHERE vault_id = ? AND log_id = ? AND idx = ?',
+    ...[id, logId, idx],
+  )
+  return chunk ?? refuse('NOT_FOUND', 'This part of the session log is not here')
+}
+
+export function deleteLog({ database }: ServerContext, { params }: ServerRequest<'logs.delete'>): {} {
+  database.run('DELETE FROM log_chunks WHERE vault_id = ? AND log_id = ?', params.id, params.logId)
+  return {}
+}

@@ -1,0 +1,60 @@
+import { PULL_LIMIT, type SyncPullResponse } from '#contract/api/sync'
+import { type OpenVault, openVaults } from '../access.ts'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, toWire } from './items.ts'
+
+/** How far a device has read a vault, and which deletions were forgotten when it read that. */
+interface Cursor {
+  floor: number
+  revision: number
+}
+
+/** The next changes of the vaults asked for. Those that are closed to the account are passed over. */
+export function pull(context: ServerContext, { body, session }: ServerRequest<'sync.pull'>): SyncPullResponse {
+  const asked = new Map(Object.entries(body.cursors))
+  const vaults = openVaults(context, session.userId).filter(({ id }) => asked.has(id))
+  const read = vaults.map((vault) => ({ vault, cursor: parseCursor(asked.get(vault.id)!, vault) }))
+  const expired = read.filter(({ vault, cursor }) => isExpired(cursor, vault))
+  if (expired.length > 0)
+    refuse('CURSOR_EXPIRED', 'Read these vaults from their beginning', {
+      vaultIds: expired.map(({ vault }) => vault.id),
+    })
+
+  const items: ItemRow[] = []
+  const cursors: Record<string, string> = {}
+  let room = ANSWER_MAX_LENGTH
+  let hasMore = false
+  for (const { vault, cursor } of read) {
+    let { revision } = cursor
+    if (!hasMore && revision < vault.revision) {
+      const rows = context.database.iterate<ItemRow>(
+        `SELECT ${ITEM_COLUMNS} FROM items WHERE vault_id = ? AND revision > ? ORDER BY revision`,
+        ...[vault.id, revision],
+      )
+      for (const item of rows) {
+        room -= item.data?.length ?? 0
+        hasMore = items.length === (body.limit ?? PULL_LIMIT) || (room < 0 && items.length > 0)
+        if (hasMore) break
+        items.push(item)
+        revision = item.revision
+      }
+      // A deletion that was forgotten may have had the newest revision.
+      if (!hasMore) revision = vault.revision
+    }
+    // Also ahead of the vault, after its database came back from a backup.
+    cursors[vault.id] = `${vault.floor}.${revision}`
+    if (revision < vault.revision) hasMore = true
+  }
+  return { items: items.map(toWire), cursors, hasMore }
+}
+
+function parseCursor(text: string, { floor }: OpenVault): Cursor {
+  if (text === '0') return { floor, revision: 0 }
+  const [, before, revision] = /^(\d{1,15})\.(\d{1,15})$/.exec(text) ?? []
+  // One that this server did not write is read as one from before all that was forgotten.
+  return { floor: Number(before ?? -1), revision: Number(revision ?? -1) }
+}
+
+/** It may have missed a deletion. One that was made since then began after that deletion, and is still on its way. */
+const isExpired = (cursor: Cursor, { floor }: OpenVault): boolean => cursor.revision < floor && cursor.floor !== floor

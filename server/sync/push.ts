@@ -1,0 +1,129 @@
+import type { SyncPushChange, SyncPushResult } from '#contract/api/sync'
+import { openVault } from '../access.ts'
+import { audit } from '../audit.ts'
+import type { ServerContext, ServerRequest, Session } from '../handler.ts'
+import { noticeChange } from '../live/notices.ts'
+import { refuse } from '../refusal.ts'
+import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, toWire } from './items.ts'
+
+/** By item: the revision that this batch gave it, as a text. */
+type Stored = Record<string, string>
+
+/** Takes a batch as a whole, or nothing of it. Where an item has moved on, its change comes back as a conflict. */
+export function push(
+  context: ServerContext,
+  { body, session }: ServerRequest<'sync.push'>,
+): { results: SyncPushResult[] } {
+  const { idempotencyKey, changes } = body
+  // A batch that comes again is one whose answer was lost. It was sealed anew, so that only its key tells.
+  const stored = storedBefore(context, session, idempotencyKey)
+  assertWritable(
+    context,
+    session,
+    changes.filter(({ id }) => !(id in stored)),
+  )
+
+  const results: SyncPushResult[] = []
+  const changed = new Set<string>()
+  let room = ANSWER_MAX_LENGTH
+  for (const change of changes) {
+    const before = stored[change.id]
+    if (before !== undefined) {
+      results.push({ id: change.id, status: 'ok', revision: before })
+      continue
+    }
+    const current = readItem(context, change)
+    if (current && current.revision !== Number(change.baseRevision)) {
+      room -= current.data?.length ?? 0
+      // A change without a result is sent again later.
+      if (room < 0 && results.length > 0) break
+      results.push({ id: change.id, status: 'conflict', revision: String(current.revision), server: toWire(current) })
+      continue
+    }
+    const revision = String(store(context, change))
+    stored[change.id] = revision
+    changed.add(change.vaultId)
+    results.push({ id: change.id, status: 'ok', revision })
+    noteInTeam(context, session, change, current)
+  }
+  if (changed.size > 0) remember(context, session, idempotencyKey, stored)
+  for (const vaultId of changed) noticeChange(context, vaultId, session)
+  return { results }
+}
+
+/**
+ * Each refusal makes the device do something else with its changes. After "FORBIDDEN" it gives them up, so that this
+ * means nothing but a vault that may only be read.
+ */
+function assertWritable(context: ServerContext, { userId }: Session, changes: SyncPushChange[]): void {
+  const byVault = Map.groupBy(changes, ({ vaultId }) => vaultId)
+  const vaults = new Map([...byVault.keys()].map((id) => [id, openVault(context, userId, id)]))
+  const where = (test: (vaultId: string) => boolean) => ({ vaultIds: [...byVault.keys()].filter(test) })
+
+  const closed = where((id) => !vaults.get(id))
+  if (closed.vaultIds.length > 0) refuse('NOT_FOUND', 'These vaults are not open to this account', closed)
+  const readOnly = where((id) => vaults.get(id)?.permission === 'view')
+  if (readOnly.vaultIds.length > 0) refuse('FORBIDDEN', 'These vaults may only be read', readOnly)
+
+  const keyVersionOf = (id: string) => vaults.get(id)?.keyVersion ?? 0
+  const ahead = where((id) => byVault.get(id)!.some(({ keyVersion }) => keyVersion > keyVersionOf(id)))
+  if (ahead.vaultIds.length > 0) refuse('CONFLICT', 'These vaults do not have that key yet', ahead)
+  if (changes.some(({ vaultId, keyVersion }) => keyVersion < keyVersionOf(vaultId)))
+    refuse('STALE_KEY_VERSION', 'A vault has a newer key')
+}
+
+function readItem({ database }: ServerContext, { vaultId, id }: SyncPushChange): ItemRow | undefined {
+  return database.get<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE vault_id = ? AND id = ?`, vaultId, id)
+}
+
+/** Gives the new revision. It follows the clock, so that a database from a backup never gives one twice. */
+function store(
+  { database, now }: ServerContext,
+  { id, vaultId, type, keyVersion, deleted, data }: SyncPushChange,
+): number {
+  const { revision } = database.get<{ revision: number }>(
+    'UPDATE vaults SET revision = max(revision + 1, ?) WHERE id = ? RETURNING revision',
+    ...[now(), vaultId],
+  )!
+  database.run(
+    `INSERT INTO items (vault_id, id, type, revision, key_version, data, updated_at) VALUES (?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET type = excluded.type, revision = excluded.revision, key_version = excluded.key_version,
+       data = excluded.data, updated_at = excluded.updated_at`,
+    ...[vaultId, id, type, revision, keyVersion, deleted ? null : data, now()],
+  )
+  if (deleted && type === 'session_log')
+    database.run('DELETE FROM log_chunks WHERE vault_id = ? AND log_id = ?', vaultId, id)
+  return revision
+}
+
+function noteInTeam(
+  context: ServerContext,
+  { userId }: Session,
+  change: SyncPushChange,
+  before: ItemRow | undefined,
+): void {
+  const { vaultId, deleted, type: itemType } = change
+  const team = context.database.get<{ teamId: string | null }>(
+    'SELECT team_id AS teamId FROM vaults WHERE id = ?',
+    vaultId,
+  )
+  if (!team?.teamId) return
+  const isNew = !before || before.data === null
+  const action = deleted ? 'deleted' : isNew ? 'created' : 'updated'
+  audit(context, team.teamId, { type: 'item.changed', actorId: userId, meta: { action, itemType, vaultId } })
+}
+
+function storedBefore({ database }: ServerContext, { userId, deviceId }: Session, key: string): Stored {
+  const last = database.get<{ stored: string }>(
+    'SELECT stored FROM pushes WHERE user_id = ? AND device_id = ? AND key = ?',
+    ...[userId, deviceId, key],
+  )
+  return last ? JSON.parse(last.stored) : {}
+}
+
+function remember({ database }: ServerContext, { userId, deviceId }: Session, key: string, stored: Stored): void {
+  database.run(
+    'INSERT OR REPLACE INTO pushes (user_id, device_id, key, stored) VALUES (?, ?, ?, ?)',
+    ...[userId, deviceId, key, JSON.stringify(stored)],
+  )
+}

@@ -1,0 +1,169 @@
+import { expect, test } from 'vitest'
+import type { SyncPushChange } from '#contract/api/sync'
+import { DAY_MS } from '#core-model/expiry'
+import { newId } from '#core-model/ids'
+import { type Person, signInAgain, signUp, startAccountServer } from '../../test/servers/account-server.ts'
+
+const changeIn = (person: Person, fields: Partial<SyncPushChange> = {}): SyncPushChange => ({
+  id: newId(),
+  vaultId: person.vault.id,
+  type: 'host',
+  baseRevision: '0',
+  keyVersion: 1,
+  deleted: false,
+  data: 'c2VhbGVk',
+  ...fields,
+})
+const push = async ({ api }: Person, changes: SyncPushChange[], idempotencyKey = newId()) =>
+  (await api['sync.push']({ body: { idempotencyKey, changes } })).results
+const pull = ({ api, vault }: Person, cursor = '0', limit?: number) =>
+  api['sync.pull']({ body: { cursors: { [vault.id]: cursor }, limit } })
+
+async function twoDevices() {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  return { server, ada, other: await signInAgain(server, ada) }
+}
+
+test('what one device pushes, the other pulls page by page, and then nothing more', async () => {
+  const { ada, other } = await twoDevices()
+  const changes = Array.from({ length: 5 }, () => changeIn(ada))
+  const results = await push(ada, changes)
+  expect(results.map(({ status }) => status)).toEqual(Array(5).fill('ok'))
+
+  const seen: string[] = []
+  let cursor = '0'
+  for (let hasMore = true; hasMore;) {
+    const page = await pull(other, cursor, 2)
+    expect(page.items.length).toBeLessThanOrEqual(2)
+    seen.push(...page.items.map(({ id }) => id))
+    cursor = page.cursors[other.vault.id]!
+    hasMore = page.hasMore
+  }
+  expect(seen).toEqual(changes.map(({ id }) => id))
+  expect(await pull(other, cursor)).toEqual({ items: [], cursors: { [other.vault.id]: cursor }, hasMore: false })
+
+  await push(other, [changeIn(ada, { id: seen[0]!, baseRevision: results[0]!.revision, deleted: true, data: null })])
+  expect((await pull(ada, cursor)).items).toMatchObject([{ id: seen[0], deleted: true, data: null }])
+})
+
+test('large items share no page', async () => {
+  const { ada, other } = await twoDevices()
+  const data = 'x'.repeat(349_526)
+  for (let batch = 0; batch < 2; batch++)
+    await push(
+      ada,
+      Array.from({ length: 20 }, () => changeIn(ada, { data })),
+    )
+  const first = await pull(other)
+  expect(first).toMatchObject({ hasMore: true })
+  expect(first.items.length).toBe(23)
+  expect((await pull(other, first.cursors[ada.vault.id])).items.length).toBe(17)
+})
+
+test('an edit of an older version comes back with the newer one, and stores nothing', async () => {
+  const { ada, other } = await twoDevices()
+  const item = changeIn(ada)
+  const [first] = await push(ada, [item])
+  const [second] = await push(other, [{ ...item, baseRevision: first!.revision, data: 'bmV3' }])
+  const late = { ...item, baseRevision: first!.revision }
+  for (const change of [late, { ...late, deleted: true, data: null }])
+    expect(await push(ada, [change])).toEqual([
+      {
+        id: item.id,
+        status: 'conflict',
+        revision: second!.revision,
+        server: expect.objectContaining({ data: 'bmV3', revision: second!.revision }),
+      },
+    ])
+  expect((await pull(ada)).items).toMatchObject([{ data: 'bmV3' }])
+})
+
+test('a batch whose answer was lost is stored once, and its conflicts are judged anew', async () => {
+  const { server, ada, other } = await twoDevices()
+  const [fresh, stale] = [changeIn(ada), changeIn(ada)]
+  const [theirs] = await push(other, [stale])
+  const key = newId()
+  const [ok, conflict] = await push(ada, [fresh, stale], key)
+  expect([ok!.status, conflict!.status]).toEqual(['ok', 'conflict'])
+
+  // Sealed anew, as a device does it, while the server went down and another device went on.
+  await server.restart()
+  await push(other, [{ ...fresh, baseRevision: ok!.revision, data: 'b3RoZXI' }])
+  const retried = await push(
+    ada,
+    [
+      { ...fresh, data: 'YWdhaW4' },
+      { ...stale, baseRevision: theirs!.revision },
+    ],
+    key,
+  )
+  expect(retried[0]).toEqual(ok)
+  expect(retried[1]!.status).toBe('ok')
+  const items = new Map((await pull(ada)).items.map(({ id, data }) => [id, data]))
+  expect(items).toEqual(
+    new Map([
+      [fresh.id, 'b3RoZXI'],
+      [stale.id, stale.data],
+    ]),
+  )
+})
+
+test('a batch is refused as a whole, with the vaults that are in its way', async () => {
+  const { server, ada } = await twoDevices()
+  const bob = await signUp(server, 'bob')
+  const cases = [
+    [changeIn(bob), 'NOT_FOUND', bob.vault.id],
+    [changeIn(ada, { keyVersion: 2 }), 'CONFLICT', ada.vault.id],
+  ] as const
+  for (const [change, code, vaultId] of cases)
+    await expect(push(ada, [changeIn(ada), change])).rejects.toMatchObject({
+      code,
+      details: { details: { vaultIds: [vaultId] } },
+    })
+  await expect(push(ada, [changeIn(ada, { keyVersion: 0 })])).rejects.toMatchObject({ code: 'STALE_KEY_VERSION' })
+  expect((await pull(ada)).items).toEqual([])
+  // Somebody else's vault is passed over.
+  expect((await bob.api['sync.pull']({ body: { cursors: { [ada.vault.id]: '0' } } })).cursors).toEqual({})
+})
+
+test('a device that missed forgotten deletions starts again, and can finish while it pages', async () => {
+  const { server, ada, other } = await twoDevices()
+  const [gone, kept, last] = [changeIn(ada), changeIn(ada), changeIn(ada)]
+  const [first] = await push(ada, [gone])
+  const cursor = (await pull(other)).cursors[ada.vault.id]!
+  await push(ada, [kept])
+  await push(ada, [{ ...gone, baseRevision: first!.revision, deleted: true, data: null }])
+  const upToDate = (await pull(ada)).cursors[ada.vault.id]!
+  await push(ada, [last])
+
+  server.advance(91 * DAY_MS)
+  server.sweep()
+  await expect(pull(other, cursor)).rejects.toMatchObject({
+    code: 'CURSOR_EXPIRED',
+    details: { status: 410, details: { vaultIds: [ada.vault.id] } },
+  })
+  expect((await pull(ada, upToDate)).items).toMatchObject([{ id: last.id }])
+
+  const page = await pull(other, '0', 1)
+  expect(page).toMatchObject({ items: [{ id: kept.id }], hasMore: true })
+  expect((await pull(other, page.cursors[ada.vault.id])).items).toMatchObject([{ id: last.id }])
+})
+
+test('session logs are kept while the vault keeps logs, and go with their record', async () => {
+  const { ada, other } = await twoDevices()
+  const log = changeIn(ada, { type: 'session_log' })
+  const [stored] = await push(ada, [log])
+  const params = { id: ada.vault.id, logId: log.id, idx: 0 }
+  const body = { keyVersion: 1, data: 'bG9n' }
+  const put = () => ada.api['logs.chunks.put']({ params, body })
+  await put()
+  expect(await other.api['logs.chunks.get']({ params })).toEqual(body)
+  await push(ada, [{ ...log, baseRevision: stored!.revision, deleted: true, data: null }])
+  await expect(other.api['logs.chunks.get']({ params })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+
+  await put()
+  await ada.api['vaults.update']({ params: { id: ada.vault.id }, body: { loggingEnabled: false } })
+  await expect(put()).rejects.toMatchObject({ code: 'CONFLICT' })
+  await expect(other.api['logs.chunks.get']({ params })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})

@@ -1,0 +1,54 @@
+import type { VaultKeyWire, VaultWire } from '#contract/api/vaults'
+import { type OpenVault, openVault, openVaults, readersOf } from '../access.ts'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { noticeVaults } from '../live/notices.ts'
+import { refuse } from '../refusal.ts'
+
+export function listVaults(context: ServerContext, { session }: ServerRequest<'vaults.list'>): VaultWire[] {
+  return openVaults(context, session.userId).map((vault) => withKeys(context, session.userId, vault))
+}
+
+/** A vault as it is open to this account. */
+export function viewVault(context: ServerContext, userId: string, vaultId: string): VaultWire {
+  const vault = openVault(context, userId, vaultId)
+  return vault ? withKeys(context, userId, vault) : refuse('FORBIDDEN', 'This vault is not open to you')
+}
+
+export function updateVault(
+  context: ServerContext,
+  { params: { id }, body: { encName, loggingEnabled }, session }: ServerRequest<'vaults.update'>,
+): VaultWire {
+  const { database, heads } = context
+  if (encName !== undefined) database.run('UPDATE vaults SET enc_name = ? WHERE id = ?', encName, id)
+  if (loggingEnabled !== undefined) {
+    const { teamId } = viewVault(context, session.userId, id)
+    const signed = teamId && heads.of(teamId)?.vaults.find(({ vaultId }) => vaultId === id)
+    if (signed && signed.logging !== loggingEnabled)
+      refuse('TEAM_POLICY_SIGNED', 'The team has signed another choice for this vault')
+    setLogging(context, id, loggingEnabled)
+  }
+  noticeVaults(context, readersOf(context, id), session)
+  return viewVault(context, session.userId, id)
+}
+
+/** Turned off, it takes the logs along that are there. */
+export function setLogging({ database }: ServerContext, vaultId: string, isOn: boolean): void {
+  database.run('UPDATE vaults SET logging = ? WHERE id = ?', Number(isOn), vaultId)
+  if (!isOn) database.run('DELETE FROM log_chunks WHERE vault_id = ?', vaultId)
+}
+
+function withKeys({ database }: ServerContext, userId: string, vault: OpenVault): VaultWire {
+  const { id, teamId, encName, keyVersion, permission, logging, rotationRequired, recordSessions } = vault
+  const keys = database.all<VaultKeyWire & Record<string, number | string | null>>(
+    `SELECT key_version AS keyVersion, wrapped, sender_id AS senderUserId, signature
+     FROM envelopes WHERE vault_id = ? AND user_id = ? ORDER BY key_version`,
+    ...[id, userId],
+  )
+  return {
+    ...{ id, teamId, encName, keyVersion, permission, keys },
+    kind: teamId === null ? 'personal' : 'team',
+    loggingEnabled: logging === 1,
+    rotationRequired: rotationRequired === 1,
+    ...(recordSessions !== null && { recordSessions: recordSessions === 1 }),
+  }
+}

@@ -1,0 +1,92 @@
+import { onTestFinished } from 'vitest'
+import { newId } from '#core-model/ids'
+import { toB64U } from '#core-model/bytes'
+import { KDF_MODERATE, newKdfParams } from '#crypto/kdf'
+import { createUserKeys, createVaultKey, type UserKeys, wrapUserKeys, wrapVaultKey } from '#crypto/keys'
+import { createSodiumProvider } from '#crypto/sodium'
+import { type ApiClient, createApiClient } from '#sync/client/api-client'
+import { sealVaultName } from '#sync/client/vault-name'
+import { readConfig, type ServerConfig } from '../../server/config.ts'
+import { startServer } from '../../server/server.ts'
+import { temporaryFolder } from '../system/folder.ts'
+import { freePort } from './servers.ts'
+
+/** The real account server, for the running test, with data and a clock of its own. */
+export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
+  const data = temporaryFolder()
+  const port = await freePort()
+  const config = { ...readConfig({ VELMARCH_SERVER_PORT: String(port), VELMARCH_SERVER_DATA: data }), ...settings }
+  let ahead = 0
+  const now = () => Date.now() + ahead
+  const start = () => startServer(config, now)
+  let server = await start()
+  onTestFinished(() => server.close())
+
+  return {
+    url: config.url,
+    data,
+    now,
+    /** The server's clock alone moves. */
+    advance: (ms: number) => void (ahead += ms),
+    sweep: () => server.sweep(),
+    restart: async () => {
+      await server.close()
+      server = await start()
+      // Connections that ended with the server are noticed at their next use.
+      while (!(await fetch(`${config.url}/healthz`).catch(() => null))?.ok);
+    },
+  }
+}
+export type TestServer = Awaited<ReturnType<typeof startAccountServer>>
+
+const crypto = await createSodiumProvider()
+
+/** Somebody with an account, on one device, with real keys. No password was hashed for it. */
+export interface Person {
+  userId: string
+  email: string
+  device: { id: string; name: string; platform: string }
+  token: string
+  api: ApiClient
+  authKey: string
+  kek: Uint8Array
+  userKeys: UserKeys
+  vault: { id: string; key: Uint8Array }
+}
+
+export async function signUp(server: TestServer, name: string): Promise<Person> {
+  const [userId, vaultId, key, kek] = [newId(), newId(), createVaultKey(crypto), crypto.randomBytes(32)]
+  const userKeys = createUserKeys(crypto)
+  const email = `${name}@example.com`
+  const device = newDevice(name)
+  const authKey = toB64U(crypto.randomBytes(32))
+  const { token } = await createApiClient({ baseUrl: server.url })['auth.signup']({
+    body: {
+      ...{ userId, email, name, authKey, device },
+      kdf: newKdfParams(crypto, KDF_MODERATE),
+      boxPk: toB64U(userKeys.boxPk),
+      signPk: toB64U(userKeys.signPk),
+      wrappedUserKeys: toB64U(wrapUserKeys(crypto, kek, userId, userKeys)),
+      personalVault: {
+        id: vaultId,
+        encName: sealVaultName(crypto, key, 1, vaultId, 'Personal'),
+        wrappedKey: toB64U(wrapVaultKey(crypto, kek, vaultId, 1, key)),
+      },
+    },
+  })
+  const vault = { id: vaultId, key }
+  return { userId, email, device, token, authKey, kek, userKeys, vault, api: clientOf(server, token) }
+}
+
+/** The same person, on one more device. */
+export async function signInAgain(server: TestServer, person: Person): Promise<Person> {
+  const { email, authKey } = person
+  const device = newDevice(`${person.device.name} 2`)
+  const api = createApiClient({ baseUrl: server.url })
+  const { token } = await api['auth.login']({ body: { email, authKey, device } })
+  return { ...person, device, token, api: clientOf(server, token) }
+}
+
+const newDevice = (name: string) => ({ id: newId(), name, platform: 'linux' })
+const clientOf = ({ url }: TestServer, token: string) =>
+  createApiClient({ baseUrl: url, getToken: () => token, client: 'velmarch-desktop/1.0.0' })
