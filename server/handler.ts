@@ -8,6 +8,7 @@ import type { Database } from './database.ts'
 import type { Limits } from './limits.ts'
 import type { Live } from './live/live.ts'
 import type { ServerSecrets } from './secrets.ts'
+import type { Tickets } from './tickets.ts'
 
 export interface Session {
   userId: string
@@ -28,6 +29,8 @@ export interface ServerContext {
   readonly limits: Limits
   readonly live: Live
   readonly heads: Heads
+  /** Each opens one WebSocket of a session. */
+  readonly socketTickets: Tickets<Session>
 }
 
 export interface ServerRequest<Id extends RouteId> {

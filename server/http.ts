@@ -4,6 +4,7 @@ import { z } from 'zod'
 import { createLogger } from '#core-model/logger'
 import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
 import { type HttpRouteId, routes } from '#contract/api/routes'
+import { addressOf } from './address.ts'
 import type { ServerContext, Session } from './handler.ts'
 import { handlers } from './handlers.ts'
 import { Refusal, refuse } from './refusal.ts'
@@ -45,7 +46,7 @@ export function createHttp(context: ServerContext): FastifyInstance {
       config: { id },
       // Before a byte of the body is read.
       onRequest: async (request) => {
-        if (isAnonymous) context.limits.take('anonymousCall', addressOf(request))
+        if (isAnonymous) context.limits.take('anonymousCall', addressOf(request.raw))
         else sessions.set(request, authenticate(context, request))
       },
       handler: async (request, reply) => {
@@ -76,7 +77,7 @@ async function respond(
   const read = (part: 'params' | 'query' | 'body'): unknown => route[part]?.parse(request[part])
   const parts = { params: read('params'), query: read('query'), body: read('body') }
   if (session) assertRight(context, id, session.userId, parts)
-  const input = { ...parts, session, address: addressOf(request), client: clientOf(request) }
+  const input = { ...parts, session, address: addressOf(request.raw), client: clientOf(request) }
 
   const handler = handlers[id]
   if (!handler) refuse('NOT_IMPLEMENTED', 'This server does not offer that')
@@ -93,17 +94,9 @@ function authenticate(context: ServerContext, request: FastifyRequest): Session 
     return readSession(context, token, clientOf(request))
   } catch (error) {
     // Whoever guesses tokens is held back like everybody without a session.
-    context.limits.take('anonymousCall', addressOf(request))
+    context.limits.take('anonymousCall', addressOf(request.raw))
     throw error
   }
-}
-
-/** The server listens on this machine alone, so the last entry was written by the proxy before it. */
-function addressOf({ headers, ip }: FastifyRequest): string {
-  return String(headers['x-forwarded-for'] ?? ip)
-    .split(',')
-    .at(-1)!
-    .trim()
 }
 
 function clientOf({ headers }: FastifyRequest): string | null {

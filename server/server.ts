@@ -8,8 +8,13 @@ import type { ServerContext } from './handler.ts'
 import { createHttp } from './http.ts'
 import { Limits } from './limits.ts'
 import { Live } from './live/live.ts'
+import { acceptSockets } from './live/sockets.ts'
 import { ServerSecrets } from './secrets.ts'
 import { startSweeps } from './sweep.ts'
+import { Tickets } from './tickets.ts'
+
+/** A client uses it at once. */
+const SOCKET_TICKET_MS = 30_000
 
 export interface AccountServer {
   /** On this machine. */
@@ -33,9 +38,11 @@ export async function startServer(config: ServerConfig, now: () => number = Date
     limits: new Limits(config.limits, now),
     live: new Live(),
     heads: new Heads(database),
+    socketTickets: new Tickets(SOCKET_TICKET_MS, now),
   }
   const http = createHttp(context)
-  const sweeps = startSweeps(context)
+  const relay = acceptSockets(context, http.server)
+  const sweeps = startSweeps(context, [() => relay.sweep()])
   const close = async () => {
     sweeps.stop()
     // An open socket would hold up the end.

@@ -9,9 +9,10 @@ const logger = createLogger('server.sweep')
 type Sweep = (context: ServerContext) => void
 const SWEEPS: readonly Sweep[] = [({ limits }) => limits.sweep(), forgetDeletions]
 
-export function startSweeps(context: ServerContext) {
+/** `others` belong to what is not stored. */
+export function startSweeps(context: ServerContext, others: readonly Sweep[]) {
   const run = () => {
-    for (const sweep of SWEEPS)
+    for (const sweep of [...SWEEPS, ...others])
       try {
         context.database.transaction(() => sweep(context))
       } catch (error) {

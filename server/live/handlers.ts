@@ -1,3 +1,5 @@
 import type { Handlers } from '../handler.ts'
 
-export const liveHandlers = {} satisfies Handlers
+export const liveHandlers = {
+  'ws.ticket': ({ socketTickets }, { session }) => socketTickets.issue(session),
+} satisfies Handlers

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
-import type { SyncPushChange } from '#contract/api/sync'
+import type { SyncPushChange, SyncPushResult } from '#contract/api/sync'
 import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
+import { createApiClient } from '#sync/client/api-client'
+import { startHostileProxy } from '../../test/servers/hostile-proxy.ts'
 import { type Person, signInAgain, signUp, startAccountServer } from '../../test/servers/account-server.ts'
 
 const changeIn = (person: Person, fields: Partial<SyncPushChange> = {}): SyncPushChange => ({
@@ -83,11 +85,20 @@ test('a batch whose answer was lost is stored once, and its conflicts are judged
   const { server, ada, other } = await twoDevices()
   const [fresh, stale] = [changeIn(ada), changeIn(ada)]
   const [theirs] = await push(other, [stale])
+  const proxy = await startHostileProxy(server.url)
+  const answers: SyncPushResult[][] = []
+  const restore = proxy.on('sync.push', async (_, forward) => {
+    answers.push((await forward()).body.results)
+    return undefined
+  })
+  const behindProxy = { ...ada, api: createApiClient({ baseUrl: proxy.url, getToken: () => ada.token }) }
   const key = newId()
-  const [ok, conflict] = await push(ada, [fresh, stale], key)
+  await expect(push(behindProxy, [fresh, stale], key)).rejects.toMatchObject({ code: 'NETWORK' })
+  restore()
+  const [ok, conflict] = answers[0]!
   expect([ok!.status, conflict!.status]).toEqual(['ok', 'conflict'])
 
-  // Sealed anew, as a device does it, while the server went down and another device went on.
+  // Sealed anew, as a device does it, after the server went down and another device went on.
   await server.restart()
   await push(other, [{ ...fresh, baseRevision: ok!.revision, data: 'b3RoZXI' }])
   const retried = await push(

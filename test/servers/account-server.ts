@@ -87,6 +87,32 @@ export async function signInAgain(server: TestServer, person: Person): Promise<P
   return { ...person, device, token, api: clientOf(server, token) }
 }
 
+/** A WebSocket of the person's session: the realtime channel, or a shared session. */
+export async function connectLive(
+  server: TestServer,
+  person: Person,
+  path = '/ws',
+  query: Record<string, string> = {},
+) {
+  const { ticket } = await person.api['ws.ticket']({ body: {} })
+  return openSocket(server, path, { ticket, ...query })
+}
+
+export function openSocket(server: TestServer, path: string, query: Record<string, string>) {
+  const address = `${server.url.replace('http', 'ws')}/api/v1${path}?${new URLSearchParams(query).toString()}`
+  const socket = new WebSocket(address)
+  const heard: { [name: string]: unknown }[] = []
+  socket.addEventListener('message', ({ data }) => heard.push(JSON.parse(String(data))))
+  const closed = new Promise<number>((resolve) => socket.addEventListener('close', ({ code }) => resolve(code)))
+  return new Promise<{ heard: typeof heard; closed: typeof closed; say(message: object): void; close(): void }>(
+    (resolve, reject) => {
+      const say = (message: object) => socket.send(JSON.stringify(message))
+      socket.addEventListener('open', () => resolve({ heard, closed, say, close: () => socket.close() }))
+      socket.addEventListener('error', () => reject(new Error('refused')))
+    },
+  )
+}
+
 const newDevice = (name: string) => ({ id: newId(), name, platform: 'linux' })
 const clientOf = ({ url }: TestServer, token: string) =>
   createApiClient({ baseUrl: url, getToken: () => token, client: 'velmarch-desktop/1.0.0' })

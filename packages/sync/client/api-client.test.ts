@@ -1,12 +1,10 @@
 import { expect, test } from 'vitest'
 import { z } from 'zod'
-import { pathOf, type Route } from '#contract/api/route'
-import { routes } from '#contract/api/routes'
+import { apiRoutes, findRoute } from '../../../test/servers/api-routes.ts'
 import { sampleOf } from '../../../test/servers/api-samples.ts'
 import { startHttpServer } from '../../../test/servers/http.ts'
 import { createApiClient } from './api-client.ts'
 
-const rows = Object.entries<Route>(routes).filter(([, { method }]) => method !== 'WS')
 const sample = (schema: unknown) => (schema instanceof z.ZodType ? sampleOf(schema) : undefined)
 
 interface Asked {
@@ -38,24 +36,18 @@ async function startServer(answer: (asked: Asked) => { status?: number; text: st
 }
 
 test('every route reaches its path, and gives back what the server answers', async () => {
-  /** As a server that knows nothing but the table finds the route of a request. */
-  const routeOf = ({ method, path }: Asked) => {
-    const found = rows.filter(([, route]) => {
-      const pattern = pathOf(route).replace(/:\w+/g, '[^/]+')
-      return route.method === method && new RegExp(`^${pattern}$`).test(path)
-    })
-    // A fixed segment goes before a parameter.
-    return found.toSorted(([, a], [, b]) => a.path.split(':').length - b.path.split(':').length)[0]!
-  }
-  const server = await startServer((asked) => ({ text: JSON.stringify(sample(routeOf(asked)[1].response)) }))
+  const server = await startServer((asked) => ({
+    text: JSON.stringify(sample(findRoute(asked.method, asked.path)?.route.response)),
+  }))
   const client = createApiClient({ baseUrl: `${server.origin}/ignored?a=b`, getToken: () => 'token', client: 'me/1' })
 
-  for (const [id, route] of rows) {
+  for (const { id, route } of apiRoutes) {
+    if (route.method === 'WS') continue
     const input = { params: sample(route.params), query: sample(route.query), body: sample(route.body) }
     expect(await Reflect.get(client, id)(input), id).toEqual(sample(route.response))
 
     const asked = server.asked.at(-1)!
-    expect(routeOf(asked)[0]).toBe(id)
+    expect(findRoute(asked.method, asked.path)?.id).toBe(id)
     expect(asked.headers).toMatchObject({ 'x-velmarch-client': 'me/1' })
     expect(asked.headers['authorization'], id).toBe(route.auth === 'user' ? 'Bearer token' : undefined)
     expect(asked.body, id).toEqual(input.body ?? '')

@@ -1,0 +1,96 @@
+import { DatabaseSync } from 'node:sqlite'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { DAY_MS } from '#core-model/expiry'
+import { newId } from '#core-model/ids'
+import {
+  connectLive,
+  type Person,
+  signUp,
+  startAccountServer,
+  type TestServer,
+} from '../test/servers/account-server.ts'
+
+/** A team of Ada's with one vault, to which others have access as their rows say. */
+function writeTeam(
+  server: TestServer,
+  ada: Person,
+  members: { person: Person; access: 'edit' | 'view'; until?: number }[],
+) {
+  const [team, vault] = [newId(), newId()]
+  const database = new DatabaseSync(join(server.data, 'velmarch.db'))
+  const run = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).run(...values)
+  run('INSERT INTO teams (id, name, owner_id, created_at) VALUES (?, ?, ?, 0)', team, 'Ops', ada.userId)
+  run('INSERT INTO vaults (id, team_id, enc_name, key_version, logging) VALUES (?, ?, ?, 1, 1)', vault, team, 'bmFtZQ')
+  run('INSERT INTO members VALUES (?, ?, 0)', team, ada.userId)
+  for (const { person, access, until = null } of members) {
+    run('INSERT INTO members VALUES (?, ?, 0)', team, person.userId)
+    run('INSERT INTO access VALUES (?, ?, ?, ?)', vault, person.userId, access, until)
+    run(
+      "INSERT INTO envelopes (vault_id, user_id, key_version, wrapped) VALUES (?, ?, 1, 'a2V5')",
+      vault,
+      person.userId,
+    )
+  }
+  database.close()
+  return vault
+}
+
+test("a team's vault is open to its owner, and to members for as long as their access lasts", async () => {
+  const server = await startAccountServer()
+  const people = await Promise.all(['ada', 'editor', 'viewer', 'guest', 'stranger'].map((name) => signUp(server, name)))
+  const [ada, editor, viewer, guest] = people as [Person, Person, Person, Person]
+  const vaultId = writeTeam(server, ada, [
+    { person: editor, access: 'edit' },
+    { person: viewer, access: 'view' },
+    { person: guest, access: 'edit', until: server.now() + DAY_MS },
+  ])
+  const push = ({ api }: Person) => {
+    const change = { id: newId(), vaultId, type: 'host' as const, baseRevision: '0', keyVersion: 1, deleted: false }
+    const body = { idempotencyKey: newId(), changes: [{ ...change, data: 'c2VhbGVk' }] }
+    return api['sync.push']({ body }).then(
+      () => 'ok',
+      ({ code }) => code,
+    )
+  }
+  const whatEachSees = () =>
+    Promise.all(
+      people.map(async (person) => {
+        const listed = (await person.api['vaults.list']()).find(({ id }) => id === vaultId)
+        const { cursors } = await person.api['sync.pull']({ body: { cursors: { [vaultId]: '0' } } })
+        const members = await person.api['logs.delete']({ params: { id: vaultId, logId: newId() } }).then(
+          () => 'ok',
+          ({ code }) => code,
+        )
+        return [listed?.permission, vaultId in cursors, await push(person), members]
+      }),
+    )
+  const closed = [undefined, false, 'NOT_FOUND', 'FORBIDDEN']
+  const open = [
+    ['owner', true, 'ok', 'ok'],
+    ['edit', true, 'ok', 'ok'],
+    ['view', true, 'FORBIDDEN', 'FORBIDDEN'],
+  ]
+  expect(await whatEachSees()).toEqual([...open, ['edit', true, 'ok', 'ok'], closed])
+
+  const sockets = await Promise.all(people.map((person) => connectLive(server, person)))
+  server.advance(DAY_MS)
+  expect(await whatEachSees()).toEqual([...open, closed, closed])
+  const news = { type: 'changed', vaultIds: [vaultId] }
+  // Two pushed, and hear of the other's alone.
+  await expect.poll(() => sockets.map(({ heard }) => heard)).toEqual([[news], [news], [news, news], [], []])
+
+  // Who is there is told to readers, and only they can say it.
+  const host = newId()
+  for (const [index, socket] of sockets.entries())
+    if (index !== 0) socket.say({ type: 'presence', vaultId, entityIds: [host] })
+  const there = [editor, viewer].map(({ userId }) => ({ userId, entityIds: [host] }))
+  const presence = { type: 'presence', vaultId, users: there.toSorted((a, b) => (a.userId < b.userId ? -1 : 1)) }
+  await expect.poll(() => sockets[0]!.heard.at(-1)).toEqual(presence)
+  const late = await connectLive(server, viewer)
+  await expect.poll(() => late.heard).toEqual([presence])
+  sockets[1]!.close()
+  sockets[2]!.close()
+  await expect.poll(() => late.heard.at(-1)).toEqual({ ...presence, users: [] })
+  expect(sockets[3]!.heard.concat(sockets[4]!.heard)).toEqual([])
+})

@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest'
+import { DAY_MS } from '#core-model/expiry'
+import { newId } from '#core-model/ids'
+import { createApiClient } from '#sync/client/api-client'
+import {
+  connectLive,
+  openSocket,
+  type Person,
+  signInAgain,
+  signUp,
+  startAccountServer,
+} from '../../test/servers/account-server.ts'
+
+const change = ({ vault }: Person) => ({
+  ...{ id: newId(), vaultId: vault.id, type: 'host' as const, baseRevision: '0' },
+  ...{ keyVersion: 1, deleted: false, data: 'c2VhbGVk' },
+})
+
+test("a push is told to the account's other devices, and to nobody else", async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const [other, bob] = [await signInAgain(server, ada), await signUp(server, 'bob')]
+  const sockets = await Promise.all([ada, other, bob].map((person) => connectLive(server, person)))
+  const push = (person: Person) =>
+    person.api['sync.push']({ body: { idempotencyKey: newId(), changes: [change(person)] } })
+  await push(ada)
+  await push(bob)
+  await push(other)
+  // Each hears the other's push: were it told of its own, that would have come first.
+  const news = { type: 'changed', vaultIds: [ada.vault.id] }
+  await expect.poll(() => sockets.map(({ heard }) => heard)).toEqual([[news], [news], []])
+})
+
+test('a ticket opens one socket, and not for long', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const { ticket } = await ada.api['ws.ticket']({ body: {} })
+  await openSocket(server, '/ws', { ticket })
+  await expect(openSocket(server, '/ws', { ticket })).rejects.toThrow()
+  const late = await ada.api['ws.ticket']({ body: {} })
+  server.advance(30_000)
+  await expect(openSocket(server, '/ws', late as unknown as Record<string, string>)).rejects.toThrow()
+  await expect(openSocket(server, '/ws', { token: ada.token })).rejects.toThrow()
+  await expect(createApiClient({ baseUrl: server.url })['ws.ticket']({ body: {} })).rejects.toMatchObject({
+    code: 'UNAUTHORIZED',
+  })
+})
+
+test('a guest hears nothing of a shared session before the host lets it in', async () => {
+  const server = await startAccountServer()
+  const [ada, bob, eve] = [await signUp(server, 'ada'), await signUp(server, 'bob'), await signUp(server, 'eve')]
+  const path = `/relay/${newId()}`
+  const frame = (from: string, seq: number) => ({ t: 'frame', seq, from, epoch: 'e', data: 'ZA' })
+  const personOf = ({ userId, email }: Person) => ({ userId, name: email.split('@')[0], email })
+
+  await expect(connectLive(server, bob, path)).rejects.toThrow()
+  const host = await connectLive(server, ada, path, { role: 'host', readOnly: '0' })
+  await expect(connectLive(server, eve, path, { role: 'host' })).rejects.toThrow()
+  const [guest, denied] = [await connectLive(server, bob, path), await connectLive(server, eve, path)]
+  await expect.poll(() => host.heard.length).toBe(2)
+
+  host.say(frame(ada.userId, 0))
+  host.say({ t: 'deny', userId: eve.userId })
+  host.say({ t: 'admit', userId: bob.userId })
+  host.say(frame(ada.userId, 1))
+  await expect.poll(() => guest.heard).toHaveLength(3)
+  expect(guest.heard).toEqual([{ t: 'join', ...personOf(ada) }, { t: 'join', ...personOf(bob) }, frame(ada.userId, 1)])
+  await denied.closed
+  expect(denied.heard).toEqual([])
+
+  // Whoever speaks for another is not heard.
+  guest.say(frame(ada.userId, 0))
+  guest.say({ t: 'control-request', userId: eve.userId })
+  guest.say(frame(bob.userId, 0))
+  await expect.poll(() => host.heard.at(-1)).toEqual(frame(bob.userId, 0))
+  const told = host.heard.map(({ t }) => String(t)).toSorted()
+  expect(told).toEqual(['admit-request', 'admit-request', 'frame', 'join', 'leave'])
+
+  host.close()
+  expect(await guest.closed).toBe(4000)
+  expect(guest.heard.at(-1)).toEqual({ t: 'end' })
+  await expect(connectLive(server, bob, path)).rejects.toThrow()
+})
+
+test('guests of a read-only session are not heard, and its end closes them', async () => {
+  const server = await startAccountServer()
+  const [ada, bob] = [await signUp(server, 'ada'), await signUp(server, 'bob')]
+  const path = `/relay/${newId()}`
+  const host = await connectLive(server, ada, path, {
+    role: 'host',
+    readOnly: '1',
+    expires: String(server.now() + DAY_MS),
+  })
+  const guest = await connectLive(server, bob, path)
+  host.say({ t: 'admit', userId: bob.userId })
+  await expect.poll(() => guest.heard).toHaveLength(2)
+  guest.say({ t: 'control-request', userId: bob.userId })
+  guest.close()
+  await expect.poll(() => host.heard.map(({ t }) => t)).toEqual(['admit-request', 'join', 'leave'])
+
+  const late = await connectLive(server, bob, path)
+  server.advance(DAY_MS)
+  server.sweep()
+  expect(await Promise.all([host.closed, late.closed])).toEqual([4010, 4010])
+})

@@ -1,0 +1,158 @@
+import type { WebSocket } from 'ws'
+import { RelayMessage } from '#contract/api/relay'
+import type { RoutePart } from '#contract/api/routes'
+import { DAY_MS } from '#core-model/expiry'
+import type { ServerContext, Session } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+import { listen } from './listen.ts'
+
+type Terms = RoutePart<'ws.relay', 'query'>
+
+interface Participant {
+  userId: string
+  name: string
+  email: string
+}
+interface Share {
+  id: string
+  host: { socket: WebSocket; person: Participant }
+  isReadOnly: boolean
+  expiresAt: number
+  /** Those who wait, too. */
+  guests: Map<WebSocket, { person: Participant; isAdmitted: boolean }>
+  timer: NodeJS.Timeout
+}
+
+/** Why a relay socket was closed. */
+const ENDED = 4000
+const REFUSED = 4003
+const EXPIRED = 4010
+
+/** No invite holds for longer. */
+const MAX_LIFETIME_MS = 7 * DAY_MS
+const MAX_GUESTS = 100
+/** A guest that misses one frame cannot read any later one, so that none is ever left out. */
+const MAX_BEHIND_BYTES = 8 * 1024 * 1024
+
+/** Passes a shared terminal session on between its host and the guests whom the host lets in. It can read none of it. */
+export class Relay {
+  readonly #context: ServerContext
+  readonly #shares = new Map<string, Share>()
+
+  constructor(context: ServerContext) {
+    this.#context = context
+  }
+
+  /** Refuses whoever has no place in a share, and gives what takes the others' sockets. */
+  admit(shareId: string, { userId }: Session, terms: Terms): (socket: WebSocket) => void {
+    const person = this.#personOf(userId)
+    const share = this.#shares.get(shareId)
+    if (terms.role === 'host') {
+      if (share) refuse('CONFLICT', 'This session is shared already')
+      const expiresAt = Math.min(terms.expires ?? Infinity, this.#context.now() + MAX_LIFETIME_MS)
+      return (socket) => this.#open(shareId, socket, person, terms.readOnly === '1', expiresAt)
+    }
+    if (!share) refuse('NOT_FOUND', 'Nobody shares this session')
+    if (share.guests.size >= MAX_GUESTS) refuse('RATE_LIMITED', 'Too many people wait for this session')
+    return (socket) => this.#join(share, socket, person)
+  }
+
+  /** Ends what has had its time. */
+  sweep(): void {
+    for (const share of this.#shares.values()) if (share.expiresAt <= this.#context.now()) this.#end(share, EXPIRED)
+  }
+
+  #open(id: string, socket: WebSocket, person: Participant, isReadOnly: boolean, expiresAt: number): void {
+    const timer = setTimeout(() => this.#end(share, EXPIRED), expiresAt - this.#context.now()).unref()
+    const share: Share = { id, host: { socket, person }, isReadOnly, expiresAt, guests: new Map(), timer }
+    this.#shares.set(id, share)
+    listen(socket, RelayMessage, (message, text) => this.#fromHost(share, message, text))
+    socket.on('close', () => this.#end(share, ENDED))
+  }
+
+  #join(share: Share, socket: WebSocket, person: Participant): void {
+    share.guests.set(socket, { person, isAdmitted: false })
+    listen(socket, RelayMessage, (message, text) => this.#fromGuest(share, socket, message, text))
+    socket.on('close', () => this.#leave(share, socket))
+    say(share.host.socket, { t: 'admit-request', ...person })
+  }
+
+  #fromHost(share: Share, message: RelayMessage, text: string): void {
+    switch (message.t) {
+      case 'frame':
+        if (message.from !== share.host.person.userId) return
+        return pass(text, admittedOf(share))
+      case 'control-grant':
+        return pass(text, admittedOf(share))
+      case 'admit':
+        return this.#letIn(share, message.userId)
+      case 'deny':
+        for (const [socket, { person, isAdmitted }] of share.guests)
+          if (person.userId === message.userId && !isAdmitted) socket.close(REFUSED, 'denied')
+        return
+      case 'end':
+        this.#end(share, ENDED)
+    }
+  }
+
+  #fromGuest(share: Share, socket: WebSocket, message: RelayMessage, text: string): void {
+    const guest = share.guests.get(socket)
+    if (!guest?.isAdmitted || share.isReadOnly) return
+    const { userId } = guest.person
+    const sender = message.t === 'frame' ? message.from : 'userId' in message ? message.userId : undefined
+    const isForHost = message.t === 'frame' || message.t === 'control-request' || message.t === 'control-release'
+    if (isForHost && sender === userId) pass(text, [share.host.socket])
+  }
+
+  /** Frames flow before anybody hears of the newcomer: the host answers that with what the newcomer needs first. */
+  #letIn(share: Share, userId: string): void {
+    for (const [socket, guest] of share.guests) {
+      if (guest.person.userId !== userId || guest.isAdmitted) continue
+      const present = [share.host, ...[...share.guests.values()].filter(({ isAdmitted }) => isAdmitted)]
+      guest.isAdmitted = true
+      for (const { person } of present) say(socket, { t: 'join', ...person })
+      for (const other of [share.host.socket, ...admittedOf(share)]) say(other, { t: 'join', ...guest.person })
+    }
+  }
+
+  #leave(share: Share, socket: WebSocket): void {
+    const guest = share.guests.get(socket)
+    if (!guest || !this.#shares.has(share.id)) return
+    share.guests.delete(socket)
+    const { userId, name } = guest.person
+    if ([...share.guests.values()].some(({ person }) => person.userId === userId)) return
+    // Of somebody who only waited, the others know nothing.
+    for (const other of [share.host.socket, ...(guest.isAdmitted ? admittedOf(share) : [])])
+      say(other, { t: 'leave', userId, name })
+  }
+
+  #end(share: Share, code: number): void {
+    if (!this.#shares.delete(share.id)) return
+    clearTimeout(share.timer)
+    for (const [socket, { isAdmitted }] of share.guests) {
+      if (isAdmitted && code === ENDED) say(socket, { t: 'end' })
+      socket.close(code)
+    }
+    share.host.socket.close(code)
+  }
+
+  #personOf(userId: string): Participant {
+    const person = this.#context.database.get<{ userId: string; name: string; email: string }>(
+      'SELECT id AS userId, name, email FROM users WHERE id = ?',
+      userId,
+    )
+    return person ?? refuse('UNAUTHORIZED', 'Sign in again')
+  }
+}
+
+const admittedOf = ({ guests }: Share): WebSocket[] =>
+  [...guests].filter(([, { isAdmitted }]) => isAdmitted).map(([socket]) => socket)
+
+const say = (socket: WebSocket, message: RelayMessage): void => pass(JSON.stringify(message), [socket])
+
+function pass(text: string, sockets: Iterable<WebSocket>): void {
+  for (const socket of sockets) {
+    if (socket.bufferedAmount > MAX_BEHIND_BYTES) socket.terminate()
+    else socket.send(text)
+  }
+}
