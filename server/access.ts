@@ -19,13 +19,14 @@ export interface OpenVault {
 
 /**
  * A personal vault is open to its account. A team's vault is open to the team's owner, and to members whose access has
- * not ended and who were given its key.
+ * not ended and who were given its key. `some` gives the ids to look at.
  */
-const OPEN = `
+const openAmong = (some: string) => `
   SELECT vaults.id, vaults.team_id AS teamId, enc_name AS encName, key_version AS keyVersion, logging,
     rotation_required AS rotationRequired, record_sessions AS recordSessions, revision, floor,
     CASE WHEN coalesce(vaults.user_id, owner_id) = ?1 THEN 'owner' ELSE permission END AS permission
-  FROM vaults
+  -- In this order: the planner would rather read every vault there is.
+  FROM (${some}) AS asked CROSS JOIN vaults ON vaults.id = asked.id
     LEFT JOIN teams ON teams.id = vaults.team_id
     LEFT JOIN access ON vault_id = vaults.id AND access.user_id = ?1 AND (expires_at IS NULL OR expires_at > ?2)
   WHERE deleted_at IS NULL AND (
@@ -34,21 +35,20 @@ const OPEN = `
       AND EXISTS (SELECT 1 FROM envelopes WHERE envelopes.vault_id = vaults.id AND envelopes.user_id = ?1)
   )`
 
+const ONE = openAmong('SELECT ?3 AS id')
+const ALL = openAmong(`
+  SELECT id FROM vaults WHERE user_id = ?1
+  UNION SELECT vault_id FROM access WHERE user_id = ?1
+  UNION SELECT vaults.id FROM teams JOIN vaults ON vaults.team_id = teams.id WHERE owner_id = ?1`)
+
 /** Nothing for a vault that does not exist, too. */
 export function openVault({ database, now }: ServerContext, userId: string, vaultId: string): OpenVault | undefined {
-  return database.get<Row>(`${OPEN} AND vaults.id = ?3`, userId, now(), vaultId)
+  return database.get<Row>(ONE, userId, now(), vaultId)
 }
 
 /** All that are open to an account. */
 export function openVaults({ database, now }: ServerContext, userId: string): OpenVault[] {
-  return database.all<Row>(
-    `${OPEN} AND vaults.id IN (
-       SELECT id FROM vaults WHERE user_id = ?1
-       UNION SELECT vault_id FROM access WHERE user_id = ?1
-       UNION SELECT vaults.id FROM teams JOIN vaults ON vaults.team_id = teams.id WHERE owner_id = ?1
-     ) ORDER BY vaults.id`,
-    ...[userId, now()],
-  )
+  return database.all<Row>(ALL, userId, now())
 }
 
 /** Everybody to whom a vault is open. */

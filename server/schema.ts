@@ -104,6 +104,7 @@ const MIGRATIONS = [
     pruned_before INTEGER,
     created_at INTEGER NOT NULL
   ) STRICT;
+  CREATE INDEX teams_by_owner ON teams (owner_id);
 
   -- The owner too.
   CREATE TABLE members (
