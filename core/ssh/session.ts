@@ -20,6 +20,9 @@ import {
 /** Enough for a probe on a far router, and all that a long command costs those behind it. */
 const SHORT_RUN_MS = 1500
 
+/** A program that was given up is killed, and ends at once; under a forced command only its next output ends it. */
+const GIVEN_UP_MS = 5000
+
 const queues = new WeakMap<Client, LimitFunction>()
 
 /** Starts a program on a channel of its own. `expectedMs` is how long its end is worth waiting for; 0 if it stays. */
@@ -41,7 +44,7 @@ export function startSession(
     // A failure is the caller's to report.
     const channel = await starting.catch(() => undefined)
     if (!channel) return
-    channel.once('abandon', () => void inTurn(() => endOf(channel, SHORT_RUN_MS)))
+    channel.once('abandon', () => void inTurn(() => endOf(channel, GIVEN_UP_MS)))
     await endOf(channel, expectedMs)
   })
   return orAbort<Channel>(starting, signal, abandon)
