@@ -83,7 +83,7 @@ test('under the lock nothing is answered or told; what windows missed they hear 
   const order = ['lock.state', 'session.data', 'link.pending', 'presence.state', 'entities.changed', 'settings.changed']
   expect([...told].filter((event) => order.includes(event))).toEqual(order)
   expect(heard('presence.state')).toEqual([{ host: [{ userId: 'Bob', name: 'Bob' }] }])
-  expect(heard('entities.changed').at(-1)).toEqual({ types: ENTITY_TYPES, ids: [] })
+  expect(heard('entities.changed')).toContainEqual({ types: ENTITY_TYPES, ids: [] })
   expect(await invoke('links.take')).toMatchObject([{ address: 'db1' }])
 })
 

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { createServer, type Socket } from 'node:net'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { RequestMethod } from '#rpc/methods'
@@ -26,9 +27,10 @@ const untilState = ({ states }: TestSessions, state: string, count = 1) =>
 
 /** Serves telnet on loopback until the test ends. */
 async function serve(onClient: (socket: Socket) => void) {
-  const port = await freePort()
-  const listener = createServer((socket) => onClient(socket.on('error', () => {}))).listen(port, '127.0.0.1')
+  const listener = createServer((socket) => onClient(socket.on('error', () => {}))).listen(0, '127.0.0.1')
   onTestFinished(() => void listener.close())
+  await once(listener, 'listening')
+  const { port } = listener.address() as AddressInfo
   return { quick: { username: '', address: '127.0.0.1', port } }
 }
 
