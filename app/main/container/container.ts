@@ -3,6 +3,7 @@ import { FileServices } from '../files/services.ts'
 import { createCloudSync } from '../import/cloud.ts'
 import { SshConfigLink } from '../import/ssh-config-link.ts'
 import { DesktopNotifications } from '../notifications/notifications.ts'
+import { SnippetService } from '../snippets/service.ts'
 import { createDiscovery } from './discovery.ts'
 import { ProfileLifecycle } from './lifecycle.ts'
 import { createLinks } from './links.ts'
@@ -18,6 +19,7 @@ export class AppContainer extends ProfileLifecycle {
   readonly discovery = createDiscovery(this)
   readonly presence = createPresence(this)
   readonly files = new FileServices(this)
+  readonly snippets = new SnippetService(this)
   readonly sshConfig = new SshConfigLink(this)
   readonly cloud = createCloudSync(this)
   readonly notifications = new DesktopNotifications(this)

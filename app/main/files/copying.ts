@@ -3,6 +3,7 @@ import { createLogger } from '#core-model/logger'
 import type { CoreClient } from '#rpc/client'
 import { RpcError, RpcErrorCode } from '#rpc/errors'
 import { throwIfCancelled, unlessCancelled } from '#sessions/connect/cancel'
+import { joinPath } from '#sessions/remote-files'
 import type { SessionManager } from '#sessions/session/manager'
 import type { SftpOpenOut } from '#sessions/sftp/channels'
 import { isLive, type TransferService, type XferInput } from '#sessions/transfers/service'
@@ -71,6 +72,13 @@ export function failureOf({ status, error }: XferView): RpcError {
     message: `the copy ended ${status}`,
   }
   return new RpcError(kind, message, details, code)
+}
+
+/** What does not begin with "/" lies in the home folder of each host. */
+export function remotePathFor(given: string, home: string): string {
+  const path = given.trim()
+  if (path === '' || path === '~') return home
+  return path.startsWith('/') ? path : joinPath(home, path.replace(/^~\//, ''))
 }
 
 /** Gives work that was told to stop the time to clear up after itself. */

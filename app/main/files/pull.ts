@@ -8,8 +8,8 @@ import { zipFolderName } from '#core-model/files/names'
 import { throwIfCancelled } from '#sessions/connect/cancel'
 import { toErrorData } from '#sessions/connect/errors'
 import { validationError } from '#services/vault-rules'
-import { failureOf, LOCAL, runTransfer, windDown, withChannel } from './copying.ts'
-import { FleetJob, type FleetPorts, remotePathFor, waitingHosts } from './fleet-job.ts'
+import { FleetJob, type FleetPorts, waitingHosts } from '../fleet/job.ts'
+import { failureOf, LOCAL, remotePathFor, runTransfer, windDown, withChannel } from './copying.ts'
 import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 import { ZipWriter } from './zip.ts'
@@ -48,16 +48,17 @@ export class FilePull {
     const remotePath = request.remotePath.trim()
     const fileName = remotePath.split('/').at(-1)!
     if (/^\.{0,2}$|[\\\0]/.test(fileName)) throw validationError('Name a file, not a folder')
-    const hosts = await waitingHosts(this.#ports, hostIds, 0)
+    const hosts = await waitingHosts(this.#ports, hostIds, { bytesDone: 0, totalBytes: 0 })
     const dir = await makePrivateFolder(tmpdir(), 'velmarch-pull-')
     const pullId = newId()
     const job = new FleetJob<PullView>(
       { pullId, fileName, remotePath, capBytes, zipPath, hosts, running: true, zip: 'waiting', startedAt: Date.now() },
       {
-        kind: 'pull',
+        busy: 'This pull is still running',
+        fresh: { bytesDone: 0 },
         parallel: PULL_PARALLEL,
         emit: (view) => this.#ports.emit(view),
-        copy: (host, signal) => this.#download(pull, host, signal),
+        perform: (host, signal) => this.#download(pull, host, signal),
         finish: (signal) => writeArchive(pull, signal),
       },
     )

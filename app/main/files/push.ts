@@ -4,8 +4,8 @@ import type { PushView } from '#contract/ipc/views/fleet'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { validationError } from '#services/vault-rules'
-import { failureOf, LOCAL, runTransfer, windDown, withChannel } from './copying.ts'
-import { FleetJob, type FleetPorts, remotePathFor, waitingHosts } from './fleet-job.ts'
+import { FleetJob, type FleetPorts, waitingHosts } from '../fleet/job.ts'
+import { failureOf, LOCAL, remotePathFor, runTransfer, windDown, withChannel } from './copying.ts'
 
 const PUSH_PARALLEL = 4
 
@@ -21,16 +21,17 @@ export class FilePush {
   }
 
   async start({ localPath, remoteDir, conflict, hostIds }: PushRequest): Promise<PushView> {
-    const hosts = await waitingHosts(this.#ports, hostIds, await readableSize(localPath))
+    const hosts = await waitingHosts(this.#ports, hostIds, { bytesDone: 0, totalBytes: await readableSize(localPath) })
     const pushId = newId()
     const fileName = basename(localPath)
     const job: FleetJob<PushView> = new FleetJob<PushView>(
       { pushId, fileName, localPath, remoteDir, conflict, hosts, running: true, startedAt: Date.now() },
       {
-        kind: 'push',
+        busy: 'This push is still running',
+        fresh: { bytesDone: 0 },
         parallel: PUSH_PARALLEL,
         emit: (view) => this.#ports.emit(view),
-        copy: (host, signal) => this.#upload(job, host, signal),
+        perform: (host, signal) => this.#upload(job, host, signal),
       },
     )
     this.#jobs.set(pushId, job)

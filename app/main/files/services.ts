@@ -1,4 +1,5 @@
 import type { ProfileContext } from '../context/context.ts'
+import { hostLabel } from '../fleet/job.ts'
 import { TerminalBackground } from './background.ts'
 import type { CorePorts } from './copying.ts'
 import { EditInPlace } from './edit-in-place.ts'
@@ -21,10 +22,7 @@ export class FileServices {
     const { options } = context
     const { events, paths } = options
     const ports: CorePorts = { core: () => context.core(), sessions: () => context.sessions() }
-    const label = async (hostId: string) => {
-      const host = await context.app.entities.get(hostId)
-      return host?.type === 'host' ? host.label : hostId
-    }
+    const label = (hostId: string) => hostLabel(context.app, hostId)
     const person: PersonPorts = {
       openPath: (path) => options.openPath(path),
       confirm: (question) => context.confirm(question),

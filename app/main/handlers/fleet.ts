@@ -5,7 +5,7 @@ import { validationError } from '#services/vault-rules'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
-/** What is done on many hosts at once. */
+/** One file to or from many hosts at once. */
 export function registerFleetHandlers(router: Router, container: AppContainer): void {
   const { push, pull } = container.files
 
@@ -26,7 +26,10 @@ export function registerFleetHandlers(router: Router, container: AppContainer): 
 }
 
 /** The hosts as they are named, or those that carry the tags now, by label. */
-async function fleetHosts(app: VelmarchApp, { hostIds, tagRule }: { hostIds?: string[]; tagRule?: TagRule }) {
+export async function fleetHosts(
+  app: VelmarchApp,
+  { hostIds, tagRule }: { hostIds?: string[]; tagRule?: TagRule },
+): Promise<string[]> {
   if (hostIds && !tagRule) return hostIds
   if (hostIds || !tagRule) throw validationError('Name the hosts or a tag rule, not both')
   const hosts = hostsForTagRule(await app.entities.list('host'), tagRule)

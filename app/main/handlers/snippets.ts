@@ -1,17 +1,13 @@
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
-import {
-  builtinsIn,
-  renderSnippet,
-  type SnippetBuiltins,
-  snippetBuiltins,
-  withLoginShell,
-} from '#core-model/snippets/snippet-template'
+import { renderSnippet } from '#core-model/snippets/snippet-template'
 import type { Snippet } from '#core-model/snippets/snippets'
 import type { VelmarchApp } from '#services/app'
+import { validationError } from '#services/vault-rules'
 import type { AppContainer } from '../container/container.ts'
 import { toIpcError } from '../ipc/errors.ts'
 import type { Router } from '../ipc/router.ts'
+import { builtinsOf } from '../snippets/service.ts'
 
 /** Until a pane shows the terminal and gives it its own. */
 const FIRST_SIZE = { cols: 120, rows: 32 }
@@ -19,18 +15,16 @@ const FIRST_SIZE = { cols: 120, rows: 32 }
 export function registerSnippetHandlers(router: Router, container: AppContainer): void {
   router.handle('snippets.render', async ({ snippetId, values, hostId }) => {
     const { script } = await snippetById(container.app, snippetId)
-    const ofHost = hostId && builtinsIn(script).length > 0 && (await builtinsOf(container.app, hostId))
-    const builtins = ofHost
-      ? withLoginShell(ofHost, (await container.liveSessions?.loginShellForHost(hostId)) ?? null)
-      : {}
+    const builtins = await container.snippets.builtins(
+      hostId,
+      script,
+      async () => (hostId && (await container.liveSessions?.loginShellForHost(hostId))) || null,
+    )
     return { script: renderSnippet(script, values, builtins, { interactive: true }) }
   })
 
   router.handle('snippets.runOnHosts', async ({ snippetId, hostIds, values }) => {
-    const { script, kind } = await snippetById(container.app, snippetId)
-    if (kind === 'note') throw new VelmarchError('VALIDATION', 'A note is pasted, never run: it cannot be run on hosts')
-    if (kind === 'macro')
-      throw new VelmarchError('VALIDATION', 'A macro runs in one terminal: it cannot be run on hosts')
+    const { script } = await commandById(container.app, snippetId)
     const { manager, extras } = await container.sessionLayer.wiring()
     const runOn = async (hostId: string): Promise<string> => {
       const builtins = await builtinsOf(container.app, hostId)
@@ -56,16 +50,16 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
   })
 }
 
-async function snippetById({ entities }: VelmarchApp, id: string): Promise<Snippet> {
+export async function snippetById({ entities }: VelmarchApp, id: string): Promise<Snippet> {
   const snippet = await entities.get(id)
   if (snippet?.type !== 'snippet') throw new VelmarchError('NOT_FOUND', `Snippet ${id} not found`, { id })
   return snippet
 }
 
-/** Nothing for an id that is no host's. */
-async function builtinsOf({ entities, hosts }: VelmarchApp, hostId: string): Promise<SnippetBuiltins | undefined> {
-  const host = await entities.get(hostId)
-  if (host?.type !== 'host') return undefined
-  const { effectiveUsername, sshPort } = await hosts.resolve(hostId)
-  return snippetBuiltins(host, effectiveUsername.value, sshPort.value)
+/** One that can run on hosts. */
+export async function commandById(app: VelmarchApp, id: string): Promise<Snippet> {
+  const snippet = await snippetById(app, id)
+  if (snippet.kind === 'note') throw validationError('A note is pasted, never run: it cannot be run on hosts')
+  if (snippet.kind === 'macro') throw validationError('A macro runs in one terminal: it cannot be run on hosts')
+  return snippet
 }

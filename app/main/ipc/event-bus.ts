@@ -18,6 +18,8 @@ const RESENT_BY: { readonly [E in EventChannel]?: keyof EventPayload<E> | null }
   'terminal.upload': 'uploadId',
   'push.state': 'pushId',
   'pull.state': 'pullId',
+  'fleet.run.state': 'runId',
+  'macro.state': 'runId',
   'discovery.state': null,
   'presence.state': null,
 }

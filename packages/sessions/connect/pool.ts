@@ -127,11 +127,11 @@ export class ConnectionPool {
     connection: PoolConnection,
     { stdin = '', ...command }: Omit<Params<'exec.run'>, 'connId'>,
     signal?: AbortSignal,
-  ): Promise<Pick<Result<'exec.run'>, 'stdout' | 'exitCode' | 'truncated'>> {
+  ): Promise<Result<'exec.run'>> {
     const params = { ...command, connId: connection.connId, stdin: encodeBase64(utf8(stdin)) }
     return this.holding(connection, async () => {
-      const { stdout, exitCode, truncated } = await this.#deps.core.request('exec.run', params, { signal })
-      return { stdout: decodeBase64(stdout).toString(), exitCode, truncated }
+      const { stdout, stderr, ...end } = await this.#deps.core.request('exec.run', params, { signal })
+      return { stdout: decodeBase64(stdout).toString(), stderr: decodeBase64(stderr).toString(), ...end }
     })
   }
 

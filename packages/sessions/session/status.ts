@@ -69,9 +69,14 @@ export class StatusTracker {
     return facts.typing || facts.promptTail || isSecret(facts) || LOGIN_PROMPT.test(lastLine(facts.tail))
   }
 
+  /** As it stands on the screen. Empty after an Enter, until the host prints. */
+  lastLine(id: string): string {
+    return lastLine(this.#sessions.get(id)?.tail ?? '')
+  }
+
   /** Something stands on the last line. */
   showsPrompt(id: string): boolean {
-    return lastLine(this.#sessions.get(id)?.tail ?? '').trim() !== ''
+    return this.lastLine(id).trim() !== ''
   }
 
   /** With this prompt, the program has asked for pastes in brackets. */

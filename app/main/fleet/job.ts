@@ -1,8 +1,9 @@
-import type { PullView, PushView } from '#contract/ipc/views/fleet'
+import type { FleetRunView, PullView, PushView } from '#contract/ipc/views/fleet'
 import { VelmarchError } from '#core-model/errors'
+import type { VelmarchApp } from '#services/app'
+import { validationError } from '#services/vault-rules'
 import { toErrorData } from '#sessions/connect/errors'
-import { joinPath } from '#sessions/remote-files'
-import type { CorePorts } from './copying.ts'
+import type { CorePorts } from '../files/copying.ts'
 
 /** A view has up to 500 rows and goes whole to every window, so changes of rows are gathered for this long. */
 const REPORT_MS = 250
@@ -12,21 +13,27 @@ export interface FleetPorts<View> extends CorePorts {
   emit(view: View): void
 }
 
-type Row<View extends PushView | PullView> = View['hosts'][number]
+type FleetView = PushView | PullView | FleetRunView
+type Row<View extends FleetView> = View['hosts'][number]
 
-interface FleetWork<View extends PushView | PullView> {
-  kind: 'push' | 'pull'
+interface FleetWork<View extends FleetView> {
+  /** Said to whoever wants to run again what still runs. */
+  busy: string
+  /** Said when no host is left to run again on. Without it, only `finish` runs again. */
+  noneLeft?: string
+  /** How a host stands before its turn. */
+  fresh: Partial<Row<View>>
   /** How many hosts at a time. */
   parallel: number
   emit(view: View): void
-  /** Takes a host from "connecting" to its end. */
-  copy(host: Row<View>, signal: AbortSignal): Promise<void>
-  /** After the last host, also of a cancelled run. The signal says that the profile closes. */
-  finish?(signal: AbortSignal): Promise<void>
+  /** Takes a host from "connecting" to its end. `closing` says that the profile closes. */
+  perform(host: Row<View>, signal: AbortSignal, closing: AbortSignal): Promise<void>
+  /** After the last host, also of a cancelled run. */
+  finish?(closing: AbortSignal): Promise<void>
 }
 
-/** One file's way to or from many hosts: who is next, what is cancelled or run again, and when windows hear of it. */
-export class FleetJob<View extends PushView | PullView> {
+/** One task for many hosts: who is next, what is cancelled or run again, and when windows hear of it. */
+export class FleetJob<View extends FleetView> {
   readonly view: View
   readonly #work: FleetWork<View>
   readonly #life = new AbortController()
@@ -45,13 +52,14 @@ export class FleetJob<View extends PushView | PullView> {
 
   /** Without hosts, those that failed or were cancelled. */
   retry(hostIds?: readonly string[]): View {
-    if (this.view.running) throw new VelmarchError('BUSY', `This ${this.#work.kind} is still running`)
-    const hosts: Row<View>[] = this.view.hosts
-    return this.#begin(
-      hosts.filter(
-        ({ hostId, status }) => hostIds?.includes(hostId) ?? (status === 'failed' || status === 'cancelled'),
-      ),
+    const { busy, noneLeft } = this.#work
+    if (this.view.running) throw new VelmarchError('BUSY', busy)
+    const all: Row<View>[] = this.view.hosts
+    const hosts = all.filter(
+      ({ hostId, status }) => hostIds?.includes(hostId) ?? (status === 'failed' || status === 'cancelled'),
     )
+    if (noneLeft && hosts.length === 0) throw validationError(noneLeft)
+    return this.#begin(hosts)
   }
 
   cancel(): void {
@@ -60,7 +68,7 @@ export class FleetJob<View extends PushView | PullView> {
     this.report()
   }
 
-  update<Host extends Row<PushView | PullView>>(host: Host, change: Partial<Host>): void {
+  update<Host extends Row<FleetView>>(host: Host, change: Partial<Host>): void {
     Object.assign(host, change)
     this.#timer ??= setTimeout(() => this.report(), REPORT_MS)
   }
@@ -80,7 +88,7 @@ export class FleetJob<View extends PushView | PullView> {
 
   #begin(hosts: Row<View>[]): View {
     for (const host of hosts) {
-      Object.assign(host, { status: 'waiting', bytesDone: 0 })
+      Object.assign(host, this.#work.fresh, { status: 'waiting' })
       delete host.error
     }
     this.view.running = true
@@ -101,10 +109,10 @@ export class FleetJob<View extends PushView | PullView> {
     this.report()
   }
 
-  async #runOne(host: Row<PushView | PullView>, signal: AbortSignal): Promise<void> {
+  async #runOne(host: Row<FleetView>, signal: AbortSignal): Promise<void> {
     this.update(host, { status: 'connecting' })
     try {
-      await this.#work.copy(host, signal)
+      await this.#work.perform(host, signal, this.#life.signal)
     } catch (error) {
       this.update(host, signal.aborted ? { status: 'cancelled' } : { status: 'failed', error: toErrorData(error) })
     }
@@ -112,17 +120,20 @@ export class FleetJob<View extends PushView | PullView> {
 }
 
 /** A host that is named twice counts once. */
-export async function waitingHosts(ports: Pick<FleetPorts<never>, 'label'>, hostIds: string[], totalBytes: number) {
+export async function waitingHosts<Fields extends object>(
+  { label }: Pick<FleetPorts<never>, 'label'>,
+  hostIds: string[],
+  fields: Fields,
+) {
   return Promise.all(
     [...new Set(hostIds)].map(async (hostId) => {
-      return { hostId, label: await ports.label(hostId), status: 'waiting' as const, bytesDone: 0, totalBytes }
+      return { ...fields, hostId, label: await label(hostId), status: 'waiting' as const }
     }),
   )
 }
 
-/** What does not begin with "/" lies in the home folder of each host. */
-export function remotePathFor(given: string, home: string): string {
-  const path = given.trim()
-  if (path === '' || path === '~') return home
-  return path.startsWith('/') ? path : joinPath(home, path.replace(/^~\//, ''))
+/** The id of one that is gone. */
+export async function hostLabel({ entities }: VelmarchApp, hostId: string): Promise<string> {
+  const host = await entities.get(hostId)
+  return host?.type === 'host' ? host.label : hostId
 }

@@ -1,0 +1,139 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { FleetRunView } from '#contract/ipc/views/fleet'
+import { containerWithHosts } from '../../../test/main/files.ts'
+import { eventually } from '../../../test/core/sessions.ts'
+import { snippetIn, tagIn } from '../../../test/profile/records.ts'
+import { freePort } from '../../../test/servers/servers.ts'
+import { homeOf, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
+import { FleetRuns } from './runs.ts'
+
+let servers: SshServer[]
+beforeAll(async () => {
+  const shells = ['/usr/bin/bash', '/usr/bin/zsh', '/usr/bin/fish', '/usr/bin/bash', '/usr/bin/zsh', '/usr/bin/fish']
+  servers = await Promise.all(shells.map((shell) => startSshServer({ shell })))
+})
+afterAll(() => Promise.all(servers.map((server) => server.stop())))
+
+async function setUp() {
+  const main = await containerWithHosts()
+  const { entities, vaults } = main.container.app
+  const personal = await vaults.personal()
+  const snippet = async (script: string) => (await entities.save(snippetIn(personal, { name: 'a check', script }))).id
+  /** How the hosts stand when the run that was just begun has ended. */
+  const ended = async (begun: Promise<FleetRunView>) => {
+    const { runId } = await begun
+    const last = () => main.heard('fleet.run.state').findLast((view) => view.runId === runId)
+    const view = await eventually(() => last()?.running === false && last())
+    return { ...view, statuses: view.hosts.map(({ status }) => status) }
+  }
+  const addHosts = (labels: string[]) =>
+    Promise.all(labels.map((label, index) => main.addHost(servers[index]!, { label })))
+  const noLoginIsLeft = () => eventually(() => servers.every((server) => server.children().length === 0))
+  return { ...main, personal, snippet, ended, addHosts, noLoginIsLeft }
+}
+
+test('each host gets its own values in its own shell, and is told of and run again alone', async () => {
+  const { invoke, container, personal, snippet, ended, addHosts, addHost, noLoginIsLeft } = await setUp()
+  const { entities } = container.app
+  const tag = await entities.save(tagIn(personal, 'web'))
+  const labels = [`a 'quoted' $(id)`, 'b "quoted" `id`', `c \\'quoted'`]
+  const hostIds = await addHosts(labels)
+  const closed = await addHost(servers[0]!, { label: 'd', port: await freePort() })
+  for (const id of [...hostIds, closed]) {
+    const host = (await entities.get(id))!
+    if (host.type === 'host') await entities.save({ ...host, tagIds: [tag.id] })
+  }
+  const snippetId = await snippet(`printf %s {{$NAME}}; echo {{word}} >&2; cat ready || exit 3`)
+  const request = { snippetId, values: { word: 'oops' }, tagRule: { tagIds: [tag.id], match: 'any' } } as const
+
+  const first = await ended(invoke('fleet.run.start', request))
+  expect(first).toMatchObject({ title: 'a check', statuses: Array(4).fill('failed') })
+  const missing = { exitCode: 3, durationMs: expect.any(Number), truncated: false, preview: expect.any(Array) }
+  expect(first.hosts).toMatchObject([missing, missing, missing, { exitCode: null, durationMs: null, preview: [] }])
+  expect(first.hosts[3]!.error).toMatchObject({ kind: 'CONNECTION_REFUSED' })
+  const { runId } = first
+  const output = async (hostId: string) => (await invoke('fleet.run.output', { runId, hostId })).text
+  for (const [index, label] of labels.entries()) {
+    expect(await output(hostIds[index]!)).toMatch(`${label}\noops\n`)
+    expect(first.hosts[index]!.preview.slice(0, 2)).toEqual([label, 'oops'])
+  }
+  expect(await output(closed)).toBe('')
+
+  writeFileSync(join(homeOf(servers[1]!), 'ready'), '!')
+  await entities.delete([snippetId])
+  const second = await ended(invoke('fleet.run.rerun', { runId }))
+  expect(second.statuses).toEqual(['failed', 'done', 'failed', 'failed'])
+  expect(await output(hostIds[1]!)).toBe(`${labels[1]}!\noops\n`)
+  const again = { runId, hostIds: [hostIds[1]!] }
+  expect((await ended(invoke('fleet.run.rerun', again))).hosts[1]).toMatchObject({ status: 'done', exitCode: 0 })
+  await expect(invoke('fleet.run.rerun', { runId, hostIds: [snippetId] })).rejects.toThrow('No host to run again')
+  await noLoginIsLeft()
+
+  await invoke('fleet.run.forget', { runId })
+  await expect(output(closed)).rejects.toMatchObject({ code: 'NOT_FOUND', message: `No run ${runId}` })
+})
+
+test('four hosts run at a time; a cancel lets them finish and starts no more', async () => {
+  const { invoke, until, snippet, ended, addHosts, noLoginIsLeft } = await setUp()
+  const hostIds = await addHosts(['a', 'b', 'c', 'd', 'e', 'f'])
+  const snippetId = await snippet(`sh -c 'touch begun; until [ -e go ]; do sleep 0.05; done; touch finished'`)
+  const begun = invoke('fleet.run.start', { snippetId, values: {}, hostIds: [...hostIds, hostIds[0]!] })
+  const { runId } = await begun
+  const have = (name: string) => servers.filter((server) => existsSync(join(homeOf(server), name))).length
+  await eventually(() => have('begun') === 4)
+  const { hosts } = await until(
+    'fleet.run.state',
+    (view) => view.hosts.filter((h) => h.status === 'running').length === 4,
+  )
+  expect(hosts.map(({ status }) => status)).toEqual([...Array(4).fill('running'), 'waiting', 'waiting'])
+  await expect(invoke('fleet.run.rerun', { runId })).rejects.toMatchObject({ code: 'BUSY' })
+  await invoke('fleet.run.forget', { runId })
+
+  await invoke('fleet.run.cancel', { runId })
+  for (const server of servers) writeFileSync(join(homeOf(server), 'go'), '')
+  const end = await ended(begun)
+  expect(end.statuses).toEqual(Array(6).fill('cancelled'))
+  expect(end.hosts.map(({ exitCode }) => exitCode)).toEqual([0, 0, 0, 0, null, null])
+  expect([have('begun'), have('finished')]).toEqual([4, 4])
+  await noLoginIsLeft()
+})
+
+test('much output is cut, and a command without an exit code has failed', async () => {
+  const { invoke, container, snippet, ended, addHosts } = await setUp()
+  const [hostId = ''] = await addHosts(['a'])
+  const run = async (script: string) => {
+    const { runId, hosts } = await ended(
+      invoke('fleet.run.start', { snippetId: await snippet(script), values: {}, hostIds: [hostId] }),
+    )
+    return { ...hosts[0]!, runId }
+  }
+  const large = await run('head -c 1000000 /dev/zero | tr "\\0" x')
+  expect(large).toMatchObject({ status: 'done', truncated: true, preview: [`${'x'.repeat(200)}…`] })
+  expect((await invoke('fleet.run.output', { runId: large.runId, hostId })).text).toBe('x'.repeat(65_536))
+  const killed = { status: 'failed', exitCode: null, durationMs: null, preview: ['half'] }
+  expect(await run('echo half; kill -KILL $$')).toMatchObject({
+    ...killed,
+    error: { message: 'The command was ended by the signal SIGKILL' },
+  })
+  const dropped = run('touch here; echo half; sleep 600')
+  await eventually(() => existsSync(join(homeOf(servers[0]!), 'here')))
+  servers[0]!.dropConnections()
+  expect(await dropped).toMatchObject({ status: 'failed', exitCode: null, error: { kind: 'CONNECTION_LOST' } })
+  expect(await run('{{empty:}}')).toMatchObject({ status: 'failed', error: { message: 'Nothing to run' } })
+
+  const { promise, resolve } = Promise.withResolvers<FleetRunView>()
+  const impatient = new FleetRuns(
+    {
+      core: () => container.core(),
+      sessions: () => container.sessions(),
+      label: async () => 'a',
+      emit: (view) => view.running || resolve(view),
+    },
+    500,
+  )
+  await impatient.start({ title: '', hostIds: [hostId], command: async () => 'echo half; sleep 600' })
+  const late = { ...killed, error: { message: 'The command did not end within 0.5 seconds and was stopped' } }
+  expect((await promise).hosts).toMatchObject([late])
+})

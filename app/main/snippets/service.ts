@@ -1,0 +1,97 @@
+import type { FleetRunView } from '#contract/ipc/views/fleet'
+import { VelmarchError } from '#core-model/errors'
+import {
+  builtinsIn,
+  type LoginShell,
+  renderSnippet,
+  type SnippetBuiltins,
+  snippetBuiltins,
+  withLoginShell,
+} from '#core-model/snippets/snippet-template'
+import type { Snippet } from '#core-model/snippets/snippets'
+import type { VelmarchApp } from '#services/app'
+import { validationError } from '#services/vault-rules'
+import { MacroRunner } from '#sessions/macros/runner'
+import { lookupMacroSecret } from '#sessions/macros/secret'
+import { hindered } from '../container/gate.ts'
+import type { ProfileContext } from '../context/context.ts'
+import { hostLabel } from '../fleet/job.ts'
+import { FleetRuns } from '../fleet/runs.ts'
+
+type Values = Readonly<Record<string, string>>
+
+/** The macros and the runs on many hosts of one profile. */
+export class SnippetService {
+  readonly macros = new MacroRunner()
+  readonly fleetRuns: FleetRuns
+  readonly #context: ProfileContext
+
+  constructor(context: ProfileContext) {
+    const { events } = context.options
+    this.#context = context
+    this.fleetRuns = new FleetRuns({
+      core: () => context.core(),
+      sessions: () => context.sessions(),
+      label: (hostId) => hostLabel(context.app, hostId),
+      emit: (view) => events.emit('fleet.run.state', view),
+    })
+    this.macros.onState((view) => events.emit('macro.state', view))
+
+    context.on('locked', () => this.macros.cancelAll())
+    context.on('coreCrashed', () => this.macros.closeAll())
+    context.onClose('services', () => {
+      this.macros.cancelAll()
+      return this.fleetRuns.dispose()
+    })
+  }
+
+  /** Each host gets the script with its own values filled in. */
+  runOnHosts({ name, script }: Snippet, values: Values, hostIds: string[]): Promise<FleetRunView> {
+    return this.fleetRuns.start({
+      title: name,
+      hostIds,
+      command: async (hostId, loginShell) =>
+        renderSnippet(script, values, await this.builtins(hostId, script, loginShell)),
+    })
+  }
+
+  startMacro({ name, script, vaultId }: Snippet, values: Values, sessionId: string): { runId: string } {
+    const { app, liveSessions: sessions } = this.#context
+    const session = sessions?.info(sessionId)
+    if (!sessions || session?.state !== 'ready')
+      throw new VelmarchError('NOT_FOUND', 'That terminal is not connected', { sessionId })
+    // It may have been locked since the person asked.
+    if (this.#context.isLocked()) throw hindered('locked')
+    const loginShell = () => sessions.loginShellOf(sessionId)
+    const run = this.macros.start(sessions, sessionId, {
+      name,
+      script,
+      render: async (text) =>
+        renderSnippet(text, values, await this.builtins(session.hostId, text, loginShell), { interactive: true }),
+      secret: (kind, label) => lookupMacroSecret(app.entities, vaultId, kind, label, sessions.secretScopeOf(sessionId)),
+    })
+    if (!run) throw validationError('A macro is already running in this terminal: cancel it first')
+    return { runId: run.runId }
+  }
+
+  /** What the script names of the host that it goes to. Only then is the login shell asked for. */
+  async builtins(
+    hostId: string | null | undefined,
+    script: string,
+    loginShell: () => Promise<LoginShell>,
+  ): Promise<SnippetBuiltins> {
+    const builtins = hostId && builtinsIn(script).length > 0 && (await builtinsOf(this.#context.app, hostId))
+    return builtins ? withLoginShell(builtins, await loginShell()) : {}
+  }
+}
+
+/** Without the login shell. Nothing for an id that is no host's. */
+export async function builtinsOf(
+  { entities, hosts }: VelmarchApp,
+  hostId: string,
+): Promise<SnippetBuiltins | undefined> {
+  const host = await entities.get(hostId)
+  if (host?.type !== 'host') return undefined
+  const { effectiveUsername, sshPort } = await hosts.resolve(hostId)
+  return snippetBuiltins(host, effectiveUsername.value, sshPort.value)
+}

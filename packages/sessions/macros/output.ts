@@ -1,0 +1,93 @@
+import { createDecoder, type TextStreamDecoder } from '#core-model/terminal/charsets'
+import { TerminalTextStream } from '#core-model/terminal/terminal-text-stream'
+import type { LinearRegex } from '#core-model/text/linear-regex'
+import { sleep, unlessCancelled } from '../connect/cancel.ts'
+
+/** Between two waits a host may print for minutes. A prompt that is waited for stands at the end of it. */
+const KEPT_MAX = 65_536
+
+/** What a macro reads of its terminal, as plain text. Every wait fails once the signal aborts. */
+export class MacroOutput {
+  readonly #signal: AbortSignal
+  readonly #decoder: TextStreamDecoder
+  readonly #plain = new TerminalTextStream()
+  #kept: string
+  #heardAt = performance.now()
+  #hasNewLine = false
+  #onText: (() => void) | undefined
+
+  constructor(charset: string, lastLine: string, signal: AbortSignal) {
+    this.#decoder = createDecoder(charset)
+    this.#kept = lastLine
+    this.#signal = signal
+  }
+
+  /** What no wait has searched yet. */
+  get kept(): string {
+    return this.#kept
+  }
+
+  /** A line feed has come since the last match. */
+  get hasNewLine(): boolean {
+    return this.#hasNewLine
+  }
+
+  feed(bytes: Uint8Array): void {
+    const text = this.#plain.feed(this.#decoder.write(bytes))
+    if (text === '') return
+    this.#heardAt = performance.now()
+    this.#hasNewLine ||= text.includes('\n')
+    this.#kept += text
+    this.#onText?.()
+    if (this.#kept.length > KEPT_MAX) this.#kept = this.#kept.slice(-KEPT_MAX)
+  }
+
+  forget(): void {
+    this.#kept = ''
+  }
+
+  /** What follows the match is kept for the next wait. */
+  find(regex: LinearRegex, timeoutMs: number): Promise<'found' | 'too-complex' | undefined> {
+    const matcher = regex.matcher()
+    return this.#until(timeoutMs, () => {
+      const end = matcher.feed(this.#kept)
+      this.#kept = end < 0 ? '' : this.#kept.slice(end)
+      if (end < 0) return matcher.tooComplex ? 'too-complex' : undefined
+      this.#hasNewLine = this.#kept.includes('\n')
+      return 'found'
+    })
+  }
+
+  /** Like `find`, but all of the text is kept. */
+  async shows(pattern: RegExp, timeoutMs: number): Promise<boolean> {
+    return (await this.#until(timeoutMs, () => pattern.test(this.#kept) || undefined)) ?? false
+  }
+
+  /** Whether the host has paused for a moment before `maxMs` are over. */
+  async pauses(quietMs: number, maxMs: number): Promise<boolean> {
+    const latest = performance.now() + maxMs
+    const left = () => Math.min(this.#heardAt + quietMs, latest) - performance.now()
+    while (left() > 0) await sleep(left(), this.#signal)
+    return performance.now() >= this.#heardAt + quietMs
+  }
+
+  async #until<Value>(timeoutMs: number, look: () => Value | undefined): Promise<Value | undefined> {
+    const seen = look()
+    if (seen !== undefined) return seen
+    const { promise, resolve } = Promise.withResolvers<Value | undefined>()
+    this.#onText = () => {
+      const value = look()
+      if (value === undefined) return
+      // At once: what comes from now on is for the next wait.
+      this.#onText = undefined
+      resolve(value)
+    }
+    const timer = setTimeout(resolve, timeoutMs, undefined)
+    try {
+      return await unlessCancelled(promise, this.#signal)
+    } finally {
+      clearTimeout(timer)
+      this.#onText = undefined
+    }
+  }
+}

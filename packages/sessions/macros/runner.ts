@@ -1,0 +1,100 @@
+import type { MacroFailure, MacroView } from '#contract/ipc/views/fleet'
+import { Emitter } from '#core-model/emitter'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import { parseMacro } from '#core-model/snippets/macro'
+import { toErrorData } from '../connect/errors.ts'
+import type { SessionManager } from '../session/manager.ts'
+import { type MacroScript, MacroSteps, MacroStop } from './run.ts'
+
+const logger = createLogger('session-services:macros')
+
+const STATES = { send: 'running', secret: 'running', wait: 'waiting', pause: 'pausing' } as const
+
+export interface Macro extends MacroScript {
+  name: string
+  script: string
+}
+
+interface Run {
+  runId: string
+  interrupt(how: 'cancelled' | 'closed'): void
+}
+
+/** The macros that run: one in a terminal at a time. */
+export class MacroRunner {
+  /** By session. */
+  readonly #runs = new Map<string, Run>()
+  readonly #states = new Emitter<[MacroView]>(logger.warn, 'macro listener threw')
+
+  /** Null while one runs there. `done` never fails: the last view tells how it went. */
+  start(sessions: SessionManager, sessionId: string, macro: Macro): { runId: string; done: Promise<void> } | null {
+    if (this.#runs.has(sessionId)) return null
+    const runId = newId()
+    const life = new AbortController()
+    this.#runs.set(sessionId, { runId, interrupt: (how) => life.abort(how) })
+    const unsubscribe = sessions.onState((event) => {
+      // Also to reconnect: the next stream knows nothing of what was typed into this one.
+      if (event.sessionId === sessionId && event.state !== 'ready') life.abort('closed')
+    })
+    const done = this.#run(runId, sessions, sessionId, macro, life.signal).finally(() => {
+      unsubscribe()
+      this.#runs.delete(sessionId)
+    })
+    return { runId, done }
+  }
+
+  cancel(runId: string): void {
+    for (const run of this.#runs.values()) if (run.runId === runId) run.interrupt('cancelled')
+  }
+
+  cancelAll(): void {
+    for (const run of this.#runs.values()) run.interrupt('cancelled')
+  }
+
+  /** After a crash of the core, whose sessions say nothing more. */
+  closeAll(): void {
+    for (const run of this.#runs.values()) run.interrupt('closed')
+  }
+
+  /** At each step, and at the end. */
+  onState(listener: (view: MacroView) => void): () => void {
+    return this.#states.on(listener)
+  }
+
+  async #run(
+    runId: string,
+    sessions: SessionManager,
+    sessionId: string,
+    macro: Macro,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const { steps, problems } = parseMacro(macro.script)
+    const total = steps.length
+    let at = { runId, sessionId, name: macro.name, step: 0, total, line: steps[0]?.line ?? 0 }
+    if (problems.length > 0)
+      return this.#states.emit({ ...at, state: 'failed', failure: { code: 'invalid', problems } })
+
+    const terminal = new MacroSteps(sessions, sessionId, macro, signal)
+    try {
+      for (const [index, step] of steps.entries()) {
+        at = { ...at, step: index, line: step.line }
+        this.#states.emit({ ...at, state: STATES[step.op], ...(step.op === 'wait' && { pattern: step.pattern }) })
+        await terminal.perform(step)
+      }
+      this.#states.emit({ ...at, step: total, line: 0, state: 'done' })
+    } catch (error) {
+      if (signal.reason === 'cancelled') this.#states.emit({ ...at, state: 'cancelled' })
+      else this.#states.emit({ ...at, state: 'failed', failure: failureOf(error, at.line, signal) })
+    } finally {
+      terminal.dispose()
+    }
+  }
+}
+
+function failureOf(error: unknown, line: number, signal: AbortSignal): MacroFailure {
+  if (signal.aborted) return { code: 'closed', line }
+  if (error instanceof MacroStop) return error.failure
+  logger.warn('macro failed', { code: toErrorData(error).kind })
+  return { code: 'internal' }
+}

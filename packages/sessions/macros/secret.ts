@@ -1,0 +1,40 @@
+import type { MacroFailure } from '#contract/ipc/views/fleet'
+import type { RecordOf } from '#store/types'
+import type { SessionDeps } from '../connect/ports.ts'
+import type { SecretScope } from '../session/secret-scope.ts'
+
+export type SecretKind = NonNullable<MacroFailure['kind']>
+export type FoundSecret = { secret: string } | { refusal: Pick<MacroFailure, 'code' | 'reason'> }
+
+/** The secret saved under exactly this label in the vault, for a session that may use what `scope` names. */
+export async function lookupMacroSecret(
+  entities: SessionDeps['entities'],
+  vaultId: string,
+  kind: SecretKind,
+  name: string,
+  scope: SecretScope | null,
+): Promise<FoundSecret> {
+  const [found, ...others] = (await entities.list(kind, vaultId)).filter(({ label }) => label === name)
+  if (!found) return unavailable('missing')
+  if (others.length > 0) return unavailable('ambiguous')
+  if (!scope?.[`${kind}Ids`].includes(found.id)) return { refusal: { code: 'secret-not-for-this-session' } }
+  const secret = secretOf(found)
+  if (!secret) return unavailable('empty')
+  // A Ctrl-C in it would end the prompt, and the shell would show the rest.
+  return /\p{Cc}/u.test(secret) ? unavailable('line-break') : { secret }
+}
+
+function secretOf(record: RecordOf<SecretKind>): string | null | undefined {
+  switch (record.type) {
+    case 'identity':
+      return record.password
+    case 'key':
+      return record.passphrase
+    case 'host':
+      return record.config.password
+  }
+}
+
+function unavailable(reason: MacroFailure['reason']): FoundSecret {
+  return { refusal: { code: 'secret-unavailable', reason } }
+}
