@@ -46,7 +46,7 @@ test('each host gets its own values in its own shell, and is told of and run aga
     if (host.type === 'host') await entities.save({ ...host, tagIds: [tag.id] })
   }
   const snippetId = await snippet(`printf %s {{$NAME}}; echo {{word}} >&2; cat ready || exit 3`)
-  const request = { snippetId, values: { word: 'oops' }, tagRule: { tagIds: [tag.id], match: 'any' } } as const
+  const request = { snippetId, values: { word: 'oops' }, tagRule: { tagIds: [tag.id], match: 'any' as const } }
 
   const first = await ended(invoke('fleet.run.start', request))
   expect(first).toMatchObject({ title: 'a check', statuses: Array(4).fill('failed') })

@@ -1,9 +1,11 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { MacroView } from '#contract/ipc/views/fleet'
 import { containerWithHosts } from '../../../test/main/files.ts'
-import { eventually, openRequest } from '../../../test/core/sessions.ts'
+import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
 import { identityIn, snippetIn } from '../../../test/profile/records.ts'
 import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
+import { watchLog } from '../../../test/system/log.ts'
+import { killCore } from '../../../test/system/processes.ts'
 
 const BECOME_ROOT = `send sudo -i
 wait for "password for"
@@ -16,33 +18,118 @@ beforeAll(async () => {
 })
 afterAll(() => server.stop())
 
-/** A terminal on the host, at its prompt. The host logs in with the identity "Ops admin", which has this password. */
+/** A terminal at its prompt. Its host logs in with the identity "Ops admin", which has this password. */
 async function setUp(password = TEST_PASSWORD) {
   const main = await containerWithHosts()
   const { entities, vaults } = main.container.app
   const personal = await vaults.personal()
-  const hostId = await main.addHost(server)
-  const host = (await entities.get(hostId))!
-  if (host.type !== 'host') throw new Error('no host')
-  const { username, keyId } = host.config
-  const admin = identityIn(personal, { label: 'Ops admin', username, keyId, password })
-  await entities.save(admin)
-  await entities.save({ ...host, config: { sshPort: host.config.sshPort, identityId: admin.id } })
+  const { key, host } = hostRecords(server, personal)
+  const { username } = server
+  const [admin, stranger] = ['Ops admin', 'Other host'].map((label) =>
+    identityIn(personal, { label, username, keyId: key.id, password }),
+  )
+  host.config = { sshPort: server.port, identityId: admin!.id }
+  for (const record of [key, admin!, stranger!, host]) await entities.save(record)
 
-  const { sessionId } = await main.invoke('session.open', openRequest({ hostId }))
+  const { sessionId } = await main.invoke('session.open', openRequest({ hostId: host.id }))
   const text = () => Buffer.concat(main.heard('session.data').map(({ data }) => data)).toString()
   await eventually(() => text().endsWith('$ '))
   const start = async (script: string, values = {}) => {
-    const { id: snippetId } = await entities.save(snippetIn(personal, { name: 'root', kind: 'macro', script }))
+    const { id: snippetId } = await entities.save(snippetIn(personal, { name: 'Restart', kind: 'macro', script }))
     return main.invoke('macro.start', { snippetId, sessionId, values })
   }
   const end = ({ runId }: { runId: string }): Promise<MacroView> =>
     main.until('macro.state', (view) => view.runId === runId && /done|failed|cancelled/.test(view.state))
-  return { ...main, personal, hostId, sessionId, text, start, end }
+  const run = async (script: string) => end(await start(script))
+  return { ...main, entities, sessionId, text, start, end, run }
 }
 
 test('a macro answers sudo with a saved password, which nobody else gets to see', async () => {
-  const { start, end } = await setUp()
-  const view = await end(await start(`${BECOME_ROOT}\nsend id -un > ~/who; cat ~/who\nwait for /^root$/`))
-  expect(view).toMatchObject({ state: 'done' })
+  const log = watchLog()
+  const { start, end, heard, entities, window, text } = await setUp()
+  const run = await start(`${BECOME_ROOT}\nsend echo $(id -un)-{{word}}-{{$NAME}}\nwait for /^root-x-host \\d+$/`, {
+    word: 'x',
+  })
+  expect(await end(run)).toMatchObject({ state: 'done', step: 6, total: 6, line: 0, name: 'Restart' })
+  const steps = heard('macro.state').map(({ step, line, state, pattern }) => [step, line, state, pattern])
+  expect(steps.slice(0, 4)).toEqual([
+    [0, 1, 'running', undefined],
+    [1, 2, 'waiting', 'password for'],
+    [2, 3, 'running', undefined],
+    [3, 4, 'waiting', '[#$] $'],
+  ])
+
+  const commands = await eventually(async () => {
+    const history = await entities.list('command_history')
+    return history.length > 0 && history
+  })
+  const seen = JSON.stringify([commands, window.events, log]) + text()
+  expect(seen).toContain('sudo -i')
+  expect(seen).not.toContain(TEST_PASSWORD)
+})
+
+test('a password that sudo refuses is typed once, and nothing after it', async () => {
+  const { run, text } = await setUp('wrong')
+  const view = await run(`${BECOME_ROOT}\nsend typed too`)
+  expect(view).toMatchObject({ state: 'failed', step: 2, failure: { code: 'secret-refused', line: 3 } })
+  expect(text()).toMatch(/Sorry, try again\.\s+\[sudo\] password for \S+: $/)
+})
+
+test('a macro finds the prompt that is there, and stops where a step cannot be done', async () => {
+  const { run, start, end, invoke, text, entities, sessionId, container } = await setUp()
+  expect(await run('wait for "$ "')).toMatchObject({ state: 'done' })
+  const secret = 'send secret identity "Ops admin"'
+  const cases: [script: string, failure: MacroView['failure']][] = [
+    ['sendd', { code: 'invalid', problems: [{ line: 1, code: 'unknown-step' }] }],
+    ['wait for "never" 1s', { code: 'timeout', line: 1, pattern: 'never', seconds: 1 }],
+    ['\nsend {{word}}', { code: 'render', line: 2, message: 'Missing snippet variables: word' }],
+    [
+      'send echo password:\nwait for /^password:/\nsend secret identity "Other host"',
+      { code: 'secret-not-for-this-session', line: 3, kind: 'identity', name: 'Other host' },
+    ],
+    [`send echo password:\nwait for /^password:/\n${secret}`, { code: 'not-secret-prompt', line: 3 }],
+    [`send printf 'password> '; cat\nwait for "word> "\n${secret}`, { code: 'not-secret-prompt', line: 3 }],
+  ]
+  for (const [script, failure] of cases) expect(await run(script)).toMatchObject({ state: 'failed', failure })
+  expect(text()).not.toContain(TEST_PASSWORD)
+
+  const waiting = await start('wait for "never"')
+  await expect(start('send x')).rejects.toThrow('already running in this terminal')
+  await invoke('macro.cancel', waiting)
+  expect(await end(waiting)).toMatchObject({ state: 'cancelled', line: 1 })
+  const { id: snippetId } = await entities.save(snippetIn(await container.app.vaults.personal()))
+  const refused = invoke('macro.start', { snippetId, sessionId, values: {} })
+  await expect(refused).rejects.toThrow('This snippet is not a macro')
+})
+
+test('nothing is typed behind the lock, whatever the macro was doing', async () => {
+  const { start, end, heard, text, container } = await setUp()
+  const { lock } = container.app
+  await lock.setPin('246810')
+  // Between the prompt and the password.
+  const stop = container.snippets.macros.onState(({ step }) => step === 2 && lock.lockNow())
+  onTestFinished(stop)
+  const asking = await start(BECOME_ROOT)
+  await eventually(() => lock.locked)
+  stop()
+  await lock.unlock('246810')
+  expect(await end(asking)).toMatchObject({ state: 'cancelled', line: 3 })
+
+  const pausing = await start('pause 600s\nsend typed')
+  lock.lockNow()
+  await lock.unlock('246810')
+  expect(await end(pausing)).toMatchObject({ state: 'cancelled', line: 1 })
+  expect(heard('macro.state').at(-1)).toMatchObject(pausing)
+  expect(text()).toMatch(/password for \S+: $/)
+})
+
+test.each([
+  ['its connection', () => server.dropConnections()],
+  ['the core', killCore],
+])('a macro ends with %s', async (_what, end) => {
+  const { run, heard } = await setUp()
+  const running = run('wait for "never"\nsend typed')
+  await eventually(() => heard('macro.state').length > 0)
+  end()
+  expect(await running).toMatchObject({ state: 'failed', failure: { code: 'closed', line: 1 } })
 })

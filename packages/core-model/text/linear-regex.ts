@@ -58,6 +58,8 @@ export function literalRegex(text: string, options?: { ignoreCase?: boolean }): 
  */
 export class PikeMatcher {
   readonly #program: readonly Instruction[]
+  /** Of the ASCII characters, those that a match can begin with. */
+  #beginnings: boolean[] | undefined
   /** The instructions that wait for the next character. */
   #threads: number[] = []
   /** When each instruction was last reached: once in a generation is enough. */
@@ -82,7 +84,7 @@ export class PikeMatcher {
   /** Where in `text` the first match ends; -1 as long as none has ended, and after the first. */
   feed(text: string): number {
     if (this.#isDone) return -1
-    for (let at = 0; at < text.length;) {
+    for (let at = this.#skip(text, 0); at < text.length; at = this.#skip(text, at)) {
       const codePoint = text.codePointAt(at)!
       const after = at + (codePoint > 0xffff ? 2 : 1)
       this.#budget += STEP_BUDGET_PER_CHAR
@@ -97,6 +99,17 @@ export class PikeMatcher {
       at = after
     }
     return this.#followAll(END, []) ? this.#finish(text.length) : -1
+  }
+
+  /** Past what no match can begin with, which is most of what a program prints. */
+  #skip(text: string, from: number): number {
+    if (this.#threads.length > 0 || from === text.length) return from
+    const beginnings = (this.#beginnings ??= beginningsOf(this.#program))
+    let at = from
+    while (beginnings[text.charCodeAt(at)] === false) at++
+    if (at > from) this.#previous = text.charCodeAt(at - 1)
+    this.#budget += STEP_BUDGET_PER_CHAR * (at - from)
+    return at
   }
 
   #finish(at: number): number {
@@ -153,6 +166,21 @@ export class PikeMatcher {
     }
     return false
   }
+}
+
+/** Of the ASCII characters. Where "^" and "$" hold is not asked. */
+function beginningsOf(program: readonly Instruction[]): boolean[] {
+  const tests: CodePointTest[] = []
+  // It grows while it is walked.
+  const reached = new Set([0])
+  for (const at of reached) {
+    const instruction = program[at]!
+    if (instruction.op === 'char') tests.push(instruction.accepts)
+    else if (instruction.op === 'jmp') reached.add(instruction.to)
+    else if (instruction.op === 'split') reached.add(instruction.a).add(instruction.b)
+    else if (instruction.op !== 'match') reached.add(at + 1)
+  }
+  return Array.from({ length: 128 }, (_, codePoint) => tests.some((accepts) => accepts(codePoint)))
 }
 
 function emit(node: PatternNode, program: Instruction[]): void {

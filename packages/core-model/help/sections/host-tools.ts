@@ -232,7 +232,7 @@ export const pushFile = section('Hosts: push a file', 'Hosts â€º select hosts â€
   'fleet.tagRule': {
     label: 'Tag rule',
     summary:
-      'Picks the hosts with any of the ticked tags, or with all of them. The rule is read when the action starts and each time it is run again, so a host tagged since is in it and one untagged since is not. The line under the field says which hosts it picks now.',
+      'Picks the hosts with any of the ticked tags, or with all of them. The rule is read each time you start the action, so a host tagged since is in it and one untagged since is not. Trying again from the results keeps the hosts. The line under the field says which hosts the rule picks now.',
     default: 'Any of the tags.',
     apps: 'desktop',
   },
