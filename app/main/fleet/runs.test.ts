@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
+import { newId } from '#core-model/ids'
 import { containerWithHosts } from '../../../test/main/files.ts'
 import { eventually } from '../../../test/core/sessions.ts'
 import { snippetIn, tagIn } from '../../../test/profile/records.ts'
@@ -101,7 +102,7 @@ test('four hosts run at a time; a cancel lets them finish and starts no more', a
 })
 
 test('much output is cut, and a command without an exit code has failed', async () => {
-  const { invoke, container, snippet, ended, addHosts } = await setUp()
+  const { invoke, snippet, ended, addHosts } = await setUp()
   const [hostId = ''] = await addHosts(['a'])
   const run = async (script: string) => {
     const { runId, hosts } = await ended(
@@ -122,18 +123,33 @@ test('much output is cut, and a command without an exit code has failed', async 
   servers[0]!.dropConnections()
   expect(await dropped).toMatchObject({ status: 'failed', exitCode: null, error: { kind: 'CONNECTION_LOST' } })
   expect(await run('{{empty:}}')).toMatchObject({ status: 'failed', error: { message: 'Nothing to run' } })
+})
 
-  const { promise, resolve } = Promise.withResolvers<FleetRunView>()
-  const impatient = new FleetRuns(
+test('a command is stopped when its time is over, and only the newest runs are kept', async () => {
+  const { container, addHosts } = await setUp()
+  const ends: FleetRunView[] = []
+  const runs = new FleetRuns(
     {
       core: () => container.core(),
       sessions: () => container.sessions(),
       label: async () => 'a',
-      emit: (view) => view.running || resolve(view),
+      emit: (view) => view.running || ends.push(view),
     },
     500,
   )
-  await impatient.start({ title: '', hostIds: [hostId], command: async () => 'echo half; sleep 600' })
-  const late = { ...killed, error: { message: 'The command did not end within 0.5 seconds and was stopped' } }
-  expect((await promise).hosts).toMatchObject([late])
+  const run = async (hostIds: string[]) => {
+    const { runId } = await runs.start({ title: '', hostIds, command: async () => 'sleep 600' })
+    return eventually(() => ends.find((view) => view.runId === runId))
+  }
+  const { runId, hosts } = await run(await addHosts(['a']))
+  const message = 'The command did not end within 0.5 seconds and was stopped'
+  expect(hosts).toMatchObject([{ status: 'failed', exitCode: null, durationMs: null, error: { message } }])
+
+  const second = await run([newId()])
+  runs.rerun(runId)
+  for (let more = 0; more < 19; more++) await run([newId()])
+  await eventually(() => runs.list().every(({ running }) => !running))
+  expect(runs.list()).toHaveLength(20)
+  expect(runs.list()[0]).toMatchObject({ runId })
+  expect(() => runs.output(second.runId, '')).toThrow(`No run ${second.runId}`)
 })

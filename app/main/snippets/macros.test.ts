@@ -10,7 +10,7 @@ import { killCore } from '../../../test/system/processes.ts'
 const BECOME_ROOT = `send sudo -i
 wait for "password for"
 send secret identity "Ops admin"
-wait for /[#$] $/ 10s`
+wait for /[#$] $/`
 
 let server: SshServer
 beforeAll(async () => {
@@ -69,9 +69,12 @@ test('a macro answers sudo with a saved password, which nobody else gets to see'
 })
 
 test('a password that sudo refuses is typed once, and nothing after it', async () => {
-  const { run, text } = await setUp('wrong')
+  const { run, text, container, sessionId } = await setUp('wrong')
+  const typed: string[] = []
+  container.liveSessions!.onInput(sessionId, (keys) => typed.push(keys))
   const view = await run(`${BECOME_ROOT}\nsend typed too`)
   expect(view).toMatchObject({ state: 'failed', step: 2, failure: { code: 'secret-refused', line: 3 } })
+  expect(typed).toEqual(['sudo -i\r'])
   expect(text()).toMatch(/Sorry, try again\.\s+\[sudo\] password for \S+: $/)
 })
 
