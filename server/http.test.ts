@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { z } from 'zod'
 import { pathOf } from '#contract/api/route'
+import { httpRoutes } from '#contract/api/routes'
 import { createApiClient } from '#sync/client/api-client'
 import { DAY_MS } from '#core-model/expiry'
 import { signInAgain, signUp, startAccountServer } from '../test/servers/account-server.ts'
-import { apiRoutes } from '../test/servers/api-routes.ts'
 import { sampleOf } from '../test/servers/api-samples.ts'
 import { LIMITS } from './config.ts'
 
@@ -57,8 +57,7 @@ test('a server for invited people takes the first account, and no other', async 
 
 test('every route is there, and asks for a session where it needs one', async () => {
   const server = await startAccountServer({ limits: { ...LIMITS, anonymousCall: { max: 1000, withinMs: DAY_MS } } })
-  for (const { id, route } of apiRoutes) {
-    if (route.method === 'WS') continue
+  for (const [id, route] of httpRoutes) {
     const params = route.params instanceof z.ZodType ? sampleOf(route.params) : {}
     const path = pathOf(route).replace(/:(\w+)/g, (_, name) =>
       encodeURIComponent(String(Reflect.get(Object(params), name))),

@@ -3,7 +3,7 @@ import Fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest }
 import { z } from 'zod'
 import { createLogger } from '#core-model/logger'
 import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
-import { type HttpRouteId, routes } from '#contract/api/routes'
+import { type HttpRouteId, httpRoutes } from '#contract/api/routes'
 import { addressOf } from './address.ts'
 import type { ServerContext, Session } from './handler.ts'
 import { handlers } from './handlers.ts'
@@ -16,7 +16,7 @@ const logger = createLogger('server')
 const KIB = 1024
 const MIB = 1024 * KIB
 /** How long a body may be. The largest holds a full batch of items. */
-const BODY_LIMITS: Partial<Record<string, number>> = { 'sync.push': 16 * MIB, 'logs.chunks.put': 2 * MIB }
+const BODY_LIMITS: Partial<Record<HttpRouteId, number>> = { 'sync.push': 16 * MIB, 'logs.chunks.put': 2 * MIB }
 const BODY_LIMIT = MIB
 /** Of whoever has no session. */
 const ANONYMOUS_BODY_LIMIT = 64 * KIB
@@ -36,8 +36,7 @@ export function createHttp(context: ServerContext): FastifyInstance {
   })
   const sessions = new WeakMap<FastifyRequest, Session>()
 
-  for (const [id, route] of Object.entries<Route>(routes)) {
-    if (route.method === 'WS') continue
+  for (const [id, route] of httpRoutes) {
     const isAnonymous = route.auth === 'none'
     http.route({
       method: route.method,
@@ -51,7 +50,7 @@ export function createHttp(context: ServerContext): FastifyInstance {
       },
       handler: async (request, reply) => {
         const session = sessions.get(request)
-        const answer = await respond(context, id as HttpRouteId, route, request, session ?? null)
+        const answer = await respond(context, id, route, request, session ?? null)
         return reply.send(answer)
       },
     })

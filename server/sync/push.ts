@@ -81,6 +81,7 @@ function store(
   { database, now }: ServerContext,
   { id, vaultId, type, keyVersion, deleted, data }: SyncPushChange,
 ): number {
+  if (!deleted && data === null) refuse('VALIDATION', 'A change holds the sealed item, or deletes it')
   const { revision } = database.get<{ revision: number }>(
     'UPDATE vaults SET revision = max(revision + 1, ?) WHERE id = ? RETURNING revision',
     ...[now(), vaultId],

@@ -133,6 +133,8 @@ test('a batch is refused as a whole, with the vaults that are in its way', async
       details: { details: { vaultIds: [vaultId] } },
     })
   await expect(push(ada, [changeIn(ada, { keyVersion: 0 })])).rejects.toMatchObject({ code: 'STALE_KEY_VERSION' })
+  const empty = [changeIn(ada), changeIn(ada, { data: null })]
+  await expect(push(ada, empty)).rejects.toMatchObject({ code: 'VALIDATION' })
   expect((await pull(ada)).items).toEqual([])
   // Somebody else's vault is passed over.
   expect((await bob.api['sync.pull']({ body: { cursors: { [ada.vault.id]: '0' } } })).cursors).toEqual({})

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { type AddressInfo, connect, type Socket } from 'node:net'
 import { onTestFinished } from 'vitest'
-import type { HttpRouteId, RouteId, RoutePart, RouteResponse } from '#contract/api/routes'
+import type { HttpRouteId, RoutePart, RouteResponse } from '#contract/api/routes'
 import type { ErrorBody } from '#contract/api/values'
 import { findRoute } from './api-routes.ts'
 
@@ -28,7 +28,7 @@ export type Rule<Id extends HttpRouteId> = (
 
 /** Stands between a client and the account server for the running test, and passes everything on until it is told not to. */
 export async function startHostileProxy(serverUrl: string) {
-  const rules = new Map<RouteId, (asked: Asked<never>, forward: () => Promise<Answer<never>>) => Promise<unknown>>()
+  const rules = new Map<HttpRouteId, (asked: Asked<never>, forward: () => Promise<Answer<never>>) => Promise<unknown>>()
   const sockets = new Set<Socket>()
 
   const pass = async (request: IncomingMessage, response: ServerResponse) => {
@@ -49,7 +49,7 @@ export async function startHostileProxy(serverUrl: string) {
       }
     }
     const route = findRoute(request.method!, url.pathname)
-    const rule = route && rules.get(route.id)
+    const rule = route && rules.get(route[0])
     const answer = await (rule ? Reflect.apply(rule, undefined, [asked, forward]) : forward())
     if (!answer) return request.socket.destroy()
     const isText = typeof answer.body === 'string'

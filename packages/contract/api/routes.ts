@@ -1,4 +1,5 @@
 import type { z } from 'zod'
+import type { Route } from './route.ts'
 import { accountRoutes } from './account.ts'
 import { sessionRoutes } from './session.ts'
 import { signInRoutes } from './sign-in.ts'
@@ -22,6 +23,12 @@ export type Routes = typeof routes
 export type RouteId = keyof Routes
 export type SocketRouteId = { [Id in RouteId]: Routes[Id]['method'] extends 'WS' ? Id : never }[RouteId]
 export type HttpRouteId = Exclude<RouteId, SocketRouteId>
+
+/** Those that are asked and answered, each with its id. */
+export const httpRoutes = Object.entries<Route>(routes).filter(([, { method }]) => method !== 'WS') as [
+  HttpRouteId,
+  Route,
+][]
 
 /** A part of a request, as it is once read; nothing for a route without that part. */
 export type RoutePart<Id extends RouteId, Part extends 'params' | 'query' | 'body'> =

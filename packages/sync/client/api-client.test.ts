@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { z } from 'zod'
-import { apiRoutes, findRoute } from '../../../test/servers/api-routes.ts'
+import { httpRoutes } from '#contract/api/routes'
+import { findRoute } from '../../../test/servers/api-routes.ts'
 import { sampleOf } from '../../../test/servers/api-samples.ts'
 import { startHttpServer } from '../../../test/servers/http.ts'
 import { createApiClient } from './api-client.ts'
@@ -37,17 +38,16 @@ async function startServer(answer: (asked: Asked) => { status?: number; text: st
 
 test('every route reaches its path, and gives back what the server answers', async () => {
   const server = await startServer((asked) => ({
-    text: JSON.stringify(sample(findRoute(asked.method, asked.path)?.route.response)),
+    text: JSON.stringify(sample(findRoute(asked.method, asked.path)?.[1].response)),
   }))
   const client = createApiClient({ baseUrl: `${server.origin}/ignored?a=b`, getToken: () => 'token', client: 'me/1' })
 
-  for (const { id, route } of apiRoutes) {
-    if (route.method === 'WS') continue
+  for (const [id, route] of httpRoutes) {
     const input = { params: sample(route.params), query: sample(route.query), body: sample(route.body) }
-    expect(await Reflect.get(client, id)(input), id).toEqual(sample(route.response))
+    expect(await Reflect.apply(client[id], client, [input]), id).toEqual(sample(route.response))
 
     const asked = server.asked.at(-1)!
-    expect(findRoute(asked.method, asked.path)?.id).toBe(id)
+    expect(findRoute(asked.method, asked.path)?.[0]).toBe(id)
     expect(asked.headers).toMatchObject({ 'x-velmarch-client': 'me/1' })
     expect(asked.headers['authorization'], id).toBe(route.auth === 'user' ? 'Bearer token' : undefined)
     expect(asked.body, id).toEqual(input.body ?? '')

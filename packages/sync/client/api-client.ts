@@ -1,5 +1,5 @@
 import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
-import { type HttpRouteId, type RoutePart, type RouteResponse, routes } from '#contract/api/routes'
+import { type HttpRouteId, httpRoutes, type RoutePart, type RouteResponse } from '#contract/api/routes'
 import { ErrorBody } from '#contract/api/values'
 import { VelmarchError } from '#core-model/errors'
 import { refusal, toVelmarchError } from './errors.ts'
@@ -37,18 +37,16 @@ const ANSWER_MAX_BYTES = 64 * 1024 * 1024
 /** The account server's routes as functions. What goes out and what comes back is checked against their records. */
 export function createApiClient(options: ApiClientOptions): ApiClient {
   const request = serverFetch(options.baseUrl, options.fetch)
-  const operations = Object.entries<Route>(routes)
-    .filter(([, { method }]) => method !== 'WS')
-    .map(([id, route]) => [
-      id,
-      async (input: Partial<Record<Part, unknown>> = {}) => {
-        try {
-          return await ask(route, input, options, request)
-        } catch (error) {
-          throw toVelmarchError(error)
-        }
-      },
-    ])
+  const operations = httpRoutes.map(([id, route]) => [
+    id,
+    async (input: Partial<Record<Part, unknown>> = {}) => {
+      try {
+        return await ask(route, input, options, request)
+      } catch (error) {
+        throw toVelmarchError(error)
+      }
+    },
+  ])
   return Object.fromEntries(operations)
 }
 
