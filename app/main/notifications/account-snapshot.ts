@@ -1,16 +1,16 @@
-import { z } from 'zod'
 import type { VelmarchApp } from '#services/app'
 import type { AccountSnapshot } from '#sessions/notifications/account'
-
-const DeletedTeams = z.object({ teams: z.array(z.object({ id: z.string(), byYou: z.boolean() })) })
 
 /** Null while no account is signed in. */
 export async function accountSnapshot({
   account,
   vaults,
-}: Pick<VelmarchApp, 'account' | 'vaults'>): Promise<AccountSnapshot | null> {
+  sync,
+}: Pick<VelmarchApp, 'account' | 'vaults' | 'sync'>): Promise<AccountSnapshot | null> {
   const { mode, user } = await account.status()
   if (mode !== 'account' || !user) return null
+  // An older server knows none.
+  const passkeys = await sync?.account.passkeys().catch(() => undefined)
   const [devices, teams, allVaults] = await Promise.all([
     account['devices.list'](),
     account['teams.list'](),
@@ -26,6 +26,7 @@ export async function accountSnapshot({
       offeredOwnership: pendingOwnerId === user.id,
     })),
     vaults: allVaults,
-    deletedTeams: async () => DeletedTeams.parse(await account['teams.deleted']()).teams,
+    ...(passkeys && { passkeys }),
+    deletedTeams: async () => (await account['teams.deleted']()).teams,
   }
 }
