@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { isSecretPromptLine, lastLine } from '#core-model/terminal/secret-prompt'
 import { terminalText } from '#core-model/terminal/terminal-text'
 import { TerminalTextStream } from '#core-model/terminal/terminal-text-stream'
+import { TerminalScanner } from '#sessions/notifications/scanner'
 import { random } from '../shared/random.ts'
 
 const CASES = 50_000
@@ -14,6 +15,12 @@ const CONTROL = /[\x00-\x08\x0b-\x1f\x7f-\x9f]/
 
 const randomOutput = (pieces: number) => Array.from({ length: pieces }, () => PIECES[random(PIECES.length)]).join('')
 
+/** Bells aside: of several in a row, one is told for each piece. */
+function eventsOf(...pieces: string[]) {
+  const scanner = new TerminalScanner()
+  return pieces.flatMap((piece) => scanner.feed(piece)).filter(({ type }) => type !== 'bell')
+}
+
 function check(raw: string): void {
   const lines = terminalText(raw)
   assert.doesNotMatch(lines, CONTROL)
@@ -24,6 +31,10 @@ function check(raw: string): void {
   const cut = random(raw.length + 1)
   assert.doesNotMatch(whole, CONTROL)
   assert.equal(stream.feed(raw.slice(0, cut)) + stream.feed(raw.slice(cut)), whole)
+
+  const events = eventsOf(raw)
+  assert.deepEqual(eventsOf(raw.slice(0, cut), raw.slice(cut)), events)
+  for (const event of events) if (event.type === 'line') assert.doesNotMatch(event.text, CONTROL)
 
   const last = lastLine(raw)
   assert.doesNotMatch(last, /[\r\n]/)

@@ -7,11 +7,11 @@ const TEST_DETAIL_MAX = 400
 
 export function registerNotificationHandlers(router: Router, { notifications }: AppContainer): void {
   router.handle('notifications.list', () => notifications.hub.snapshot())
-  router.handle('notifications.markRead', ({ ids }) => notifications.hub.markRead(ids))
-  router.handle('notifications.remove', ({ id }) => notifications.hub.remove(id))
-  router.handle('notifications.clear', () => notifications.hub.clear())
+  router.handle('notifications.markRead', ({ ids }) => notifications.hub.store.markRead(ids))
+  router.handle('notifications.remove', ({ id }) => notifications.hub.store.remove(id))
+  router.handle('notifications.clear', () => notifications.hub.store.clear())
   router.handle('notifications.test', async () => {
-    const { outcome, detail } = await notifications.hub.test()
+    const { outcome, detail } = await notifications.hub.service.test()
     return { outcome, ...(detail && { detail: cutText(detail, TEST_DETAIL_MAX) }) }
   })
   router.handle('notifications.attention', (shown, { senderId }) => notifications.setAttention(senderId, shown))

@@ -33,7 +33,7 @@ export class DesktopNotifications {
     context.on('sessionsMade', ({ manager, offs }) => offs.push(this.hub.attachSessions(manager)))
     context.on('locked', () => this.#hub?.locked())
     context.on('unlocked', () => this.#tellWindows())
-    context.on('accountEnded', () => this.#hub?.clear())
+    context.on('accountEnded', () => this.#hub?.store.clear())
     context.on('pageLost', (pageId) => this.#shown.delete(pageId))
     context.onClose('storage', async () => {
       await this.#hub?.dispose()
@@ -70,10 +70,10 @@ export class DesktopNotifications {
         const rule = await app.entities.get(ruleId)
         return rule?.type === 'port_forward_rule' ? rule.label : undefined
       },
-      checkUpdate: () => this.checkUpdate(),
+      checkUpdate: async () => this.checkUpdate(),
     })
     this.#hub = hub
-    hub.onChange(() => (this.#telling ??= setTimeout(() => this.#tellWindows(), TELL_WINDOWS_MS)))
+    hub.store.onChange(() => (this.#telling ??= setTimeout(() => this.#tellWindows(), TELL_WINDOWS_MS)))
     hub.onTriggers((sessionId, triggers) => events.emit('notifications.triggersChanged', { sessionId, triggers }))
     void hub.checkAccount()
     const unfinished = await meta.get(UNFINISHED_META)
@@ -99,10 +99,11 @@ export class DesktopNotifications {
 
   /** The window that has the session does what the notification offers. */
   #onClick(id: string): void {
-    const { options, bridge } = this.#context
-    const sessionId = this.#hub?.get(id)?.source.sessionId
+    const { options, bridge, isClosed } = this.#context
+    const sessionId = this.#hub?.store.get(id)?.source.sessionId
     const pageId = options.activateWindow(sessionId === undefined ? undefined : bridge.ownerOf(sessionId))
-    if (pageId === undefined || this.#context.isLocked()) return
+    // What a profile has left on the screen outlives it.
+    if (pageId === undefined || isClosed || this.#context.isLocked()) return
     const clicked = this.#hub?.clicked(id)
     if (clicked)
       options.events.emitTo(pageId, 'notifications.activate', {

@@ -48,9 +48,9 @@ export interface HubPorts extends Omit<ServicePorts, 'store'> {
 
 /** The notifications of one open profile: whoever has something to tell calls it, or is watched by it. */
 export class NotificationHub {
+  readonly store: NotificationStore
+  readonly service: NotificationService
   readonly #ports: HubPorts
-  readonly #store: NotificationStore
-  readonly #service: NotificationService
   readonly #rules: CompiledRules
   readonly #account: AccountWatcher
   readonly #shares: ShareRequests
@@ -69,13 +69,13 @@ export class NotificationHub {
   constructor(ports: HubPorts) {
     const { meta, clock, prefs, search, prompts, account } = ports
     this.#ports = ports
-    this.#store = new NotificationStore(meta, clock)
-    this.#service = new NotificationService({ ...ports, store: this.#store })
+    this.store = new NotificationStore(meta, clock)
+    this.service = new NotificationService({ ...ports, store: this.store })
     this.#rules = new CompiledRules(() => prefs().rules, search)
     this.#account = new AccountWatcher({ snapshot: account, meta, notify: this.notify, clock })
     this.#shares = new ShareRequests(this.notify, (sessionId) => this.#sessions?.info(sessionId)?.label)
     this.#reportSync = syncReporter(this.notify)
-    this.#stopPrompts = watchPrompts(prompts, this.notify, (id) => this.#service.settle(id))
+    this.#stopPrompts = watchPrompts(prompts, this.notify, (id) => this.service.settle(id))
     this.#timers = [
       setInterval(() => void this.checkAccount(), ACCOUNT_POLL_MS),
       setTimeout(() => void this.checkUpdate(), UPDATE_FIRST_MS),
@@ -84,44 +84,19 @@ export class NotificationHub {
     for (const timer of this.#timers) timer.unref()
   }
 
-  readonly notify: Notify = (input) => this.#service.notify(input)
+  readonly notify: Notify = (input) => this.service.notify(input)
 
   snapshot(): NotificationsSnapshot {
-    const items = [...this.#store.list()]
+    const items = [...this.store.list()]
     return { items, unread: items.filter(({ read }) => !read).length }
-  }
-
-  onChange(listener: () => void): () => void {
-    return this.#store.onChange(listener)
-  }
-
-  /** Without ids, all of them. */
-  markRead(ids?: readonly string[]): void {
-    this.#store.markRead(ids)
-  }
-
-  remove(id: string): void {
-    this.#store.remove(id)
-  }
-
-  clear(): void {
-    this.#store.clear()
-  }
-
-  get(id: string): NotificationRecord | undefined {
-    return this.#store.get(id)
   }
 
   /** The person has clicked it in the system's list. Gives what that does. */
   clicked(id: string): { record: NotificationRecord; action: NotificationAction | null } | null {
-    const record = this.#store.get(id)
+    const record = this.store.get(id)
     if (!record) return null
-    this.#store.markRead([id])
+    this.store.markRead([id])
     return { record, action: defaultNotificationAction(record) }
-  }
-
-  test(): ReturnType<NotificationService['test']> {
-    return this.#service.test()
   }
 
   /** Empty for a session that has been closed. */
@@ -207,9 +182,9 @@ export class NotificationHub {
     for (const timer of this.#timers) clearTimeout(timer)
     this.#stopPrompts()
     for (const sessionId of this.#activities.keys()) this.#unwatch(sessionId)
-    this.#service.dispose()
-    await this.#store.flush()
-    this.#store.dispose()
+    this.service.dispose()
+    await this.store.flush()
+    this.store.dispose()
   }
 
   #watch(sessions: SessionManager, { sessionId, hostId, label }: SessionInfo): void {

@@ -30,7 +30,9 @@ type State = 'text' | 'escape' | 'csi' | 'osc' | 'osc-escape' | 'string' | 'stri
  */
 export class TerminalScanner {
   #state: State = 'text'
-  #line = ''
+  /** The line in pieces, none empty: a host may take back each character that it prints. */
+  #line: string[] = []
+  #lineLength = 0
   /** Of the sequence that is being read. */
   #buffer = ''
   #isTooLong = false
@@ -39,7 +41,8 @@ export class TerminalScanner {
 
   /** The line that is being written: a prompt never ends. */
   get partial(): string {
-    return this.#line
+    // Many times as fast as `join`, which a flood of short lines would feel.
+    return this.#line.reduce((line, piece) => line + piece, '')
   }
 
   /** As full-screen programs use it. */
@@ -107,15 +110,24 @@ export class TerminalScanner {
   }
 
   #write(text: string, at: number, end: number): void {
-    const room = LINE_MAX - this.#line.length
-    if (room > 0) this.#line += text.slice(at, Math.min(end, at + room))
+    const length = Math.min(end - at, LINE_MAX - this.#lineLength)
+    if (length === 0) return
+    this.#line.push(text.slice(at, at + length))
+    this.#lineLength += length
+  }
+
+  #takeBack(): void {
+    const last = this.#line.pop()
+    if (last === undefined) return
+    this.#lineLength--
+    if (last.length > 1) this.#line.push(last.slice(0, -1))
   }
 
   #control(code: number, events: TerminalEvent[]): void {
     if (code === ESC) this.#state = 'escape'
     else if (code === LF || code === CR) this.#endLine(events)
     else if (code === TAB) this.#write(' ', 0, 1)
-    else if (code === BACKSPACE) this.#line = this.#line.slice(0, -1)
+    else if (code === BACKSPACE) this.#takeBack()
     else if (code === BEL && events.at(-1)?.type !== 'bell') events.push({ type: 'bell' })
   }
 
@@ -130,8 +142,9 @@ export class TerminalScanner {
   }
 
   #endLine(events: TerminalEvent[]): void {
-    if (this.#line !== '') events.push({ type: 'line', text: this.#line })
-    this.#line = ''
+    if (this.#lineLength > 0) events.push({ type: 'line', text: this.partial })
+    this.#line = []
+    this.#lineLength = 0
   }
 
   #act(final: string, events: TerminalEvent[]): void {
