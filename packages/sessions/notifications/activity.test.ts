@@ -148,15 +148,18 @@ test('a line is searched once, also when it waits unfinished; what is typed or d
 
 test('neither a prompt for a secret nor the echo of its answer is in any notification', () => {
   const { told, print, activity } = watch('match', 'input')
-  print('PIN of the card? ')
-  activity.asksForSecret()
-  seconds(1)
-  print('4711')
-  seconds(1)
-  print('\r\nWelcome\r\n')
+  // The status hears of each chunk before the activity does.
+  activity.setAskingSecret(true)
+  print('Hello\r\nPIN of the card? ')
+  seconds(6)
+  print('47')
+  seconds(6)
+  activity.setAskingSecret(false)
+  print('11\r\nWelcome\r\n')
   seconds(1)
   expect(told).toEqual([
     'Web is waiting for input: A password or passphrase is being asked for.',
+    'Everything matched on web: Hello',
     'Everything matched on web: Welcome',
   ])
 })
@@ -165,7 +168,7 @@ test('the output is not read for a session that tells only of questions, or of n
   const { hooks, told, activity } = watch('input')
   expect(hooks).toEqual({})
   activity.asksForInput()
-  activity.asksForSecret()
+  activity.setAskingSecret(true)
   expect(told).toHaveLength(1)
   activity.setTriggers(['bell'])
   expect(Object.keys(hooks)).toEqual(['output', 'input'])

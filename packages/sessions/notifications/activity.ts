@@ -82,6 +82,7 @@ export class SessionActivity {
   #inspected = ''
   /** The line that is being written may hold what the person types. */
   #isTyped = false
+  #isAskingSecret = false
 
   constructor(session: WatchedSession, ports: ActivityPorts) {
     this.#session = session
@@ -128,9 +129,11 @@ export class SessionActivity {
   }
 
   /** Neither that question nor what a careless host echoes of its answer is ever looked at. */
-  asksForSecret(): void {
-    this.#isTyped = true
-    this.asksForInput()
+  setAskingSecret(isAsking: boolean): void {
+    this.#isAskingSecret = isAsking
+    if (isAsking) this.asksForInput()
+    // The application may have typed it, of which no hook tells.
+    else this.#isTyped = true
   }
 
   dispose(): void {
@@ -201,7 +204,7 @@ export class SessionActivity {
   /** Questions and prompts are lines that do not end. */
   #settle(): void {
     const { partial, isAlternate } = this.#scanner
-    if (partial !== this.#inspected && !this.#isTyped) {
+    if (partial !== this.#inspected && !this.#isTyped && !this.#isAskingSecret) {
       this.#inspected = partial
       this.#inspect(partial)
     }

@@ -15,7 +15,6 @@ import type { LimitedSearch } from '#core-model/text/safe-regex'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { SessionManager } from '../session/manager.ts'
 import type { SessionInfo } from '../session/records.ts'
-import { isLive } from '../transfers/service.ts'
 import { type AccountSnapshot, AccountWatcher } from './account.ts'
 import { SessionActivity } from './activity.ts'
 import { watchForwards } from './forwards.ts'
@@ -126,7 +125,7 @@ export class NotificationHub {
       watchTransfers(sessions.transfers, this.notify, attention),
       watchForwards(sessions.forwards, ruleName, this.notify),
       sessions.onStatus((id, status) => status === 'awaiting-input' && this.#activities.get(id)?.asksForInput()),
-      sessions.status.onSecret((id, isSecret) => isSecret && this.#activities.get(id)?.asksForSecret()),
+      sessions.status.onSecret((id, isSecret) => this.#activities.get(id)?.setAskingSecret(isSecret)),
       sessions.onState(({ sessionId, state }) => this.#activities.get(sessionId)?.setConnected(state === 'ready')),
       sessions.onSession((info) => this.#watch(sessions, info)),
       sessions.onSessionRemoved((sessionId) => this.#unwatch(sessionId)),
@@ -166,8 +165,9 @@ export class NotificationHub {
   }
 
   locked(): void {
-    const count = this.#sessions?.transfers.list().filter((view) => isLive(view) && view.status !== 'paused').length
-    if (count) this.notify(lockedWithTransfers(count))
+    const transfers = this.#sessions?.transfers.list() ?? []
+    const count = transfers.filter(({ status }) => status === 'running' || status === 'queued').length
+    if (count > 0) this.notify(lockedWithTransfers(count))
   }
 
   async checkUpdate(): Promise<void> {
