@@ -1,7 +1,7 @@
 import { z } from 'zod'
+import { CLI_SCOPES } from '#core-model/settings/cli-tokens'
 
-/** What a program may do with a token; "read-only" narrows the others. */
-export const CliScopeView = z.enum(['hosts', 'connect', 'run', 'sftp', 'read-only'])
+export const CliScopeView = z.enum(CLI_SCOPES)
 export type CliScopeView = z.infer<typeof CliScopeView>
 
 export const CliTokenView = z.object({

@@ -1,0 +1,86 @@
+import { realpath } from 'node:fs/promises'
+import { isAbsolute, join, relative, sep } from 'node:path'
+import { RESERVED_FILE_NAME } from '#core-model/files/names'
+import { CliHandlerError } from '../errors.ts'
+import { entryAt, isOpenToOthers, isOthers } from './private-folder.ts'
+
+// A token copies files into and out of one folder. All is checked again at each copy, and no link is ever followed: the
+// folder may have changed since the token was made.
+
+/** Where a download may write. */
+export async function checkDownloadTarget(
+  root: string,
+  dir: string,
+  fileName: string,
+  platform: string = process.platform,
+): Promise<string> {
+  await checkFolder(root)
+  const parts = partsBelow(root, dir, 'destination folder')
+  if (fileName === '' || /[/\\]/.test(fileName)) forbid("The file needs a plain name in the token's folder")
+  if (fileName.startsWith('.')) forbid('Dot-files and dot-folders are never written: the file has a dot name')
+  if (fileName !== fileName.trim()) forbid('A file name that starts or ends with a space is never written')
+  if (platform === 'win32' && namesMoreThanAFile(fileName)) forbid('Windows cannot keep a file of this name')
+  await walk(root, parts)
+  const target = join(dir, fileName)
+  const entry = await entryAt(target)
+  if (entry?.isSymbolicLink()) forbid(`${target} is a symbolic link: it is never written through`)
+  if (entry && !entry.isFile()) forbid(`${target} is there and is not a file`)
+  return target
+}
+
+/** The local file, if an upload may read it. */
+export async function checkUploadSource(root: string, file: string): Promise<string> {
+  await checkFolder(root)
+  const parts = partsBelow(root, file, 'file')
+  if (parts.length === 0) forbid("Name a file in the token's folder")
+  await walk(root, parts.slice(0, -1))
+  const entry = await entryAt(file)
+  if (!entry) forbid(`${file} is not there`)
+  if (entry.isSymbolicLink()) forbid(`${file} is a symbolic link: only files in the token's folder go`)
+  if (!entry.isFile()) forbid(`${file} is not a file`)
+  if (entry.nlink > 1) forbid(`${file} has another hard link: copy the file into the folder instead`)
+  return file
+}
+
+async function checkFolder(root: string): Promise<void> {
+  const entry = await entryAt(root)
+  if (!entry) forbid(`The token's folder ${root} is not there any more: make it again or make a new token`)
+  if (!entry.isDirectory()) forbid(`The token's folder ${root} is no longer a folder (it is a link or a file)`)
+  if (isOthers(entry)) forbid(`The token's folder ${root} is owned by another user`)
+  if (isOpenToOthers(entry)) forbid(`The token's folder ${root} is not 0700 any more: others can reach it`)
+  if ((await realpath(root)) !== root) forbid(`The token's folder ${root} is reached through a symbolic link now`)
+}
+
+/** The names from the token's folder down to the path. */
+function partsBelow(root: string, path: string, what: string): string[] {
+  if (!isAbsolute(path)) forbid(`The ${what} must be an absolute path in the token's folder`)
+  if (path.split(/[/\\]/).some((part) => part === '.' || part === '..'))
+    forbid(`The ${what} has . or .. in it: files stay in the token's folder`)
+  const inner = relative(root, path)
+  if (inner === '..' || inner.startsWith(`..${sep}`) || isAbsolute(inner))
+    forbid(`The ${what} is outside the token's folder ${root}`)
+  const parts = inner === '' ? [] : inner.split(sep)
+  if (parts.some((part) => part.startsWith('.')))
+    forbid('Dot-files and dot-folders are never written or read: rename it')
+  return parts
+}
+
+async function walk(root: string, parts: readonly string[]): Promise<void> {
+  let path = root
+  for (const part of parts) {
+    path = join(path, part)
+    const entry = await entryAt(path)
+    if (!entry) forbid(`${path} is not there: make the folder in the token's folder first`)
+    if (entry.isSymbolicLink()) forbid(`${path} is a symbolic link: files stay in the token's folder`)
+    if (!entry.isDirectory()) forbid(`${path} is not a folder`)
+  }
+}
+
+/** A colon names a hidden stream of another file; a device takes all that is written and keeps nothing. */
+function namesMoreThanAFile(name: string): boolean {
+  return name.includes(':') || RESERVED_FILE_NAME.test(name)
+}
+
+function forbid(message: string): never {
+  throw new CliHandlerError('FORBIDDEN', message)
+}

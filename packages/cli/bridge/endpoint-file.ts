@@ -1,0 +1,92 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { ENDPOINT_FILE, parseEndpointFile, PROTOCOL_VERSION, proofMatches, SOCKET_RE } from '../link/endpoint.js'
+import { closeToOthers, entryAt, isOthers } from './private-folder.ts'
+
+export type Endpoint = ReturnType<typeof parseEndpointFile>
+
+/** A server that does not answer within this counts as gone. */
+const PROOF_TIMEOUT_MS = 1000
+const SOCKET_TIMEOUT_MS = 500
+
+/** The run folder, made if need be. It is never one that somebody else could have laid out. */
+export async function privateRunDir(dir: string): Promise<void> {
+  await mkdir(dir, { recursive: true, mode: 0o700 })
+  const entry = await entryAt(dir)
+  if (entry?.isSymbolicLink())
+    throw new Error(`${dir} is a symbolic link; Velmarch's command line link is never behind one`)
+  if (!entry?.isDirectory()) throw new Error(`${dir} is not a folder`)
+  if (isOthers(entry)) throw new Error(`${dir} is owned by another user; Velmarch's command line link is never there`)
+  await closeToOthers(dir, entry)
+}
+
+export async function writeEndpointFile(dir: string, { endpoint, key }: Endpoint): Promise<void> {
+  const temporary = join(dir, `.${ENDPOINT_FILE}.${randomBytes(8).toString('hex')}`)
+  const content = JSON.stringify({ v: PROTOCOL_VERSION, endpoint, key: key.toString('hex') })
+  await writeFile(temporary, `${content}\n`, { mode: 0o600, flag: 'wx' })
+  await rename(temporary, join(dir, ENDPOINT_FILE))
+}
+
+/** Nothing for a file that is missing, damaged or a link. */
+export async function readEndpointFile(dir: string, platform: string): Promise<Endpoint | undefined> {
+  try {
+    const file = join(dir, ENDPOINT_FILE)
+    const entry = await entryAt(file)
+    return entry?.isFile() ? parseEndpointFile(await readFile(file, 'utf8'), dir, platform) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Another instance may have written its own meanwhile, and that stays. */
+export async function removeEndpointFile(dir: string, platform: string, key: Buffer): Promise<void> {
+  const found = await readEndpointFile(dir, platform)
+  if (found && timingSafeEqual(found.key, key)) await rm(join(dir, ENDPOINT_FILE), { force: true })
+}
+
+/** Whether a server answers there that wrote the endpoint file. */
+export function proves({ endpoint, key }: Endpoint, timeoutMs = PROOF_TIMEOUT_MS): Promise<boolean> {
+  const nonce = randomBytes(32)
+  return new Promise((resolve) => {
+    const socket = connect(endpoint, () =>
+      socket.write(`${JSON.stringify({ v: PROTOCOL_VERSION, hello: nonce.toString('hex') })}\n`),
+    )
+    const end = (answer: boolean) => {
+      resolve(answer)
+      socket.destroy()
+    }
+    let text = ''
+    socket.setEncoding('utf8').setTimeout(timeoutMs, () => end(false))
+    socket.on('data', (piece: string) => {
+      text += piece
+      const [line, ...rest] = text.split('\n')
+      if (rest.length > 0) end(proofMatches(line ?? '', key, nonce, endpoint))
+    })
+    socket.on('error', () => end(false)).on('close', () => end(false))
+  })
+}
+
+/** What a killed instance left. A socket that answers, or does not refuse, belongs to a living one. */
+export async function removeStaleSockets(dir: string): Promise<void> {
+  const names = (await readdir(dir)).filter((name) => SOCKET_RE.test(name))
+  await Promise.all(
+    names.map(async (name) => {
+      const path = join(dir, name)
+      if ((await entryAt(path))?.isSocket() && (await refuses(path))) await rm(path, { force: true }).catch(() => {})
+    }),
+  )
+}
+
+function refuses(path: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(path)
+    const end = (answer: boolean) => {
+      resolve(answer)
+      socket.destroy()
+    }
+    socket.setTimeout(SOCKET_TIMEOUT_MS, () => end(false))
+    socket.on('connect', () => end(false)).on('error', () => end(true))
+  })
+}

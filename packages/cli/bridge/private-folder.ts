@@ -1,0 +1,20 @@
+import type { Stats } from 'node:fs'
+import { chmod, lstat } from 'node:fs/promises'
+
+/** Folders and files that only this user can reach. Windows guards the user's folders itself, and has no such numbers. */
+
+export const isOthers = ({ uid }: Stats): boolean => process.getuid !== undefined && uid !== process.getuid()
+
+export const isOpenToOthers = ({ mode }: Stats): boolean => process.platform !== 'win32' && (mode & 0o077) !== 0
+
+export async function closeToOthers(path: string, entry: Stats): Promise<void> {
+  if (isOpenToOthers(entry)) await chmod(path, 0o700)
+}
+
+/** The entry itself, never what a link leads to. */
+export async function entryAt(path: string): Promise<Stats | undefined> {
+  return lstat(path).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return undefined
+    throw error
+  })
+}

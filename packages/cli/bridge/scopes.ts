@@ -1,0 +1,48 @@
+import { CLI_SCOPES, type CliScope } from '#core-model/settings/cli-tokens'
+import { CliUsageError } from '../errors.ts'
+import type { CliCall } from './arguments.ts'
+
+/** The scope that each operation needs. */
+const NEEDS = {
+  whoami: undefined,
+  'hosts.list': 'hosts',
+  'terminal.open': 'connect',
+  'snippet.run': 'run',
+  'sftp.get': 'sftp',
+  'sftp.put': 'sftp',
+} as const satisfies Record<string, CliScope | undefined>
+export type CliOp = keyof typeof NEEDS
+
+/** These change something. */
+const WRITES: ReadonlySet<string> = new Set<CliOp>(['terminal.open', 'snippet.run', 'sftp.put'])
+
+export const isCliOp = (value: unknown): value is CliOp => typeof value === 'string' && Object.hasOwn(NEEDS, value)
+export const isCliScope = (value: unknown): value is CliScope => CLI_SCOPES.some((scope) => scope === value)
+export const sortScopes = (list: readonly unknown[]): CliScope[] => CLI_SCOPES.filter((scope) => list.includes(scope))
+
+export function scopeAllows(scopes: readonly CliScope[], op: CliOp): boolean {
+  if (WRITES.has(op) && scopes.includes('read-only')) return false
+  const needed = NEEDS[op]
+  return needed === undefined || scopes.includes(needed)
+}
+
+/** Why a token of these scopes may not ask for this, or nothing. */
+export function scopeRefusal(scopes: readonly CliScope[], { op, args }: CliCall): string | undefined {
+  const isReadOnly = scopes.includes('read-only')
+  if (op === 'sftp.get' && args.overwrite && isReadOnly)
+    return 'This token is read-only: it may not replace a local file (--overwrite).'
+  if (scopeAllows(scopes, op)) return undefined
+  return `This token is not allowed to do that: it needs the ${NEEDS[op]} scope${isReadOnly ? ' without read-only' : ''}.`
+}
+
+export function validScopes(list: unknown): CliScope[] {
+  if (!Array.isArray(list) || list.length === 0) throw new CliUsageError('Choose at least one scope')
+  for (const [index, scope] of list.entries()) {
+    if (!isCliScope(scope)) throw new CliUsageError('Unknown scope')
+    if (list.indexOf(scope) !== index) throw new CliUsageError(`The scope ${scope} is named twice`)
+  }
+  const scopes = sortScopes(list)
+  if (scopes[0] === 'read-only')
+    throw new CliUsageError('Read-only only limits other scopes: choose what the token may read')
+  return scopes
+}

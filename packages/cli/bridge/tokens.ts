@@ -1,0 +1,141 @@
+import { createHash, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
+import { isAbsolute } from 'node:path'
+import { z } from 'zod'
+import { CliScopeView, CliTokenView } from '#contract/ipc/views/cli'
+import { MAX_TOKEN_NAME, TOKEN_PREFIX } from '#core-model/settings/cli-tokens'
+import { TaskQueue } from '#core-model/task-queue'
+import { hasUnsafeChars } from '#core-model/text/unsafe-text'
+import { CliUsageError } from '../errors.ts'
+import { sortScopes, validScopes } from './scopes.ts'
+
+export const CLI_TOKENS_META_KEY = 'cli.tokens'
+
+/** Expired ones count: they are listed until somebody revokes them. */
+const MAX_TOKENS = 50
+const MIN_TOKEN_TTL_MS = 3_600_000
+const MAX_TOKEN_TTL_MS = 366 * 86_400_000
+/** A longer text is never looked up. */
+const MAX_TOKEN_LENGTH = 256
+const MAX_FOLDER_LENGTH = 4096
+
+/** The token itself is told once and kept nowhere. */
+const CliTokenRecord = CliTokenView.omit({ expired: true }).extend({
+  scopes: z.array(CliScopeView).min(1).transform(sortScopes),
+  folder: z.string().nullable().catch(null),
+  hash: z.string().regex(/^sha256:[0-9a-f]{64}$/),
+})
+type CliTokenRecord = z.infer<typeof CliTokenRecord>
+
+export interface TokenPersistence {
+  load(): Promise<unknown>
+  save(records: CliTokenRecord[]): Promise<void>
+}
+
+export interface NewToken {
+  name: string
+  scopes: readonly string[]
+  ttlMs: number
+  folder?: string | null
+}
+
+export type TokenCheck = { ok: true; token: CliTokenView } | { ok: false; reason: 'unknown' | 'expired' }
+
+/**
+ * The tokens of one profile. The list is read for every request and written whole, so that a revocation holds at once;
+ * its turns keep two uses at the same time from losing one another.
+ */
+export class CliTokenStore {
+  readonly #persistence: TokenPersistence
+  readonly #clock: () => number
+  readonly #turns = new TaskQueue()
+
+  constructor(persistence: TokenPersistence, clock: () => number = Date.now) {
+    this.#persistence = persistence
+    this.#clock = clock
+  }
+
+  create({ name: given, scopes: asked, ttlMs, folder }: NewToken): Promise<{ token: string; view: CliTokenView }> {
+    return this.#turns.run(async () => {
+      const name = validName(given)
+      const scopes = validScopes(asked)
+      if (!Number.isInteger(ttlMs) || ttlMs < MIN_TOKEN_TTL_MS || ttlMs > MAX_TOKEN_TTL_MS)
+        throw new CliUsageError('A token lasts between an hour and a year')
+      const ownFolder = scopes.includes('sftp') ? validFolder(folder) : null
+      const records = await this.#load()
+      if (records.length >= MAX_TOKENS) throw new CliUsageError(`At most ${MAX_TOKENS} tokens: revoke one first`)
+
+      const token = TOKEN_PREFIX + randomBytes(32).toString('base64url')
+      const createdAt = this.#clock()
+      const record = {
+        id: randomUUID(),
+        name,
+        scopes,
+        createdAt,
+        expiresAt: createdAt + ttlMs,
+        lastUsedAt: null,
+        folder: ownFolder,
+        hash: hashToken(token),
+      }
+      await this.#persistence.save([...records, record])
+      return { token, view: this.#view(record) }
+    })
+  }
+
+  list(): Promise<CliTokenView[]> {
+    return this.#turns.run(async () => (await this.#load()).map((record) => this.#view(record)))
+  }
+
+  revoke(id: string): Promise<void> {
+    return this.#turns.run(async () => {
+      const records = await this.#load()
+      const kept = records.filter((record) => record.id !== id)
+      if (kept.length === records.length) throw new CliUsageError('There is no such token')
+      await this.#persistence.save(kept)
+    })
+  }
+
+  verify(token: unknown): Promise<TokenCheck> {
+    return this.#turns.run(async () => {
+      if (typeof token !== 'string' || token.length > MAX_TOKEN_LENGTH || !token.startsWith(TOKEN_PREFIX))
+        return { ok: false, reason: 'unknown' }
+      const hash = Buffer.from(hashToken(token))
+      const records = await this.#load()
+      const record = records.find((known) => timingSafeEqual(Buffer.from(known.hash), hash))
+      if (!record) return { ok: false, reason: 'unknown' }
+      const now = this.#clock()
+      if (now >= record.expiresAt) return { ok: false, reason: 'expired' }
+      record.lastUsedAt = now
+      await this.#persistence.save(records)
+      return { ok: true, token: this.#view(record) }
+    })
+  }
+
+  async #load(): Promise<CliTokenRecord[]> {
+    const stored = await this.#persistence.load()
+    // A damaged one is left out, and goes with the next save.
+    return Array.isArray(stored) ? stored.flatMap((element) => CliTokenRecord.safeParse(element).data ?? []) : []
+  }
+
+  #view({ hash: _, ...record }: CliTokenRecord): CliTokenView {
+    return { ...record, scopes: [...record.scopes], expired: this.#clock() >= record.expiresAt }
+  }
+}
+
+function hashToken(token: string): string {
+  return `sha256:${createHash('sha256').update(token, 'utf8').digest('hex')}`
+}
+
+function validName(given: unknown): string {
+  const name = typeof given === 'string' ? given.trim() : ''
+  if (name === '') throw new CliUsageError('Give the token a name')
+  if (name.length > MAX_TOKEN_NAME) throw new CliUsageError(`A token's name is at most ${MAX_TOKEN_NAME} characters`)
+  if (hasUnsafeChars(name)) throw new CliUsageError("A token's name cannot have control characters")
+  return name
+}
+
+function validFolder(folder: unknown): string {
+  const isSound =
+    typeof folder === 'string' && isAbsolute(folder) && folder.length <= MAX_FOLDER_LENGTH && !hasUnsafeChars(folder)
+  if (!isSound) throw new CliUsageError('A token that copies files needs its folder: an absolute path')
+  return folder
+}

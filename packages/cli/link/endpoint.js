@@ -1,0 +1,88 @@
+// How the command line finds the running application, and how the two know each other. Plain JavaScript on Node's own
+// modules, since the command runs it too: as it stands, and on whatever Node.js the machine has.
+import { createHmac, timingSafeEqual } from 'node:crypto'
+import { posix, win32 } from 'node:path'
+
+export const PROTOCOL_VERSION = 1
+export const ENDPOINT_FILE = 'cli-endpoint.json'
+export const SOCKET_RE = /^cli-[0-9a-f]{32}\.sock$/
+export const PIPE_RE = /^\\\\\.\\pipe\\velmarch-cli-[0-9a-f]{32}$/
+export const KEY_RE = /^[0-9a-f]{64}$/
+
+/**
+ * The folder of the endpoint file, in the one form that two runs can compare.
+ * @param {{ platform: string, env: Record<string, string | undefined>, home: string }} where
+ * @returns {string}
+ */
+export function cliRunDir({ platform, env, home }) {
+  const paths = pathsOf(platform)
+  /** @param {string | undefined} folder */
+  const absolute = (folder) => (folder && paths.isAbsolute(folder) ? folder : undefined)
+  return paths.resolve(absolute(env['VELMARCH_CLI_DIR']) ?? usualDir())
+
+  function usualDir() {
+    if (platform === 'win32')
+      return paths.join(absolute(env['LOCALAPPDATA']) ?? paths.join(home, 'AppData', 'Local'), 'Velmarch', 'cli')
+    const runtime = platform === 'darwin' ? undefined : absolute(env['XDG_RUNTIME_DIR'])
+    return runtime ? paths.join(runtime, 'velmarch') : paths.join(home, '.velmarch')
+  }
+}
+
+/**
+ * @param {string} text
+ * @param {string} dir
+ * @param {string} platform
+ * @returns {{ endpoint: string, key: Buffer }}
+ */
+export function parseEndpointFile(text, dir, platform) {
+  const { v, endpoint, key } = parseObject(text) ?? {}
+  if (v !== PROTOCOL_VERSION || typeof endpoint !== 'string' || typeof key !== 'string' || !KEY_RE.test(key))
+    throw new Error('The command line link file cannot be read: start Velmarch again')
+  const { dirname, basename } = pathsOf(platform)
+  const isOurs =
+    platform === 'win32' ? PIPE_RE.test(endpoint) : dirname(endpoint) === dir && SOCKET_RE.test(basename(endpoint))
+  if (!isOurs) throw new Error('The command line link file names a place Velmarch does not use')
+  return { endpoint, key: Buffer.from(key, 'hex') }
+}
+
+/**
+ * Shows that a server wrote the endpoint file, before it is told a token.
+ * @param {Uint8Array} key
+ * @param {Uint8Array} nonce
+ * @param {string} name
+ * @returns {Buffer}
+ */
+export function serverProof(key, nonce, name) {
+  return createHmac('sha256', key).update(nonce).update(name, 'utf8').digest()
+}
+
+/**
+ * @param {string} line
+ * @param {Uint8Array} key
+ * @param {Uint8Array} nonce
+ * @param {string} endpoint
+ * @returns {boolean}
+ */
+export function proofMatches(line, key, nonce, endpoint) {
+  const { proof } = parseObject(line) ?? {}
+  if (typeof proof !== 'string' || !KEY_RE.test(proof)) return false
+  return timingSafeEqual(Buffer.from(proof, 'hex'), serverProof(key, nonce, endpoint))
+}
+
+/** @param {string} platform */
+export function pathsOf(platform) {
+  return platform === 'win32' ? win32 : posix
+}
+
+/**
+ * @param {string} text
+ * @returns {Record<string, unknown> | undefined}
+ */
+export function parseObject(text) {
+  try {
+    const value = JSON.parse(text)
+    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : undefined
+  } catch {
+    return undefined
+  }
+}
