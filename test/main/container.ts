@@ -86,6 +86,8 @@ export interface TestOptions extends Partial<AppContainerOptions> {
   /** Without one, a profile waits for its passphrase. */
   hasKeyring?: boolean
   args?: string[]
+  /** Where the command line finds it. */
+  cliDir?: string
 }
 
 /** The whole main process, with the real core, on a desktop in memory. Its first window is open. Close it when done. */
@@ -128,7 +130,7 @@ export async function containerForTest(options?: TestOptions): Promise<TestConta
 }
 
 /** Not yet started. */
-export async function makeMainProcess(dir: string, { hasKeyring = true, ...options }: TestOptions = {}) {
+export async function makeMainProcess(dir: string, { hasKeyring = true, cliDir, ...options }: TestOptions = {}) {
   const desktop = Object.assign(new MemoryDesktop(dir), { hasKeyring })
   const launch = readLaunch([], { VELMARCH_TITLEBAR: 'custom' }, false)
   const sidecar = new Sidecar({ binPath: CORE_BINARY })
@@ -139,6 +141,7 @@ export async function makeMainProcess(dir: string, { hasKeyring = true, ...optio
     sidecar,
     appLog: new AppLogFile(join(dir, 'logs')),
     loop: new LoopWatch(),
+    cliDir,
     container: { home: dir, protocols: memoryProtocols(), kdf: { secrets: CHEAP_KDF, lock: CHEAP_KDF }, ...options },
   })
   return { main, desktop, sidecar }

@@ -1,4 +1,5 @@
 import { SaveGrants } from '#sessions/save-grants'
+import { CliBridge } from '../cli/bridge.ts'
 import { FileServices } from '../files/services.ts'
 import { createCloudSync } from '../import/cloud.ts'
 import { SshConfigLink } from '../import/ssh-config-link.ts'
@@ -20,6 +21,7 @@ export class AppContainer extends ProfileLifecycle {
   readonly presence = createPresence(this)
   readonly files = new FileServices(this)
   readonly snippets = new SnippetService(this)
+  readonly cli = new CliBridge(this, this.snippets)
   readonly sshConfig = new SshConfigLink(this)
   readonly cloud = createCloudSync(this)
   readonly notifications = new DesktopNotifications(this)

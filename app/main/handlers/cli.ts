@@ -1,6 +1,37 @@
+import { join } from 'node:path'
+import { prepareTokenFolder } from '#cli/bridge/token-folder'
+import { CliUsageError } from '#cli/errors'
+import { validationError } from '#services/vault-rules'
+import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
-import { refuseAbsent } from './absent.ts'
+import type { ShellDeps } from './shell-deps.ts'
 
-export function registerCliHandlers(router: Router): void {
-  refuseAbsent(router, ['cli.'], 'This build has no command line link')
+export function registerCliHandlers(router: Router, { cli, options }: AppContainer, shell: ShellDeps): void {
+  const defaultFolder = () => join(options.downloadsDir(), 'Velmarch')
+
+  router.handle('cli.tokens.list', () => cli.tokens.list())
+  router.handle('cli.tokens.create', ({ folder, ...token }) =>
+    validated(async () => {
+      if (!token.scopes.includes('sftp')) return cli.tokens.create(token)
+      const others = (await cli.tokens.list()).flatMap((view) => view.folder ?? [])
+      const where = { home: options.home, platform: options.platform, env: process.env }
+      const known = [...others, defaultFolder()]
+      return cli.tokens.create({
+        ...token,
+        folder: await prepareTokenFolder(folder ?? defaultFolder(), { ...where, known }),
+      })
+    }),
+  )
+  router.handle('cli.tokens.revoke', ({ id }) => validated(() => cli.tokens.revoke(id)))
+  router.handle('cli.status', () => ({ ...shell.cli.status(), defaultFolder: defaultFolder() }))
+  router.handle('cli.take', () => cli.take())
+}
+
+/** What a person can mend is told as such. */
+async function validated<Value>(work: () => Promise<Value>): Promise<Value> {
+  try {
+    return await work()
+  } catch (error) {
+    throw error instanceof CliUsageError ? validationError(error.message) : error
+  }
 }

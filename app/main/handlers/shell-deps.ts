@@ -1,4 +1,5 @@
 import type { InvokeAnswer, InvokeInput } from '#contract/ipc/invoke'
+import type { CliLink } from '../cli/link.ts'
 import type { AppLogFile } from '../log/log-file.ts'
 import type { AppMenu } from '../menu/menu.ts'
 import type { ProfileManager } from '../profile/profiles.ts'
@@ -27,6 +28,7 @@ export interface ShellDeps {
   setContentProtection(senderId: number, enabled: boolean): void
   windowChrome: WindowChrome
   menu: Pick<AppMenu, 'model' | 'run'>
+  cli: Pick<CliLink, 'status'>
   relaunch(): void
 
   profileRecovery: ProfileRecovery

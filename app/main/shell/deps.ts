@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import { release } from 'node:os'
 import { join } from 'node:path'
 import { VelmarchError, messageOf } from '#core-model/errors'
+import type { CliLink } from '../cli/link.ts'
 import { describeSecureStorage } from '../context/secure-storage.ts'
 import type { ShellDeps } from '../handlers/shell-deps.ts'
 import type { AppMenu } from '../menu/menu.ts'
@@ -16,9 +17,9 @@ import type { Windows } from '../windows/windows.ts'
 
 export function createShellDeps(
   { desktop, launch, sidecar, appLog, chrome }: MainProcessOptions,
-  parts: { profiles: ProfileManager; profile: CurrentProfile; windows: Windows; menu: AppMenu },
+  parts: { profiles: ProfileManager; profile: CurrentProfile; windows: Windows; menu: AppMenu; cli: CliLink },
 ): ShellDeps {
-  const { profiles, profile, windows, menu } = parts
+  const { profiles, profile, windows, menu, cli } = parts
   const about = { appVersion: APP_VERSION, platform: process.platform }
   const system = { arch: process.arch, osRelease: release(), versions: desktop.versions }
   return {
@@ -53,6 +54,7 @@ export function createShellDeps(
     setContentProtection: (senderId, enabled) => void windows.ownerWindow(senderId)?.setContentProtection(enabled),
     windowChrome: chrome,
     menu,
+    cli,
     relaunch: () => {
       if (!launch.isTestMode) desktop.relaunch()
       desktop.quit()

@@ -1,6 +1,7 @@
 import { homedir, hostname } from 'node:os'
 import { NO_PROTOCOLS, linkFromArgv, memoryProtocols } from '#sessions/links'
 import type { DesktopShell, ShellWindow } from '../../desktop/desktop-shell.ts'
+import { CliLink } from '../cli/link.ts'
 import { AppContainer } from '../container/container.ts'
 import type { AppContainerOptions, Platform, Question } from '../context/options.ts'
 import { secureStorageStatus } from '../context/secure-storage.ts'
@@ -35,6 +36,7 @@ export class MainProcess {
   readonly #desktop: DesktopShell
   readonly #language: MainLanguage
   readonly #menu: AppMenu
+  readonly #cli: CliLink
   readonly #stopWatching: (() => void)[] = []
   #state: 'starting' | 'running' | 'stopping' = 'starting'
 
@@ -79,7 +81,9 @@ export class MainProcess {
         return built
       },
     })
-    const shellDeps = createShellDeps(options, { profiles, profile: this.profile, windows, menu: this.#menu })
+    this.#cli = new CliLink(options.cliDir, desktop.folder('resources'), () => this.profile.container.cli)
+    const parts = { profiles, profile: this.profile, windows, menu: this.#menu, cli: this.#cli }
+    const shellDeps = createShellDeps(options, parts)
   }
 
   /**
@@ -100,6 +104,7 @@ export class MainProcess {
     this.#answerLifeEvents()
     await opened
     if (this.#state === 'stopping') return
+    void this.#cli.start()
     this.#followSurroundings()
     this.#menu.installMenu()
     this.#language.onChange(() => this.#menu.installMenu())
@@ -191,6 +196,7 @@ export class MainProcess {
     // At once, so that nobody quits a second time because nothing seems to happen.
     for (const window of windows) window.destroy()
     await this.profile.close()
+    await this.#cli.close()
     await this.#options.sidecar.stop()
   }
 

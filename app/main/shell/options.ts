@@ -13,6 +13,8 @@ export interface MainProcessOptions {
   sidecar: Sidecar
   appLog: AppLogFile
   loop: LoopWatch
+  /** Where commands of this user find the application. Without it none does. */
+  cliDir?: string | undefined
   /** In place of what every container would get. */
   container?: Partial<AppContainerOptions>
 }

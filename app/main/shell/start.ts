@@ -65,15 +65,16 @@ export async function start(launch: Launch): Promise<void> {
 
   async function compose() {
     const { WindowChrome } = await import('../windows/window-chrome.ts')
-    const [chrome, { MainProcess }, { Sidecar }] = await Promise.all([
+    const [chrome, { MainProcess }, { Sidecar }, { cliDirFor }] = await Promise.all([
       WindowChrome.decide(desktop, launch),
       import('./main-process.ts'),
       import('../sidecar/sidecar.ts'),
+      import('../cli/link.ts'),
     ])
     const sidecar = new Sidecar({ binPath: corePath })
     const loop = new LoopWatch()
     loop.start()
-    const main = new MainProcess({ launch, desktop, chrome, sidecar, appLog, loop })
+    const main = new MainProcess({ launch, desktop, chrome, sidecar, appLog, loop, cliDir: cliDirFor(launch) })
     for (const stop of stopCollecting) stop()
     await main.start(starts)
     return { main, sidecar }

@@ -1,7 +1,6 @@
 import { hasUnsafeChars } from '#core-model/text/unsafe-text'
 import { CliProtocolError } from '../errors.ts'
 import { pathsOf } from '../link/endpoint.js'
-import type { CliOp } from './scopes.ts'
 
 const MAX_NAME = 256
 const MAX_PATH = 4096
@@ -21,6 +20,7 @@ export interface CliArgs {
   'sftp.put': { host: string; localPath: string; remoteDir: string; overwrite: boolean }
 }
 
+export type CliOp = keyof CliArgs
 /** An operation with its arguments, checked. */
 export type CliCall = { [Op in CliOp]: { op: Op; args: CliArgs[Op] } }[CliOp]
 

@@ -5,6 +5,8 @@ import { join } from 'node:path'
 import { ENDPOINT_FILE, parseEndpointFile, PROTOCOL_VERSION, proofMatches, SOCKET_RE } from '../link/endpoint.js'
 import { closeToOthers, entryAt, isOthers } from './private-folder.ts'
 
+export { cliRunDir } from '../link/endpoint.js'
+
 export type Endpoint = ReturnType<typeof parseEndpointFile>
 
 /** A server that does not answer within this counts as gone. */

@@ -1,8 +1,8 @@
 import type { CliTokenView } from '#contract/ipc/views/cli'
 import { parseObject, PROTOCOL_VERSION } from '../link/endpoint.js'
 import { CLI_ERROR_CODES, CliHandlerError, CliProtocolError, type CliErrorCode } from '../errors.ts'
-import { type CliArgs, type CliCall, checkArgs, object } from './arguments.ts'
-import { type CliOp, isCliOp, scopeRefusal } from './scopes.ts'
+import { type CliArgs, type CliCall, type CliOp, checkArgs, object } from './arguments.ts'
+import { isCliOp, scopeRefusal } from './scopes.ts'
 import type { TokenCheck } from './tokens.ts'
 
 const MAX_TOKEN = 512

@@ -1,6 +1,6 @@
 import { CLI_SCOPES, type CliScope } from '#core-model/settings/cli-tokens'
 import { CliUsageError } from '../errors.ts'
-import type { CliCall } from './arguments.ts'
+import type { CliCall, CliOp } from './arguments.ts'
 
 /** The scope that each operation needs. */
 const NEEDS = {
@@ -10,8 +10,7 @@ const NEEDS = {
   'snippet.run': 'run',
   'sftp.get': 'sftp',
   'sftp.put': 'sftp',
-} as const satisfies Record<string, CliScope | undefined>
-export type CliOp = keyof typeof NEEDS
+} as const satisfies Record<CliOp, CliScope | undefined>
 
 /** These change something. */
 const WRITES: ReadonlySet<string> = new Set<CliOp>(['terminal.open', 'snippet.run', 'sftp.put'])

@@ -116,8 +116,9 @@ export class CliTokenStore {
     return Array.isArray(stored) ? stored.flatMap((element) => CliTokenRecord.safeParse(element).data ?? []) : []
   }
 
-  #view({ hash: _, ...record }: CliTokenRecord): CliTokenView {
-    return { ...record, scopes: [...record.scopes], expired: this.#clock() >= record.expiresAt }
+  #view({ id, name, scopes, createdAt, expiresAt, lastUsedAt, folder }: CliTokenRecord): CliTokenView {
+    const expired = this.#clock() >= expiresAt
+    return { id, name, scopes: [...scopes], createdAt, expiresAt, lastUsedAt, folder, expired }
   }
 }
 

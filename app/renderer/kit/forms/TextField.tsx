@@ -15,6 +15,7 @@ type InputProps = Pick<
   | 'spellCheck'
   | 'readOnly'
   | 'className'
+  | 'maxLength'
 >
 
 export interface TextFieldProps

@@ -1,0 +1,231 @@
+import { basename } from 'node:path'
+import type { Snippet } from '#core-model/snippets/snippets'
+import type { CliArgs } from '#cli/bridge/arguments'
+import { checkDownloadTarget, checkUploadSource } from '#cli/bridge/copy-paths'
+import { entryAt } from '#cli/bridge/private-folder'
+import type { CliContext, CliHandlers, CliPorts } from '#cli/bridge/request'
+import { MAX_RESPONSE } from '#cli/bridge/server'
+import { CLI_TOKENS_META_KEY, CliTokenStore } from '#cli/bridge/tokens'
+import { CliHandlerError } from '#cli/errors'
+import type { VelmarchApp } from '#services/app'
+import { plaintextExportBlock, teamOfVault } from '#services/team-rules'
+import { baseNameOf, joinPath, unlessMissing } from '#sessions/remote-files'
+import type { XferInput } from '#sessions/transfers/service'
+import { hindered } from '../container/gate.ts'
+import type { ProfileContext } from '../context/context.ts'
+import { LOCAL, remotePathFor, runTransfer, withChannel } from '../files/copying.ts'
+import type { SnippetService } from '../snippets/service.ts'
+
+/** Hosts that no window has taken yet. A script that asks for hundreds opens no more than a person can look at. */
+const MAX_PENDING = 8
+const RUN_POLL_MS = 100
+
+/** What the command line does inside the open profile. */
+export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
+  readonly #context: ProfileContext
+  readonly #snippets: SnippetService
+  #pending: { id: string; label: string }[] = []
+  #tokens: CliTokenStore | undefined
+
+  constructor(context: ProfileContext, snippets: SnippetService) {
+    this.#context = context
+    this.#snippets = snippets
+  }
+
+  get tokens(): CliTokenStore {
+    const { meta } = this.#app.store
+    return (this.#tokens ??= new CliTokenStore({
+      load: () => meta.get(CLI_TOKENS_META_KEY),
+      save: (records) => meta.set(CLI_TOKENS_META_KEY, records),
+    }))
+  }
+
+  async auth(token: string): ReturnType<CliPorts['auth']> {
+    return this.#context.isLocked() ? { ok: false, reason: 'locked' } : this.tokens.verify(token)
+  }
+
+  /** The hosts to open, for the one window that asks first. */
+  take(): { id: string; label: string }[] {
+    return this.#context.isLocked() ? [] : this.#pending.splice(0)
+  }
+
+  readonly handlers: CliHandlers = {
+    'hosts.list': () => this.#listHosts(),
+
+    'terminal.open': async ({ host: name }) => {
+      const { id, label } = await this.#host(name)
+      this.#pending = [...this.#pending, { id, label }].slice(-MAX_PENDING)
+      this.#context.options.events.emit('cli.pending', {})
+      this.#context.options.activateWindow()
+      return { label }
+    },
+
+    'snippet.run': (args, { signal }) => this.#answerable(() => this.#run(args, signal)),
+    'sftp.get': (args, context) => this.#answerable(() => this.#download(args, context)),
+    'sftp.put': (args, context) => this.#answerable(() => this.#upload(args, context)),
+  }
+
+  get #app(): VelmarchApp {
+    if (this.#context.isLocked()) throw hindered('locked')
+    return this.#context.app
+  }
+
+  /** Leaves out the hosts of a team that lets none leave in the clear, or whose rules cannot be read. */
+  async #listHosts() {
+    const app = this.#app
+    const [hosts, vaults] = [await app.entities.list('host'), await app.vaults.list()]
+    const teamOf = teamOfVault(vaults)
+    const hasTeams = vaults.some(({ teamId }) => teamId !== null)
+    const policies = hasTeams ? await app.account.devicePolicies().catch(() => undefined) : undefined
+    const isKept = (vaultId: string): boolean => {
+      if (teamOf(vaultId) === null) return false
+      try {
+        return !policies || plaintextExportBlock(policies, teamOf, [vaultId]) !== undefined
+      } catch {
+        return true
+      }
+    }
+    const keeping = new Set(vaults.map(({ id }) => id).filter(isKept))
+    const shown = hosts.filter(({ vaultId }) => !keeping.has(vaultId))
+    return {
+      hosts: shown
+        .map(({ id, label, address }) => ({ id, label, address }))
+        .toSorted((one, other) => one.label.localeCompare(other.label)),
+      leftOut: hosts.length - shown.length,
+    }
+  }
+
+  async #run({ snippet: name, hosts: names, vars }: CliArgs['snippet.run'], signal: AbortSignal) {
+    const { entities } = this.#app
+    const snippet = pick(await entities.list('snippet'), name, (one) => one.name, NO_SNIPPET)
+    refuseUnlessCommand(snippet)
+    const saved = await entities.list('host')
+    const hostIds = new Set(names.map((host) => pick(saved, host, ({ label }) => label, NO_HOST).id))
+
+    const { fleetRuns } = this.#snippets
+    let run = await this.#snippets.runOnHosts(snippet, vars, [...hostIds])
+    const { runId } = run
+    const cancel = () => fleetRuns.cancel(runId)
+    signal.addEventListener('abort', cancel, { once: true })
+    if (signal.aborted) cancel()
+    // A window may dismiss the run as soon as it has ended; then what was seen last counts.
+    for (let next: typeof run | undefined = run; next?.running;) {
+      await new Promise((resolve) => setTimeout(resolve, RUN_POLL_MS))
+      next = fleetRuns.list().find((one) => one.runId === runId)
+      run = next ?? run
+    }
+    signal.removeEventListener('abort', cancel)
+    const isKept = fleetRuns.list().some((one) => one.runId === runId)
+    const results = run.hosts.map(({ hostId, label, status, exitCode, preview, truncated, error }) => {
+      const output = isKept ? fleetRuns.output(runId, hostId) : preview.join('\n')
+      return { label, status, exitCode, output, truncated, ...(error && { error: error.message }) }
+    })
+    return { title: snippet.name, hosts: fitted(results) }
+  }
+
+  async #download({ host: name, remotePath, localDir, overwrite }: CliArgs['sftp.get'], { token }: CliContext) {
+    const target = await checkDownloadTarget(folderOf(token), localDir, baseNameOf(remotePath))
+    const { id, label } = await this.#host(name)
+    if (!overwrite && (await entryAt(target))) return { label, path: target, bytes: 0, skipped: true }
+    return this.#withFiles(id, async (remote, home) => {
+      const path = remotePathFor(remotePath, home)
+      const core = await this.#context.core()
+      const found = await unlessMissing(core.methods['fs.stat']({ target: remote, path, follow: true }))
+      if (found?.entry.type !== 'file') throw new CliHandlerError('NOT_FOUND', 'That is not a file on this host')
+      const copied = await this.#copy({
+        src: { target: remote, paths: [path] },
+        dst: { target: LOCAL, dir: localDir },
+        conflict: overwrite ? 'replace' : 'skip',
+      })
+      return { label, path: target, ...copied }
+    })
+  }
+
+  async #upload({ host: name, localPath, remoteDir, overwrite }: CliArgs['sftp.put'], { token }: CliContext) {
+    const source = await checkUploadSource(folderOf(token), localPath)
+    const { id, label } = await this.#host(name)
+    return this.#withFiles(id, async (remote, home) => {
+      const dir = remotePathFor(remoteDir, home)
+      const copied = await this.#copy({
+        src: { target: LOCAL, paths: [source] },
+        dst: { target: remote, dir },
+        conflict: overwrite ? 'replace' : 'skip',
+      })
+      return { label, path: joinPath(dir, basename(source)), ...copied }
+    })
+  }
+
+  /** It goes on to its end even when the command has gone. */
+  async #copy(input: XferInput): Promise<{ bytes: number; skipped: boolean }> {
+    const { transfers } = await this.#context.sessions()
+    const view = await runTransfer(transfers, input, new AbortController().signal, () => {})
+    if (view.status !== 'ok')
+      throw new CliHandlerError('FAILED', view.error?.message ?? `The copy ended ${view.status}`)
+    return { bytes: view.totalBytes, skipped: view.skipped > 0 }
+  }
+
+  async #withFiles<Value>(
+    hostId: string,
+    work: (target: { kind: 'sftp'; sftpId: string }, home: string) => Promise<Value>,
+  ): Promise<Value> {
+    const sessions = await this.#context.sessions()
+    return withChannel(sessions, sessions.openSftpForHost(hostId), new AbortController().signal, work)
+  }
+
+  async #host(name: string) {
+    return pick(await this.#app.entities.list('host'), name, ({ label }) => label, NO_HOST)
+  }
+
+  /** A question that comes meanwhile, such as for a password, brings a window to the front: nobody looks at one. */
+  async #answerable<Value>(work: () => Promise<Value>): Promise<Value> {
+    const stop = this.#context.prompts.onAsked(() => void this.#context.options.activateWindow())
+    return work().finally(stop)
+  }
+}
+
+interface Kind {
+  what: string
+  none: string
+}
+const NO_HOST: Kind = { what: 'host', none: 'No host has that name or id (see `velmarch-cli hosts`)' }
+const NO_SNIPPET: Kind = { what: 'snippet', none: 'No snippet has that name or id (see `velmarch-cli help`)' }
+
+/** By id, else by its exact name, else by its name in any letter case. */
+export function pick<Item extends { id: string }>(
+  items: readonly Item[],
+  given: string,
+  nameOf: (item: Item) => string,
+  { what, none }: Kind,
+): Item {
+  const byId = items.find(({ id }) => id === given)
+  if (byId) return byId
+  const exact = items.filter((item) => nameOf(item) === given)
+  const alike = (item: Item) => nameOf(item).toLowerCase() === given.toLowerCase()
+  const [found, ...others] = exact.length > 0 ? exact : items.filter(alike)
+  if (!found) throw new CliHandlerError('NOT_FOUND', none)
+  if (others.length > 0)
+    throw new CliHandlerError('AMBIGUOUS', `More than one ${what} has that name: name it by its id`)
+  return found
+}
+
+function refuseUnlessCommand({ kind = 'command' }: Snippet): void {
+  if (kind === 'note') throw new CliHandlerError('FAILED', 'That snippet is a note: a note is pasted, never run')
+  if (kind !== 'command') throw new CliHandlerError('FAILED', 'Only a command snippet can be run from the command line')
+}
+
+function folderOf({ folder }: CliContext['token']): string {
+  if (folder !== null) return folder
+  const message = 'This token has no folder for files: make a new token in Settings › CLI tokens'
+  throw new CliHandlerError('FORBIDDEN', message)
+}
+
+/** Cut so that the answer can be sent: a script that reads of a failure would run it all again. */
+export function fitted<Result extends { output: string; truncated: boolean }>(results: Result[]): Result[] {
+  // The rest of an answer is small, and JSON writes one character as six at most.
+  const share = Math.floor(MAX_RESPONSE / 2 / results.length)
+  return results.map((result) =>
+    JSON.stringify(result.output).length <= share
+      ? result
+      : { ...result, output: result.output.slice(0, Math.floor(share / 6)), truncated: true },
+  )
+}

@@ -1,0 +1,128 @@
+import { spawn } from 'node:child_process'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { newId } from '#core-model/ids'
+import { addTrustedHost, containerForTest } from '../../../test/main/container.ts'
+import { snippetIn } from '../../../test/profile/records.ts'
+import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { fitted, pick } from './bridge.ts'
+
+const COMMAND = join(import.meta.dirname, '../../../resources/cli/velmarch-cli')
+const DAY = 86_400_000
+
+let server: SshServer
+beforeAll(async () => {
+  server = await startSshServer()
+})
+afterAll(() => server.stop())
+
+/** An application with two hosts, and the real command with a token for all of it. */
+async function setUp() {
+  const cliDir = join(temporaryFolder(), 'run')
+  const main = await containerForTest({ cliDir })
+  await expect.poll(async () => (await main.invoke('cli.status')).endpoint).toContain(cliDir)
+  const first = await addTrustedHost(main, server)
+  const { entities } = main.container.app
+  const hosts = [
+    await entities.save({ ...first, label: 'web0' }),
+    await entities.save({ ...first, id: newId(), label: 'web1' }),
+  ]
+  const folder = join(temporaryFolder(), 'files')
+  const scopes = ['hosts', 'connect', 'run', 'sftp'] as const
+  const { token, view } = await main.invoke('cli.tokens.create', {
+    name: 'all',
+    scopes: [...scopes],
+    ttlMs: DAY,
+    folder,
+  })
+
+  async function cli(args: string[], env: Record<string, string> = { VELMARCH_TOKEN: token }) {
+    const child = spawn(COMMAND, args, { env: { PATH: process.env['PATH'], VELMARCH_CLI_DIR: cliDir, ...env } })
+    const [stdout, stderr, status] = await Promise.all([
+      text(child.stdout),
+      text(child.stderr),
+      new Promise((resolve) => child.once('close', resolve)),
+    ])
+    return { stdout, stderr, status }
+  }
+  return { ...main, main, hosts, folder, token, view, cli }
+}
+
+test('the command lists hosts, opens one, runs a snippet on two, and copies a file both ways', async () => {
+  const { main, hosts, folder, cli } = await setUp()
+  const listed = await cli(['hosts'])
+  expect(listed).toEqual({
+    stdout: hosts.map(({ label, address, id }) => `${label}\t${address}\t${id}\n`).join(''),
+    stderr: '',
+    status: 0,
+  })
+
+  expect(await cli(['connect', 'WEB1'])).toMatchObject({ stdout: '', status: 0 })
+  await main.until('cli.pending')
+  expect(await main.invoke('cli.take')).toEqual([{ id: hosts[1]!.id, label: 'web1' }])
+  expect(await main.invoke('cli.take')).toEqual([])
+
+  const vault = await main.container.app.vaults.personal()
+  const script = 'echo {{what}}; echo again; test {{$NAME}} = web0'
+  await main.container.app.entities.save(snippetIn(vault, { name: 'Say it', script }))
+  const ran = await cli(['run', 'say it', '--hosts', `web0,web1,${hosts[0]!.id}`, '--var', 'what=a=b'])
+  expect(ran).toEqual({
+    stdout: 'web0: a=b\nweb0: again\nweb1: a=b\nweb1: again\n',
+    stderr: 'velmarch-cli: web1: exit status 1\n',
+    status: 1,
+  })
+
+  const remote = makeFolder(server)
+  writeFileSync(join(remote, 'a file'), 'from there')
+  expect(await cli(['cp', `web0:${remote}/a file`, folder])).toMatchObject({ stdout: `${folder}/a file\n`, status: 0 })
+  writeFileSync(join(remote, 'a file'), 'newer')
+  expect((await cli(['cp', `web0:${remote}/a file`, folder])).stderr).toContain('--overwrite')
+  expect(readFileSync(join(folder, 'a file'), 'utf8')).toBe('from there')
+  expect(await cli(['cp', `${folder}/a file`, `web0:${remote}`, '--overwrite'])).toMatchObject({ status: 0 })
+  expect(readFileSync(join(remote, 'a file'), 'utf8')).toBe('from there')
+  expect(await cli(['cp', `web0:${remote}/none`, folder])).toMatchObject({
+    status: 1,
+    stderr: expect.stringMatching(/not a file on this host/),
+  })
+})
+
+test('nobody gets an answer who should not have one, and each is told why in a sentence', async () => {
+  const { main, cli, token, view } = await setUp()
+  const file = join(temporaryFolder(), 'token')
+  writeFileSync(file, `${token}\n`)
+  expect(await cli(['whoami', '--token-file', file], {})).toMatchObject({
+    status: 2,
+    stderr: expect.stringMatching(/chmod 600/),
+  })
+  chmodSync(file, 0o600)
+  expect(await cli(['whoami', '--token-file', file], {})).toMatchObject({
+    status: 0,
+    stdout: expect.stringMatching(/^name\tall\nmay\thosts, connect/),
+  })
+
+  await main.container.app.lock.setPin('246810')
+  main.desktop.events.emit('lockScreen')
+  expect(await cli(['hosts'])).toMatchObject({ status: 3, stderr: expect.stringMatching(/Velmarch is locked/) })
+  await main.container.app.lock.unlock('246810')
+  await main.invoke('cli.tokens.revoke', { id: view.id })
+  expect(await cli(['hosts'])).toMatchObject({ status: 3, stderr: expect.stringMatching(/may have been revoked/) })
+  await main.close()
+  expect(await cli(['hosts'])).toMatchObject({ status: 3, stderr: expect.stringMatching(/Velmarch is not running/) })
+  expect(await cli(['hosts', '--token', token])).toMatchObject({ status: 2 })
+})
+
+test('a name that fits several is refused, unless an id or the exact name settles it', () => {
+  const hosts = ['Web', 'WEB', 'a'].map((label, index) => ({ id: index === 2 ? 'Web' : `${index}`, label }))
+  const find = (name: string) => pick(hosts, name, ({ label }) => label, { what: 'host', none: 'none' }).label
+  expect([find('Web'), find('WEB')]).toEqual(['a', 'WEB'])
+  expect(() => find('web')).toThrow('More than one host has that name')
+})
+
+test('the output of many hosts is cut so that it can be sent', () => {
+  const results = Array.from({ length: 200 }, () => ({ output: '\u0001'.repeat(65_536), truncated: false }))
+  expect(JSON.stringify(fitted(results)).length).toBeLessThan(33_000_000)
+  expect(fitted(results)[0]).toMatchObject({ truncated: true })
+})

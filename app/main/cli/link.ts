@@ -1,0 +1,66 @@
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { messageOf } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { cliRunDir } from '#cli/bridge/endpoint-file'
+import { type CliServer, createCliServer } from '#cli/bridge/server'
+import type { Launch } from '../shell/launch.ts'
+import type { CliBridge } from './bridge.ts'
+
+const logger = createLogger('cli')
+
+export interface CliLinkStatus {
+  /** Null while no command can reach the application. */
+  endpoint: string | null
+  /** The program itself. */
+  command: string | null
+  /** Why it did not start. */
+  error: string | null
+}
+
+/** A test run or a self-check answers no command, unless it has a folder of its own for that. */
+export function cliDirFor({ env, isTestMode, smokeMode }: Launch): string | undefined {
+  if ((isTestMode || smokeMode !== 'off') && !env['VELMARCH_CLI_DIR']) return undefined
+  return cliRunDir({ platform: process.platform, env, home: homedir() })
+}
+
+/** The server of the command line. It outlives every profile, and asks the bridge of the one that is open. */
+export class CliLink {
+  readonly #command: string
+  readonly #server: CliServer | undefined
+  #error: string | null = null
+
+  /** Without a folder it stays off. */
+  constructor(dir: string | undefined, resources: string, bridge: () => CliBridge) {
+    this.#command = join(resources, 'cli', process.platform === 'win32' ? 'velmarch-cli.cmd' : 'velmarch-cli')
+    this.#server =
+      dir === undefined
+        ? undefined
+        : createCliServer({
+            dir,
+            auth: async (token) => bridge().auth(token),
+            get handlers() {
+              return bridge().handlers
+            },
+            onError: (op, error) => logger.warn('a command line request failed', { op, error: error.message }),
+          })
+  }
+
+  /** The application runs on without it. */
+  async start(): Promise<void> {
+    await this.#server?.listen().catch((error: unknown) => {
+      this.#error = messageOf(error)
+      logger.warn('the command line link did not start', { error: this.#error })
+    })
+  }
+
+  status(): CliLinkStatus {
+    const command = existsSync(this.#command) ? this.#command : null
+    return { endpoint: this.#server?.endpoint ?? null, command, error: this.#error }
+  }
+
+  async close(): Promise<void> {
+    await this.#server?.close()
+  }
+}

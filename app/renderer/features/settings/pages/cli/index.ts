@@ -1,0 +1,1 @@
+export { CliPage as Page } from './CliPage.tsx'

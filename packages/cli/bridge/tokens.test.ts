@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest'
+import { CliTokenStore, type NewToken } from './tokens.ts'
+
+const HOUR = 3_600_000
+const NEW: NewToken = { name: ' Backup ', scopes: ['sftp', 'hosts'], ttlMs: HOUR, folder: '/files' }
+
+function makeStore() {
+  const world = { now: 1_000_000, stored: [] as unknown[] }
+  const persistence = {
+    load: async () => structuredClone(world.stored),
+    save: async (list: unknown[]) => void (world.stored = list),
+  }
+  return { world, tokens: new CliTokenStore(persistence, () => world.now) }
+}
+
+test('a token is told once, works until it expires or is revoked, and is kept as a digest', async () => {
+  const { world, tokens } = makeStore()
+  const { token, view } = await tokens.create(NEW)
+  expect(token).toMatch(/^vlm_[\w-]{43}$/)
+  expect(view).toMatchObject({ name: 'Backup', scopes: ['hosts', 'sftp'], folder: '/files', expired: false })
+  expect(JSON.stringify(world.stored)).not.toContain(token)
+
+  world.now += HOUR - 1
+  expect(await tokens.verify(token)).toMatchObject({ ok: true, token: { lastUsedAt: world.now } })
+  expect(await tokens.verify(`${token}x`)).toEqual({ ok: false, reason: 'unknown' })
+  world.now += 1
+  expect(await tokens.verify(token)).toEqual({ ok: false, reason: 'expired' })
+  await tokens.revoke(view.id)
+  expect(await tokens.verify(token)).toEqual({ ok: false, reason: 'unknown' })
+  await expect(tokens.revoke(view.id)).rejects.toThrow('There is no such token')
+})
+
+test.each([
+  [{ name: ' ' }, 'Give the token a name'],
+  [{ name: 'a\u202eb' }, "A token's name cannot have control characters"],
+  [{ scopes: ['read-only'] }, 'Read-only only limits other scopes'],
+  [{ scopes: ['hosts', 'hosts'] }, 'The scope hosts is named twice'],
+  [{ scopes: ['admin'] }, 'Unknown scope'],
+  [{ ttlMs: HOUR - 1 }, 'A token lasts between an hour and a year'],
+  [{ folder: 'files' }, 'A token that copies files needs its folder'],
+])('%j is refused', async (change, message) => {
+  const { world, tokens } = makeStore()
+  await expect(tokens.create({ ...NEW, ...change })).rejects.toThrow(message)
+  expect(world.stored).toEqual([])
+})
+
+test('changes at the same time are all kept, and a damaged record does not hide the others', async () => {
+  const { world, tokens } = makeStore()
+  world.stored = [{ id: 'damaged', hash: 'SHA256:00' }]
+  const made = await Promise.all([tokens.create(NEW), tokens.create(NEW), tokens.create(NEW)])
+  await Promise.all([tokens.verify(made[0].token), tokens.revoke(made[1].view.id), tokens.verify(made[2].token)])
+  expect((await tokens.list()).map(({ id, lastUsedAt }) => [id, lastUsedAt])).toEqual([
+    [made[0].view.id, world.now],
+    [made[2].view.id, world.now],
+  ])
+})

@@ -1,0 +1,93 @@
+import { randomBytes } from 'node:crypto'
+import { lstatSync, readFileSync } from 'node:fs'
+import { connect } from 'node:net'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { cliRunDir, ENDPOINT_FILE, parseEndpointFile, PROTOCOL_VERSION, proofMatches } from '../link/endpoint.js'
+import { Failure, NOT_ANSWERED } from './failure.js'
+
+const PROOF_TIMEOUT_MS = 5000
+const NOT_RUNNING = 'Velmarch is not running: start it and try again.'
+
+/** The errors that say nothing about the command itself: the same one may succeed later. */
+const LATER = ['LOCKED', 'UNAUTHORIZED', 'EXPIRED']
+
+/**
+ * Asks the running application. The token goes only to the server that wrote the endpoint file.
+ * @param {string} token
+ * @param {string} op
+ * @param {Record<string, unknown>} args
+ * @returns {Promise<any>}
+ */
+export async function ask(token, op, args) {
+  const { endpoint, key } = findEndpoint()
+  const nonce = randomBytes(32)
+  const socket = connect(endpoint)
+  socket.setEncoding('utf8')
+  socket.on('connect', () => socket.write(line({ v: PROTOCOL_VERSION, hello: nonce.toString('hex') })))
+  socket.setTimeout(PROOF_TIMEOUT_MS, () => socket.destroy(new Failure(NOT_ANSWERED, 'Velmarch does not answer.')))
+
+  let isProved = false
+  let text = ''
+  try {
+    for await (const piece of socket) {
+      text += piece
+      const end = isProved ? -1 : text.indexOf('\n')
+      if (end < 0) continue
+      if (!proofMatches(text.slice(0, end), key, nonce, endpoint))
+        throw new Failure(NOT_ANSWERED, 'Another program answers in place of Velmarch: start Velmarch again.')
+      isProved = true
+      text = text.slice(end + 1)
+      // From here on it takes as long as the work does.
+      socket.setTimeout(0)
+      socket.write(line({ v: PROTOCOL_VERSION, token, op, args }))
+    }
+  } catch (error) {
+    throw error instanceof Failure ? error : new Failure(NOT_ANSWERED, isProved ? 'Velmarch has quit.' : NOT_RUNNING)
+  }
+  return resultOf(text)
+}
+
+function findEndpoint() {
+  const { platform, env } = process
+  const dir = cliRunDir({ platform, env, home: homedir() })
+  const file = join(dir, ENDPOINT_FILE)
+  try {
+    assertPrivate(dir)
+    assertPrivate(file)
+    return parseEndpointFile(readFileSync(file, 'utf8'), dir, platform)
+  } catch (error) {
+    if (error instanceof Error && 'code' in error && error.code === 'ENOENT')
+      throw new Failure(NOT_ANSWERED, NOT_RUNNING)
+    throw new Failure(NOT_ANSWERED, error instanceof Error ? error.message : NOT_RUNNING)
+  }
+}
+
+/**
+ * Whoever else can write there could name a server of their own.
+ * @param {string} path
+ */
+function assertPrivate(path) {
+  const { uid, mode } = lstatSync(path)
+  if (process.getuid && (uid !== process.getuid() || mode & 0o022))
+    throw new Error(`${path} can be changed by another user: it is not used`)
+}
+
+/** @param {string} text */
+function resultOf(text) {
+  /** @type {{ ok: boolean, result?: unknown, error?: { code: string, message: string } }} */
+  let answer
+  try {
+    answer = JSON.parse(text)
+  } catch {
+    throw new Failure(NOT_ANSWERED, 'Velmarch closed the connection without an answer: try again.')
+  }
+  if (answer.ok) return answer.result
+  const { code, message } = answer.error ?? { code: 'FAILED', message: 'The command failed' }
+  throw new Failure(LATER.includes(code) ? NOT_ANSWERED : 1, message)
+}
+
+/** @param {object} message */
+function line(message) {
+  return `${JSON.stringify(message)}\n`
+}

@@ -1,0 +1,16 @@
+/** The exit statuses, for scripts. */
+export const FAILED = 1
+export const WRONG_USAGE = 2
+export const NOT_ANSWERED = 3
+
+/** One plain sentence for whoever runs the command. */
+export class Failure extends Error {
+  /**
+   * @param {number} status
+   * @param {string} message
+   */
+  constructor(status, message) {
+    super(message)
+    this.status = status
+  }
+}

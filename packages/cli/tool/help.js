@@ -1,0 +1,31 @@
+export const HELP = `velmarch-cli reaches your hosts through the running Velmarch.
+
+Usage
+  velmarch-cli hosts                            List the saved hosts: name, address, id
+  velmarch-cli connect HOST                     Open a terminal in Velmarch
+  velmarch-cli run SNIPPET --hosts HOST[,HOST]  Run a saved snippet, and print what each host prints
+  velmarch-cli cp HOST:FILE FOLDER              Copy a file from a host into a folder here
+  velmarch-cli cp FILE HOST:[FOLDER]            Copy a file from here to a host
+  velmarch-cli whoami                           Show what the token may do
+  velmarch-cli help                             Show this text
+
+A host or a snippet is named by its name or its id.
+
+Options
+  --hosts HOST[,HOST]   Where to run; may be given again. Name a host with a comma by its id
+  --var NAME=VALUE      Fill in a variable of the snippet; may be given again
+  --overwrite           Replace a file that is there already; without it, that file is left alone
+  --token-file FILE     Read the token from a file that only you can read
+
+Token
+  Make one in Velmarch, in Settings › CLI tokens, and put it into VELMARCH_TOKEN or into a file.
+  Files are copied only into and out of the folder that the token names.
+
+Exit status
+  0  all went well        2  the command line is wrong
+  1  something failed     3  Velmarch is not running or is locked, or takes no such token
+
+Examples
+  velmarch-cli run 'Disk usage' --hosts web1,web2 --var path=/var
+  velmarch-cli cp web1:/var/log/syslog ~/Downloads/Velmarch
+`

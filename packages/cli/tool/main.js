@@ -1,0 +1,189 @@
+import { readFileSync, statSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { parseArgs } from 'node:util'
+import { ask } from './ask.js'
+import { FAILED, Failure, WRONG_USAGE } from './failure.js'
+import { HELP } from './help.js'
+
+/** A host that needs a password asks for it in the application, where nobody may be looking. */
+const PATIENCE_MS = 5000
+
+/** @typedef {ReturnType<typeof readArguments>['options']} Options */
+/** @typedef {(operands: string[], options: Options) => unknown} Command */
+
+/** @type {Record<string, Command>} */
+const COMMANDS = {
+  async hosts(operands, options) {
+    expectOperands(operands, 0, 'hosts')
+    const { hosts, leftOut } = await ask(tokenOf(options), 'hosts.list', {})
+    for (const { label, address, id } of hosts) print([label, address, id].map(plain).join('\t'))
+    if (leftOut > 0) tell(`${leftOut} more not shown: their team keeps them inside Velmarch.`)
+  },
+
+  async connect(operands, options) {
+    const [host] = expectOperands(operands, 1, 'connect HOST')
+    const { label } = await ask(tokenOf(options), 'terminal.open', { host })
+    tell(`Velmarch opens ${plain(label)}.`)
+  },
+
+  async run(operands, options) {
+    const usage = 'run SNIPPET --hosts HOST[,HOST]'
+    const [snippet] = expectOperands(operands, 1, usage)
+    const hosts = (options.hosts ?? []).flatMap((list) => list.split(',')).filter((host) => host !== '')
+    if (hosts.length === 0) throw wrong(`Name the hosts: velmarch-cli ${usage}`)
+    const args = { snippet, hosts, vars: variables(options.var ?? []) }
+    const { hosts: results } = await patiently(ask(tokenOf(options), 'snippet.run', args))
+    for (const result of results) report(result, results.length > 1)
+  },
+
+  async cp(operands, options) {
+    const [source = '', target = ''] = expectOperands(operands, 2, 'cp HOST:FILE FOLDER, or cp FILE HOST:[FOLDER]')
+    const [from, to] = [remote(source), remote(target)]
+    if (Boolean(from) === Boolean(to)) throw wrong('Name one side as HOST:PATH, and the other as a path here')
+    const { overwrite = false } = options
+    const { path, skipped } = await patiently(
+      from
+        ? ask(tokenOf(options), 'sftp.get', { ...from, localDir: resolve(target), overwrite })
+        : ask(tokenOf(options), 'sftp.put', {
+            host: to?.host,
+            localPath: resolve(source),
+            remoteDir: to?.remotePath || '~',
+            overwrite,
+          }),
+    )
+    print(plain(path))
+    if (skipped) tell('It is there already and was left alone; --overwrite replaces it.')
+  },
+
+  async whoami(operands, options) {
+    expectOperands(operands, 0, 'whoami')
+    const { name, scopes, expiresAt, folder } = await ask(tokenOf(options), 'whoami', {})
+    print(`name\t${plain(name)}`)
+    print(`may\t${scopes.join(', ')}`)
+    print(`expires\t${new Date(expiresAt).toISOString()}`)
+    if (folder !== null) print(`folder\t${plain(folder)}`)
+  },
+
+  help: () => process.stdout.write(HELP),
+}
+
+// Whoever reads has read enough, as in `velmarch-cli hosts | head`. This is the status that a shell gives for it.
+process.stdout.on('error', () => process.exit(141))
+try {
+  const { command, operands, options } = readArguments()
+  const run = Object.hasOwn(COMMANDS, command) ? COMMANDS[command] : undefined
+  if (!run) throw wrong(`There is no command ${plain(command)}`)
+  await run(operands, options)
+} catch (error) {
+  tell(error instanceof Error ? error.message : String(error))
+  process.exitCode = error instanceof Failure ? error.status : FAILED
+}
+
+function readArguments() {
+  try {
+    const { values: options, positionals } = parseArgs({
+      allowPositionals: true,
+      options: {
+        hosts: { type: 'string', multiple: true },
+        var: { type: 'string', multiple: true },
+        overwrite: { type: 'boolean' },
+        'token-file': { type: 'string' },
+        help: { type: 'boolean', short: 'h' },
+      },
+    })
+    const [command = 'help', ...operands] = positionals
+    return { command: options.help ? 'help' : command, operands, options }
+  } catch (error) {
+    throw wrong(error instanceof Error ? error.message : String(error))
+  }
+}
+
+/**
+ * @param {string[]} operands
+ * @param {number} count
+ * @param {string} usage
+ */
+function expectOperands(operands, count, usage) {
+  if (operands.length !== count) throw wrong(`Usage: velmarch-cli ${usage}`)
+  return operands
+}
+
+/** @param {string} message */
+function wrong(message) {
+  return new Failure(WRONG_USAGE, `${message}. See \`velmarch-cli help\`.`)
+}
+
+/** Never an argument: every user of the computer can read those. @param {Options} options */
+function tokenOf(options) {
+  const file = options['token-file']
+  if (file !== undefined) return readToken(file)
+  const token = process.env['VELMARCH_TOKEN']?.trim()
+  if (!token) throw wrong('No token: make one in Settings › CLI tokens, and set VELMARCH_TOKEN or --token-file')
+  return token
+}
+
+/** @param {string} file */
+function readToken(file) {
+  if (process.platform !== 'win32' && statSync(file).mode & 0o077)
+    throw new Failure(WRONG_USAGE, `Others can read ${file}: run \`chmod 600\` on it first.`)
+  return readFileSync(file, 'utf8').trim()
+}
+
+/** @param {string[]} given */
+function variables(given) {
+  return Object.fromEntries(
+    given.map((text) => {
+      const [name = '', ...value] = text.split('=')
+      if (value.length === 0) throw wrong(`--var takes NAME=VALUE, not ${plain(text)}`)
+      return [name, value.join('=')]
+    }),
+  )
+}
+
+/** As scp reads it: a colon before the first slash parts host and path. @param {string} text */
+function remote(text) {
+  const [, host, remotePath = ''] = /^([^/:]+):(.*)$/s.exec(text) ?? []
+  return host === undefined ? undefined : { host, remotePath }
+}
+
+/**
+ * @param {{ label: string, status: string, exitCode: number | null, output: string, truncated: boolean, error?: string }} result
+ * @param {boolean} isNamed
+ */
+function report({ label, status, exitCode, output, truncated, error }, isNamed) {
+  const name = plain(label)
+  const lines = output.replace(/\n$/, '')
+  if (isNamed && lines !== '') print(lines.replace(/^/gm, `${name}: `))
+  else process.stdout.write(output)
+  if (truncated) tell(`${name}: the output is cut off`)
+  if (status === 'done') return
+  tell(`${name}: ${error ?? (exitCode === null ? status : `exit status ${exitCode}`)}`)
+  process.exitCode = FAILED
+}
+
+/**
+ * @template Value
+ * @param {Promise<Value>} answer
+ */
+async function patiently(answer) {
+  const timer = setTimeout(
+    () => tell('Still waiting. Velmarch may have a question for you in its window.'),
+    PATIENCE_MS,
+  )
+  return answer.finally(() => clearTimeout(timer))
+}
+
+/** Names come from shared vaults too, and must not steer the terminal. @param {string} text */
+function plain(text) {
+  return text.replace(/[\u0000-\u001f\u007f-\u009f\u202a-\u202e\u2066-\u2069]/g, '')
+}
+
+/** @param {string} text */
+function print(text) {
+  process.stdout.write(`${text}\n`)
+}
+
+/** @param {string} message */
+function tell(message) {
+  process.stderr.write(`velmarch-cli: ${message}\n`)
+}
