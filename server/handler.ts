@@ -5,8 +5,11 @@ import type { CryptoProvider } from '#crypto/provider'
 import type { Heads } from './chain/heads.ts'
 import type { ServerConfig } from './config.ts'
 import type { Database } from './database.ts'
+import type { Identity } from './flows/identity.ts'
 import type { Limits } from './limits.ts'
 import type { Live } from './live/live.ts'
+import type { MailedCodes } from './mail/codes.ts'
+import type { Mailer } from './mail/mailer.ts'
 import type { ServerSecrets } from './secrets.ts'
 import type { Tickets } from './tickets.ts'
 
@@ -31,6 +34,12 @@ export interface ServerContext {
   readonly heads: Heads
   /** Each opens one WebSocket of a session. */
   readonly socketTickets: Tickets<Session>
+  /** Each proves a passkey of an account, in place of a second factor. */
+  readonly passkeyTickets: Tickets<{ userId: string }>
+  /** Each proves who somebody is to an identity provider. */
+  readonly signOnTickets: Tickets<Identity>
+  readonly mailer: Mailer
+  readonly mailedCodes: MailedCodes
 }
 
 export interface ServerRequest<Id extends RouteId> {

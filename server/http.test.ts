@@ -62,9 +62,9 @@ test('every route is there, and asks for a session where it needs one', async ()
     const path = pathOf(route).replace(/:(\w+)/g, (_, name) =>
       encodeURIComponent(String(Reflect.get(Object(params), name))),
     )
-    const { status } = await fetch(server.url + path, { method: route.method })
-    expect(status === 401, id).toBe(route.auth === 'user')
-    expect(status, id).not.toBe(404)
+    const answer = await fetch(server.url + path, { method: route.method })
+    expect(answer.status === 401, id).toBe(route.auth === 'user')
+    expect(await answer.text(), id).not.toContain('There is no such address')
   }
 })
 

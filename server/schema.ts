@@ -77,7 +77,7 @@ const MIGRATIONS = [
     FOREIGN KEY (user_id, device_id) REFERENCES devices ON DELETE CASCADE
   ) STRICT;
 
-  -- One for each device. An ended one stays, to tell its device why.
+  -- One that is open for each device. An ended one stays, to tell its device why.
   CREATE TABLE sessions (
     token_digest BLOB PRIMARY KEY,
     user_id TEXT NOT NULL,
@@ -86,9 +86,9 @@ const MIGRATIONS = [
     created_at INTEGER NOT NULL,
     step_up_until INTEGER,
     ended TEXT,
-    UNIQUE (user_id, device_id),
     FOREIGN KEY (user_id, device_id) REFERENCES devices ON DELETE CASCADE
   ) STRICT, WITHOUT ROWID;
+  CREATE INDEX sessions_by_device ON sessions (user_id, device_id);
 
   CREATE TABLE teams (
     id TEXT PRIMARY KEY,

@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { MINUTE_MS } from '#core-model/expiry'
 import { createSodiumProvider } from '#crypto/sodium'
 import { Heads } from './chain/heads.ts'
 import type { ServerConfig } from './config.ts'
@@ -9,12 +10,16 @@ import { createHttp } from './http.ts'
 import { Limits } from './limits.ts'
 import { Live } from './live/live.ts'
 import { acceptSockets } from './live/sockets.ts'
+import { MailedCodes } from './mail/codes.ts'
+import { Mailer } from './mail/mailer.ts'
 import { ServerSecrets } from './secrets.ts'
 import { startSweeps } from './sweep.ts'
 import { Tickets } from './tickets.ts'
 
 /** A client uses it at once. */
 const SOCKET_TICKET_MS = 30_000
+/** A person types their password before it is used. */
+const SIGN_IN_TICKET_MS = 10 * MINUTE_MS
 
 export interface AccountServer {
   /** On this machine. */
@@ -29,16 +34,21 @@ export async function startServer(config: ServerConfig, now: () => number = Date
   mkdirSync(config.data, { recursive: true, mode: 0o700 })
   const secrets = new ServerSecrets(config.data)
   const database = new Database(join(config.data, 'velmarch.db'))
+  const limits = new Limits(config.limits, now)
   const context: ServerContext = {
     config,
     now,
     database,
     secrets,
     crypto: await createSodiumProvider(),
-    limits: new Limits(config.limits, now),
+    limits,
     live: new Live(),
     heads: new Heads(database),
     socketTickets: new Tickets(SOCKET_TICKET_MS, now),
+    passkeyTickets: new Tickets(SIGN_IN_TICKET_MS, now),
+    signOnTickets: new Tickets(SIGN_IN_TICKET_MS, now),
+    mailer: new Mailer(config, limits),
+    mailedCodes: new MailedCodes(now),
   }
   const http = createHttp(context)
   const relay = acceptSockets(context, http.server)

@@ -16,22 +16,41 @@ const SEEN_EVERY_MS = 5 * MINUTE_MS
 
 /** Opens the device's session in place of the one that it had, and gives its token. */
 export function openSession(
-  { database, now }: ServerContext,
+  context: ServerContext,
   userId: string,
   device: DeviceInfo,
   factor: SignInFactor,
   client: string | null,
 ): string {
-  const token = newToken()
+  const { database, now } = context
   database.run(
     `INSERT INTO devices (user_id, id, name, platform, app_version, last_seen_at) VALUES (?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET name = excluded.name, platform = excluded.platform, last_seen_at = excluded.last_seen_at,
        app_version = coalesce(excluded.app_version, app_version)`,
     ...[userId, device.id, device.name, device.platform, client, now()],
   )
+  database.run('DELETE FROM sessions WHERE user_id = ? AND device_id = ?', userId, device.id)
+  return addSession(context, userId, device.id, factor)
+}
+
+/**
+ * The token of a session that goes on under a new password. The old one is told why it ended, in case the new one never
+ * reaches its device.
+ */
+export function renewSession(context: ServerContext, { userId, deviceId, factor }: Session): string {
+  const why: SessionEnd = 'PASSWORD_CHANGED'
+  context.database.run(
+    'UPDATE sessions SET ended = ? WHERE user_id = ? AND device_id = ? AND ended IS NULL',
+    ...[why, userId, deviceId],
+  )
+  return addSession(context, userId, deviceId, factor)
+}
+
+function addSession({ database, now }: ServerContext, userId: string, deviceId: string, factor: SignInFactor): string {
+  const token = newToken()
   database.run(
-    'INSERT OR REPLACE INTO sessions (token_digest, user_id, device_id, factor, created_at) VALUES (?, ?, ?, ?, ?)',
-    ...[digestOf(token), userId, device.id, factor, now()],
+    'INSERT INTO sessions (token_digest, user_id, device_id, factor, created_at) VALUES (?, ?, ?, ?, ?)',
+    ...[digestOf(token), userId, deviceId, factor, now()],
   )
   return token
 }
@@ -64,7 +83,10 @@ export function readSession({ database, now }: ServerContext, token: string, cli
   return { userId, deviceId, factor, stepUpUntil }
 }
 
-/** Ends sessions of an account: all, one device's, or all but one device's. Their sockets close with them. */
+/**
+ * Ends sessions of an account: all, one device's, or all but one device's. Their sockets close with them. One that ended
+ * with the password can still end for good.
+ */
 export function endSessions(
   { database, live }: ServerContext,
   userId: string,
@@ -73,7 +95,7 @@ export function endSessions(
 ): void {
   const { only = null, except = null } = which
   const ended = database.all<{ deviceId: string }>(
-    `UPDATE sessions SET ended = ?1 WHERE user_id = ?2 AND ended IS NULL
+    `UPDATE sessions SET ended = ?1 WHERE user_id = ?2 AND (ended IS NULL OR ended = 'PASSWORD_CHANGED')
        AND (?3 IS NULL OR device_id = ?3) AND (?4 IS NULL OR device_id <> ?4)
      RETURNING device_id AS deviceId`,
     ...[why, userId, only, except],

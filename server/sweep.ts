@@ -1,5 +1,6 @@
 import { HOUR_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
+import { purgeAccounts } from './accounts/deletion.ts'
 import type { ServerContext } from './handler.ts'
 import { forgetDeletions } from './sync/forget-deletions.ts'
 
@@ -7,7 +8,7 @@ const logger = createLogger('server.sweep')
 
 /** Removes what has had its time. */
 type Sweep = (context: ServerContext) => void
-const SWEEPS: readonly Sweep[] = [({ limits }) => limits.sweep(), forgetDeletions]
+const SWEEPS: readonly Sweep[] = [({ limits }) => limits.sweep(), forgetDeletions, purgeAccounts]
 
 /** `others` belong to what is not stored. */
 export function startSweeps(context: ServerContext, others: readonly Sweep[]) {

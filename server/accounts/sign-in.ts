@@ -1,12 +1,17 @@
 import { createHmac } from 'node:crypto'
-import { KdfParams } from '#contract/api/values'
-import type { LoginResponse } from '#contract/api/account'
+import { type DeviceInfo, KdfParams } from '#contract/api/values'
+import type { z } from 'zod'
+import type { LoginResponse, SignInFactors } from '#contract/api/account'
 import { KDF_MODERATE, KDF_SALT_BYTES } from '#crypto/kdf'
 import { SERVER_KEY_INFO } from '#crypto/labels'
-import type { ServerContext, ServerRequest } from '../handler.ts'
+import { auditAccount } from '../audit.ts'
+import type { Identity } from '../flows/identity.ts'
+import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { matches } from '../secrets.ts'
 import { openSession } from '../sessions.ts'
+import { checkSecondFactor } from './second-factor.ts'
+import { assertSignOnMet } from './sign-on-demand.ts'
 import { emailKey, viewUser } from './users.ts'
 
 /** An address without an account gets parameters too, the same each time. */
@@ -22,32 +27,66 @@ export function prelogin(
 }
 
 export function signIn(context: ServerContext, { body, address, client }: ServerRequest<'auth.login'>): LoginResponse {
-  const { id, hasSecondFactor } = proveKey(context, body.email, body.authKey, address)
-  assertMaySignIn(context, id, body.device.id)
-  if (hasSecondFactor) refuse('TOTP_REQUIRED', 'Enter the code of your second factor')
-  return { token: openSession(context, id, body.device, 'password', client), ...keysOf(context, id) }
+  return admit(context, proveKey(context, body.email, body.authKey, address), body, client)
+}
+
+/** Lets somebody in who has proven the password, with what else the account needs. */
+export function admit(
+  context: ServerContext,
+  userId: string,
+  { device, ...proofs }: z.infer<typeof SignInFactors> & { device: DeviceInfo },
+  client: string | null,
+  identity?: Identity,
+): LoginResponse {
+  assertMaySignIn(context, userId, device.id)
+  assertSignOnMet(context, userId, identity)
+  const second = checkSecondFactor(context, userId, proofs)
+  second.spend()
+  const isPasskey = second.factor === 'passkey'
+  if (isPasskey) auditAccount(context, userId, 'account.passkey.used')
+  else auditAccount(context, userId, 'auth.signin', { method: identity?.kind ?? 'password' })
+  const factor = isPasskey ? 'passkey' : (identity?.kind ?? second.factor ?? 'password')
+  return { token: openSession(context, userId, device, factor, client), ...keysOf(context, userId) }
 }
 
 /** The account whose password this proves. An unknown address and a wrong password are answered alike. */
-export function proveKey(
+export const proveKey = (context: ServerContext, email: string, authKey: string, address: string): string =>
+  prove(context, 'auth_digest', email, authKey, address)
+
+/** The account whose recovery kit this proves. */
+export const proveRecoveryKey = (context: ServerContext, email: string, authKey: string, address: string): string =>
+  prove(context, 'recovery_digest', email, authKey, address)
+
+/** A session alone is not enough for what decides over the account: whoever asks shows the password again. */
+export function proveOwnKey(
+  context: ServerContext,
+  { userId }: Session,
+  authKey: string | undefined,
+  address: string,
+): void {
+  proveKey(context, viewUser(context, userId).email, authKey ?? '', address)
+}
+
+function prove(
   { database, limits }: ServerContext,
+  column: 'auth_digest' | 'recovery_digest',
   email: string,
   authKey: string,
   address: string,
-): { id: string; hasSecondFactor: boolean } {
+): string {
   const caller = `${emailKey(email)} ${address}`
   limits.check('failedProof', caller)
-  const user = database.get<{ id: string; digest: Uint8Array<ArrayBuffer>; hasTotp: number }>(
-    'SELECT id, auth_digest AS digest, totp_secret IS NOT NULL AS hasTotp FROM users WHERE email_key = ?',
+  const user = database.get<{ id: string; digest: Uint8Array<ArrayBuffer> | null }>(
+    `SELECT id, ${column} AS digest FROM users WHERE email_key = ?`,
     emailKey(email),
   )
-  if (user && matches(authKey, user.digest)) return { id: user.id, hasSecondFactor: user.hasTotp === 1 }
+  if (user && matches(authKey, user.digest)) return user.id
   limits.count('failedProof', caller)
-  refuse('INVALID_CREDENTIALS', 'Wrong email address or password')
+  refuse('INVALID_CREDENTIALS', column === 'auth_digest' ? 'Wrong email address or password' : 'Wrong recovery key')
 }
 
 /** Neither a deleted account nor a removed device comes back by signing in. */
-export function assertMaySignIn({ database }: ServerContext, userId: string, deviceId: string): void {
+export function assertMaySignIn({ database }: ServerContext, userId: string, deviceId = ''): void {
   if (database.get('SELECT 1 FROM users WHERE id = ? AND deleted_at IS NOT NULL', userId))
     refuse('ACCOUNT_DELETED', 'The account was deleted')
   if (database.get('SELECT 1 FROM devices WHERE user_id = ? AND id = ? AND revoked_at IS NOT NULL', userId, deviceId))

@@ -1,0 +1,64 @@
+import { DAY_MS } from '#core-model/expiry'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+import { endSessions } from '../sessions.ts'
+import { leaveTeam } from '../teams/leave.ts'
+import { dropPersonalVaults } from './password.ts'
+import { proveKey, proveOwnKey } from './sign-in.ts'
+
+const RESTORABLE_MS = 30 * DAY_MS
+
+export function deleteAccount(
+  context: ServerContext,
+  { session, body, address }: ServerRequest<'account.delete'>,
+): { restorableUntil: number } {
+  proveOwnKey(context, session, body.authKey, address)
+  return { restorableUntil: markDeleted(context, session.userId, session.userId) }
+}
+
+/** Gives until when the account can come back. Its places in teams do not. */
+export function markDeleted(context: ServerContext, userId: string, actorId: string): number {
+  const { database, now } = context
+  if (database.get('SELECT 1 FROM teams WHERE owner_id = ?', userId))
+    refuse('CONFLICT', 'Hand over or delete the teams that the account owns first')
+  const teams = database.all<{ teamId: string }>('SELECT team_id AS teamId FROM members WHERE user_id = ?', userId)
+  for (const { teamId } of teams) leaveTeam(context, teamId, userId, actorId)
+  const deletedAt = now()
+  database.run('UPDATE users SET deleted_at = ? WHERE id = ?', deletedAt, userId)
+  endSessions(context, userId, 'ACCOUNT_DELETED')
+  return deletedAt + RESTORABLE_MS
+}
+
+/** Signs nobody in. */
+export function restoreAccount(
+  context: ServerContext,
+  { body, address }: ServerRequest<'account.restore'>,
+): Record<string, never> {
+  const userId = proveKey(context, body.email, body.authKey, address)
+  context.database.run('UPDATE users SET deleted_at = NULL WHERE id = ?', userId)
+  return {}
+}
+
+/** Leaves of an account only what teams have signed: its id and its public keys. Its devices still hear why they ended. */
+export function purgeAccounts(context: ServerContext): void {
+  const { database, now } = context
+  const due = database.all<{ id: string }>(
+    'SELECT id FROM users WHERE deleted_at <= ? AND email_key IS NOT NULL',
+    now() - RESTORABLE_MS,
+  )
+  for (const { id } of due) {
+    dropPersonalVaults(context, id)
+    for (const table of ['recovery_codes', 'passkeys', 'identities', 'pushes'])
+      database.run(`DELETE FROM ${table} WHERE user_id = ?`, id)
+    database.run(
+      `UPDATE devices SET name = '', platform = '', app_version = NULL, ssh_keys = '[]' WHERE user_id = ?`,
+      id,
+    )
+    database.run(
+      `UPDATE users SET email = NULL, email_key = NULL, name = '', handle = NULL, auth_digest = x'', kdf = '',
+         wrapped_user_keys = '', totp_secret = NULL, totp_pending = NULL, totp_step = NULL, recovery_digest = NULL,
+         recovery_kek = NULL, recovery_at = NULL WHERE id = ?`,
+      id,
+    )
+  }
+}

@@ -1,0 +1,85 @@
+import type { DeviceView } from '#contract/api/account'
+import { isPublicKeyLine } from '#core-model/keys/public-key-line'
+import { auditAccount } from '../audit.ts'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+import { endSessions } from '../sessions.ts'
+import { proveOwnKey } from './sign-in.ts'
+
+export function listDevices({ database }: ServerContext, { session }: ServerRequest<'devices.list'>): DeviceView[] {
+  const devices = database.all<
+    Record<keyof Omit<DeviceView, 'current' | 'lastSeenAt'>, string> & { lastSeenAt: number }
+  >(
+    `SELECT id, name, platform, last_seen_at AS lastSeenAt, app_version AS appVersion
+     FROM devices WHERE user_id = ? AND revoked_at IS NULL ORDER BY last_seen_at DESC`,
+    session.userId,
+  )
+  return devices.map((device) => ({ ...device, current: device.id === session.deviceId }))
+}
+
+/** Signs a device out for good: it wipes what belongs to the account, and its id never signs in again. */
+export function revokeDevice(
+  context: ServerContext,
+  { session: { userId }, params: { id } }: ServerRequest<'devices.revoke'>,
+): Record<string, never> {
+  const isKnown = context.database.run(
+    `UPDATE devices SET revoked_at = coalesce(revoked_at, ?), ssh_keys = '[]' WHERE user_id = ? AND id = ?`,
+    ...[context.now(), userId, id],
+  )
+  if (!isKnown) refuse('NOT_FOUND', 'The account has no such device')
+  endSessions(context, userId, 'DEVICE_REVOKED', { only: id })
+  auditAccount(context, userId, 'device.revoked')
+  return {}
+}
+
+/** The device is gone from the account, with the keys that it published. It may sign in again. */
+export function signOut(
+  { database, live }: ServerContext,
+  { session: { userId, deviceId } }: ServerRequest<'auth.logout'>,
+): Record<string, never> {
+  database.run('DELETE FROM devices WHERE user_id = ? AND id = ?', userId, deviceId)
+  database.afterCommit(() => live.end(userId, deviceId, 'SIGNED_OUT'))
+  return {}
+}
+
+/** Publishes this device's SSH keys. Servers trust whatever stands there, so a stolen session must not change it. */
+export function publishSshKeys(
+  context: ServerContext,
+  { session, body, address }: ServerRequest<'devices.currentSshKeys.put'>,
+): Record<string, never> {
+  proveOwnKey(context, session, body.authKey, address)
+  const lines = body.publicKeys.map((line) => line.trim())
+  // Anything before the key would be an option, which can run a command.
+  if (!lines.every((line) => isPublicKeyLine(line) && !/[\p{Cc}]/u.test(line)))
+    refuse('VALIDATION', 'Each key is one OpenSSH public key, without options')
+  context.database.run(
+    'UPDATE devices SET ssh_keys = ? WHERE user_id = ? AND id = ?',
+    ...[JSON.stringify(lines), session.userId, session.deviceId],
+  )
+  return {}
+}
+
+/** As a file of authorized keys. */
+export function publishedSshKeys(
+  { database }: ServerContext,
+  { params: { handle } }: ServerRequest<'devices.handleKeys.get'>,
+): string {
+  const user = database.get<{ id: string }>('SELECT id FROM users WHERE handle = ? AND deleted_at IS NULL', handle)
+  if (!user) refuse('NOT_FOUND', 'Nobody has this handle')
+  const keys = database.all<{ line: string }>(
+    'SELECT DISTINCT value AS line FROM devices, json_each(ssh_keys) WHERE user_id = ?',
+    user.id,
+  )
+  return keys.map(({ line }) => `${line}\n`).join('')
+}
+
+export function publicKeysOf(
+  { database }: ServerContext,
+  { params: { id } }: ServerRequest<'users.keys.get'>,
+): { userId: string; boxPk: string; signPk: string } {
+  const keys = database.get<{ userId: string; boxPk: string; signPk: string }>(
+    'SELECT id AS userId, box_pk AS boxPk, sign_pk AS signPk FROM users WHERE id = ?',
+    id,
+  )
+  return keys ?? refuse('NOT_FOUND', 'There is no such account')
+}

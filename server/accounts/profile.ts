@@ -1,0 +1,57 @@
+import type { UserView } from '#contract/api/account'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+import { proveOwnKey } from './sign-in.ts'
+import { emailKey, viewUser } from './users.ts'
+
+export function updateProfile(
+  context: ServerContext,
+  { session, body, address }: ServerRequest<'account.patch'>,
+): UserView {
+  const { database } = context
+  const { userId } = session
+  const { name, authKey } = body
+  const user = viewUser(context, userId)
+  const email = body.email === user.email ? undefined : body.email
+  const handle = body.handle === user.handle ? undefined : body.handle
+  if (email !== undefined || handle !== undefined) proveOwnKey(context, session, authKey, address)
+  if (name !== undefined) database.run('UPDATE users SET name = ? WHERE id = ?', name, userId)
+  if (handle !== undefined && !database.run('UPDATE OR IGNORE users SET handle = ? WHERE id = ?', handle, userId))
+    refuse('CONFLICT', 'Somebody has this handle already')
+  if (email !== undefined) {
+    const isFree = database.run(
+      'UPDATE OR IGNORE users SET email = ?, email_key = ?, email_verified = 0 WHERE id = ?',
+      ...[email, emailKey(email), userId],
+    )
+    if (!isFree) refuse('CONFLICT', 'There is an account with this email address already')
+  }
+  return viewUser(context, userId)
+}
+
+/** Mails a code to the account's address. */
+export async function startEmailCheck(
+  context: ServerContext,
+  { session: { userId } }: ServerRequest<'account.email.verify.start'>,
+): Promise<{ expiresAt: number }> {
+  const { mailer, mailedCodes } = context
+  if (!mailer.isOn) refuse('NOT_IMPLEMENTED', 'This server sends no mail')
+  const { email } = viewUser(context, userId)
+  const { code, expiresAt } = mailedCodes.issue(userId, email)
+  const text = [
+    `Your code is ${code}.`,
+    'Type it in Velmarch, on the account page, to confirm this email address. It works for 15 minutes.',
+    'If you did not ask for it, ignore this mail.',
+  ].join('\n\n')
+  await mailer.send(userId, { to: email, subject: 'Your Velmarch code', text })
+  return { expiresAt }
+}
+
+export function checkEmail(
+  context: ServerContext,
+  { session: { userId }, body: { code } }: ServerRequest<'account.email.verify'>,
+): UserView {
+  if (!context.mailedCodes.take(userId, viewUser(context, userId).email, code))
+    refuse('VALIDATION', 'The code is wrong or has expired')
+  context.database.run('UPDATE users SET email_verified = 1 WHERE id = ?', userId)
+  return viewUser(context, userId)
+}

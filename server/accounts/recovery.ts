@@ -1,0 +1,98 @@
+import type { SignupResponse } from '#contract/api/account'
+import type { RecoverStartResponse } from '#contract/api/sign-in'
+import { KdfParams } from '#contract/api/values'
+import { auditAccount } from '../audit.ts'
+import { identityFor } from '../flows/sign-on-ticket.ts'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { Refusal, refuse } from '../refusal.ts'
+import { digestOf } from '../secrets.ts'
+import { endSessions, openSession } from '../sessions.ts'
+import { dropRecoveryKit, personalKeysOf, setPassword } from './password.ts'
+import { checkSecondFactor } from './second-factor.ts'
+import { assertMaySignIn, proveOwnKey, proveRecoveryKey } from './sign-in.ts'
+import { assertSignOnMet } from './sign-on-demand.ts'
+import { viewUser } from './users.ts'
+
+export function recoveryStatus(
+  { database }: ServerContext,
+  { session }: ServerRequest<'account.recovery.get'>,
+): { enabled: boolean; createdAt: number | null } {
+  const kit = database.get<{ createdAt: number | null }>(
+    'SELECT recovery_at AS createdAt FROM users WHERE id = ?',
+    session.userId,
+  )
+  const createdAt = kit?.createdAt ?? null
+  return { enabled: createdAt !== null, createdAt }
+}
+
+export function storeRecoveryKit(
+  context: ServerContext,
+  { session, body, address }: ServerRequest<'account.recovery.put'>,
+): Record<string, never> {
+  proveOwnKey(context, session, body.authKey, address)
+  context.database.run(
+    'UPDATE users SET recovery_digest = ?, recovery_kek = ?, recovery_at = ? WHERE id = ?',
+    ...[digestOf(body.recoveryAuthKey), body.wrappedKek, context.now(), session.userId],
+  )
+  return {}
+}
+
+export function removeRecoveryKit(
+  context: ServerContext,
+  { session, body, address }: ServerRequest<'account.recovery.delete'>,
+): Record<string, never> {
+  proveOwnKey(context, session, body.authKey, address)
+  dropRecoveryKit(context, session.userId)
+  return {}
+}
+
+/** What a new password is made from. The second step brings the same code again, so that this one leaves it good. */
+export function startRecovery(
+  context: ServerContext,
+  { body, address }: ServerRequest<'auth.recover.start'>,
+): RecoverStartResponse {
+  const userId = proveRecoveryKey(context, body.email, body.recoveryAuthKey, address)
+  assertMaySignIn(context, userId)
+  checkSecondFactor(context, userId, body)
+  const user = context.database.get<{ kdf: string; wrappedKek: string; wrappedUserKeys: string }>(
+    `SELECT kdf, recovery_kek AS wrappedKek, wrapped_user_keys AS wrappedUserKeys FROM users WHERE id = ?`,
+    userId,
+  )
+  if (!user) throw new Error('a recovery kit without an account')
+  const kdf = KdfParams.parse(JSON.parse(user.kdf))
+  return { ...user, userId, kdf, personalVaultKeys: personalKeysOf(context, userId) }
+}
+
+/**
+ * Takes the new password, and signs the device in. Where a team demands its own provider the password changes all the
+ * same, and the person signs in there.
+ */
+export async function completeRecovery(
+  context: ServerContext,
+  { body, address, client }: ServerRequest<'auth.recover.complete'>,
+): Promise<SignupResponse> {
+  const { database, config, signOnTickets } = context
+  const recovered = database.transaction((): SignupResponse | Refusal => {
+    const userId = proveRecoveryKey(context, body.email, body.recoveryAuthKey, address)
+    assertMaySignIn(context, userId, body.device.id)
+    const identity = body.ssoTicket === undefined ? undefined : identityFor(context, userId, body.ssoTicket)
+    if (config.sso?.mode === 'enforced') assertSignOnMet(context, userId, identity)
+    checkSecondFactor(context, userId, body).spend()
+
+    setPassword(context, userId, body)
+    // The kit stays good: it opens the new key too.
+    database.run('UPDATE users SET recovery_kek = ? WHERE id = ?', body.wrappedKek, userId)
+    endSessions(context, userId, 'PASSWORD_CHANGED')
+    database.afterCommit(() => signOnTickets.spend(body.ssoTicket ?? ''))
+    try {
+      assertSignOnMet(context, userId, identity)
+    } catch (error) {
+      if (error instanceof Refusal) return error
+      throw error
+    }
+    auditAccount(context, userId, 'auth.signin', { method: 'recovery' })
+    return { token: openSession(context, userId, body.device, 'recovery', client), user: viewUser(context, userId) }
+  })
+  if (!(recovered instanceof Refusal)) return recovered
+  refuse('SSO_REQUIRED', recovered.message, { ...Object(recovered.details), passwordReset: true })
+}

@@ -1,0 +1,102 @@
+import { Secret, TOTP } from 'otpauth'
+import type { z } from 'zod'
+import { concatBytes, utf8 } from '#core-model/bytes'
+import type { SignInFactors } from '#contract/api/account'
+import { NONCE_BYTES } from '#crypto/envelope'
+import { SERVER_KEY_INFO } from '#crypto/labels'
+import type { ServerContext } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+import { digestOf } from '../secrets.ts'
+
+const STEP_S = 30
+/** A clock may be half a minute off. */
+const STEPS_OFF = 1
+const SIX_DIGITS = /^\d{6}$/
+
+interface ProvenFactor {
+  factor: 'totp' | 'recovery' | 'passkey' | null
+  /** Nobody uses the same proof twice. It goes with the request that succeeds: another sends it again. */
+  spend(): void
+}
+
+/** Checks what stands in for an account's second factor. An account without one needs none. */
+export function checkSecondFactor(
+  context: ServerContext,
+  userId: string,
+  { totp, recoveryCode, passkeyTicket }: z.infer<typeof SignInFactors>,
+): ProvenFactor {
+  const { database, passkeyTickets } = context
+  if (passkeyTicket !== undefined) {
+    if (passkeyTickets.read(passkeyTicket)?.userId !== userId)
+      refuse('PASSKEY_INVALID', 'This passkey belongs to another account, or its sign-in has expired')
+    return { factor: 'passkey', spend: () => database.afterCommit(() => passkeyTickets.spend(passkeyTicket)) }
+  }
+  if (!database.get('SELECT 1 FROM users WHERE id = ? AND totp_secret IS NOT NULL', userId))
+    return { factor: null, spend: () => {} }
+  const code = totp?.trim() || recoveryCode?.trim()
+  if (!code) refuse('TOTP_REQUIRED', 'Enter the code of your second factor')
+  return checkCode(context, userId, code)
+}
+
+/** A code of the authenticator. People type a recovery code into the same field. */
+export function checkCode(context: ServerContext, userId: string, typed: string): ProvenFactor {
+  const { database, limits } = context
+  limits.check('failedSecondFactor', userId)
+  const code = typed.replaceAll(/\s/g, '')
+  if (SIX_DIGITS.test(code)) {
+    const step = stepOf(context, userId, code, 'totp_secret')
+    if (step !== null)
+      return {
+        factor: 'totp',
+        spend: () => database.run('UPDATE users SET totp_step = ? WHERE id = ?', step, userId),
+      }
+  } else {
+    const digest = digestOfRecoveryCode(code)
+    if (database.get('SELECT 1 FROM recovery_codes WHERE digest = ? AND user_id = ?', digest, userId))
+      return { factor: 'recovery', spend: () => database.run('DELETE FROM recovery_codes WHERE digest = ?', digest) }
+  }
+  return refuseCode(context, userId)
+}
+
+export function refuseCode({ limits }: ServerContext, userId: string): never {
+  limits.count('failedSecondFactor', userId)
+  refuse('TOTP_INVALID', 'The code is wrong, or was used already')
+}
+
+/** The time step to which a code belongs, unless that one was used. Null for a wrong code. */
+export function stepOf(
+  context: ServerContext,
+  userId: string,
+  code: string,
+  column: 'totp_secret' | 'totp_pending',
+): number | null {
+  const user = context.database.get<{ sealed: Uint8Array<ArrayBuffer> | null; lastStep: number | null }>(
+    `SELECT ${column} AS sealed, totp_step AS lastStep FROM users WHERE id = ?`,
+    userId,
+  )
+  if (!user?.sealed) return null
+  const timestamp = context.now()
+  const off = authenticatorOf(openSecret(context, userId, user.sealed)).validate({
+    ...{ token: code, timestamp, window: STEPS_OFF },
+  })
+  if (off === null) return null
+  const step = Math.floor(timestamp / 1000 / STEP_S) + off
+  return user.lastStep !== null && step <= user.lastStep ? null : step
+}
+
+export const authenticatorOf = (secret: Uint8Array<ArrayBuffer>, email = ''): TOTP =>
+  new TOTP({ issuer: 'Velmarch', label: email, secret: new Secret({ buffer: secret.buffer }), period: STEP_S })
+
+/** However it is typed. */
+export const digestOfRecoveryCode = (code: string): Uint8Array => digestOf(code.replaceAll(/[\s-]/g, '').toLowerCase())
+
+/** The database alone does not give away what an authenticator holds. */
+export function sealSecret({ crypto, secrets }: ServerContext, userId: string, secret: Uint8Array): Uint8Array {
+  const nonce = crypto.randomBytes(NONCE_BYTES)
+  return concatBytes(nonce, crypto.aeadEncrypt(secret, utf8(userId), nonce, secrets.derive(SERVER_KEY_INFO.totp)))
+}
+
+function openSecret({ crypto, secrets }: ServerContext, userId: string, sealed: Uint8Array): Uint8Array<ArrayBuffer> {
+  const [nonce, ciphertext] = [sealed.subarray(0, NONCE_BYTES), sealed.subarray(NONCE_BYTES)]
+  return new Uint8Array(crypto.aeadDecrypt(ciphertext, utf8(userId), nonce, secrets.derive(SERVER_KEY_INFO.totp)))
+}

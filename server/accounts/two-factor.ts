@@ -1,0 +1,69 @@
+import { randomBytes } from 'node:crypto'
+import type { RouteResponse } from '#contract/api/routes'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+import { authenticatorOf, checkCode, digestOfRecoveryCode, refuseCode, sealSecret, stepOf } from './second-factor.ts'
+import { viewUser } from './users.ts'
+
+const SECRET_BYTES = 20
+const RECOVERY_CODES = 10
+const RECOVERY_CODE_BYTES = 10
+
+/** A secret for the authenticator. It counts once a code proves that the authenticator has it. */
+export function setUpTwoFactor(
+  context: ServerContext,
+  { session: { userId } }: ServerRequest<'account.twoFactor.setup'>,
+): RouteResponse<'account.twoFactor.setup'> {
+  const { email } = assertOff(context, userId)
+  const secret = new Uint8Array(randomBytes(SECRET_BYTES))
+  context.database.run('UPDATE users SET totp_pending = ? WHERE id = ?', sealSecret(context, userId, secret), userId)
+  const authenticator = authenticatorOf(secret, email)
+  return { secret: authenticator.secret.base32, otpauthUrl: authenticator.toString() }
+}
+
+export function enableTwoFactor(
+  context: ServerContext,
+  { session: { userId }, body: { code } }: ServerRequest<'account.twoFactor.enable'>,
+): RouteResponse<'account.twoFactor.enable'> {
+  assertOff(context, userId)
+  context.limits.check('failedSecondFactor', userId)
+  const step = stepOf(context, userId, code.replaceAll(/\s/g, ''), 'totp_pending')
+  if (step === null) return refuseCode(context, userId)
+  const { database } = context
+  database.run(
+    'UPDATE users SET totp_secret = totp_pending, totp_pending = NULL, totp_step = ? WHERE id = ?',
+    ...[step, userId],
+  )
+  const recoveryCodes = Array.from({ length: RECOVERY_CODES }, newRecoveryCode)
+  for (const recoveryCode of recoveryCodes)
+    database.run(
+      'INSERT INTO recovery_codes (digest, user_id) VALUES (?, ?)',
+      ...[digestOfRecoveryCode(recoveryCode), userId],
+    )
+  return { recoveryCodes }
+}
+
+export function disableTwoFactor(
+  context: ServerContext,
+  { session: { userId }, body: { code } }: ServerRequest<'account.twoFactor.disable'>,
+): Record<string, never> {
+  checkCode(context, userId, code).spend()
+  context.database.run(
+    'UPDATE users SET totp_secret = NULL, totp_pending = NULL, totp_step = NULL WHERE id = ?',
+    userId,
+  )
+  context.database.run('DELETE FROM recovery_codes WHERE user_id = ?', userId)
+  return {}
+}
+
+function assertOff(context: ServerContext, userId: string) {
+  const user = viewUser(context, userId)
+  if (user.totpEnabled) refuse('CONFLICT', 'Two-factor authentication is on already')
+  return user
+}
+
+/** In groups, to be read from paper. */
+const newRecoveryCode = (): string =>
+  randomBytes(RECOVERY_CODE_BYTES)
+    .toString('hex')
+    .replaceAll(/(.{5})(?=.)/g, '$1-')

@@ -1,0 +1,33 @@
+import type { ServerConfig } from '../config.ts'
+import type { Limits } from '../limits.ts'
+
+export interface Mail {
+  to: string
+  subject: string
+  text: string
+}
+
+/** Sends through the mail server of the configuration, if there is one. */
+export class Mailer {
+  readonly #config: ServerConfig['mail']
+  readonly #limits: Limits
+
+  constructor({ mail }: ServerConfig, limits: Limits) {
+    this.#config = mail
+    this.#limits = limits
+  }
+
+  get isOn(): boolean {
+    return this.#config !== null
+  }
+
+  /** Fails when the mail server does not take it. `userId` is who causes it. */
+  async send(userId: string, mail: Mail): Promise<void> {
+    if (!this.#config) throw new Error('no mail server is set')
+    this.#limits.take('mail', userId)
+    const { smtp, from } = this.#config
+    // Loaded by the first mail: most servers send none for days.
+    const { createTransport } = await import('nodemailer')
+    await createTransport(smtp).sendMail({ from, ...mail })
+  }
+}

@@ -1,0 +1,23 @@
+import { audit } from '../audit.ts'
+import type { ServerContext } from '../handler.ts'
+import { noticeTeam } from '../live/notices.ts'
+
+/** A member is no longer in a team. Whatever they could open needs a new key. */
+export function leaveTeam(context: ServerContext, teamId: string, userId: string, actorId: string): void {
+  const { database } = context
+  // While the member still hears of it.
+  noticeTeam(context, teamId)
+  audit(context, teamId, { type: 'member.removed', actorId, userId })
+  database.run(
+    `UPDATE vaults SET rotation_required = 1
+     WHERE team_id = ? AND id IN (SELECT vault_id FROM envelopes WHERE user_id = ?)`,
+    ...[teamId, userId],
+  )
+  for (const table of ['envelopes', 'access'])
+    database.run(
+      `DELETE FROM ${table} WHERE user_id = ? AND vault_id IN (SELECT id FROM vaults WHERE team_id = ?)`,
+      ...[userId, teamId],
+    )
+  database.run('DELETE FROM members WHERE team_id = ? AND user_id = ?', teamId, userId)
+  database.run('UPDATE teams SET pending_owner_id = NULL WHERE id = ? AND pending_owner_id = ?', teamId, userId)
+}
