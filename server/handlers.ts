@@ -1,9 +1,10 @@
 import { accountHandlers } from './accounts/handlers.ts'
+import { aiHandlers } from './ai/handlers.ts'
 import { chainHandlers } from './chain/handlers.ts'
 import { flowHandlers } from './flows/handlers.ts'
 import type { Handlers } from './handler.ts'
 import { liveHandlers } from './live/handlers.ts'
-import { mailHandlers } from './mail/handlers.ts'
+
 import { syncHandlers } from './sync/handlers.ts'
 import { teamHandlers } from './teams/handlers.ts'
 
@@ -12,7 +13,7 @@ export const handlers: Handlers = {
   ...chainHandlers,
   ...flowHandlers,
   ...liveHandlers,
-  ...mailHandlers,
+  ...aiHandlers,
   ...syncHandlers,
   ...teamHandlers,
 }

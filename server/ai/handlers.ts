@@ -1,0 +1,52 @@
+import { z } from 'zod'
+import type { AiCompleteBody } from '#contract/api/session'
+import { createLogger } from '#core-model/logger'
+import type { Handlers, ServerContext, ServerRequest } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+import { INSTRUCTIONS, SELECTED_LABEL } from './instructions.ts'
+
+const logger = createLogger('server.ai')
+
+/** Large models think for a while. The client gives up later. */
+const TIME_LIMIT_MS = 90_000
+
+const Completion = z.object({
+  choices: z.tuple([z.object({ message: z.object({ content: z.string() }), finish_reason: z.string().nullish() })], {}),
+})
+
+/** Passes a question on to the model of the configuration, and keeps nothing of it. */
+async function complete(
+  { config: { ai }, limits }: ServerContext,
+  { session, body }: ServerRequest<'ai.complete'>,
+): Promise<{ text: string; truncated: boolean }> {
+  if (!ai) refuse('AI_NOT_CONFIGURED', 'This server offers no AI')
+  limits.take('aiCall', session.userId)
+  try {
+    const response = await fetch(ai.url, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...(ai.key && { authorization: `Bearer ${ai.key}` }) },
+      body: JSON.stringify({
+        model: ai.model,
+        messages: [
+          { role: 'system', content: INSTRUCTIONS[body.kind] },
+          { role: 'user', content: messageOf(body) },
+        ],
+      }),
+      signal: AbortSignal.timeout(TIME_LIMIT_MS),
+    })
+    if (!response.ok) throw new Error(`HTTP ${response.status}`)
+    const [{ message, finish_reason }] = Completion.parse(await response.json()).choices
+    return { text: message.content, truncated: finish_reason === 'length' }
+  } catch (error) {
+    // The answer of the other side may repeat the question.
+    logger.warn('the AI did not answer', { reason: error instanceof z.ZodError ? 'no completion' : String(error) })
+    refuse('AI_REQUEST_FAILED', 'The AI did not answer. Try again later.')
+  }
+}
+
+function messageOf({ prompt, context, os, shell }: AiCompleteBody): string {
+  const system = [os && `Operating system: ${os}`, shell && `Shell: ${shell}`]
+  return [...system, prompt, context && `${SELECTED_LABEL}\n${context}`].filter(Boolean).join('\n\n')
+}
+
+export const aiHandlers = { 'ai.complete': { wait: complete } } satisfies Handlers

@@ -1,3 +1,0 @@
-import type { Handlers } from '../handler.ts'
-
-export const mailHandlers = {} satisfies Handlers

@@ -1,0 +1,57 @@
+import { once } from 'node:events'
+import type { AddressInfo } from 'node:net'
+import { SMTPServer } from 'smtp-server'
+import { expect, onTestFinished, test } from 'vitest'
+import { MINUTE_MS } from '#core-model/expiry'
+import { signUp, startAccountServer } from '../../test/servers/account-server.ts'
+
+/** Takes every mail for the running test. */
+async function startMailServer() {
+  const mails: string[] = []
+  const server = new SMTPServer({
+    authOptional: true,
+    // Its certificate has expired.
+    disabledCommands: ['STARTTLS'],
+    onData(stream, _, done) {
+      void stream.toArray().then((parts) => {
+        mails.push(Buffer.concat(parts).toString())
+        done()
+      })
+    },
+  })
+  const listener = server.listen(0, '127.0.0.1')
+  await once(listener, 'listening')
+  onTestFinished(() => void server.close())
+  return { mails, smtp: `smtp://127.0.0.1:${(listener.address() as AddressInfo).port}` }
+}
+
+test('a mailed code proves the address that it went to', async () => {
+  const { mails, smtp } = await startMailServer()
+  const server = await startAccountServer({ mail: { smtp, from: 'velmarch@example.com' } })
+  const { api, email, authKey } = await signUp(server, 'ada')
+  const mailedCode = async () => {
+    await api['account.email.verify.start']({ body: {} })
+    const [, code] = /Your code is (\d{6})/.exec(mails.at(-1)!) ?? []
+    return code!
+  }
+  const confirm = (code: string) =>
+    api['account.email.verify']({ body: { code } }).then(
+      ({ emailVerified }) => emailVerified,
+      ({ code: refusal }) => refusal,
+    )
+
+  const first = await mailedCode()
+  expect(mails[0]).toContain(`To: ${email}`)
+  const wrong = first === '000000' ? '111111' : '000000'
+  for (let tries = 0; tries < 5; tries++) expect(await confirm(wrong)).toBe('VALIDATION')
+  expect(await confirm(first)).toBe('VALIDATION')
+
+  const late = await mailedCode()
+  server.advance(15 * MINUTE_MS)
+  expect(await confirm(late)).toBe('VALIDATION')
+
+  const ofOldAddress = await mailedCode()
+  await api['account.patch']({ body: { email: 'new@example.com', authKey } })
+  expect(await confirm(ofOldAddress)).toBe('VALIDATION')
+  expect(await confirm(await mailedCode())).toBe(true)
+})
