@@ -5,6 +5,7 @@ import type { CryptoProvider } from '#crypto/provider'
 import type { Heads } from './chain/heads.ts'
 import type { ServerConfig } from './config.ts'
 import type { Database } from './database.ts'
+import type { BrowserFlows } from './flows/browser-flows.ts'
 import type { Identity } from './flows/identity.ts'
 import type { Limits } from './limits.ts'
 import type { Live } from './live/live.ts'
@@ -38,6 +39,7 @@ export interface ServerContext {
   readonly passkeyTickets: Tickets<{ userId: string }>
   /** Each proves who somebody is to an identity provider. */
   readonly signOnTickets: Tickets<Identity>
+  readonly flows: BrowserFlows
   readonly mailer: Mailer
   readonly mailedCodes: MailedCodes
 }

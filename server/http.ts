@@ -5,6 +5,7 @@ import { createLogger } from '#core-model/logger'
 import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
 import { type HttpRouteId, httpRoutes } from '#contract/api/routes'
 import { addressOf } from './address.ts'
+import { addPages } from './flows/pages.ts'
 import type { ServerContext, Session } from './handler.ts'
 import { handlers } from './handlers.ts'
 import { Refusal, refuse } from './refusal.ts'
@@ -56,6 +57,7 @@ export function createHttp(context: ServerContext): FastifyInstance {
     })
   }
 
+  addPages(http, context)
   http.setNotFoundHandler(async () => refuse('NOT_FOUND', 'There is no such address'))
   http.setErrorHandler(async (error, request, reply) => {
     const refusal = refusalOf(error)

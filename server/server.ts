@@ -5,6 +5,7 @@ import { createSodiumProvider } from '#crypto/sodium'
 import { Heads } from './chain/heads.ts'
 import type { ServerConfig } from './config.ts'
 import { Database } from './database.ts'
+import { BrowserFlows } from './flows/browser-flows.ts'
 import type { ServerContext } from './handler.ts'
 import { createHttp } from './http.ts'
 import { Limits } from './limits.ts'
@@ -47,6 +48,7 @@ export async function startServer(config: ServerConfig, now: () => number = Date
     socketTickets: new Tickets(SOCKET_TICKET_MS, now),
     passkeyTickets: new Tickets(SIGN_IN_TICKET_MS, now),
     signOnTickets: new Tickets(SIGN_IN_TICKET_MS, now),
+    flows: new BrowserFlows(config, now),
     mailer: new Mailer(config, limits),
     mailedCodes: new MailedCodes(now),
   }

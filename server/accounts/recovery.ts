@@ -1,8 +1,7 @@
 import type { SignupResponse } from '#contract/api/account'
 import type { RecoverStartResponse } from '#contract/api/sign-in'
-import { KdfParams } from '#contract/api/values'
 import { auditAccount } from '../audit.ts'
-import { identityFor } from '../flows/sign-on-ticket.ts'
+import { readTicketOf } from '../flows/sign-on-ticket.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { Refusal, refuse } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
@@ -11,7 +10,7 @@ import { dropRecoveryKit, personalKeysOf, setPassword } from './password.ts'
 import { checkSecondFactor } from './second-factor.ts'
 import { assertMaySignIn, proveOwnKey, proveRecoveryKey } from './sign-in.ts'
 import { assertSignOnMet } from './sign-on-demand.ts'
-import { viewUser } from './users.ts'
+import { kdfOf, viewUser } from './users.ts'
 
 export function recoveryStatus(
   { database }: ServerContext,
@@ -54,13 +53,12 @@ export function startRecovery(
   const userId = proveRecoveryKey(context, body.email, body.recoveryAuthKey, address)
   assertMaySignIn(context, userId)
   checkSecondFactor(context, userId, body)
-  const user = context.database.get<{ kdf: string; wrappedKek: string; wrappedUserKeys: string }>(
-    `SELECT kdf, recovery_kek AS wrappedKek, wrapped_user_keys AS wrappedUserKeys FROM users WHERE id = ?`,
+  const keys = context.database.get<{ wrappedKek: string; wrappedUserKeys: string }>(
+    `SELECT recovery_kek AS wrappedKek, wrapped_user_keys AS wrappedUserKeys FROM users WHERE id = ?`,
     userId,
   )
-  if (!user) throw new Error('a recovery kit without an account')
-  const kdf = KdfParams.parse(JSON.parse(user.kdf))
-  return { ...user, userId, kdf, personalVaultKeys: personalKeysOf(context, userId) }
+  if (!keys) throw new Error('a recovery kit without an account')
+  return { ...keys, userId, kdf: kdfOf(context, userId), personalVaultKeys: personalKeysOf(context, userId) }
 }
 
 /**
@@ -71,11 +69,11 @@ export async function completeRecovery(
   context: ServerContext,
   { body, address, client }: ServerRequest<'auth.recover.complete'>,
 ): Promise<SignupResponse> {
-  const { database, config, signOnTickets } = context
+  const { database, config } = context
   const recovered = database.transaction((): SignupResponse | Refusal => {
     const userId = proveRecoveryKey(context, body.email, body.recoveryAuthKey, address)
     assertMaySignIn(context, userId, body.device.id)
-    const identity = body.ssoTicket === undefined ? undefined : identityFor(context, userId, body.ssoTicket)
+    const identity = body.ssoTicket === undefined ? undefined : readTicketOf(context, userId, body.ssoTicket)
     if (config.sso?.mode === 'enforced') assertSignOnMet(context, userId, identity)
     checkSecondFactor(context, userId, body).spend()
 
@@ -83,7 +81,6 @@ export async function completeRecovery(
     // The kit stays good: it opens the new key too.
     database.run('UPDATE users SET recovery_kek = ? WHERE id = ?', body.wrappedKek, userId)
     endSessions(context, userId, 'PASSWORD_CHANGED')
-    database.afterCommit(() => signOnTickets.spend(body.ssoTicket ?? ''))
     try {
       assertSignOnMet(context, userId, identity)
     } catch (error) {

@@ -1,4 +1,5 @@
 import type { UserView } from '#contract/api/account'
+import { KdfParams } from '#contract/api/values'
 import type { ServerContext } from '../handler.ts'
 
 /** One address is one account, however it is typed. */
@@ -23,4 +24,10 @@ export function viewUser({ database, config }: ServerContext, userId: string): U
   if (!user) throw new Error('a session without an account')
   const { hasTotp, isVerified, ...rest } = user
   return { ...rest, totpEnabled: hasTotp === 1, emailVerified: isVerified === 1, canVerifyEmail: config.mail !== null }
+}
+
+/** How the account's password becomes its keys. */
+export function kdfOf({ database }: ServerContext, userId: string): KdfParams {
+  const user = database.get<{ kdf: string }>('SELECT kdf FROM users WHERE id = ?', userId)
+  return KdfParams.parse(JSON.parse(user?.kdf ?? ''))
 }

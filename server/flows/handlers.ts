@@ -1,3 +1,26 @@
 import type { Handlers } from '../handler.ts'
+import {
+  deletePasskey,
+  exchangePasskey,
+  finishPasskeyAdd,
+  listPasskeys,
+  renamePasskey,
+  startPasskeyAdd,
+  startPasskeySignIn,
+} from './passkeys.ts'
+import { exchangeSignOn, signInBySignOn, signOnConfig, signUpBySignOn, startSignOn } from './sign-on.ts'
 
-export const flowHandlers = {} satisfies Handlers
+export const flowHandlers = {
+  'auth.sso.config': signOnConfig,
+  'auth.sso.start': { wait: startSignOn },
+  'auth.sso.exchange': exchangeSignOn,
+  'auth.sso.login': signInBySignOn,
+  'auth.sso.signup': signUpBySignOn,
+  'account.passkeys.list': listPasskeys,
+  'account.passkeys.register.start': { wait: startPasskeyAdd },
+  'account.passkeys.register.finish': finishPasskeyAdd,
+  'account.passkeys.rename': renamePasskey,
+  'account.passkeys.delete': deletePasskey,
+  'auth.passkey.start': { wait: startPasskeySignIn },
+  'auth.passkey.exchange': exchangePasskey,
+} satisfies Handlers

@@ -21,7 +21,7 @@ async function startMailServer() {
   })
   const listener = server.listen(0, '127.0.0.1')
   await once(listener, 'listening')
-  onTestFinished(() => void server.close())
+  onTestFinished(() => server.close())
   return { mails, smtp: `smtp://127.0.0.1:${(listener.address() as AddressInfo).port}` }
 }
 

@@ -1,0 +1,82 @@
+import { MINUTE_MS } from '#core-model/expiry'
+import { fromB64U } from '#core-model/bytes'
+import { refuse, type RefusalCode } from '../refusal.ts'
+import { digestOf, matches, newToken } from '../secrets.ts'
+import { Tickets } from '../tickets.ts'
+
+const FLOW_MS = 10 * MINUTE_MS
+
+/** Where a client on this device waits for its browser. Nothing else gets a result. */
+const LOOPBACK_RETURN = /^http:\/\/127\.0\.0\.1:\d{1,5}\/callback$/
+
+interface Flow<Task, Result> {
+  task: Task
+  redirectUri: string
+  bindingHash: Uint8Array<ArrayBuffer>
+  done?: { code: Uint8Array<ArrayBuffer>; result: Result }
+}
+
+/** What the browser came back with, and the secret that it never saw. */
+interface Returned {
+  state: string
+  code: string
+  flowSecret?: string | undefined
+}
+
+/**
+ * A sign-in that leaves for the browser: a client starts it, the browser does the task on pages of ours or of a
+ * provider, and returns to the client with a code. Only the client that started it can exchange the code.
+ */
+export class Flows<Task, Result> {
+  readonly #flows: Tickets<Flow<Task, Result>>
+  readonly #refusal: RefusalCode
+
+  constructor(refusal: RefusalCode, now: () => number) {
+    this.#flows = new Tickets(FLOW_MS, now)
+    this.#refusal = refusal
+  }
+
+  start(
+    task: Task,
+    { redirectUri, clientBindingHash }: { redirectUri: string; clientBindingHash?: string | undefined },
+  ): { state: string; expiresAt: number } {
+    if (!LOOPBACK_RETURN.test(redirectUri) || clientBindingHash === undefined)
+      refuse(this.#refusal, 'The browser can only return to the application that sent it')
+    const flow = { task, redirectUri, bindingHash: fromB64U(clientBindingHash) }
+    const { ticket, expiresAt } = this.#flows.issue(flow)
+    return { state: ticket, expiresAt }
+  }
+
+  isOpen(state: string): boolean {
+    return this.#flows.read(state) !== undefined
+  }
+
+  /** What the browser has yet to do. */
+  taskOf(state: string): Task | undefined {
+    const flow = this.#flows.read(state)
+    return flow && !flow.done ? flow.task : undefined
+  }
+
+  /** Where the browser goes on, with a code that stands for the result. */
+  finish(state: string, result: Result): string | undefined {
+    const flow = this.#flows.read(state)
+    if (!flow || flow.done) return undefined
+    const code = newToken()
+    flow.done = { code: new Uint8Array(digestOf(code)), result }
+    return `${flow.redirectUri}?${new URLSearchParams({ state, code }).toString()}`
+  }
+
+  /** Where the browser goes on when there is no result. */
+  abandon(state: string): string | undefined {
+    const flow = this.#flows.spend(state)
+    return flow && `${flow.redirectUri}?${new URLSearchParams({ state }).toString()}`
+  }
+
+  exchange({ state, code, flowSecret = '' }: Returned): Result {
+    const flow = this.#flows.read(state)
+    if (!flow?.done || !matches(code, flow.done.code) || !matches(flowSecret, flow.bindingHash))
+      refuse(this.#refusal, 'This sign-in has expired, or was started elsewhere')
+    this.#flows.spend(state)
+    return flow.done.result
+  }
+}

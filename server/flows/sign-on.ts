@@ -1,0 +1,82 @@
+import { createLogger } from '#core-model/logger'
+import type { LoginResponse, SignupResponse } from '#contract/api/account'
+import type { RouteResponse } from '#contract/api/routes'
+import type { SsoConfigResponse, SsoExchangeResponse } from '#contract/api/sign-in'
+import { kdfOf, viewUser } from '../accounts/users.ts'
+import { admit, proveKey } from '../accounts/sign-in.ts'
+import { createAccount } from '../accounts/sign-up.ts'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+import type { Identity } from './identity.ts'
+import { accountOf, linkIdentity, readTicket } from './sign-on-ticket.ts'
+
+const logger = createLogger('server.sign-on')
+
+export const signOnConfig = ({ config: { sso } }: ServerContext): SsoConfigResponse => ({
+  mode: sso?.mode ?? 'off',
+  issuer: sso?.issuer ?? null,
+  publicClientId: null,
+})
+
+export async function startSignOn(
+  { flows: { provider, signOn } }: ServerContext,
+  { body }: ServerRequest<'auth.sso.start'>,
+): Promise<RouteResponse<'auth.sso.start'>> {
+  if (!provider) refuse('SSO_NOT_CONFIGURED', 'This server has no single sign-on')
+  const task = await provider.newTask()
+  const { state, expiresAt } = signOn.start(task, body)
+  try {
+    return { authorizationUrl: await provider.addressFor(state, task), state, nonce: task.nonce, expiresAt }
+  } catch (error) {
+    logger.warn('the identity provider does not answer', { error })
+    signOn.abandon(state)
+    refuse('SSO_PROVIDER_ERROR', 'The identity provider does not answer')
+  }
+}
+
+export function exchangeSignOn(
+  context: ServerContext,
+  { body }: ServerRequest<'auth.sso.exchange'>,
+): SsoExchangeResponse {
+  // Its token may have been made for anyone.
+  if (!('code' in body)) refuse('SSO_INVALID', 'Sign in through the browser')
+  return issueTicket(context, context.flows.signOn.exchange(body))
+}
+
+/** What a client needs to go on: the password still unlocks the data. */
+export function issueTicket(context: ServerContext, identity: Identity): SsoExchangeResponse {
+  const { ticket, expiresAt } = context.signOnTickets.issue(identity)
+  const userId = accountOf(context, identity)
+  return {
+    ...{ ssoTicket: ticket, expiresAt, name: identity.name, accountExists: userId !== undefined },
+    // The keys belong to the account's own address, which may have changed since.
+    email: userId === undefined ? identity.email : viewUser(context, userId).email,
+    kdf: userId === undefined ? null : kdfOf(context, userId),
+  }
+}
+
+export function signInBySignOn(
+  context: ServerContext,
+  { body, address, client }: ServerRequest<'auth.sso.login'>,
+): LoginResponse {
+  const identity = readTicket(context, body.ssoTicket)
+  const userId = accountOf(context, identity)
+  if (userId === undefined) refuse('SSO_INVALID', 'There is no account for this sign-in yet')
+  proveKey(context, viewUser(context, userId).email, body.authKey, address)
+  linkIdentity(context, userId, identity)
+  return admit(context, userId, body, client, identity)
+}
+
+export function signUpBySignOn(
+  context: ServerContext,
+  { body, address, client }: ServerRequest<'auth.sso.signup'>,
+): SignupResponse {
+  context.limits.take('signup', address)
+  const identity = readTicket(context, body.ssoTicket)
+  if (body.email.toLowerCase() !== identity.email.toLowerCase())
+    refuse('SSO_INVALID', 'This sign-in is for another email address')
+  if (accountOf(context, identity) !== undefined) refuse('CONFLICT', 'There is an account for this sign-in already')
+  const { token } = createAccount(context, body, identity.kind, client)
+  linkIdentity(context, body.userId, identity)
+  return { token, user: viewUser(context, body.userId) }
+}
