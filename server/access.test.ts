@@ -1,46 +1,14 @@
-import { DatabaseSync } from 'node:sqlite'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
-import {
-  connectLive,
-  type Person,
-  signUp,
-  startAccountServer,
-  type TestServer,
-} from '../test/servers/account-server.ts'
-
-/** A team of Ada's with one vault, to which others have access as their rows say. */
-function writeTeam(
-  server: TestServer,
-  ada: Person,
-  members: { person: Person; access: 'edit' | 'view'; until?: number }[],
-) {
-  const [team, vault] = [newId(), newId()]
-  const database = new DatabaseSync(join(server.data, 'velmarch.db'))
-  const run = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).run(...values)
-  run('INSERT INTO teams (id, name, owner_id, created_at) VALUES (?, ?, ?, 0)', team, 'Ops', ada.userId)
-  run('INSERT INTO vaults (id, team_id, enc_name, key_version, logging) VALUES (?, ?, ?, 1, 1)', vault, team, 'bmFtZQ')
-  run('INSERT INTO members VALUES (?, ?, 0)', team, ada.userId)
-  for (const { person, access, until = null } of members) {
-    run('INSERT INTO members VALUES (?, ?, 0)', team, person.userId)
-    run('INSERT INTO access VALUES (?, ?, ?, ?)', vault, person.userId, access, until)
-    run(
-      "INSERT INTO envelopes (vault_id, user_id, key_version, wrapped) VALUES (?, ?, 1, 'a2V5')",
-      vault,
-      person.userId,
-    )
-  }
-  database.close()
-  return vault
-}
+import { connectLive, type Person, signUp, startAccountServer } from '../test/servers/account-server.ts'
+import { storeTeam } from '../test/servers/stored-team.ts'
 
 test("a team's vault is open to its owner, and to members for as long as their access lasts", async () => {
   const server = await startAccountServer()
   const people = await Promise.all(['ada', 'editor', 'viewer', 'guest', 'stranger'].map((name) => signUp(server, name)))
   const [ada, editor, viewer, guest] = people as [Person, Person, Person, Person]
-  const vaultId = writeTeam(server, ada, [
+  const { vaultId } = storeTeam(server, ada, [
     { person: editor, access: 'edit' },
     { person: viewer, access: 'view' },
     { person: guest, access: 'edit', until: server.now() + DAY_MS },
