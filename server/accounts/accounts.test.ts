@@ -30,7 +30,7 @@ async function turnOnTwoFactor(server: TestServer, { api }: Person) {
     return authenticator.generate({ timestamp: server.now() })
   }
   const { recoveryCodes } = await api['account.twoFactor.enable']({ body: { code: nextCode() } })
-  return { nextCode, recoveryCodes }
+  return { secret, nextCode, recoveryCodes }
 }
 
 /** What a new password sends, with the keys sealed anew. */
@@ -239,8 +239,9 @@ test('no credential stands in the database or the log', async () => {
   const written = vi.spyOn(process.stdout, 'write')
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
-  const { nextCode, recoveryCodes } = await turnOnTwoFactor(server, ada)
-  const secrets = [ada.authKey, ada.token, random(), random(), ...recoveryCodes]
+  const { secret, nextCode, recoveryCodes } = await turnOnTwoFactor(server, ada)
+  const rawSecret = Buffer.from(Secret.fromBase32(secret).buffer).toString('latin1')
+  const secrets = [ada.authKey, ada.token, random(), random(), secret, rawSecret, ...recoveryCodes]
   const [recoveryAuthKey, wrong] = secrets.slice(2)
   await ada.api['account.recovery.put']({
     body: { authKey: ada.authKey, recoveryAuthKey: recoveryAuthKey!, wrappedKek: 'kek' },

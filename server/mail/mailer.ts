@@ -1,5 +1,9 @@
+import { createLogger } from '#core-model/logger'
 import type { ServerConfig } from '../config.ts'
 import type { Limits } from '../limits.ts'
+import { refuse } from '../refusal.ts'
+
+const logger = createLogger('server.mail')
 
 export interface Mail {
   to: string
@@ -28,6 +32,12 @@ export class Mailer {
     const { smtp, from } = this.#config
     // Loaded by the first mail: most servers send none for days.
     const { createTransport } = await import('nodemailer')
-    await createTransport(smtp).sendMail({ from, ...mail })
+    try {
+      await createTransport(smtp).sendMail({ from, ...mail })
+    } catch (error) {
+      // The message of the error repeats the address.
+      logger.warn('a mail was not taken', { reason: Reflect.get(Object(error), 'code') })
+      refuse('INTERNAL', 'The mail could not be sent. Try again later.')
+    }
   }
 }
