@@ -122,7 +122,7 @@ const routeOf = ({ routeOptions }: FastifyRequest): unknown => Reflect.get(route
 
 /** Nothing of a request but its route: paths and bodies name people, vaults and hosts. */
 function logResponse(request: FastifyRequest, { statusCode, elapsedTime }: FastifyReply, session?: Session): void {
-  if (statusCode === 200) return
+  if (statusCode < 400) return
   logger.info('refused', {
     route: routeOf(request),
     status: statusCode,

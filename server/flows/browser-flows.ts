@@ -20,12 +20,15 @@ export interface NewPasskey {
 export class BrowserFlows {
   readonly provider: OidcProvider | null
   readonly signOn: Flows<OidcTask, Identity>
+  /** Each answers one request to the provider of one team. */
+  readonly saml: Flows<{ teamId: string; requestId: string }, Identity>
   readonly passkeySignIn: Flows<Ceremony<object>, { userId: string }>
   readonly passkeyAdd: Flows<Ceremony<object> & { userId: string }, NewPasskey>
 
   constructor({ sso, url }: ServerConfig, now: () => number) {
     this.provider = sso && new OidcProvider(sso, url)
     this.signOn = new Flows('SSO_INVALID', now)
+    this.saml = new Flows('SSO_INVALID', now)
     this.passkeySignIn = new Flows('PASSKEY_INVALID', now)
     this.passkeyAdd = new Flows('PASSKEY_INVALID', now)
   }

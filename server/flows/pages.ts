@@ -1,16 +1,25 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { z } from 'zod'
+import { Id } from '#contract/api/values'
 import { createLogger } from '#core-model/logger'
 import { addressOf } from '../address.ts'
 import type { ServerContext } from '../handler.ts'
 import { abandonCeremony, ceremonyOf, finishCeremony } from './ceremony.ts'
+import type { Flows } from './flows.ts'
+import type { Identity } from './identity.ts'
 import { OIDC_RETURN_PATH } from './oidc.ts'
 import { ceremonyPage, linkPage, noticePage, type Page } from './pages/page.ts'
+import { identifyBySaml, samlMetadata } from './saml.ts'
 
 const logger = createLogger('server.pages')
 
 const BODY_LIMIT = 64 * 1024
+const SAML_LIMIT = 256 * 1024
+/** What was posted is not posted again. */
+const SEE_OTHER = 303
 const OneState = z.object({ state: z.string() })
+const OneTeam = z.object({ teamId: Id })
+const SamlForm = z.object({ RelayState: z.string(), SAMLResponse: z.string() })
 const CeremonyAnswer = z.object({ credential: z.unknown().optional() })
 
 const EXPIRED = noticePage('This page has expired', 'Return to Velmarch and start again.')
@@ -41,19 +50,47 @@ export function addPages(http: FastifyInstance, context: ServerContext): void {
     const state = OneState.safeParse(query).data?.state ?? ''
     const task = flows.signOn.taskOf(state)
     if (!task || !flows.provider) return show(reply, EXPIRED)
-    const next = await flows.provider.identify(state, task, url.slice(OIDC_RETURN_PATH.length)).then(
-      (identity) => flows.signOn.finish(state, identity),
-      (error: unknown) => {
-        // Its details name the person.
-        logger.warn('a sign-on failed', { reason: error instanceof Error ? error.message : 'unknown' })
-        return flows.signOn.abandon(state)
-      },
+    const identifying = flows.provider.identify(state, task, url.slice(OIDC_RETURN_PATH.length))
+    return goOn(reply, flows.signOn, state, identifying)
+  })
+
+  http.get('/saml/:teamId/metadata', route, async ({ params }, reply) =>
+    reply.type('application/samlmetadata+xml').send(await samlMetadata(context, OneTeam.parse(params).teamId)),
+  )
+  // Only here is a form taken.
+  void http.register(async (forms) => {
+    forms.addContentTypeParser(
+      'application/x-www-form-urlencoded',
+      { parseAs: 'string' },
+      async (_: FastifyRequest, text: string) => Object.fromEntries(new URLSearchParams(String(text))),
     )
-    return next ? reply.redirect(next) : show(reply, EXPIRED)
+    forms.post('/saml/:teamId/acs', { ...route, bodyLimit: SAML_LIMIT }, async ({ body }, reply) => {
+      const { RelayState: state, SAMLResponse: answer } = SamlForm.parse(body)
+      if (!flows.saml.taskOf(state)) return show(reply, EXPIRED)
+      return goOn(reply, flows.saml, state, identifyBySaml(context, state, answer))
+    })
   })
 
   http.get('/invite/:token', route, async (_, reply) => show(reply, INVITATION))
   http.get('/share/:id', route, async (_, reply) => show(reply, SHARED_SESSION))
+}
+
+/** Sends the browser on to the application, without a code when the provider vouches for nobody. */
+async function goOn<Task>(
+  reply: FastifyReply,
+  flow: Flows<Task, Identity>,
+  state: string,
+  identifying: Promise<Identity>,
+): Promise<FastifyReply> {
+  const next = await identifying.then(
+    (identity) => flow.finish(state, identity),
+    (error: unknown) => {
+      // Its details name the person.
+      logger.warn('a sign-on failed', { reason: error instanceof Error ? error.message : 'unknown' })
+      return flow.abandon(state)
+    },
+  )
+  return next ? reply.redirect(next, SEE_OTHER) : show(reply, EXPIRED)
 }
 
 function show(reply: FastifyReply, { html, policy }: Page): FastifyReply {

@@ -1,0 +1,32 @@
+import { Worker } from 'node:worker_threads'
+import type { SamlConfig } from '@node-saml/node-saml'
+
+/** A forged answer can take the library a second for every few kilobytes, so that it is read beside the event loop. */
+const LIMIT_MS = 20_000
+const MAX_TAGS = 1000
+
+export interface SamlAnswer {
+  issuer: string
+  nameId: string
+  nameIdFormat: string
+  attributes: Record<string, unknown>
+  /** Where the provider sent it, and to which request: as signed. */
+  confirmations: { recipient?: string; inResponseTo?: string }[]
+}
+
+/** Checks the signature and the dates of an answer, and gives only what was signed. */
+export async function readSamlAnswer(config: SamlConfig, answer: string): Promise<SamlAnswer> {
+  const xml = Buffer.from(answer, 'base64').toString()
+  if (xml.includes('<!DOCTYPE') || xml.split('<').length > 2 * MAX_TAGS) throw new Error('the answer is too complex')
+  const worker = new Worker(new URL('./saml-worker.ts', import.meta.url), { workerData: { config, answer } })
+  const timer = setTimeout(() => void worker.terminate(), LIMIT_MS)
+  try {
+    return await new Promise<SamlAnswer>((resolve, reject) => {
+      worker.once('message', resolve)
+      worker.once('error', reject)
+      worker.once('exit', () => reject(new Error('the answer takes too long to read')))
+    })
+  } finally {
+    clearTimeout(timer)
+  }
+}

@@ -1,0 +1,143 @@
+import { X509Certificate } from 'node:crypto'
+import { DOMParser, onErrorStopParsing } from '@xmldom/xmldom'
+import { isLoopbackHost } from '#core-model/account/server-url'
+import type { TeamSamlView } from '#contract/api/teams'
+import { audit } from '../audit.ts'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+
+type ServiceProvider = TeamSamlView['serviceProvider']
+
+/** How a team's identity provider is reached and believed. */
+export interface SamlProvider {
+  idpEntityId: string
+  idpSsoUrl: string
+  idpCerts: string[]
+  metadataUrl: string | null
+  emailAttribute: string | null
+  nameAttribute: string | null
+  requireSso: boolean
+}
+
+export interface TeamProvider extends SamlProvider {
+  teamId: string
+  organization: string
+  updatedAt: number
+}
+
+/** What an identity provider calls this server: a name of its own for each team, so that none speaks for another. */
+export function serviceProviderOf({ config: { url } }: ServerContext, teamId: string): ServiceProvider {
+  const entityId = `${url}/saml/${teamId}`
+  return { entityId, acsUrl: `${entityId}/acs`, metadataUrl: `${entityId}/metadata` }
+}
+
+export function providerOf(
+  { database }: ServerContext,
+  column: 'team_id' | 'organization',
+  value: string,
+): TeamProvider | undefined {
+  const row = database.get<{ teamId: string; organization: string; config: string; updatedAt: number }>(
+    `SELECT team_id AS teamId, organization, config, updated_at AS updatedAt FROM saml WHERE ${column} = ?`,
+    value,
+  )
+  if (!row) return undefined
+  const { config, ...rest } = row
+  const provider: SamlProvider = JSON.parse(config)
+  return { ...rest, ...provider }
+}
+
+export function viewSaml(context: ServerContext, { params: { id } }: { params: { id: string } }): TeamSamlView {
+  const provider = providerOf(context, 'team_id', id)
+  const serviceProvider = serviceProviderOf(context, id)
+  if (!provider) return { serviceProvider, config: null }
+  const { teamId: _, ...config } = provider
+  const certFingerprints = config.idpCerts.map((pem) => new X509Certificate(pem).fingerprint256)
+  return { serviceProvider, config: { ...config, certFingerprints } }
+}
+
+export function saveSaml(
+  context: ServerContext,
+  { session, params, body }: ServerRequest<'teams.saml.put'>,
+): TeamSamlView {
+  const { database, now } = context
+  const { metadataXml, organization, metadataUrl = null, emailAttribute = null, nameAttribute = null } = body
+  const described = metadataXml === undefined ? body : readMetadata(metadataXml)
+  const { idpEntityId, idpSsoUrl, idpCerts } = described
+  if (!idpEntityId || !idpSsoUrl || !idpCerts?.length)
+    refuse('VALIDATION', 'The identity provider needs an entity ID, a sign-in address and a signing certificate')
+  const { protocol, hostname } = new URL(idpSsoUrl)
+  if (protocol !== 'https:' && !(protocol === 'http:' && isLoopbackHost(hostname)))
+    refuse('VALIDATION', 'The sign-in address must begin with https://')
+  const provider: SamlProvider = {
+    ...{ idpEntityId, idpSsoUrl, idpCerts: idpCerts.map(readCertificate) },
+    ...{ metadataUrl, emailAttribute, nameAttribute, requireSso: body.requireSso },
+  }
+  const isFree = database.run(
+    `INSERT INTO saml (team_id, organization, config, updated_at) VALUES (?1, ?2, ?3, ?4)
+     ON CONFLICT (team_id) DO UPDATE SET organization = ?2, config = ?3, updated_at = ?4
+       WHERE NOT EXISTS (SELECT 1 FROM saml WHERE organization = ?2 AND team_id <> ?1)
+     ON CONFLICT (organization) DO NOTHING`,
+    ...[params.id, organization, JSON.stringify(provider), now()],
+  )
+  if (!isFree) refuse('CONFLICT', 'Another team has this SSO organization name')
+  audit(context, params.id, { type: 'team.saml.updated', actorId: session.userId })
+  return viewSaml(context, { params })
+}
+
+/** Members sign in with their password again. */
+export function removeSaml(
+  context: ServerContext,
+  { session, params }: ServerRequest<'teams.saml.delete'>,
+): TeamSamlView {
+  const { database } = context
+  if (database.run('DELETE FROM saml WHERE team_id = ?', params.id))
+    audit(context, params.id, { type: 'team.saml.removed', actorId: session.userId })
+  database.run('DELETE FROM identities WHERE provider = ?', params.id)
+  return viewSaml(context, { params })
+}
+
+/** With or without its frame, as people paste it. */
+function readCertificate(text: string): string {
+  const body = text.replaceAll(/-----[^-]+-----|\s/g, '')
+  try {
+    return new X509Certificate(Buffer.from(body, 'base64')).toString()
+  } catch {
+    refuse('VALIDATION', 'A signing certificate cannot be read')
+  }
+}
+
+const METADATA = 'urn:oasis:names:tc:SAML:2.0:metadata'
+const SIGNATURE = 'http://www.w3.org/2000/09/xmldsig#'
+const REDIRECT = 'urn:oasis:names:tc:SAML:2.0:bindings:HTTP-Redirect'
+const MAX_CERTIFICATES = 2
+
+/** What an identity provider says of itself. */
+export function readMetadata(xml: string): Partial<Pick<SamlProvider, 'idpEntityId' | 'idpSsoUrl' | 'idpCerts'>> {
+  // A document type could define texts that grow without end.
+  if (xml.includes('<!DOCTYPE')) refuse('VALIDATION', 'The metadata must not have a document type')
+  const document = parseXml(xml)
+  const provider = document.getElementsByTagNameNS(METADATA, 'IDPSSODescriptor').item(0)
+  if (!provider) refuse('VALIDATION', 'The metadata describes no identity provider')
+  const entities = Array.from(document.getElementsByTagNameNS(METADATA, 'EntityDescriptor'))
+  const idpEntityId = entities.find((entity) => entity === provider.parentNode)?.getAttribute('entityID')
+  const services = Array.from(provider.getElementsByTagNameNS(METADATA, 'SingleSignOnService'))
+  const redirect = services.find((service) => service.getAttribute('Binding') === REDIRECT)
+  const keys = Array.from(provider.getElementsByTagNameNS(METADATA, 'KeyDescriptor'))
+  const idpCerts = keys
+    .filter((key) => key.getAttribute('use') !== 'encryption')
+    .flatMap((key) => Array.from(key.getElementsByTagNameNS(SIGNATURE, 'X509Certificate')))
+    .flatMap(({ textContent }) => textContent ?? [])
+  return {
+    ...(idpEntityId && { idpEntityId }),
+    ...(redirect && { idpSsoUrl: redirect.getAttribute('Location') ?? '' }),
+    idpCerts: [...new Set(idpCerts)].slice(0, MAX_CERTIFICATES),
+  }
+}
+
+function parseXml(xml: string) {
+  try {
+    return new DOMParser({ onError: onErrorStopParsing }).parseFromString(xml, 'text/xml')
+  } catch {
+    refuse('VALIDATION', 'The metadata is not well-formed XML')
+  }
+}

@@ -1,0 +1,142 @@
+import { execFileSync } from 'node:child_process'
+import { hash, randomBytes } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { inflateRawSync } from 'node:zlib'
+import { IdentityProvider, ServiceProvider, setSchemaValidator } from 'samlify'
+import { expect, test } from 'vitest'
+import { createApiClient } from '#sync/client/api-client'
+import {
+  type Person,
+  signInAgain,
+  signUp,
+  startAccountServer,
+  type TestServer,
+} from '../../test/servers/account-server.ts'
+import { storeTeam } from '../../test/servers/stored-team.ts'
+import { temporaryFolder } from '../../test/system/folder.ts'
+
+const refusedWith = (code: string, details?: object) =>
+  expect.objectContaining({ code, ...(details && { details: expect.objectContaining({ details }) }) })
+const REDIRECT = 'http://127.0.0.1:9/callback'
+const POST = 'urn:oasis:names:tc:SAML:2.0:bindings:HTTP-POST'
+const BY_REDIRECT = 'urn:oasis:names:tc:SAML:2.0:bindings:HTTP-Redirect'
+
+// The schema of an answer is the server's business here.
+setSchemaValidator({ validate: async () => 'valid' })
+
+function newProvider(name: string) {
+  const folder = temporaryFolder()
+  const [key, certificate] = [join(folder, 'key.pem'), join(folder, 'cert.pem')]
+  execFileSync(
+    'openssl',
+    ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=idp', '-keyout', key, '-out', certificate],
+    { stdio: 'ignore' },
+  )
+  const entityID = `https://${name}.example.com/metadata`
+  return IdentityProvider({
+    ...{ entityID, privateKey: readFileSync(key), signingCert: readFileSync(certificate, 'utf8') },
+    ...{ isAssertionEncrypted: false, requestSignatureAlgorithm: 'http://www.w3.org/2001/04/xmldsig-more#rsa-sha256' },
+    nameIDFormat: ['urn:oasis:names:tc:SAML:1.1:nameid-format:emailAddress'],
+    singleSignOnService: [POST, BY_REDIRECT].map((Binding) => ({
+      Binding,
+      Location: `https://${name}.example.com/sso`,
+    })),
+  })
+}
+type Provider = ReturnType<typeof newProvider>
+
+/** Starts a sign-in as a client does. */
+async function start(server: TestServer, organization: string) {
+  const flowSecret = randomBytes(32).toString('base64url')
+  const clientBindingHash = hash('sha256', flowSecret, 'base64url')
+  const api = createApiClient({ baseUrl: server.url })
+  const started = await api['auth.saml.start']({ body: { organization, redirectUri: REDIRECT, clientBindingHash } })
+  const request = new URL(started.authorizationUrl).searchParams.get('SAMLRequest')!
+  const [, requestId] = / ID="([^"]+)"/.exec(inflateRawSync(Buffer.from(request, 'base64')).toString())!
+  return { ...started, flowSecret, requestId: requestId! }
+}
+
+/** What the provider has the browser post. */
+async function answerOf(server: TestServer, teamId: string, provider: Provider, requestId: string, email: string) {
+  const metadata = await (await fetch(`${server.url}/saml/${teamId}/metadata`)).text()
+  const request = { extract: { request: { id: requestId } } }
+  const { context } = await provider.createLoginResponse(ServiceProvider({ metadata }), request, 'post', { email })
+  return String(context)
+}
+
+/** Posts it, and gives the code with which the browser is sent on. */
+async function post(server: TestServer, teamId: string, state: string, answer: string) {
+  const response = await fetch(`${server.url}/saml/${teamId}/acs`, {
+    ...{ method: 'POST', redirect: 'manual' },
+    body: new URLSearchParams({ RelayState: state, SAMLResponse: answer }),
+  })
+  const next = response.headers.get('location')
+  return next === null ? 'expired' : new URL(next).searchParams.get('code')
+}
+
+test("a team's members sign in through its identity provider, and through nothing else once it is required", async () => {
+  const server = await startAccountServer()
+  const [ada, bob, eve] = await Promise.all(['ada', 'bob', 'eve'].map((name) => signUp(server, name)))
+  const { teamId } = storeTeam(server, ada!, [{ person: bob! }])
+  const { teamId: other } = storeTeam(server, eve!, [])
+  const [provider, forger] = [newProvider('idp'), newProvider('idp')]
+  const params = { id: teamId }
+  const body = { organization: 'ops', metadataXml: provider.getMetadata(), requireSso: true }
+  const { config } = await ada!.api['teams.saml.put']({ params, body })
+  expect(config).toMatchObject({
+    idpEntityId: 'https://idp.example.com/metadata',
+    certFingerprints: [expect.any(String)],
+  })
+  await expect(eve!.api['teams.saml.put']({ params: { id: other }, body })).rejects.toEqual(refusedWith('CONFLICT'))
+
+  const signIn = ({ email, authKey, device }: Person) =>
+    createApiClient({ baseUrl: server.url })['auth.login']({ body: { email, authKey, device } })
+  await signInAgain(server, ada!)
+  await expect(signIn(bob!)).rejects.toEqual(refusedWith('SSO_REQUIRED', { organizations: ['ops'] }))
+
+  const { state, flowSecret, requestId, teamName } = await start(server, 'ops')
+  expect(teamName).toBe('Ops')
+  const answer = await answerOf(server, teamId, provider, requestId, bob!.email)
+  const code = await post(server, teamId, state, answer)
+  const api = createApiClient({ baseUrl: server.url })
+  const { ssoTicket, ...told } = await api['auth.saml.exchange']({ body: { state, code: code!, flowSecret } })
+  expect(told).toMatchObject({ email: bob!.email, accountExists: true })
+  const { authKey, device } = bob!
+  const { token } = await api['auth.sso.login']({ body: { ssoTicket, authKey, device } })
+  const session = createApiClient({ baseUrl: server.url, getToken: () => token })
+  expect(await session['auth.session.get']()).toMatchObject({ factor: 'saml' })
+  expect(await session['account.get']()).toMatchObject({ emailVerified: false })
+
+  // Each of these would let somebody in who is somebody else.
+  expect(await post(server, teamId, state, answer)).toBe('expired')
+  const refused = async (by: Provider, email: string, change = (text: string) => text, id?: string) => {
+    const next = await start(server, 'ops')
+    const made = await answerOf(server, teamId, by, id ?? next.requestId, email)
+    const changed = Buffer.from(change(Buffer.from(made, 'base64').toString())).toString('base64')
+    return post(server, teamId, next.state, changed)
+  }
+  expect(await refused(provider, bob!.email)).toEqual(expect.any(String))
+  expect(await refused(forger, bob!.email)).toBeNull()
+  expect(await refused(provider, eve!.email)).toBeNull()
+  expect(await refused(provider, bob!.email, undefined, requestId)).toBeNull()
+  expect(await refused(provider, 'bob@example.com', (xml) => xml.replaceAll('bob@', 'ada@'))).toBeNull()
+  expect(
+    await refused(provider, bob!.email, (xml) => xml.replace('<saml:Assertion', `${'<a/>'.repeat(3000)}$&`)),
+  ).toBeNull()
+
+  // The recovery kit gives a new password all the same, but signs nobody in past the provider.
+  const recoveryAuthKey = randomBytes(32).toString('base64url')
+  await session['account.recovery.put']({ body: { authKey, recoveryAuthKey, wrappedKek: 'kek' } })
+  const proof = { email: bob!.email, recoveryAuthKey }
+  const { kdf, personalVaultKeys } = await api['auth.recover.start']({ body: proof })
+  const fresh = { newAuthKey: randomBytes(32).toString('base64url'), newKdf: kdf, newWrappedUserKeys: 'keys' }
+  await expect(
+    api['auth.recover.complete']({ body: { ...proof, ...fresh, personalVaultKeys, wrappedKek: 'kek', device } }),
+  ).rejects.toEqual(refusedWith('SSO_REQUIRED', { organizations: ['ops'], passwordReset: true }))
+  await expect(signIn(bob!)).rejects.toEqual(refusedWith('INVALID_CREDENTIALS'))
+
+  await ada!.api['teams.saml.delete']({ params, body: {} })
+  await signIn({ ...bob!, authKey: fresh.newAuthKey })
+  await expect(start(server, 'ops')).rejects.toEqual(refusedWith('SSO_NOT_CONFIGURED'))
+})
