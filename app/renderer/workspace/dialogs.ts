@@ -14,6 +14,16 @@ export type WorkspaceDialog =
   | { kind: 'saveSnippet'; script: string }
   | { kind: 'telnetWarning'; hostId: string; label: string; proceed: () => void }
   | { kind: 'paste'; paneId: string; text: string; lineCount: number; byteLength: number }
+  /** `bracketed`: the program takes several lines as one paste. */
+  | {
+      kind: 'aiInsert'
+      paneId: string
+      text: string
+      firstLine: string
+      lineCount: number
+      byteLength: number
+      bracketed: boolean
+    }
   | { kind: 'osc52'; paneId: string; text: string }
   | { kind: 'link'; url: string }
   | { kind: 'upload'; paneId: string; files: File[]; reason: 'many' | 'large'; bytes: number }

@@ -41,6 +41,12 @@ export function insertText(paneId: string, text: string): boolean {
   return true
 }
 
+/** As it is, and to the pane's own session even while its tab broadcasts. */
+export function typeAtPrompt(paneId: string, text: string): void {
+  if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(text, 'inserted'))) writeTo(targetsOf([paneId]), text)
+  focusTerminal(paneId)
+}
+
 /** To the pane's session, or to all of its tab while that broadcasts. */
 export function sendInput(paneId: string, data: string): void {
   const tab = tabOfPane(paneId)

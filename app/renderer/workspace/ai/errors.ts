@@ -1,0 +1,41 @@
+import type { TFunction } from 'i18next'
+import { isVelmarchError, messageOf } from '#core-model/errors'
+
+/** A failed AI request as it is shown, with the two ways on that it may offer. */
+export interface AiErrorView {
+  message: string
+  needsSetup: boolean
+  retryable: boolean
+}
+
+/** The main process words these for the person. Each with whether the settings may be the cause. */
+const WORDED_BY_MAIN: Readonly<Record<string, boolean>> = {
+  AI_UNREACHABLE: true,
+  AI_BAD_RESPONSE: true,
+  AI_REQUEST_FAILED: true,
+  AI_REDIRECTED: true,
+  AI_TIMEOUT: false,
+  AI_EMPTY_RESPONSE: false,
+  AI_TRUNCATED: false,
+  AI_PREVIEW_STALE: false,
+  AI_PREVIEW_REQUIRED: false,
+}
+
+export function describeAiError(t: TFunction<'terminal'>, error: unknown): AiErrorView {
+  const message = messageOf(error)
+  const code = isVelmarchError(error) ? error.code : ''
+  if (code === 'AI_NOT_CONFIGURED') {
+    const isWorded = message !== '' && message !== code
+    return { message: isWorded ? message : t('ai.errorNotConfigured'), needsSetup: true, retryable: true }
+  }
+  if (code === 'AI_DISABLED') return { message: t('ai.errorDisabled'), needsSetup: false, retryable: false }
+  const needsSetup = WORDED_BY_MAIN[code]
+  if (needsSetup === undefined) return { message: t('ai.errorFailed', { message }), needsSetup: false, retryable: true }
+  return { message, needsSetup: needsSetup && !passesByItself(error), retryable: true }
+}
+
+/** The provider is busy or failing; nothing that the person set is the cause. */
+function passesByItself(error: unknown): boolean {
+  const { status } = (isVelmarchError(error, 'AI_REQUEST_FAILED') && (error.details as { status?: unknown })) || {}
+  return typeof status === 'number' && (status === 429 || status >= 500)
+}

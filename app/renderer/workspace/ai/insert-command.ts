@@ -1,0 +1,30 @@
+import { utf8 } from '#core-model/bytes'
+import { stripControlChars } from '#core-model/text/unsafe-text'
+import { openDialog } from '../dialogs.ts'
+import { typeAtPrompt } from '../runtime/input.ts'
+import { getController } from '../runtime/runtimes.ts'
+import { LINE_BREAK } from '../terminal/paste-guard.ts'
+
+/** Puts a command that AI wrote at the prompt, and never runs it. Several lines go in as one paste, once approved. */
+export function insertAiCommand(paneId: string, command: string): void {
+  const lines = command.split(LINE_BREAK).map((line) => stripControlChars(line))
+  const isFilled = (line: string) => line.trim() !== ''
+  const kept = lines.slice(lines.findIndex(isFilled), lines.findLastIndex(isFilled) + 1)
+  const [firstLine] = kept
+  if (firstLine === undefined) return
+  if (kept.length === 1) return typeAtPrompt(paneId, firstLine)
+  const text = kept.join('\n')
+  const size = { lineCount: kept.length, byteLength: utf8(text).length }
+  openDialog({ kind: 'aiInsert', paneId, text, firstLine, ...size, bracketed: takesPastes(paneId) })
+}
+
+/** "unsafe" when the program has meanwhile turned off bracketed paste, and would run each line as it arrives. */
+export function approveAiInsert(paneId: string, text: string): 'pasted' | 'unsafe' | 'gone' {
+  if (!getController(paneId)) return 'gone'
+  if (!takesPastes(paneId)) return 'unsafe'
+  // Not by way of the widget: its input reaches every shell of a tab that broadcasts, also one that runs it by lines.
+  typeAtPrompt(paneId, `\x1b[200~${text.replaceAll('\n', '\r')}\x1b[201~`)
+  return 'pasted'
+}
+
+const takesPastes = (paneId: string): boolean => getController(paneId)?.modes().bracketedPaste ?? false
