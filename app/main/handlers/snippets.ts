@@ -1,6 +1,6 @@
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
-import { renderSnippet } from '#core-model/snippets/snippet-template'
+import { type SnippetBuiltins, renderSnippet } from '#core-model/snippets/snippet-template'
 import type { Snippet } from '#core-model/snippets/snippets'
 import type { VelmarchApp } from '#services/app'
 import { validationError } from '#services/vault-rules'
@@ -26,26 +26,25 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
   router.handle('snippets.runOnHosts', async ({ snippetId, hostIds, values }) => {
     const { script } = await commandById(container.app, snippetId)
     const { manager, extras } = await container.sessionLayer.wiring()
-    const runOn = async (hostId: string): Promise<string> => {
+    const builtinsFor = async (hostId: string) => {
       const builtins = await builtinsOf(container.app, hostId)
       if (!builtins) throw new VelmarchError('NOT_FOUND', `Host ${hostId} not found`, { id: hostId })
-      const sessionId = manager.start({
-        target: { hostId },
-        protocol: 'ssh',
-        ...FIRST_SIZE,
-        paneId: `snippet-${newId()}`,
-      })
+      return builtins
+    }
+    const runOn = (hostId: string, builtins: SnippetBuiltins): string => {
+      const paneId = `snippet-${newId()}`
+      const sessionId = manager.start({ target: { hostId }, protocol: 'ssh', ...FIRST_SIZE, paneId })
       extras.runOnReady(sessionId, { script, values, builtins })
       return sessionId
     }
-    const results = []
-    for (const hostId of hostIds) {
-      try {
-        results.push({ hostId, sessionId: await runOn(hostId) })
-      } catch (error) {
-        results.push({ hostId, sessionId: null, error: toIpcError(error) })
-      }
-    }
+    // All that takes time comes first: a window can show a session's output only once it has the answer.
+    const known = await Promise.allSettled(hostIds.map(builtinsFor))
+    const results = hostIds.map((hostId, at) => {
+      const outcome = known[at]!
+      return outcome.status === 'fulfilled'
+        ? { hostId, sessionId: runOn(hostId, outcome.value) }
+        : { hostId, sessionId: null, error: toIpcError(outcome.reason) }
+    })
     return { results }
   })
 }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import {
   ACTION_IDS,
@@ -13,11 +13,9 @@ import { Button } from '../kit/controls/Button.tsx'
 import { SearchField } from '../kit/controls/SearchField.tsx'
 import { Badge } from '../kit/display/Badge.tsx'
 import { Notice } from '../kit/display/Notice.tsx'
-import { keepsEscape } from '../kit/layers/escape.ts'
 import { patchSettings, useSettings } from '../state/settings.ts'
 import { notifyError } from '../workspace/notices.ts'
-import { eventToAccelerator } from './accelerators.ts'
-import { Kbd } from './Kbd.tsx'
+import { KeyRecorder } from './KeyRecorder.tsx'
 import { conflictsFor, isValidAccelerator, rebind, resetBinding } from './rebinding.ts'
 import { shortcutPlatform } from './shortcuts.ts'
 
@@ -105,8 +103,9 @@ export function ShortcutsPanel() {
                 {t('shortcuts.invalid')}
               </span>
             )}
-            <Recorder
-              name={nameOf(id)}
+            <KeyRecorder
+              label={t('shortcuts.change', { action: nameOf(id) })}
+              placeholder={t('shortcuts.unbound')}
               accelerator={keys[id] ?? ''}
               onRecord={(accelerator) => record(id, accelerator)}
             />
@@ -122,49 +121,6 @@ export function ShortcutsPanel() {
         ))}
       </ul>
     </div>
-  )
-}
-
-/** Shows a key, and once pressed takes the next combination: no shortcut, menu key or dialog hears that one. */
-function Recorder({
-  name,
-  accelerator,
-  onRecord,
-}: {
-  name: string
-  accelerator: string
-  onRecord: (accelerator: string) => void
-}) {
-  const { t } = useTranslation('terminal')
-  const [isRecording, setRecording] = useState(false)
-
-  function onKeyDown(event: KeyboardEvent): void {
-    event.preventDefault()
-    event.stopPropagation()
-    const pressed = eventToAccelerator(event.nativeEvent)
-    if (!pressed) return
-    setRecording(false)
-    if (event.key !== 'Escape') onRecord(pressed)
-  }
-
-  return (
-    <Button
-      size="sm"
-      variant={isRecording ? 'primary' : 'secondary'}
-      {...(isRecording && { ...keepsEscape, 'data-shortcuts': 'local', onKeyDown })}
-      onClick={() => setRecording(!isRecording)}
-      onBlur={() => setRecording(false)}
-      className="relative min-w-32"
-    >
-      {!isRecording && <span className="sr-only">{t('shortcuts.change', { action: name })}:</span>}
-      {isRecording ? (
-        t('shortcuts.recording')
-      ) : accelerator ? (
-        <Kbd accelerator={accelerator} platform={shortcutPlatform()} />
-      ) : (
-        <span className="text-muted">{t('shortcuts.unbound')}</span>
-      )}
-    </Button>
   )
 }
 

@@ -18,6 +18,7 @@ import { usePromptsStore } from '../state/prompts.ts'
 import { subscribeEntityInvalidation } from '../state/queries.ts'
 import { currentSettings, followSettings, loadSettings, subscribeSettings, useSettings } from '../state/settings.ts'
 import { requestCloseTab } from '../workspace/close-requests.ts'
+import { createSnippetShortcutDispatcher } from '../workspace/snippets/shortcuts.ts'
 import { tabs } from '../workspace/tabs.ts'
 
 /** Joins the window to the main process and to the keyboard, for as long as its root is mounted. */
@@ -71,11 +72,15 @@ function followDestinations(): () => void {
 
 function listenToKeys(platform: string): () => void {
   const dispatch = createShortcutDispatcher({ platform: toShortcutPlatform(platform), getSettings: currentSettings })
+  const dispatchSnippet = createSnippetShortcutDispatcher({
+    platform: toShortcutPlatform(platform),
+    getShortcuts: () => currentSettings().snippetShortcuts,
+  })
   const newWindowKey = normalizeAccelerator(NEW_WINDOW_ACCELERATOR, platform)
   function onKeyDown(event: KeyboardEvent): void {
     dispatch(event)
     if (event.defaultPrevented || isAppBlocked() || keepsItsKeys(event.target)) return
-    if (eventToAccelerator(event) !== newWindowKey) return
+    if (eventToAccelerator(event) !== newWindowKey) return dispatchSnippet(event)
     takeKey(event)
     if (!event.repeat) openNewWindow()
   }

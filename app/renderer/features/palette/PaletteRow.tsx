@@ -1,7 +1,7 @@
 import { Kbd } from '../../commands/Kbd.tsx'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
 import { cn } from '../../kit/cn.ts'
-import { ChevronIcon, HostsIcon, PlugIcon, SessionsIcon, SplitIcon } from '../../kit/icons.tsx'
+import { ChevronIcon, HostsIcon, PlugIcon, SessionsIcon, SnippetsIcon, SplitIcon } from '../../kit/icons.tsx'
 import type { PaletteEntry } from './ranking.ts'
 
 interface PaletteRowProps {
@@ -23,6 +23,7 @@ export const GROUPS = {
   quick: { heading: 'groups.quick', Icon: PlugIcon },
   host: { heading: 'groups.hosts', Icon: HostsIcon },
   tab: { heading: 'groups.tabs', Icon: SessionsIcon },
+  snippet: { heading: 'groups.snippets', Icon: SnippetsIcon },
   workspace: { heading: 'groups.workspaces', Icon: SplitIcon },
   action: { heading: 'groups.actions', Icon: ChevronIcon },
 } as const

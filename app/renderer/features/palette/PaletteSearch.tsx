@@ -31,6 +31,7 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
   const at = Math.max(0, found)
   const highlighted = entries.at(at)
   const isNewTab = mode === 'new-tab'
+  const mod = shortcutPlatform() === 'darwin' ? '⌘' : 'Ctrl'
 
   // A host may be deleted, here or on another device, while it is picked.
   const picked = useMemo(
@@ -58,7 +59,7 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
     if (isNewTab && (ctrlKey || metaKey)) {
       if (highlighted?.hostId) pick(highlighted.hostId)
     } else if (shiftKey && picked.length > 0) openPicked()
-    else if (highlighted) closeThen(highlighted.run)
+    else if (highlighted) closeThen(((ctrlKey || metaKey) && highlighted.runWithModifier) || highlighted.run)
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -83,7 +84,7 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
           aria-activedescendant={highlighted && `${listId}-${at}`}
           autoComplete="off"
           spellCheck={false}
-          placeholder={t(isNewTab ? 'newTab.placeholder' : 'placeholderWithoutSnippets')}
+          placeholder={t(isNewTab ? 'newTab.placeholder' : 'placeholder')}
           value={query}
           onChange={(event) => search(event.target.value)}
           onKeyDown={onKeyDown}
@@ -122,11 +123,7 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
         )}
       />
       <footer className="flex h-10 shrink-0 items-center justify-between gap-3 border-t pr-1.5 pl-4 text-xs text-muted">
-        <span className="truncate">
-          {isNewTab
-            ? t('newTab.hint', { mod: shortcutPlatform() === 'darwin' ? '⌘' : 'Ctrl' })
-            : t('hintWithoutSnippets')}
-        </span>
+        <span className="truncate">{t(isNewTab ? 'newTab.hint' : 'hint', { mod })}</span>
         {picked.length > 0 && (
           <Button variant="primary" size="sm" onClick={openPicked}>
             {t('newTab.openPicked', { count: picked.length })}

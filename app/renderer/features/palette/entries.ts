@@ -9,18 +9,21 @@ import { entitiesQuery, useEntities } from '../../state/queries.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { notifyPaneLimit } from '../../workspace/notices.ts'
 import { noteUnsupported, openConnectLink } from '../../workspace/open-link.ts'
+import type { Snippet } from '../../workspace/snippets/sending.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { openTemplate } from '../../workspace/templates.ts'
 import { ACTIONS, type ActionRow, NEW_TAB_ACTIONS } from './action-rows.ts'
-import { joined, listOf } from './entry-list.ts'
+import { type EntryList, joined, listOf } from './entry-list.ts'
 import { type Host, hostEntries } from './host-entries.ts'
 import { type PaletteEntry, rankItems } from './ranking.ts'
+import { snippetEntries } from './snippet-entries.ts'
 
 /** "new-tab" offers only what starts a terminal, and several hosts at once. */
 export type PaletteMode = 'all' | 'new-tab'
 
 const NO_HOSTS: Host[] = []
+const NO_SNIPPETS: Snippet[] = []
 
 /**
  * Kept while the palette is closed, and read again only after a change: reading 20,000 hosts takes a second, which would
@@ -42,17 +45,24 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
   const { data: hosts = NO_HOSTS, isLoading } = useQuery({ ...HOSTS_QUERY, enabled: hasTerminals })
   const openTabs = useTabsStore((workspace) => workspace.tabs)
   const { data: templates } = useEntities('workspace_template')
+  const { data: snippets = NO_SNIPPETS } = useQuery({
+    ...entitiesQuery('snippet'),
+    enabled: hasTerminals && mode === 'all',
+  })
+  const tabsOpen = useMemo(() => (mode === 'all' ? openTabs.map(tabEntry) : []), [mode, openTabs])
   const others = useMemo(() => {
     if (mode === 'new-tab') return actionEntries(NEW_TAB_ACTIONS)
-    return [...openTabs.map(tabEntry), ...(templates ?? []).map(templateEntry), ...actionEntries(ACTIONS)]
-  }, [mode, openTabs, templates])
+    return [...(templates ?? []).map(templateEntry), ...actionEntries(ACTIONS)]
+  }, [mode, templates])
   const entries = useMemo(() => {
-    const ranked = listOf(rankItems(others, query))
-    if (!hasTerminals) return ranked
+    const [ofTabs, ranked] = [tabsOpen, others].map((rows) => listOf(rankItems(rows, query))) as [EntryList, EntryList]
+    if (!hasTerminals) return joined(ofTabs, ranked)
     const saved = hostEntries(hosts, query, mode === 'all' && query.trim() !== '')
     // A saved host stands in for its address only where it is listed: not for another user or port.
-    return [listOf(quickEntries(query, saved.length > 0 ? hosts : NO_HOSTS)), saved, ranked].reduce(joined)
-  }, [query, mode, hasTerminals, hosts, others])
+    const quick = listOf(quickEntries(query, saved.length > 0 ? hosts : NO_HOSTS))
+    const ofSnippets = mode === 'all' ? snippetEntries(snippets, query) : listOf([])
+    return [quick, saved, ofTabs, ofSnippets, ranked].reduce(joined)
+  }, [query, mode, hasTerminals, hosts, tabsOpen, snippets, others])
   return { entries, hosts, isLoading }
 }
 

@@ -1,6 +1,6 @@
 import { byLabel } from '../../format/collate.ts'
 
-export const GROUP_ORDER = ['quick', 'host', 'tab', 'workspace', 'action'] as const
+export const GROUP_ORDER = ['quick', 'host', 'tab', 'snippet', 'workspace', 'action'] as const
 
 export interface PaletteEntry {
   id: string
@@ -14,6 +14,8 @@ export interface PaletteEntry {
   /** The saved host that it opens, which can be picked together with others. */
   hostId?: string
   run: () => unknown
+  /** What Enter does while Ctrl or Cmd is held. */
+  runWithModifier?: () => unknown
 }
 
 /** What a match counts for in anything but the label. */

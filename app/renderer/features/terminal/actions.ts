@@ -55,9 +55,11 @@ export function registerTerminalActions(): () => void {
     registerAction('terminal.local', () => openLocalTerminal()),
     registerAction('terminal.serial', () => openOnce({ kind: 'serial' })),
     registerAction('terminal.sidePanel', () => withKeyboardBack(toggleSidePanel)),
-    registerAction(
-      'terminal.themes',
-      () => focusedTerminal() !== undefined && withKeyboardBack(() => toggleSidePanelTab('themes')),
+    ...(['snippets', 'themes'] as const).map((tab) =>
+      registerAction(
+        `terminal.${tab}`,
+        () => focusedTerminal() !== undefined && withKeyboardBack(() => toggleSidePanelTab(tab)),
+      ),
     ),
 
     onVisibleTab('tab.rename', ({ id }) => startRenaming(id)),

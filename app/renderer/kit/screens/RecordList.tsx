@@ -1,7 +1,7 @@
 import { type ReactNode, type RefObject, useEffect, useMemo, useRef } from 'react'
 import { Button } from '../controls/Button.tsx'
 import { LoadFailure } from '../display/LoadFailure.tsx'
-import type { MenuEntry } from '../layers/menu-entries.ts'
+import type { ActionEntry, MenuEntry } from '../layers/menu-entries.ts'
 import { useListScreenKeys } from './list-screen-keys.ts'
 import type { ListRowProps } from './ListRow.tsx'
 import { MasterDetail } from './MasterDetail.tsx'
@@ -19,12 +19,16 @@ export interface RecordListProps<Row extends { id: string }> {
   label: string
   rowHeight: number
   renderRow: (row: Row, props: RecordRowProps) => ReactNode
-  /** Of one row. Several selected rows can only be deleted. */
+  /** Of one row. */
   menuOf: (row: Row) => MenuEntry[]
+  /** What can be done with all selected rows, beside deleting them. */
+  actionsOfSeveral?: readonly ActionEntry[]
   canDelete: (row: Row) => boolean
   onDelete: (rows: Row[]) => void
   /** For the rename shortcut; false when there is nothing to edit. */
   onEdit?: () => boolean
+  /** What Enter and a double click do with a row, if not to go to its detail. */
+  onOpen?: () => void
   selectionTexts: Record<'bar' | 'count' | 'clear' | 'delete' | 'menuDelete', string>
   search: RefObject<HTMLInputElement | null>
   /** The request for the rows. */
@@ -42,17 +46,24 @@ const GAP = 6
 /** The body of a list screen: rows of any number beside the detail of one, by pointer and by keyboard. */
 export function RecordList<Row extends { id: string }>(props: RecordListProps<Row>) {
   const { list, name, label, rowHeight, renderRow, menuOf, canDelete, onDelete, onEdit, selectionTexts, search } = props
-  const { source, status, empty, noResults, detail } = props
+  const { actionsOfSeveral = [], source, status, empty, noResults, detail } = props
   const { rows, nav, selected } = list
   const scroller = useRef<VirtualListHandle>(null)
   const detailPane = useRef<HTMLDivElement>(null)
   const rowDomId = (id: string) => `${name}-entry-${id}`
   const deleteSelected = selected.every(canDelete) ? () => onDelete(selected) : undefined
-  const menuOfSeveral = deleteSelected
-    ? [{ id: 'delete', label: selectionTexts.menuDelete, danger: true, opensDialog: true, onSelect: deleteSelected }]
-    : []
+  const menuOfSeveral: MenuEntry[] = [...actionsOfSeveral]
+  if (deleteSelected)
+    menuOfSeveral.push({
+      id: 'delete',
+      label: selectionTexts.menuDelete,
+      danger: true,
+      opensDialog: true,
+      onSelect: deleteSelected,
+    })
 
   function openDetail() {
+    if (props.onOpen) return props.onOpen()
     list.setDetailOpen(true)
     requestAnimationFrame(() => detailPane.current?.querySelector('section')?.focus())
   }
@@ -113,6 +124,11 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
           clearLabel={selectionTexts.clear}
           onClear={nav.clear}
         >
+          {actionsOfSeveral.map(({ id, label, onSelect }) => (
+            <Button key={id} size="sm" onClick={() => onSelect()}>
+              {label}
+            </Button>
+          ))}
           {deleteSelected && (
             <Button variant="caution" size="sm" onClick={deleteSelected}>
               {selectionTexts.delete}

@@ -16,7 +16,7 @@ import { type InputOrigin, focusTerminal, getController, sessionOfPane } from '.
 const SESSIONS_PER_WRITE = 16
 
 /** Where the input of a pane goes: one pane for each session. */
-interface Targets {
+export interface Targets {
   paneIds: string[]
   sessionIds: string[]
 }
@@ -43,18 +43,30 @@ export function insertText(paneId: string, text: string): boolean {
 
 /** As it is, and to the pane's own session even while its tab broadcasts. */
 export function typeAtPrompt(paneId: string, text: string): void {
-  if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(text, 'inserted'))) writeTo(targetsOf([paneId]), text)
+  typeIntoOne(paneId, text)
   focusTerminal(paneId)
 }
 
-/** To the pane's session, or to all of its tab while that broadcasts. */
-export function sendInput(paneId: string, data: string): void {
+/** The same for a pane that need not have the focus. */
+export function typeIntoOne(paneId: string, text: string): void {
+  if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(text, 'inserted'))) writeTo(targetsOf([paneId]), text)
+}
+
+export const sendInput = (paneId: string, data: string): void => void sendTo(inputTargets(paneId), data)
+
+/** The pane's session, or all of its tab while that broadcasts. */
+export function inputTargets(paneId: string): Targets {
   const tab = tabOfPane(paneId)
-  const targets = targetsOf(tab?.broadcast ? tabOps.terminalPanesOf(tab.id).map((pane) => pane.paneId) : [paneId])
+  return targetsOf(tab?.broadcast ? tabOps.terminalPanesOf(tab.id).map((pane) => pane.paneId) : [paneId])
+}
+
+/** Where one of several would take a line for its password, the person is asked first. Whether it was sent at once. */
+export function sendTo(targets: Targets, data: string): boolean {
   const awaiting = targets.paneIds.filter((id) => paneStatus(id).awaitingInput)
-  if (targets.sessionIds.length > 1 && data.includes('\r') && awaiting.length > 0)
-    openDialog({ kind: 'broadcast', ...targets, data, awaiting })
+  const isAsked = targets.sessionIds.length > 1 && data.includes('\r') && awaiting.length > 0
+  if (isAsked) openDialog({ kind: 'broadcast', ...targets, data, awaiting })
   else writeTo(targets, data)
+  return !isAsked
 }
 
 /** `confirmed`: the person has been asked, and the main process need not ask again. */
@@ -92,7 +104,7 @@ export function copySelection(paneId: string): void {
   if (selection) void copyText(selection)
 }
 
-function targetsOf(paneIds: string[]): Targets {
+export function targetsOf(paneIds: string[]): Targets {
   const bySession = new Map<string, string>()
   for (const paneId of paneIds) {
     const sessionId = sessionOfPane(paneId)

@@ -2,12 +2,11 @@ import type { TFunction } from 'i18next'
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
+import { HOST_MARKS } from '../../../fleet/marks.tsx'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ProgressBar } from '../../../kit/display/ProgressBar.tsx'
-import { SeverityIcon } from '../../../kit/display/SeverityIcon.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
-import { DashIcon, HistoryIcon, Spinner } from '../../../kit/icons.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
 import { useCoveredJob } from '../../../state/prompts.ts'
@@ -26,18 +25,6 @@ interface CopyProgressProps {
 }
 
 export const MIB = 2 ** 20
-
-const MARKS = {
-  waiting: <HistoryIcon className="text-subtle" />,
-  connecting: <Spinner className="text-muted" />,
-  uploading: <Spinner className="text-primary" />,
-  downloading: <Spinner className="text-primary" />,
-  done: <SeverityIcon severity="success" />,
-  skipped: <DashIcon className="text-muted" />,
-  cancelled: <DashIcon className="text-muted" />,
-  'too-large': <SeverityIcon severity="warning" />,
-  failed: <SeverityIcon severity="error" />,
-}
 
 /** A push or a pull, host by host. Closing it leaves the job running. */
 export function CopyProgress({ kind, view, description, cancel, retry, onClose }: CopyProgressProps) {
@@ -100,7 +87,7 @@ function HostLine({ kind, line }: { kind: Kind; line: Line }) {
   const { label, status } = line
   return (
     <div role="listitem" aria-atomic className="flex items-start gap-2.5 px-3 py-1.5">
-      <span className="flex h-5 items-center">{MARKS[status]}</span>
+      <span className="flex h-5 items-center">{HOST_MARKS[status]}</span>
       <span title={label} className="w-1/3 shrink-0 truncate leading-5 font-medium">
         {label}
       </span>

@@ -28,7 +28,7 @@ test('a command of the history is pasted or run; one of several lines is never t
   }))
   const { main, open } = await openWorkspace({ 'history.list': () => records })
   await open()
-  await userEvent.keyboard('{Control>}.{/Control}')
+  openSidePanel('history')
   const press = (name: string, at: number) =>
     page.getByRole('complementary').getByRole('button', { name }).nth(at).click()
   await press('Paste', 0)

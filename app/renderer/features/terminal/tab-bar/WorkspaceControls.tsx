@@ -14,6 +14,7 @@ import {
   PaletteIcon,
   SearchIcon,
   SidePanelIcon,
+  SnippetsIcon,
   SplitIcon,
 } from '../../../kit/icons.tsx'
 import { Menu } from '../../../kit/layers/Menu.tsx'
@@ -163,10 +164,11 @@ function Control({ label, face: Face, ...button }: ControlProps) {
 function useTerminalTools({ focusedPaneId }: Tab): Tool[] {
   const { t } = useTranslation('terminal')
   const { findPaneId, sidePanelOpen, sidePanelTab } = useTerminalUi()
-  const showsThemes = sidePanelOpen && sidePanelTab === 'themes'
+  const shows = (tab: typeof sidePanelTab) => sidePanelOpen && sidePanelTab === tab
   return [
+    { action: 'terminal.snippets', label: t('workspaceChrome.snippets'), icon: SnippetsIcon, isOn: shows('snippets') },
     { action: 'terminal.find', label: t('workspaceChrome.find'), icon: SearchIcon, isOn: findPaneId === focusedPaneId },
-    { action: 'terminal.themes', label: t('workspaceChrome.themes'), icon: PaletteIcon, isOn: showsThemes },
+    { action: 'terminal.themes', label: t('workspaceChrome.themes'), icon: PaletteIcon, isOn: shows('themes') },
     { action: 'terminal.sidePanel', label: t('workspaceChrome.sidePanel'), icon: SidePanelIcon, isOn: sidePanelOpen },
   ]
 }

@@ -1,0 +1,77 @@
+import { useEffect } from 'react'
+import { useTranslation } from 'react-i18next'
+import { macroFailureText } from '#core-model/snippets/macro-text'
+import { invoke } from '../../bridge.ts'
+import type { PaneSlotProps } from '../../frame/registry.ts'
+import { cn } from '../../kit/cn.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { IconButton } from '../../kit/controls/IconButton.tsx'
+import { SeverityIcon } from '../../kit/display/SeverityIcon.tsx'
+import { CloseIcon, Spinner } from '../../kit/icons.tsx'
+import { attempt } from '../../kit/layers/toast.ts'
+import { type MacroView, hideMacro, useMacroViews } from './macro-views.ts'
+
+/** How long a macro that has finished says so. */
+const DONE_MS = 4000
+
+/** Follows the macro that runs in the pane's session. */
+export function MacroBar({ pane: { paneId } }: PaneSlotProps) {
+  const view = useMacroViews((views) => views[paneId])
+  useEffect(() => {
+    if (view?.state !== 'done') return undefined
+    const timer = setTimeout(() => hideMacro(paneId), DONE_MS)
+    return () => clearTimeout(timer)
+  }, [view, paneId])
+  return view && <Bar view={view} onDismiss={() => hideMacro(paneId)} />
+}
+
+function Bar({ view, onDismiss }: { view: MacroView; onDismiss: () => void }) {
+  const { t } = useTranslation('macro')
+  const { runId, name, state, step, total, pattern = '', failure } = view
+  const isFailed = state === 'failed'
+  const isRunning = !isFailed && state !== 'done'
+  const details = {
+    running: t('bar.running'),
+    waiting: t('bar.waiting', { pattern }),
+    pausing: t('bar.pausing'),
+  }
+  return (
+    <div className="pointer-events-none absolute inset-x-0 top-2 flex justify-center px-4">
+      <div
+        role={isFailed ? 'alert' : 'status'}
+        className={cn(
+          'pointer-events-auto flex max-w-full items-center gap-2.5 rounded-lg border bg-raised py-1 pr-1 pl-3 shadow-floating',
+          isFailed && 'border-danger/35',
+        )}
+      >
+        {isRunning ? <Spinner className="text-primary" /> : <SeverityIcon severity={isFailed ? 'error' : 'success'} />}
+        <div className="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2.5 py-1">
+          <span className={cn('font-semibold wrap-anywhere', isFailed && 'text-danger')}>
+            {t(isFailed ? 'bar.failed' : isRunning ? 'bar.label' : 'bar.done', { name })}
+          </span>
+          {isRunning && (
+            <>
+              <span className="text-sm text-muted tabular-nums">{t('bar.step', { n: step + 1, count: total })}</span>
+              <span className="min-w-0 truncate text-sm text-muted">{details[state as keyof typeof details]}</span>
+            </>
+          )}
+          {isFailed && failure && (
+            <span className="text-sm wrap-anywhere">
+              {macroFailureText(failure, (key, parameters) => t(key, parameters ?? {}))}
+            </span>
+          )}
+        </div>
+        {isRunning && (
+          <Button size="sm" onClick={() => void attempt(() => invoke('macro.cancel', { runId }))}>
+            {t('bar.cancel')}
+          </Button>
+        )}
+        {isFailed && (
+          <IconButton size="sm" label={t('bar.dismiss')} onClick={onDismiss}>
+            <CloseIcon />
+          </IconButton>
+        )}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,41 @@
+import { useTranslation } from 'react-i18next'
+import { Kbd } from '../../commands/Kbd.tsx'
+import { shortcutPlatform } from '../../commands/shortcuts.ts'
+import { Badge } from '../../kit/display/Badge.tsx'
+import { ListRow } from '../../kit/screens/ListRow.tsx'
+import type { RecordRowProps } from '../../kit/screens/RecordList.tsx'
+import { useSettings } from '../../state/settings.ts'
+import type { SnippetRow } from './rows.ts'
+
+export function SnippetItem({ row: { snippet, viewOnly }, ...listed }: RecordRowProps & { row: SnippetRow }) {
+  const { t } = useTranslation('snippets')
+  const { id, name, script } = snippet
+  const shortcut = useSettings(({ settings }) => settings.snippetShortcuts[id])
+  return (
+    <ListRow
+      {...listed}
+      density="dense"
+      title={name}
+      badge={
+        <>
+          <KindBadge snippet={snippet} />
+          {viewOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>}
+        </>
+      }
+      subtitle={firstLine(script)}
+      monoSubtitle
+      trailing={shortcut && <Kbd accelerator={shortcut} platform={shortcutPlatform()} />}
+      menuLabel={t('actions.moreFor', { name })}
+    />
+  )
+}
+
+/** Of anything but a command. */
+export function KindBadge({ snippet: { kind } }: Pick<SnippetRow, 'snippet'>) {
+  const { t } = useTranslation(['snippets', 'macro'])
+  if (kind === 'note') return <Badge>{t('detail.note')}</Badge>
+  return kind === 'macro' && <Badge>{t('macro:kind')}</Badge>
+}
+
+/** A script may be one line of 64 KB, of which a row shows a hundred characters. */
+const firstLine = (script: string): string => /\S.*/.exec(script)?.[0].slice(0, 200) ?? ''

@@ -1,0 +1,187 @@
+import { useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../kit/controls/Button.tsx'
+import { SearchField } from '../../kit/controls/SearchField.tsx'
+import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { PlusIcon, SnippetsIcon } from '../../kit/icons.tsx'
+import { useRecordList } from '../../kit/screens/record-list.ts'
+import { RecordList } from '../../kit/screens/RecordList.tsx'
+import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
+import { useScreenIntent } from '../../state/intents.ts'
+import { openSnippetEditor } from '../../workspace/snippets/editor.ts'
+import { useRunTarget, useTerminalCount } from '../../workspace/snippets/targets.ts'
+import {
+  type SnippetContext,
+  type SnippetsDialog,
+  exportSnippets,
+  importSnippets,
+  menuOf,
+  placeEntries,
+} from './actions.ts'
+import { OpenDialog } from './OpenDialog.tsx'
+import { PackagePicker, PackageRail } from './PackageRail.tsx'
+import { type Shelf, useSnippetRows } from './rows.ts'
+import { RunLines } from './runs/RunLines.tsx'
+import { SnippetDetail } from './SnippetDetail.tsx'
+import { SnippetItem } from './SnippetItem.tsx'
+
+export function SnippetsScreen() {
+  const { t } = useTranslation(['snippets', 'common', 'macro'])
+  const [chosenShelf, setShelf] = useState<Shelf>('all')
+  const [dialog, setDialog] = useState<SnippetsDialog>()
+  const search = useRef<HTMLInputElement>(null)
+  const library = useSnippetRows(chosenShelf)
+  const { source, all, shown, packages, counts } = library
+  const list = useRecordList(shown)
+  const { single, selected } = list
+  const count = selected.length
+
+  const isPackage = packages.some(({ id }) => id === chosenShelf)
+  // The package may have been deleted, here or elsewhere.
+  if (!isPackage && chosenShelf !== 'all' && chosenShelf !== 'none' && source.isSuccess) setShelf('all')
+
+  function reveal(snippetId: string): void {
+    if (!shown.some(({ row }) => row.id === snippetId)) setShelf('all')
+    list.reveal(snippetId)
+  }
+  const context: SnippetContext = {
+    open: setDialog,
+    target: useRunTarget(),
+    terminalCount: useTerminalCount(),
+    reveal,
+  }
+  useScreenIntent('snippets', ({ select }) => reveal(select))
+
+  function edit(): boolean {
+    if (single) openSnippetEditor({ snippetId: single.id })
+    return single !== undefined
+  }
+
+  const newSnippet = (
+    <Button
+      variant="primary"
+      onClick={() => openSnippetEditor({ snippetId: null, packageId: isPackage ? chosenShelf : null })}
+    >
+      <PlusIcon />
+      {t('actions.newSnippet')}
+    </Button>
+  )
+  const importButton = <Button onClick={() => void importSnippets()}>{t('exchange.import')}</Button>
+  const shelves = {
+    packages,
+    counts,
+    shelf: chosenShelf,
+    onChoose: setShelf,
+    onManage: () => setDialog({ kind: 'packages' }),
+  }
+  const hasTools = all.length > 0 || packages.length > 0
+
+  return (
+    <div className="flex size-full flex-col">
+      <ScreenHeader
+        title={t('title')}
+        actions={
+          hasTools && (
+            <>
+              {importButton}
+              <Button disabled={list.rows.length === 0} onClick={() => void exportSnippets(list.rows)}>
+                {t('exchange.export')}
+              </Button>
+              {newSnippet}
+            </>
+          )
+        }
+        toolbar={
+          (hasTools || source.isPending) && (
+            <>
+              <SearchField
+                ref={search}
+                aria-label={t('search.label')}
+                placeholder={t('search.placeholder')}
+                className="w-72"
+                value={list.query}
+                onChange={list.setQuery}
+              />
+              <PackagePicker {...shelves} />
+            </>
+          )
+        }
+      />
+      <RunLines onOpen={(runId) => setDialog({ kind: 'results', runId })} />
+      <div className="flex min-h-0 flex-1">
+        {hasTools && <PackageRail {...shelves} />}
+        <RecordList
+          list={list}
+          name="snippet"
+          label={t('list.label')}
+          source={source}
+          search={search}
+          rowHeight={48}
+          renderRow={(row, listed) => <SnippetItem {...listed} row={row} />}
+          menuOf={(row) => menuOf(t, row, context)}
+          actionsOfSeveral={count > 1 ? placeEntries(t, selected, context) : []}
+          canDelete={({ viewOnly }) => !viewOnly}
+          onDelete={(rows) => setDialog({ kind: 'delete', rows })}
+          onEdit={edit}
+          onOpen={edit}
+          selectionTexts={{
+            bar: t('select.bar'),
+            count: t('select.count', { count }),
+            clear: t('select.clear'),
+            delete: t('select.delete'),
+            menuDelete: t('menu.deleteMany', { count }),
+          }}
+          status={
+            list.query.trim() !== '' && (
+              <p role="status" className="px-4 pt-2 text-sm text-muted">
+                {t('search.results', { count: list.rows.length })}
+              </p>
+            )
+          }
+          empty={
+            <EmptyState
+              icon={<SnippetsIcon />}
+              title={t(all.length > 0 ? 'empty.packageTitle' : 'empty.title')}
+              description={t(all.length > 0 ? 'empty.packageDescription' : 'empty.description')}
+              action={
+                <>
+                  {newSnippet}
+                  {!hasTools && importButton}
+                </>
+              }
+            />
+          }
+          noResults={
+            <EmptyState
+              title={t('search.noResultsTitle')}
+              description={t('search.noResultsDescription')}
+              action={<Button onClick={() => list.setQuery('')}>{t('search.clear')}</Button>}
+            />
+          }
+          detail={
+            single ? (
+              <SnippetDetail key={single.id} row={single} context={context} onBack={() => list.setDetailOpen(false)} />
+            ) : (
+              <aside aria-label={t('detail.placeholderTitle')} className="flex flex-1 flex-col">
+                <EmptyState
+                  title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
+                  description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
+                />
+              </aside>
+            )
+          }
+        />
+      </div>
+      {dialog && (
+        <OpenDialog
+          dialog={dialog}
+          context={context}
+          library={library}
+          onDeleted={list.deselect}
+          // A request that outlives its dialog must not close the next one.
+          onClose={() => setDialog((current) => (current === dialog ? undefined : current))}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,176 @@
+import type { TFunction } from 'i18next'
+import { messageOf } from '#core-model/errors'
+import { invoke } from '../../bridge.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import { copyText } from '../../kit/clipboard.ts'
+import { pickPath, pickSavePath } from '../../kit/file-dialogs.ts'
+import type { MenuEntry } from '../../kit/layers/menu-entries.ts'
+import { attempt, toast } from '../../kit/layers/toast.ts'
+import { newPersonalRecord } from '../../state/entities.ts'
+import { openSnippetEditor } from '../../workspace/snippets/editor.ts'
+import {
+  type Snippet,
+  type SnippetValues,
+  hasVariables,
+  isMacro,
+  isNote,
+  runInAllRequest,
+  sendSnippet,
+} from '../../workspace/snippets/sending.ts'
+import type { RunTarget } from '../../workspace/snippets/targets.ts'
+import type { RunInAllRequest } from '../../workspace/snippets/typing.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import type { SnippetRow } from './rows.ts'
+
+export type SnippetAction = 'run' | 'paste' | 'runInAll' | 'runOnHosts'
+
+export type SnippetsDialog =
+  | { kind: 'variables'; snippet: Snippet; action: SnippetAction }
+  | { kind: 'runInAll'; run: RunInAllRequest }
+  | { kind: 'runOnHosts'; snippet: Snippet; values: SnippetValues }
+  | { kind: 'delete' | 'moveToPackage' | 'copyToVault' | 'moveToVault'; rows: readonly SnippetRow[] }
+  | { kind: 'packages' }
+  | { kind: 'results'; runId: string }
+
+export interface SnippetContext {
+  open: (dialog: SnippetsDialog) => void
+  /** The terminal that would get it. */
+  target: RunTarget | null
+  terminalCount: number
+  reveal: (snippetId: string) => void
+}
+
+const t = i18n.getFixedT(null, 'snippets')
+const FILTERS = [{ name: 'JSON', extensions: ['json'] }]
+
+/** Asks for the values first, if the script has any. */
+export function startSnippet(snippet: Snippet, action: SnippetAction, context: SnippetContext): void {
+  if (hasVariables(snippet.script)) return context.open({ kind: 'variables', snippet, action })
+  applySnippet(snippet, action, {}, context).catch((error: unknown) =>
+    toast({ title: t('toast.runFailed'), description: messageOf(error), variant: 'error' }),
+  )
+}
+
+/** Once its values are known. */
+export async function applySnippet(
+  snippet: Snippet,
+  action: SnippetAction,
+  values: SnippetValues,
+  { open, target }: Pick<SnippetContext, 'open' | 'target'>,
+): Promise<void> {
+  if (action === 'runOnHosts') open({ kind: 'runOnHosts', snippet, values })
+  else if (action === 'runInAll') open({ kind: 'runInAll', run: await runInAllRequest(snippet, values) })
+  else if (target) {
+    await sendSnippet(snippet, action, values, target.paneId)
+    tabs.focusPane(target.paneId)
+  }
+}
+
+/** How a snippet can be used. A note is only pasted, and a macro only run. */
+export function sendingEntries(t: TFunction<['snippets', 'macro']>, snippet: Snippet, context: SnippetContext) {
+  const entry = (action: SnippetAction, label: string, disabled: boolean) => ({
+    id: action,
+    label,
+    disabled,
+    movesFocus: true,
+    onSelect: () => startSnippet(snippet, action, context),
+  })
+  const { target, terminalCount } = context
+  const paste = entry('paste', t('actions.paste'), !target)
+  if (isNote(snippet)) return [paste]
+  if (isMacro(snippet)) return [entry('run', t('macro:run'), !target)]
+  return [
+    entry('run', t('actions.run'), !target),
+    paste,
+    entry('runInAll', t('actions.runInAllTabs'), terminalCount === 0),
+    entry('runOnHosts', t('actions.runOnHosts'), false),
+  ]
+}
+
+/** What can be done with the record itself. */
+export function recordEntries(t: TFunction<['snippets', 'common']>, row: SnippetRow, context: SnippetContext) {
+  const { snippet, viewOnly } = row
+  const edit = () => openSnippetEditor({ snippetId: snippet.id })
+  return [
+    { id: 'edit', label: t('common:actions.edit'), opensDialog: true, onSelect: edit },
+    { id: 'copy', label: t('detail.copy'), onSelect: () => void copyText(snippet.script, t('toast.copied')) },
+    ...(viewOnly
+      ? []
+      : [{ id: 'duplicate', label: t('detail.duplicate'), onSelect: () => void duplicate(snippet, context) }]),
+  ]
+}
+
+/** For one row or several. Deleting is the list's own. */
+export function placeEntries(t: TFunction<'snippets'>, rows: readonly SnippetRow[], { open }: SnippetContext) {
+  const isWritable = rows.every(({ viewOnly }) => !viewOnly)
+  const opening = (kind: 'moveToPackage' | 'copyToVault' | 'moveToVault', label: string) => ({
+    id: kind,
+    label,
+    opensDialog: true,
+    onSelect: () => open({ kind, rows }),
+  })
+  return [
+    ...(isWritable ? [opening('moveToPackage', t('packages.moveEntry'))] : []),
+    opening('copyToVault', t('vault.copy')),
+    ...(isWritable ? [opening('moveToVault', t('vault.move'))] : []),
+    { id: 'export', label: t('exchange.export'), onSelect: () => void exportSnippets(rows) },
+  ]
+}
+
+/** All that the detail has no button for. */
+export function moreEntries(t: TFunction<['snippets', 'common']>, row: SnippetRow, context: SnippetContext) {
+  const remove: MenuEntry = {
+    id: 'delete',
+    label: t('common:actions.delete'),
+    danger: true,
+    opensDialog: true,
+    onSelect: () => context.open({ kind: 'delete', rows: [row] }),
+  }
+  return [...placeEntries(t, [row], context), ...(row.viewOnly ? [] : [remove])]
+}
+
+export function menuOf(t: TFunction<['snippets', 'common', 'macro']>, row: SnippetRow, context: SnippetContext) {
+  return [
+    ...sendingEntries(t, row.snippet, context),
+    { id: 'sending-end', type: 'separator' },
+    ...recordEntries(t, row, context),
+    { id: 'record-end', type: 'separator' },
+    ...moreEntries(t, row, context),
+  ] satisfies MenuEntry[]
+}
+
+export async function exportSnippets(rows: readonly SnippetRow[]): Promise<void> {
+  const options = { title: t('exchange.exportTitle'), defaultPath: 'velmarch-snippets.json', filters: FILTERS }
+  const path = await pickSavePath(options)
+  if (!path) return
+  const ids = rows.map(({ id }) => id)
+  if (await attempt(() => invoke('snippets.exportJson', { path, ids })))
+    toast({ title: t('exchange.exported', { count: ids.length }), variant: 'success' })
+}
+
+/** Into the person's own vault. */
+export async function importSnippets(): Promise<void> {
+  const path = await pickPath({ title: t('exchange.importTitle'), filters: FILTERS })
+  if (!path) return
+  try {
+    const { vaultId } = await newPersonalRecord()
+    const { snippets, skipped } = await invoke('snippets.importJson', { path, vaultId })
+    toast({
+      title: t('exchange.imported', { count: snippets }),
+      description: skipped > 0 ? t('exchange.skipped', { count: skipped }) : undefined,
+      variant: 'success',
+    })
+  } catch (error) {
+    toast({ title: t('exchange.importFailed'), description: messageOf(error), variant: 'error' })
+  }
+}
+
+async function duplicate({ id }: Snippet, { reveal }: SnippetContext): Promise<void> {
+  try {
+    const copy = await invoke('entities.duplicate', { id })
+    reveal(copy.id)
+    if (copy.type === 'snippet') toast({ title: t('toast.duplicated', { name: copy.name }), variant: 'success' })
+  } catch (error) {
+    toast({ title: t('toast.duplicateFailed'), description: messageOf(error), variant: 'error' })
+  }
+}

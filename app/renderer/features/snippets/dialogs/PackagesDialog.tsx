@@ -1,0 +1,166 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { invoke } from '../../../bridge.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { IconButton } from '../../../kit/controls/IconButton.tsx'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
+import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { TextField } from '../../../kit/forms/TextField.tsx'
+import { PlusIcon, TrashIcon } from '../../../kit/icons.tsx'
+import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { attempt } from '../../../kit/layers/toast.ts'
+import { isViewOnly, newPersonalRecord, updateEntity, useVaults } from '../../../state/entities.ts'
+import { validateName } from '../../../validation/fields.ts'
+import type { Shelf, SnippetPackage, SnippetRow } from '../rows.ts'
+
+interface PackagesDialogProps {
+  packages: readonly SnippetPackage[]
+  counts: ReadonlyMap<Shelf, number>
+  rows: readonly SnippetRow[]
+  onClose: () => void
+}
+
+/** Makes, renames and deletes packages. */
+export function PackagesDialog({ packages, counts, rows, onClose }: PackagesDialogProps) {
+  const { t } = useTranslation('snippets')
+  const { data: vaults } = useVaults()
+  const [naming, setNaming] = useState<SnippetPackage | 'new'>()
+  const [deleting, setDeleting] = useState<SnippetPackage>()
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      title={t('packages.manageTitle')}
+      footer={
+        <>
+          <Button className="mr-auto" onClick={() => setNaming('new')}>
+            <PlusIcon />
+            {t('packages.newTitle')}
+          </Button>
+          <Button variant="primary" onClick={onClose}>
+            {t('packages.done')}
+          </Button>
+        </>
+      }
+    >
+      {packages.length === 0 ? (
+        <p className="text-muted">{t('packages.noneYet')}</p>
+      ) : (
+        <ul aria-label={t('packages.label')} className="divide-y rounded-lg border">
+          {packages.map((home) => (
+            <li key={home.id} className="flex min-h-row items-center gap-2 py-1 pr-1.5 pl-3">
+              <span className="min-w-0 flex-1 truncate">{home.name}</span>
+              <span className="text-sm text-muted">{t('packages.count', { count: counts.get(home.id) ?? 0 })}</span>
+              {!isViewOnly(vaults, home.vaultId) && (
+                <>
+                  <Button
+                    variant="text"
+                    size="sm"
+                    aria-label={t('packages.renameFor', { name: home.name })}
+                    onClick={() => setNaming(home)}
+                  >
+                    {t('packages.rename')}
+                  </Button>
+                  <IconButton
+                    size="sm"
+                    label={t('packages.deleteFor', { name: home.name })}
+                    className="text-danger"
+                    onClick={() => setDeleting(home)}
+                  >
+                    <TrashIcon />
+                  </IconButton>
+                </>
+              )}
+            </li>
+          ))}
+        </ul>
+      )}
+      {naming && (
+        <PackageNameDialog home={naming === 'new' ? undefined : naming} onClose={() => setNaming(undefined)} />
+      )}
+      {deleting && (
+        <DeletePackageDialog
+          home={deleting}
+          snippetIds={rows.flatMap((row) => (row.home?.id === deleting.id && !row.viewOnly ? row.id : []))}
+          onClose={() => setDeleting(undefined)}
+        />
+      )}
+    </Dialog>
+  )
+}
+
+function PackageNameDialog({ home, onClose }: { home: SnippetPackage | undefined; onClose: () => void }) {
+  const { t } = useTranslation(['snippets', 'common', 'forms', 'forwarding'])
+  const [name, setName] = useState(home?.name ?? '')
+  const validation = useFormValidation()
+  const problem = validateName(name)
+  const { submit, isBusy, error } = useSubmit(true, async () => {
+    if (home) await updateEntity(home, (newest) => ({ ...newest, name: name.trim() }), { approve: true })
+    else {
+      const entity = { ...(await newPersonalRecord()), type: 'snippet_package', name: name.trim() } as const
+      await invoke('entities.save', { entity, approve: true })
+    }
+    onClose()
+  })
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      title={t(home ? 'packages.renameTitle' : 'packages.newTitle')}
+      submitLabel={t('common:actions.save')}
+      busy={isBusy}
+      error={error}
+      onSubmit={() => validation.submit({ name: problem }, ['name']) && submit()}
+    >
+      <TextField
+        autoFocus
+        required
+        label={t('packages.name')}
+        help="snippetPackage.name"
+        value={name}
+        onValueChange={setName}
+        {...validation.field('name', problem && t(problem))}
+      />
+    </FormDialog>
+  )
+}
+
+interface DeletePackageDialogProps {
+  home: SnippetPackage
+  snippetIds: string[]
+  onClose: () => void
+}
+
+function DeletePackageDialog({ home, snippetIds, onClose }: DeletePackageDialogProps) {
+  const { t } = useTranslation(['snippets', 'common'])
+  const remove = (ids: string[]) => async () => {
+    if (await attempt(() => invoke('entities.delete', { ids }))) onClose()
+  }
+  const alone = useSubmit(true, remove([home.id]))
+  const withSnippets = useSubmit(true, remove([...snippetIds, home.id]))
+  const isBusy = alone.isBusy || withSnippets.isBusy
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      title={t('packages.deleteTitle')}
+      description={t('packages.deleteDescription', { name: home.name })}
+      footer={
+        <>
+          <Button autoFocus onClick={onClose}>
+            {t('common:actions.cancel')}
+          </Button>
+          {snippetIds.length > 0 && (
+            <Button variant="danger" busy={isBusy} onClick={withSnippets.submit}>
+              {t('packages.deleteSnippetsToo')}
+            </Button>
+          )}
+          <Button variant="primary" busy={isBusy} onClick={alone.submit}>
+            {t('packages.unpackage')}
+          </Button>
+        </>
+      }
+    />
+  )
+}

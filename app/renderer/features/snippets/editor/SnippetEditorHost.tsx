@@ -1,0 +1,51 @@
+import { Suspense, useEffect } from 'react'
+import { lazyNamed } from '../../../frame/lazy.ts'
+import { requestIntent } from '../../../state/intents.ts'
+import { useSnippetsList } from '../../../state/entities.ts'
+import { useEntities } from '../../../state/queries.ts'
+import { focusTerminal } from '../../../workspace/runtime/runtimes.ts'
+import { type SnippetEditorRequest, closeSnippetEditor, useSnippetEditor } from '../../../workspace/snippets/editor.ts'
+
+const SnippetEditor = lazyNamed(() => import('./SnippetEditor.tsx'), 'SnippetEditor')
+
+/** The snippet editor, over whichever screen asked for it. */
+export function SnippetEditorHost() {
+  const { request } = useSnippetEditor()
+  return (
+    request && (
+      <Suspense>
+        <Editor key={request.snippetId} request={request} />
+      </Suspense>
+    )
+  )
+}
+
+function Editor({ request }: { request: SnippetEditorRequest }) {
+  const { snippetId, packageId = null, returnPaneId } = request
+  const snippets = useSnippetsList()
+  const packages = useEntities('snippet_package')
+  const snippet = snippets.data?.find(({ id }) => id === snippetId)
+  const isGone = snippetId !== null && !snippet && !snippets.isFetching
+  useEffect(() => {
+    if (isGone) closeSnippetEditor()
+  }, [isGone])
+  if ((snippetId !== null && !snippet) || packages.isPending) return null
+
+  function close(): void {
+    closeSnippetEditor()
+    // By then the panel has given the focus back, and does not take it from the terminal again.
+    if (returnPaneId) requestAnimationFrame(() => focusTerminal(returnPaneId))
+  }
+  return (
+    <SnippetEditor
+      snippet={snippet}
+      packageId={packageId}
+      packages={packages.data ?? []}
+      onSaved={(id) => {
+        close()
+        if (!returnPaneId) requestIntent('snippets', { select: id })
+      }}
+      onClose={close}
+    />
+  )
+}

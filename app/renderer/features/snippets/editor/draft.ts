@@ -1,0 +1,109 @@
+import type { TFunction } from 'i18next'
+import { parseMacro } from '#core-model/snippets/macro'
+import { macroProblemText } from '#core-model/snippets/macro-text'
+import type { SnippetKind } from '#core-model/snippets/snippets'
+import { formatAccelerator } from '../../../commands/accelerators.ts'
+import { shortcutPlatform } from '../../../commands/shortcuts.ts'
+import { invoke } from '../../../bridge.ts'
+import { newPersonalRecord, updateEntity } from '../../../state/entities.ts'
+import { currentSettings, patchSettings } from '../../../state/settings.ts'
+import { validateSnippetForm } from '../../../validation/forms.ts'
+import type { Snippet } from '../../../workspace/snippets/sending.ts'
+import { snippetShortcutProblem, withSnippetShortcut } from '../../../workspace/snippets/shortcuts.ts'
+import type { SnippetPackage } from '../rows.ts'
+
+export interface SnippetDraft {
+  name: string
+  description: string
+  packageId: string | null
+  kind: SnippetKind
+  script: string
+  /** An accelerator, kept in the settings of this device; empty for none. */
+  shortcut: string
+}
+
+type T = TFunction<['snippets', 'macro', 'forms', 'forwarding']>
+
+export const draftOf = (snippet: Snippet | undefined, packageId: string | null): SnippetDraft => ({
+  name: snippet?.name ?? '',
+  description: snippet?.description ?? '',
+  packageId: snippet ? snippet.packageId : packageId,
+  kind: snippet?.kind ?? 'command',
+  script: snippet?.script ?? '',
+  shortcut: (snippet && currentSettings().snippetShortcuts[snippet.id]) ?? '',
+})
+
+/** What keeps the draft from being saved, in words. */
+export function draftErrors(t: T, draft: SnippetDraft, snippetId: string | undefined) {
+  const { name, script } = validateSnippetForm(draft)
+  return {
+    name: name && t(name),
+    script: script ? [t(script)] : draft.kind === 'macro' ? macroProblems(t, draft.script) : undefined,
+    shortcut: draft.shortcut === '' ? undefined : shortcutError(t, draft.shortcut, snippetId),
+  }
+}
+
+function macroProblems(t: T, script: string): string[] | undefined {
+  const texts = parseMacro(script).problems.flatMap(
+    (problem) => macroProblemText(problem, (key, parameters) => t(`macro:${key}`, parameters ?? {})) ?? [],
+  )
+  return texts.length > 0 ? texts : undefined
+}
+
+function shortcutError(t: T, accelerator: string, snippetId = ''): string | undefined {
+  const platform = shortcutPlatform()
+  const problem = snippetShortcutProblem(accelerator, snippetId, currentSettings(), platform)
+  const shortcut = formatAccelerator(accelerator, platform)
+  switch (problem?.kind) {
+    case 'modifier':
+      return t('form.shortcutNeedsModifier')
+    case 'app':
+      return t('form.shortcutTakenByApp', { shortcut })
+    case 'snippet':
+      return t('form.shortcutTakenBySnippet', { shortcut })
+    case 'terminal':
+      return t('form.shortcutTerminalKey', { shortcut })
+    default:
+      return undefined
+  }
+}
+
+/** Gives the snippet's id. Of a stored one only what was edited changes: the rest may be newer than the draft. */
+export async function saveDraft(
+  draft: SnippetDraft,
+  initial: SnippetDraft,
+  snippet: Snippet | undefined,
+  home: SnippetPackage | undefined,
+): Promise<string> {
+  const { shortcut, kind, ...texts } = { ...draft, name: draft.name.trim() }
+  const id = snippet ? await change(snippet) : await create()
+  if (shortcut !== initial.shortcut)
+    await patchSettings({ snippetShortcuts: withSnippetShortcut(currentSettings().snippetShortcuts, id, shortcut) })
+  return id
+
+  async function change(stored: Snippet): Promise<string> {
+    const edited = Object.fromEntries(
+      (Object.keys(texts) as (keyof typeof texts)[]).flatMap((field) =>
+        texts[field] === initial[field] ? [] : [[field, texts[field]]],
+      ),
+    )
+    const update = (newest: Snippet): Snippet => {
+      if (kind === initial.kind) return { ...newest, ...edited }
+      const { kind: _, ...plain } = newest
+      return { ...plain, ...edited, ...withKind(kind) }
+    }
+    await updateEntity(stored, update, { approve: true })
+    return stored.id
+  }
+
+  async function create(): Promise<string> {
+    const record = await newPersonalRecord()
+    const vaultId = home?.vaultId ?? record.vaultId
+    const type = 'snippet' as const
+    const entity = { ...record, vaultId, type, ...texts, ...withKind(kind), targetHostIds: [] }
+    return (await invoke('entities.save', { entity, approve: true })).id
+  }
+}
+
+/** A command has none. */
+const withKind = (kind: SnippetKind) => (kind === 'command' ? {} : { kind })

@@ -1,0 +1,3 @@
+import { registerSnippetsFeature } from './register.ts'
+
+registerSnippetsFeature()

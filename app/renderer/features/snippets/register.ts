@@ -1,0 +1,25 @@
+import { lazyNamed } from '../../frame/lazy.ts'
+import { registerNav, registerOverlay, registerPaneSlot } from '../../frame/registry.ts'
+import { SnippetsIcon } from '../../kit/icons.tsx'
+import { stopAll } from '../../state/subscriptions.ts'
+import { SnippetEditorHost } from './editor/SnippetEditorHost.tsx'
+import { followMacros } from './macro-views.ts'
+import { MacroBar } from './MacroBar.tsx'
+import { followFleetRuns } from './runs/store.ts'
+
+/** Returns the function that undoes it. */
+export function registerSnippetsFeature(): () => void {
+  return stopAll(
+    registerNav({
+      id: 'snippets',
+      titleKey: 'common:nav.snippets',
+      order: 50,
+      icon: SnippetsIcon,
+      component: lazyNamed(() => import('./SnippetsScreen.tsx'), 'SnippetsScreen'),
+    }),
+    registerOverlay({ id: 'snippet-editor', order: 60, component: SnippetEditorHost }),
+    registerPaneSlot({ id: 'macro', slot: 'overlay', order: 50, component: MacroBar }),
+    followFleetRuns(),
+    followMacros(),
+  )
+}

@@ -1,0 +1,64 @@
+import { useMemo } from 'react'
+import type { EntityView } from '#contract/ipc/views/entities'
+import { byName } from '../../format/collate.ts'
+import type { Searchable } from '../../kit/screens/record-list.ts'
+import { byId, isViewOnly, useSnippetsList, useVaults } from '../../state/entities.ts'
+import { useEntities } from '../../state/queries.ts'
+import type { Snippet } from '../../workspace/snippets/sending.ts'
+
+export type SnippetPackage = EntityView<'snippet_package'>
+
+export interface SnippetRow {
+  id: string
+  snippet: Snippet
+  /** A package that was deleted is none. */
+  home: SnippetPackage | undefined
+  viewOnly: boolean
+}
+
+/** The snippets shown: "all", those of a package by its id, or those of "none". */
+export type Shelf = string
+
+const NO_PACKAGES: SnippetPackage[] = []
+
+/** Every snippet by name, those of one shelf, and how many each package holds. */
+export function useSnippetRows(shelf: Shelf) {
+  const source = useSnippetsList()
+  const { data: packages = NO_PACKAGES } = useEntities('snippet_package')
+  const { data: vaults } = useVaults()
+
+  const all = useMemo(() => {
+    const packageById = byId(packages)
+    return (source.data ?? []).toSorted(byName).map((snippet): Searchable<SnippetRow> => {
+      const { id, name, description, script, packageId, vaultId } = snippet
+      return {
+        row: {
+          id,
+          snippet,
+          home: packageId ? packageById.get(packageId) : undefined,
+          viewOnly: isViewOnly(vaults, vaultId),
+        },
+        text: `${name}\n${description}\n${script}`.toLowerCase(),
+      }
+    })
+  }, [source.data, packages, vaults])
+
+  const counts = useMemo(() => {
+    const byShelf = new Map<Shelf, number>([['all', all.length]])
+    for (const { row } of all) {
+      const home = shelfOf(row)
+      byShelf.set(home, (byShelf.get(home) ?? 0) + 1)
+    }
+    return byShelf
+  }, [all])
+
+  return {
+    source,
+    all,
+    shown: useMemo(() => (shelf === 'all' ? all : all.filter(({ row }) => shelfOf(row) === shelf)), [all, shelf]),
+    packages: useMemo(() => packages.toSorted(byName), [packages]),
+    counts,
+  }
+}
+
+const shelfOf = ({ home }: SnippetRow): Shelf => home?.id ?? 'none'

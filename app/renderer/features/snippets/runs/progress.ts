@@ -1,0 +1,19 @@
+import type { TFunction } from 'i18next'
+import type { FleetRunView } from '#contract/ipc/views/fleet'
+
+export type RunHost = FleetRunView['hosts'][number]
+
+const FINAL: ReadonlySet<RunHost['status']> = new Set(['done', 'failed', 'cancelled'])
+
+export const endedCount = ({ hosts }: FleetRunView): number => hosts.filter(({ status }) => FINAL.has(status)).length
+
+/** Those that another run is offered for. */
+export const failedCount = ({ hosts }: FleetRunView): number =>
+  hosts.filter(({ status }) => status === 'failed' || status === 'cancelled').length
+
+export function progressText(t: TFunction<'snippets'>, run: FleetRunView): string {
+  const count = run.hosts.length
+  if (run.running) return t('fleetRun.running', { done: endedCount(run), count })
+  const failed = failedCount(run)
+  return t('fleetRun.finished', { done: count - failed, failed, count })
+}

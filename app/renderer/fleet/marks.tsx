@@ -1,0 +1,16 @@
+import { SeverityIcon } from '../kit/display/SeverityIcon.tsx'
+import { DashIcon, HistoryIcon, Spinner } from '../kit/icons.tsx'
+
+/** How a job on many hosts stands on one of them. */
+export const HOST_MARKS = {
+  waiting: <HistoryIcon className="text-subtle" />,
+  connecting: <Spinner className="text-muted" />,
+  uploading: <Spinner className="text-primary" />,
+  downloading: <Spinner className="text-primary" />,
+  running: <Spinner className="text-primary" />,
+  done: <SeverityIcon severity="success" />,
+  skipped: <DashIcon className="text-muted" />,
+  cancelled: <DashIcon className="text-muted" />,
+  'too-large': <SeverityIcon severity="warning" />,
+  failed: <SeverityIcon severity="error" />,
+}

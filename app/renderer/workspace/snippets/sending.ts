@@ -1,0 +1,71 @@
+import type { EntityView } from '#contract/ipc/views/entities'
+import { builtinsIn, parseVariables, snippetNeedsRender } from '#core-model/snippets/snippet-template'
+import { invoke } from '../../bridge.ts'
+import { notifyError } from '../notices.ts'
+import { hostIdOf } from '../panes.ts'
+import { sessionOfPane } from '../runtime/runtimes.ts'
+import { tabOps } from '../tab-ops.ts'
+import { tabs } from '../tabs.ts'
+import { openSidePanel } from '../terminal-ui.ts'
+import { type RunInAllRequest, insertRendered, insertScript } from './typing.ts'
+
+export type Snippet = EntityView<'snippet'>
+export type SnippetValues = Record<string, string>
+/** "paste" leaves the last key, Enter, to the person. */
+export type SendMode = 'run' | 'paste'
+
+export const isNote = ({ kind }: Pick<Snippet, 'kind'>): boolean => kind === 'note'
+export const isMacro = ({ kind }: Pick<Snippet, 'kind'>): boolean => kind === 'macro'
+export const isCommand = (snippet: Pick<Snippet, 'kind'>): boolean => !isNote(snippet) && !isMacro(snippet)
+
+export const hasVariables = (script: string): boolean => parseVariables(script).length > 0
+export const usesBuiltins = (script: string): boolean => builtinsIn(script).length > 0
+
+/** The script as it goes into the pane, filled in from the values and the pane's host. */
+export async function renderSnippet(snippet: Snippet, values: SnippetValues, paneId: string | null): Promise<string> {
+  if (!snippetNeedsRender(snippet.script)) return snippet.script
+  const pane = paneId ? tabs.getPane(paneId) : undefined
+  const hostId = pane?.kind === 'terminal' ? hostIdOf(pane) : null
+  return (await invoke('snippets.render', { snippetId: snippet.id, values, hostId })).script
+}
+
+/** Nothing is started in a pane without a session. */
+export async function startMacro(snippet: Snippet, values: SnippetValues, paneId: string): Promise<boolean> {
+  const sessionId = sessionOfPane(paneId)
+  if (sessionId) await invoke('macro.start', { snippetId: snippet.id, sessionId, values })
+  return sessionId !== null
+}
+
+/** Whether something was typed or started. A note is never run, and a macro never pasted. */
+export async function sendSnippet(
+  snippet: Snippet,
+  mode: SendMode,
+  values: SnippetValues,
+  paneId: string | null,
+): Promise<boolean> {
+  if (!paneId) return false
+  if (isMacro(snippet)) return mode === 'run' && startMacro(snippet, values, paneId)
+  const run = mode === 'run' && !isNote(snippet)
+  const render = (id: string) => renderSnippet(snippet, values, id)
+  if (usesBuiltins(snippet.script)) await insertRendered(paneId, render, run)
+  else insertScript(paneId, await render(paneId), run)
+  return true
+}
+
+/** For `RunInAllConfirm`. Only a script that names its host differs from tab to tab. */
+export async function runInAllRequest(snippet: Snippet, values: SnippetValues): Promise<RunInAllRequest> {
+  if (!usesBuiltins(snippet.script)) return { script: await renderSnippet(snippet, values, null) }
+  return { script: snippet.script, render: (paneId) => renderSnippet(snippet, values, paneId) }
+}
+
+/**
+ * From a key or the palette, where nobody can be asked for values: a script that needs some opens the side panel. False
+ * when the focus is on no terminal.
+ */
+export function sendToFocusedTerminal(snippet: Snippet, mode: SendMode = 'run'): boolean {
+  const pane = tabOps.focusedPane()
+  if (pane?.kind !== 'terminal') return false
+  if (parseVariables(snippet.script).some((variable) => variable.default === undefined)) openSidePanel('snippets')
+  else sendSnippet(snippet, isMacro(snippet) ? 'run' : mode, {}, pane.paneId).catch(notifyError)
+  return true
+}

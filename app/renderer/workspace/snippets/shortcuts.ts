@@ -1,0 +1,80 @@
+import { type ActionId, type ShortcutSettings, effectiveShortcuts } from '#core-model/settings/shortcuts'
+import type { Settings } from '#core-model/settings/settings'
+import { invoke } from '../../bridge.ts'
+import { type ShortcutPlatform, eventToAccelerator, normalizeAccelerator } from '../../commands/accelerators.ts'
+import { isInTerminal, takeKey } from '../../commands/shortcuts.ts'
+import { without } from '../../state/without.ts'
+import { notifyError } from '../notices.ts'
+import { tabOps } from '../tab-ops.ts'
+import { type Snippet, sendToFocusedTerminal } from './sending.ts'
+
+type SnippetShortcuts = Settings['snippetShortcuts']
+
+/** Why a key cannot be a snippet's. */
+export type ShortcutProblem =
+  | { kind: 'modifier' }
+  | { kind: 'app'; actionId: ActionId }
+  | { kind: 'snippet'; snippetId: string }
+  | { kind: 'terminal' }
+
+const HAS_COMMAND_MODIFIER = /^(?:Ctrl|Cmd|Alt)\+/
+const FUNCTION_KEY = /^(?:.*\+)?F\d\d?$/
+/** Shells and the programs in them use these: one modifier with a key that every keyboard has. */
+const TERMINAL_KEY =
+  /^(?:Ctrl|Alt)\+(?:[A-Z\d[\]\\^_@/.,;'`=-]|Space|Backspace|Delete|Left|Right|Up|Down|Home|End|Enter|Escape)$/
+
+/** For a normalised accelerator. */
+function terminalOwns(key: string): 'modifier' | 'terminal' | undefined {
+  if (!HAS_COMMAND_MODIFIER.test(key) && !FUNCTION_KEY.test(key)) return 'modifier'
+  return TERMINAL_KEY.test(key) ? 'terminal' : undefined
+}
+
+export function snippetShortcutProblem(
+  accelerator: string,
+  snippetId: string,
+  settings: ShortcutSettings & { snippetShortcuts: SnippetShortcuts },
+  platform: ShortcutPlatform,
+): ShortcutProblem | undefined {
+  const key = normalizeAccelerator(accelerator, platform)
+  const isSame = (other: string) => other !== '' && normalizeAccelerator(other, platform) === key
+  const owner = terminalOwns(key)
+  if (owner === 'modifier') return { kind: owner }
+
+  const bound = Object.entries(effectiveShortcuts(settings, platform)) as [ActionId, string][]
+  const action = bound.find(([, other]) => isSame(other))
+  if (action) return { kind: 'app', actionId: action[0] }
+  const snippet = Object.entries(settings.snippetShortcuts).find(([id, other]) => id !== snippetId && isSame(other))
+  if (snippet) return { kind: 'snippet', snippetId: snippet[0] }
+  return owner && { kind: owner }
+}
+
+export function withSnippetShortcut(map: SnippetShortcuts, snippetId: string, accelerator: string): SnippetShortcuts {
+  return accelerator ? { ...map, [snippetId]: accelerator } : without(map, snippetId)
+}
+
+interface DispatcherOptions {
+  platform: ShortcutPlatform
+  getShortcuts: () => SnippetShortcuts
+}
+
+/**
+ * A key-down listener for the window's capture phase, behind the one for the application's own shortcuts. It runs
+ * snippets while a terminal has the keyboard.
+ */
+export function createSnippetShortcutDispatcher({ platform, getShortcuts }: DispatcherOptions) {
+  return (event: KeyboardEvent): void => {
+    if (event.defaultPrevented || !isInTerminal(event.target)) return
+    const pressed = eventToAccelerator(event)
+    const key = pressed && normalizeAccelerator(pressed, platform)
+    if (!key || terminalOwns(key) || tabOps.focusedPane()?.kind !== 'terminal') return
+    const found = Object.entries(getShortcuts()).find(([, other]) => normalizeAccelerator(other, platform) === key)
+    if (!found) return
+    takeKey(event)
+    if (!event.repeat) runStored(found[0]).catch(notifyError)
+  }
+}
+
+async function runStored(id: string): Promise<void> {
+  const snippet = await invoke('entities.get', { id })
+  if (snippet?.type === 'snippet') sendToFocusedTerminal(snippet satisfies Snippet)
+}

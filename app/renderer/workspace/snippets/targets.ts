@@ -1,0 +1,20 @@
+import { useShallow } from 'zustand/react/shallow'
+import { activeTab, useTabsStore } from '../tabs-store.ts'
+
+/** The terminal that a snippet would go to. */
+export interface RunTarget {
+  paneId: string
+  label: string
+}
+
+export function useRunTarget(): RunTarget | null {
+  return useTabsStore(
+    useShallow((workspace) => {
+      const pane = workspace.panes[activeTab(workspace)?.focusedPaneId ?? '']
+      return pane?.kind === 'terminal' ? { paneId: pane.paneId, label: pane.title } : null
+    }),
+  )
+}
+
+export const useTerminalCount = (): number =>
+  useTabsStore(({ panes }) => Object.values(panes).filter(({ kind }) => kind === 'terminal').length)
