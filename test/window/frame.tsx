@@ -16,6 +16,7 @@ import { useSettings } from '../../app/renderer/state/settings.ts'
 import { useUiStore } from '../../app/renderer/state/ui.ts'
 import { useConnectProgress } from '../../app/renderer/workspace/connect-progress.ts'
 import { useWorkspaceDialogs } from '../../app/renderer/workspace/dialogs.ts'
+import { useSnippetEditor } from '../../app/renderer/workspace/snippets/editor.ts'
 import { useWorkspaceStatus } from '../../app/renderer/workspace/status.ts'
 import { useTabsStore } from '../../app/renderer/workspace/tabs-store.ts'
 import { useTerminalUi } from '../../app/renderer/workspace/terminal-ui.ts'
@@ -54,6 +55,7 @@ export function resetStores(): void {
   reset(useProfileState)
   reset(usePromptsStore)
   reset(useSettings)
+  reset(useSnippetEditor)
   reset(useTabsStore)
   reset(useTerminalUi)
   reset(useToastStore)

@@ -8,7 +8,6 @@ import { Kbd } from './Kbd.tsx'
 import { shortcutPlatform } from './shortcuts.ts'
 
 export interface KeyRecorderProps {
-  id?: string
   /** Read out before the key. */
   label: string
   /** Shown while there is none. */
@@ -18,7 +17,7 @@ export interface KeyRecorderProps {
 }
 
 /** Shows a key, and once pressed takes the next combination: no shortcut, menu key or dialog hears that one. */
-export function KeyRecorder({ id, label, placeholder, accelerator, onRecord }: KeyRecorderProps) {
+export function KeyRecorder({ label, placeholder, accelerator, onRecord }: KeyRecorderProps) {
   const { t } = useTranslation('terminal')
   const [isRecording, setRecording] = useState(false)
   const { 'aria-describedby': describedBy } = useFieldControl({})
@@ -34,7 +33,6 @@ export function KeyRecorder({ id, label, placeholder, accelerator, onRecord }: K
 
   return (
     <Button
-      id={id}
       size="sm"
       aria-describedby={describedBy}
       variant={isRecording ? 'primary' : 'secondary'}

@@ -133,7 +133,6 @@ export function ShortcutField({ draft, errors, form, change }: DraftFieldsProps)
     >
       <div className="flex items-center gap-2">
         <KeyRecorder
-          id="snippet-shortcut"
           label={t('form.shortcut')}
           placeholder={t('form.shortcutPlaceholder')}
           accelerator={draft.shortcut}

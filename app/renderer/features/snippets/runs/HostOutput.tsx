@@ -23,7 +23,7 @@ interface HostOutputProps {
 export function HostOutput({ run, host, onBack, onClose }: HostOutputProps) {
   const { t } = useTranslation(['snippets', 'common'])
   const { runId, title } = run
-  const { hostId, label, status, truncated } = host
+  const { hostId, label, status, truncated, error } = host
   const output = useQuery({
     // Another run of the same command prints something else.
     queryKey: ['fleet.run.output', runId, hostId, status, host.durationMs],
@@ -53,6 +53,7 @@ export function HostOutput({ run, host, onBack, onClose }: HostOutputProps) {
         </>
       }
     >
+      {error && <Notice tone="danger">{error.message}</Notice>}
       {truncated && <Notice>{t('fleetRun.truncated')}</Notice>}
       {output.error ? (
         <LoadFailure error={output.error} onRetry={output.refetch} />

@@ -130,7 +130,7 @@ function Row({ host, number, onShow }: { host: RunHost; number: number; onShow: 
         </span>
       )}
       <span role="cell" className="text-right">
-        {preview.length > 0 && (
+        {(preview.length > 0 || error) && (
           <Button variant="link" size="sm" className="px-1" onClick={() => onShow(hostId)}>
             {t('fleetRun.show')} <span className="sr-only">{label}</span>
           </Button>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { page } from 'vitest/browser'
 import { newId } from '#core-model/ids'
 import { base } from '../../../../../test/profile/records.ts'
 import { QUICK, openWorkspace } from '../../../../../test/window/workspace.ts'

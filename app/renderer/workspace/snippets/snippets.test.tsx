@@ -1,0 +1,111 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { defaultSettings } from '#core-model/settings/settings'
+import { hostIn, snippetIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
+import { PATIENCE, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
+import { useToastStore } from '../../kit/layers/toast.ts'
+import { paneStatus } from '../status.ts'
+import { tabs } from '../tabs.ts'
+import { sendSnippet, sendToFocusedTerminal } from './sending.ts'
+import { snippetShortcutProblem } from './shortcuts.ts'
+import { runInAllTargets, typeIntoEach } from './typing.ts'
+
+const own = vaultWith('owner')
+const lines = viewOf(snippetIn(own, { script: 'one\n\ttwo\n' }))
+const named = viewOf(snippetIn(own, { script: 'ping {{$HOST}}' }))
+const hosts = ['web', 'db'].map((label) => hostIn(own, { label }))
+const BRACKETED = '\x1b[?2004h'
+const written = (main: Awaited<ReturnType<typeof openWorkspace>>['main']) =>
+  main.sent('session.write').map(({ sessionIds, data }) => [sessionIds.join(), data])
+
+/** Two hosts in one tab that broadcasts. */
+async function openBroadcast() {
+  const window = await openWorkspace({
+    'snippets.render': ({ hostId }) => ({ script: `ping ${hosts.find(({ id }) => id === hostId)?.label}` }),
+    'hosts.resolve': ({ hostId }) => resolvedAlone(hosts.find(({ id }) => id === hostId)!),
+  })
+  const paneIds = []
+  for (const { id: hostId } of hosts)
+    paneIds.push(await window.open({ target: { hostId }, protocol: 'ssh' }, paneIds.length > 0 ? 'right' : undefined))
+  tabs.setBroadcast(tabs.activeTabId()!, true)
+  return { ...window, paneIds: paneIds as [string, string] }
+}
+
+test('several lines are pasted as one or after a question, and only run when that is asked for', async () => {
+  const { main, open, print } = await openWorkspace()
+  const paneId = await open()
+  await sendSnippet(lines, 'paste', {}, paneId)
+  await expect.element(page.getByRole('dialog')).toMatchTextContent('Paste 2 lines?')
+  await userEvent.keyboard('{Escape}')
+  await sendSnippet(lines, 'run', {}, paneId)
+  await print('s1', BRACKETED)
+  await sendSnippet(lines, 'paste', {}, paneId)
+  await sendSnippet({ ...lines, kind: 'note' }, 'run', {}, paneId)
+  await sendSnippet(lines, 'run', {}, paneId)
+  const pasted = '\x1b[200~one\r\ttwo\x1b[201~'
+  expect(written(main).map(([, data]) => data)).toEqual(['one\r two\r', pasted, pasted, `${pasted}\r`])
+})
+
+test('each terminal gets its own text; none does while one of them asks for a password', async () => {
+  const { main, print, paneIds } = await openBroadcast()
+  await sendSnippet(named, 'run', {}, paneIds[0])
+  const each = [
+    ['s1', 'ping web\r'],
+    ['s2', 'ping db\r'],
+  ]
+  expect(written(main)).toEqual(each)
+
+  await print('s2', '[sudo] password for ada: ')
+  expect(paneStatus(paneIds[1]).awaitingInput).toBe(true)
+  const refusal = 'A tab in this broadcast is at a password prompt'
+  await expect(sendSnippet(named, 'run', {}, paneIds[0])).rejects.toThrow(refusal)
+  const toAll = runInAllTargets().map(({ paneId }) => paneId)
+  await expect(typeIntoEach(toAll, () => Promise.resolve('id'), true)).rejects.toThrow(refusal)
+  expect(written(main)).toEqual(each)
+})
+
+test('a snippet that needs a value opens the side panel instead of running', async () => {
+  const { main, open } = await openWorkspace({ 'entities.list': () => [] })
+  await open()
+  sendToFocusedTerminal(viewOf(snippetIn(own, { script: 'echo {{what}}' })))
+  await expect.element(page.getByRole('tab', { name: 'Snippets' })).toHaveAttribute('aria-selected', 'true')
+  expect(written(main)).toEqual([])
+})
+
+test('a macro runs in the session of its terminal, and a refusal is told', async () => {
+  const { main, open } = await openWorkspace()
+  await open()
+  const macro = viewOf(snippetIn(own, { kind: 'macro', script: 'send id' }))
+  sendToFocusedTerminal(macro, 'paste')
+  await expect.poll(() => useToastStore.getState().toasts.at(-1)?.description).toBe('No answer for macro.start')
+  expect(main.asked('macro.start')).toEqual([{ snippetId: macro.id, sessionId: 's1', values: {} }])
+  expect(await sendSnippet(macro, 'paste', {}, tabs.listTabs()[0]!.paneIds[0]!)).toBe(false)
+})
+
+test('a key runs its snippet while a terminal has the keyboard', async () => {
+  const { main, open } = await openWorkspace({
+    'settings.get': () => ({ ...defaultSettings(), snippetShortcuts: { [lines.id]: 'F9', [named.id]: 'Ctrl+C' } }),
+    'entities.get': () => lines,
+  })
+  await userEvent.keyboard('{F9}')
+  expect(main.asked('entities.get')).toEqual([])
+  await open()
+  await vi.waitUntil(() => document.activeElement?.closest('.xterm'), PATIENCE)
+  await userEvent.keyboard('{Control>}c{/Control}{F9}')
+  await expect.poll(() => written(main).map(([, data]) => data)).toEqual(['\x03', 'one\r two\r'])
+})
+
+test.each([
+  ['Shift+A', 'linux', 'modifier'],
+  ['Ctrl+C', 'linux', 'terminal'],
+  ['Alt+B', 'win32', 'terminal'],
+  ['Ctrl+Backspace', 'linux', 'terminal'],
+  ['Ctrl+K', 'linux', 'app'],
+  ['Cmd+K', 'darwin', 'app'],
+  ['Alt+Ctrl+T', 'linux', 'snippet'],
+  ['F9', 'linux', undefined],
+  ['Ctrl+Alt+Y', 'linux', undefined],
+] as const)('%s on %s as a snippet’s key: %s', (accelerator, platform, kind) => {
+  const settings = { ...defaultSettings(), snippetShortcuts: { own: 'F9', other: 'Ctrl+Alt+T' } }
+  expect(snippetShortcutProblem(accelerator, 'own', settings, platform)?.kind).toBe(kind)
+})
