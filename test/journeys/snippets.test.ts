@@ -51,7 +51,7 @@ test('a snippet is written, runs by its key, in a terminal on each of three host
       .waitFor()
 
   // The default greeting: a key asks for nothing that has one.
-  await rowsOf(page).first().click()
+  await page.locator('[data-tab-layer=shown] .xterm-screen').first().click()
   await page.keyboard.press('F9')
   await rowsOf(page)
     .first()

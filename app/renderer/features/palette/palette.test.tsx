@@ -3,7 +3,9 @@ import { page, userEvent } from 'vitest/browser'
 import { resolveHostConfig } from '#core-model/hosts/resolve-host'
 import { ACTION_IDS } from '#core-model/settings/shortcuts'
 import { contextOf, makeLibrary } from '../../../../test/profile/library.ts'
+import { snippetIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import { LOCKED, UNLOCKED, destination, dispatchKey, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
+import { openWorkspace } from '../../../../test/window/workspace.ts'
 import { registerAction } from '../../commands/actions.ts'
 import { registerNav, registerOverlay, registerTabRenderer } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
@@ -139,6 +141,19 @@ test('a picked host that is deleted meanwhile is left out', async () => {
   main.emit('entities.changed', { types: ['host'], ids: [hosts[1]!.id] })
   await palette.getByRole('button', { name: 'Open 1 as workspace' }).click()
   await expect.poll(() => tabOps.allTerminalPanes().map(({ title }) => title)).toEqual(['web 9'])
+})
+
+test('a snippet is found by its script, and is pasted, or run while Ctrl is held', async () => {
+  const snippet = viewOf(snippetIn(vaultWith('owner'), { name: 'Load', script: 'uptime' }))
+  const { main, open } = await openWorkspace({ 'entities.list': ({ type }) => (type === 'snippet' ? [snippet] : []) })
+  await open()
+  for (const keys of ['{Enter}', '{Control>}{Enter}{/Control}']) {
+    await press('k')
+    await page.getByRole('combobox').fill('upti')
+    await expect.element(page.getByRole('option', { name: /^Load/ })).toHaveAttribute('aria-selected', 'true')
+    await userEvent.keyboard(keys)
+  }
+  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['uptime', 'uptime\r'])
 })
 
 test('keys of an input method choose and close nothing; Escape gives the focus back', async () => {

@@ -17,6 +17,7 @@ import {
   runInAllRequest,
   sendSnippet,
 } from '../../workspace/snippets/sending.ts'
+import { freeShortcuts } from '../../workspace/snippets/shortcuts.ts'
 import type { RunTarget } from '../../workspace/snippets/targets.ts'
 import type { RunInAllRequest } from '../../workspace/snippets/typing.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -163,6 +164,12 @@ export async function importSnippets(): Promise<void> {
   } catch (error) {
     toast({ title: t('exchange.importFailed'), description: messageOf(error), variant: 'error' })
   }
+}
+
+/** Snippets and packages alike. */
+export async function deleteRecords(ids: string[]): Promise<void> {
+  await invoke('entities.delete', { ids })
+  await freeShortcuts(ids)
 }
 
 async function duplicate({ id }: Snippet, { reveal }: SnippetContext): Promise<void> {

@@ -3,6 +3,7 @@ import type { Settings } from '#core-model/settings/settings'
 import { invoke } from '../../bridge.ts'
 import { type ShortcutPlatform, eventToAccelerator, normalizeAccelerator } from '../../commands/accelerators.ts'
 import { isInTerminal, takeKey } from '../../commands/shortcuts.ts'
+import { currentSettings, patchSettings } from '../../state/settings.ts'
 import { without } from '../../state/without.ts'
 import { notifyError } from '../notices.ts'
 import { tabOps } from '../tab-ops.ts'
@@ -50,6 +51,13 @@ export function snippetShortcutProblem(
 
 export function withSnippetShortcut(map: SnippetShortcuts, snippetId: string, accelerator: string): SnippetShortcuts {
   return accelerator ? { ...map, [snippetId]: accelerator } : without(map, snippetId)
+}
+
+/** For snippets that were deleted: their keys could be given to no other. */
+export async function freeShortcuts(snippetIds: readonly string[]): Promise<void> {
+  const { snippetShortcuts } = currentSettings()
+  if (snippetIds.some((id) => id in snippetShortcuts))
+    await patchSettings({ snippetShortcuts: without(snippetShortcuts, ...snippetIds) })
 }
 
 interface DispatcherOptions {

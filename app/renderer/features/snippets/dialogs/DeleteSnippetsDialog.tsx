@@ -1,8 +1,8 @@
 import { useTranslation } from 'react-i18next'
-import { invoke } from '../../../bridge.ts'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
+import { deleteRecords } from '../actions.ts'
 import type { SnippetRow } from '../rows.ts'
 
 interface DeleteSnippetsDialogProps {
@@ -17,7 +17,7 @@ export function DeleteSnippetsDialog({ rows, onDeleted, onClose }: DeleteSnippet
   const { name } = rows[0]!.snippet
   const count = rows.length
   const { submit, isBusy } = useSubmit(true, async () => {
-    if (!(await attempt(() => invoke('entities.delete', { ids: rows.map(({ id }) => id) })))) return
+    if (!(await attempt(() => deleteRecords(rows.map(({ id }) => id))))) return
     onDeleted()
     onClose()
     toast({ variant: 'success', title: t('toast.deleted', { count, name }) })

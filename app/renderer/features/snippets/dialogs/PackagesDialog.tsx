@@ -12,6 +12,7 @@ import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { isViewOnly, newPersonalRecord, updateEntity, useVaults } from '../../../state/entities.ts'
 import { validateName } from '../../../validation/fields.ts'
+import { deleteRecords } from '../actions.ts'
 import type { Shelf, SnippetPackage, SnippetRow } from '../rows.ts'
 
 interface PackagesDialogProps {
@@ -135,7 +136,7 @@ interface DeletePackageDialogProps {
 function DeletePackageDialog({ home, snippetIds, onClose }: DeletePackageDialogProps) {
   const { t } = useTranslation(['snippets', 'common'])
   const remove = (ids: string[]) => async () => {
-    if (await attempt(() => invoke('entities.delete', { ids }))) onClose()
+    if (await attempt(() => deleteRecords(ids))) onClose()
   }
   const alone = useSubmit(true, remove([home.id]))
   const withSnippets = useSubmit(true, remove([...snippetIds, home.id]))

@@ -5,6 +5,7 @@ import type { SnippetKind } from '#core-model/snippets/snippets'
 import { formatAccelerator } from '../../../commands/accelerators.ts'
 import { shortcutPlatform } from '../../../commands/shortcuts.ts'
 import { invoke } from '../../../bridge.ts'
+import { reportError } from '../../../kit/layers/toast.ts'
 import { newPersonalRecord, updateEntity } from '../../../state/entities.ts'
 import { currentSettings, patchSettings } from '../../../state/settings.ts'
 import { validateSnippetForm } from '../../../validation/forms.ts'
@@ -78,7 +79,10 @@ export async function saveDraft(
   const { shortcut, kind, ...texts } = { ...draft, name: draft.name.trim() }
   const id = snippet ? await change(snippet) : await create()
   if (shortcut !== initial.shortcut)
-    await patchSettings({ snippetShortcuts: withSnippetShortcut(currentSettings().snippetShortcuts, id, shortcut) })
+    // The snippet itself is saved: a failure here must not have the person save a new one twice.
+    await patchSettings({
+      snippetShortcuts: withSnippetShortcut(currentSettings().snippetShortcuts, id, shortcut),
+    }).catch(reportError)
   return id
 
   async function change(stored: Snippet): Promise<string> {
