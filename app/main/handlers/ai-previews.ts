@@ -1,0 +1,41 @@
+import { createHash, randomUUID } from 'node:crypto'
+
+const MAX_AGE_MS = 600_000
+const MAX_KEPT = 32
+
+interface Question {
+  prompt: string
+  selectedText?: string | undefined
+}
+
+/** The requests that were redacted and shown. Each nonce lets the very same request through, once. */
+export class AiPreviews {
+  /** The oldest first. */
+  readonly #kept = new Map<string, { digest: string; at: number }>()
+  readonly #now: () => number
+
+  constructor(now = Date.now) {
+    this.#now = now
+  }
+
+  keep(question: Question): string {
+    const at = this.#now()
+    for (const [nonce, preview] of this.#kept)
+      if (at - preview.at > MAX_AGE_MS || this.#kept.size >= MAX_KEPT) this.#kept.delete(nonce)
+    const nonce = randomUUID()
+    this.#kept.set(nonce, { digest: digestOf(question), at })
+    return nonce
+  }
+
+  /** Whether the request may go. The nonce is used up either way. */
+  take(nonce: string, question: Question): boolean {
+    const preview = this.#kept.get(nonce)
+    this.#kept.delete(nonce)
+    return preview !== undefined && this.#now() - preview.at <= MAX_AGE_MS && preview.digest === digestOf(question)
+  }
+}
+
+const digestOf = ({ prompt, selectedText = null }: Question): string =>
+  createHash('sha256')
+    .update(JSON.stringify([prompt, selectedText]))
+    .digest('hex')

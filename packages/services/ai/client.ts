@@ -1,0 +1,193 @@
+import type { AiTestView } from '#contract/ipc/views/ai'
+import { aiApiRoot, aiProviderProblem, type AiProviderProblem, aiReachHint } from '#core-model/ai/ai-endpoint'
+import { type AiRequestTexts, clampRedacted, redactAiRequest, type RedactedText } from '#core-model/ai/ai-redaction'
+import { aiSecretMatcher, type SecretMatcher } from '#core-model/ai/secrets'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import type { AiProviderConfig } from '#core-model/settings/settings-records'
+import { type DestructiveResult, detectDestructive } from '#core-model/snippets/destructive'
+import { cutText } from '#core-model/text/cut-text'
+import { stripControlChars } from '#core-model/text/unsafe-text'
+import { scriptOf, withoutThoughts } from './answer.ts'
+import { testConnection } from './connection-test.ts'
+import { askProvider, isRefusal, withinLimits } from './http.ts'
+import { AI_INSTRUCTIONS, type AiRequestKind, SELECTED_LABEL } from './instructions.ts'
+import { type AiAnswer, providerMessage, WIRE_FORMS } from './providers.ts'
+
+/** The selection's limit, in characters and then in bytes. */
+const MAX_SELECTION = 8192
+const MAX_FOREIGN_MESSAGE = 300
+/** A large model on a small machine takes its time. */
+const COMPLETION_MS = 120_000
+const TEST_MS = 15_000
+
+export interface AiClientConfig extends AiProviderConfig {
+  /** What must not leave this device. */
+  secrets: () => Promise<readonly string[]>
+  /** The way to the account server, while there is one. It has instructions of its own. */
+  server?: ((request: AiServerRequest) => Promise<{ text: string; truncated?: boolean | undefined }>) | undefined
+  wsl?: boolean
+  /** In place of the usual limits. */
+  timeoutMs?: number
+}
+
+export interface AiServerRequest {
+  kind: AiRequestKind
+  prompt: string
+  /** The selection. */
+  context?: string
+}
+
+export interface AiQuestion {
+  userPrompt: string
+  selectedText?: string | undefined
+}
+
+export interface AiCompletion extends AiQuestion {
+  kind: AiRequestKind
+  signal?: AbortSignal
+  /** What the person was shown. Anything else is not sent. */
+  previewed?: AiRequestTexts<string> | undefined
+}
+
+export interface AiResult {
+  text: string
+  destructive: DestructiveResult
+  /** Of an answer to "ask" alone: half a command is none. */
+  truncated?: true
+  /** For a snippet. */
+  name?: string
+}
+
+/** One provider, as it is set up at the moment of one request. */
+export class AiClient {
+  readonly #fetch: typeof fetch
+  readonly #config: AiClientConfig
+
+  constructor(http: typeof fetch, config: AiClientConfig) {
+    this.#fetch = http
+    this.#config = config
+  }
+
+  /** What would be sent, without its secrets. Nothing is. */
+  async outgoing(question: AiQuestion): Promise<AiRequestTexts<RedactedText> & { hidden: number }> {
+    const texts = redactQuestion(question, await this.#matcher())
+    return { ...texts, hidden: texts.prompt.spans.length + (texts.selectedText?.spans.length ?? 0) }
+  }
+
+  async complete({ kind, signal, previewed, ...question }: AiCompletion): Promise<AiResult> {
+    const problem = aiProviderProblem(this.#config)
+    if (problem) throw new VelmarchError('AI_NOT_CONFIGURED', PROBLEMS[problem])
+    const matcher = await this.#matcher()
+    const { prompt, selectedText } = redactQuestion(question, matcher)
+    if (previewed && (previewed.prompt !== prompt.text || previewed.selectedText !== selectedText?.text))
+      throw new VelmarchError(
+        'AI_PREVIEW_STALE',
+        'What would be sent changed after the preview (a saved secret changed). Nothing was sent: look at the preview again.',
+      )
+    const request = { kind, prompt: prompt.text, ...(selectedText && { context: selectedText.text }) }
+    const answer =
+      this.#config.kind === 'server'
+        ? await this.#askServer(request, signal)
+        : await this.#askProvider(this.#config.kind, request, matcher, signal)
+    return resultOf(kind, answer)
+  }
+
+  /** Never fails. */
+  testConnection(): Promise<AiTestView> {
+    const { apiKey, wsl = false, timeoutMs = TEST_MS } = this.#config
+    // Nothing else of the person's goes along.
+    const clean = foreignText(aiSecretMatcher([apiKey]))
+    return testConnection(this.#fetch, this.#config, { clean, wsl, timeoutMs })
+  }
+
+  async #matcher(): Promise<SecretMatcher> {
+    return aiSecretMatcher([...(await this.#config.secrets()), this.#config.apiKey])
+  }
+
+  async #askServer(request: AiServerRequest, signal: AbortSignal | undefined): Promise<AiAnswer> {
+    const { server, timeoutMs = COMPLETION_MS } = this.#config
+    if (!server)
+      throw new VelmarchError(
+        'AI_NOT_CONFIGURED',
+        'The AI provider is the Velmarch server that you log in to, and you are not logged in. Log in, or choose another provider in Settings › AI.',
+      )
+    const { text, truncated = false } = await withinLimits(server(request), { signal, timeoutMs })
+    return { text, isCutOff: truncated }
+  }
+
+  async #askProvider(
+    kind: keyof typeof WIRE_FORMS,
+    request: AiServerRequest,
+    matcher: SecretMatcher,
+    signal: AbortSignal | undefined,
+  ): Promise<AiAnswer> {
+    const { baseUrl, model, apiKey, wsl = false, timeoutMs = COMPLETION_MS } = this.#config
+    const form = WIRE_FORMS[kind]
+    const url = aiApiRoot(baseUrl) + form.completionPath
+    const clean = foreignText(matcher)
+    const message = [request.prompt, ...(request.context === undefined ? [] : [SELECTED_LABEL, request.context])]
+    const { status, json } = await askProvider(this.#fetch, url, {
+      headers: form.headers(apiKey),
+      body: form.body(model.trim(), AI_INSTRUCTIONS[request.kind], message.join('\n')),
+      signal,
+      timeoutMs,
+      clean,
+    }).catch((error: unknown) => {
+      if (!isVelmarchError(error, 'AI_UNREACHABLE')) throw error
+      const hint = isRefusal(error) && aiReachHint(baseUrl, { wsl })
+      const texts = [`Could not reach ${url}: ${error.message}`, ...(hint ? [REACH_HINTS[hint]] : [])]
+      throw new VelmarchError('AI_UNREACHABLE', texts.join('\n'))
+    })
+    if (status < 200 || status >= 300) {
+      const reason = clean(providerMessage(json))
+      const text = `The AI provider refused the request (HTTP ${status})${reason ? `: ${reason}` : '.'}`
+      throw new VelmarchError('AI_REQUEST_FAILED', text, { status })
+    }
+    const answer = form.read(json)
+    if (answer) return answer
+    throw new VelmarchError(
+      'AI_BAD_RESPONSE',
+      `Something answered at ${url}, but not like this kind of AI provider. Check the base URL and the provider type.`,
+    )
+  }
+}
+
+const PROBLEMS: Readonly<Record<AiProviderProblem, string>> = {
+  'missing-url': 'The AI provider has no address yet. Enter it in Settings › AI.',
+  'invalid-url': 'The address of the AI provider is not valid. Correct it in Settings › AI.',
+  'insecure-url':
+    'The address of the AI provider must begin with https://, unless it is on this computer or a private network.',
+  'credentials-in-url': 'The address of the AI provider holds a user name or a password. Take it out in Settings › AI.',
+  model: 'No model has been chosen yet. Choose one in Settings › AI.',
+}
+
+const REACH_HINTS = {
+  loopback: 'Nothing on this computer accepted the connection. Check that the model server is started, and its port.',
+  'wsl-loopback':
+    'Velmarch runs inside WSL, where localhost does not reach a server on Windows unless mirrored networking is on.',
+}
+
+function redactQuestion({ userPrompt, selectedText }: AiQuestion, matcher: SecretMatcher) {
+  const question = { prompt: userPrompt, ...(selectedText !== undefined && { selectedText }) }
+  const { prompt, selectedText: selection } = redactAiRequest(question, matcher, MAX_SELECTION)
+  return { prompt, ...(selection && { selectedText: clampRedacted(selection, MAX_SELECTION) }) }
+}
+
+/** Fit to be shown: what a provider or `fetch` says of a failure may quote the key and the request. */
+const foreignText = (matcher: SecretMatcher) => (text: string) => {
+  const { prompt } = redactAiRequest({ prompt: stripControlChars(text, { keepNewlines: true }) }, matcher, 0)
+  return cutText(prompt.text, MAX_FOREIGN_MESSAGE)
+}
+
+function resultOf(kind: AiRequestKind, { text: answer, isCutOff }: AiAnswer): AiResult {
+  const said = withoutThoughts(answer)
+  if (kind !== 'ask' && isCutOff)
+    throw new VelmarchError(
+      'AI_TRUNCATED',
+      `The answer was cut off before the model finished, so the ${kind} is not complete. Ask for something shorter.`,
+    )
+  const { text, name } = kind === 'ask' ? { text: said } : scriptOf(said)
+  if (text === '') throw new VelmarchError('AI_EMPTY_RESPONSE', 'The model gave an empty answer. Try again.')
+  if (kind === 'ask') return { text, destructive: { level: null, reason: null }, ...(isCutOff && { truncated: true }) }
+  return { text, destructive: detectDestructive(text), ...(kind === 'snippet' && name && { name }) }
+}

@@ -1,0 +1,32 @@
+import { aiAvailability } from '#core-model/ai/ai-endpoint'
+import { VelmarchError } from '#core-model/errors'
+import { policyScope } from '#core-model/policy/policy-catalogue'
+import type { AiProviderConfig } from '#core-model/settings/settings-records'
+import type { VelmarchApp } from '../app.ts'
+
+type Services = Pick<VelmarchApp, 'settings' | 'policy' | 'vaults' | 'entities'>
+
+/**
+ * The provider to ask, unless the person or a team says no. `hostIds` are the hosts that what is sent may come from;
+ * the request itself is the person's own.
+ */
+export async function requireAi(app: Services, hostIds: readonly string[]): Promise<AiProviderConfig> {
+  const settings = app.settings.get()
+  const provider = settings['ai.provider']
+  if (!settings.aiEnabled) throw new VelmarchError('AI_DISABLED', 'AI assistance is turned off')
+  if (!provider) throw new VelmarchError('AI_NOT_CONFIGURED', 'No AI provider configured')
+
+  const vaults = await app.vaults.list()
+  const hosts = await Promise.all(hostIds.map((id) => app.entities.get(id)))
+  const { teams } = policyScope(vaults.filter(({ id }) => hosts.some((host) => host?.vaultId === id)))
+  const { state, problem, policy } = aiAvailability(settings, app.policy.effectiveFor({ teams, personal: true }))
+  if (!policy) return provider
+  const names = app.policy
+    .current()
+    .teams.flatMap(({ teamId, teamName }) => (policy.teams.includes(teamId) ? (teamName ?? []) : []))
+  const team = names.join(', ') || 'A team'
+  if (state === 'off') throw new VelmarchError('AI_DISABLED', `${team} allows no AI assistance with its data.`, policy)
+  if (problem === 'not-approved')
+    throw new VelmarchError('AI_NOT_CONFIGURED', `${team} has not approved this AI provider for its data.`, policy)
+  return provider
+}
