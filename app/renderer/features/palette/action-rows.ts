@@ -7,6 +7,8 @@ import type english from '../../i18n/en/palette.json'
 import { requestIntent } from '../../state/intents.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { isCategoryId } from '../settings/categories.ts'
+import { aiState } from '../../workspace/ai/availability.ts'
+import { runAi } from '../../workspace/ai/run.ts'
 import { type WorkspaceDialog, openDialog } from '../../workspace/dialogs.ts'
 import { reconnectAll } from '../../workspace/runtime/connection.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
@@ -29,6 +31,7 @@ const hasSplit = () => activeTab()?.layout.type === 'split'
 /** Whichever screen is shown. */
 const hasTerminal = () => tabOps.focusedPane()?.kind === 'terminal'
 const hasWaitingPane = () => Object.keys(useWorkspaceStatus.getState().pendingConnect).length > 0
+const isAi = (state: ReturnType<typeof aiState>) => () => aiState() === state
 const hasDestination = (id: string) => () => getNav(id) !== undefined
 
 /** A row is listed only while some feature stands behind it. */
@@ -54,9 +57,13 @@ const opens = (name: ActionRow['name'], dialog: WorkspaceDialog, when: () => boo
   run: () => openDialog({ ...dialog }),
 })
 
-const forTerminal = (name: ActionRow['name'], act: (paneId: string) => void): ActionRow => ({
+const forTerminal = (
+  name: ActionRow['name'],
+  act: (paneId: string) => void,
+  when: () => boolean = always,
+): ActionRow => ({
   name,
-  isListed: hasTerminal,
+  isListed: () => hasTerminal() && when(),
   run() {
     const pane = tabOps.focusedPane()
     if (pane) act(pane.paneId)
@@ -84,6 +91,9 @@ export const ACTIONS: ActionRow[] = [
   runs('sidePanel', 'terminal.sidePanel'),
   runsOnTab('clear', 'terminal.clear', hasTerminal),
   runsOnTab('reset', 'terminal.reset', hasTerminal),
+  forTerminal('aiWrite', (paneId) => runAi(paneId, 'command'), isAi('ready')),
+  forTerminal('aiAsk', (paneId) => runAi(paneId, 'ask'), isAi('ready')),
+  { name: 'aiSetup', isListed: isAi('needs-setup'), run: () => openSettingsSection('ai') },
   forTerminal('appearance', showSessionAppearance),
   forTerminal('connectionLog', (paneId) => openDialog({ kind: 'connLog', paneId })),
   { name: 'reconnectAll', isListed: hasWaitingPane, run: reconnectAll },

@@ -1,8 +1,11 @@
 import type { TerminalMenuMark } from '#contract/ipc/views/menu'
-import { TERMINAL_MENU_MARK_ATTR, TERMINAL_MENU_PASTE_ID } from '#core-model/terminal/terminal-menu'
+import { TERMINAL_MENU_AI, TERMINAL_MENU_MARK_ATTR, TERMINAL_MENU_PASTE_ID } from '#core-model/terminal/terminal-menu'
 import { on } from '../../bridge.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { isAppBlocked } from '../../state/lock.ts'
+import { aiState } from '../../workspace/ai/availability.ts'
+import type { AiTool } from '../../workspace/ai/panel.ts'
+import { runAi } from '../../workspace/ai/run.ts'
 import { appearanceMenuEntry, smartHighlightMenuEntry } from '../../workspace/appearance-menu.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
@@ -68,14 +71,27 @@ function entriesOf(paneId: string): Entry[] {
       label: i18n.t('terminal:menu.connectionLog'),
       onSelect: () => openDialog({ kind: 'connLog', paneId }),
     },
+    ...aiEntries(paneId),
     separator,
     { id: 'close', label: i18n.t('terminal:menu.closePane'), onSelect: () => requestClosePane(paneId) },
   ]
 }
 
-function notifyEntries(paneId: string): Entry[] {
-  const sessionId = sessionOfPane(paneId)
-  return sessionId ? [notifyTriggerEntry(sessionId, 'command'), notifyPresetEntry(sessionId)] : []
+/** The main process shows those that its own settings allow. */
+function aiEntries(paneId: string): Entry[] {
+  const entryOf = (id: string, label: string, tool: AiTool) => ({ id, label, onSelect: () => runAi(paneId, tool) })
+  switch (aiState()) {
+    case 'off':
+      return []
+    case 'needs-setup':
+      return [{ type: 'separator' }, entryOf(TERMINAL_MENU_AI.setup, i18n.t('terminal:ai.setupEntry'), 'command')]
+    case 'ready':
+      return [
+        { type: 'separator' },
+        entryOf(TERMINAL_MENU_AI.write, i18n.t('terminal:ai.writeMenu'), 'command'),
+        entryOf(TERMINAL_MENU_AI.ask, i18n.t('terminal:ai.askMenu'), 'ask'),
+      ]
+  }
 }
 
 function sftpEntry(paneId: string): Entry {

@@ -1,5 +1,4 @@
 import { create } from 'zustand'
-import { getController } from '../runtime/runtimes.ts'
 
 export type AiTool = 'command' | 'ask'
 
@@ -17,7 +16,3 @@ export interface AiPanel {
 export const useAiPanel = create<{ panel: AiPanel | null }>(() => ({ panel: null }))
 
 export const showAiPanel = (panel: AiPanel | null): void => useAiPanel.setState({ panel })
-
-export function openAiPanel(paneId: string, tab: AiTool): void {
-  showAiPanel({ paneId, tab, selection: getController(paneId)?.getSelection() ?? '' })
-}

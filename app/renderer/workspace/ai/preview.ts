@@ -3,9 +3,9 @@ import type { InvokeAnswer } from '#contract/ipc/invoke'
 
 export type AiPreview = InvokeAnswer<'ai.preview'>
 
-interface OpenPreview {
+export interface OpenPreview {
   preview: AiPreview
-  answer(isApproved: boolean): void
+  answer: (isApproved: boolean) => void
 }
 
 /** What is about to go to an AI provider, until the person has answered. */

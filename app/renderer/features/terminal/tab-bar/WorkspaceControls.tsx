@@ -14,11 +14,13 @@ import {
   PaletteIcon,
   SearchIcon,
   SidePanelIcon,
-  SnippetsIcon,
+  SparkleIcon,
   SplitIcon,
 } from '../../../kit/icons.tsx'
 import { Menu } from '../../../kit/layers/Menu.tsx'
 import { useSettings } from '../../../state/settings.ts'
+import { useAiState } from '../../../workspace/ai/availability.ts'
+import { useAiPanel } from '../../../workspace/ai/panel.ts'
 import { tabOps } from '../../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../../workspace/tabs-store.ts'
 import { tabs } from '../../../workspace/tabs.ts'
@@ -164,9 +166,12 @@ function Control({ label, face: Face, ...button }: ControlProps) {
 function useTerminalTools({ focusedPaneId }: Tab): Tool[] {
   const { t } = useTranslation('terminal')
   const { findPaneId, sidePanelOpen, sidePanelTab } = useTerminalUi()
-  const shows = (tab: typeof sidePanelTab) => sidePanelOpen && sidePanelTab === tab
+  const showsThemes = sidePanelOpen && sidePanelTab === 'themes'
+  const ai = useAiState()
+  const aiLabel = t(ai === 'needs-setup' ? 'ai.setupEntry' : 'workspaceChrome.ai')
+  const showsAi = useAiPanel(({ panel }) => panel !== null)
   return [
-    { action: 'terminal.snippets', label: t('workspaceChrome.snippets'), icon: SnippetsIcon, isOn: shows('snippets') },
+    ...(ai === 'off' ? [] : [{ action: 'terminal.ai' as const, label: aiLabel, icon: SparkleIcon, isOn: showsAi }]),
     { action: 'terminal.find', label: t('workspaceChrome.find'), icon: SearchIcon, isOn: findPaneId === focusedPaneId },
     { action: 'terminal.themes', label: t('workspaceChrome.themes'), icon: PaletteIcon, isOn: shows('themes') },
     { action: 'terminal.sidePanel', label: t('workspaceChrome.sidePanel'), icon: SidePanelIcon, isOn: sidePanelOpen },

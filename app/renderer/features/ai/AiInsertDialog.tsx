@@ -1,0 +1,63 @@
+import { useTranslation } from 'react-i18next'
+import type { QueuedProps } from '../../frame/registry.ts'
+import { copyText } from '../../kit/clipboard.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { Dialog } from '../../kit/layers/Dialog.tsx'
+import { codeClass } from '../../kit/styles.ts'
+import { approveAiInsert } from '../../workspace/ai/insert-command.ts'
+import { openDialog } from '../../workspace/dialogs.ts'
+import { typeAtPrompt } from '../../workspace/runtime/input.ts'
+
+const PREVIEW_LINES = 12
+
+/** Before several lines from AI go to a terminal. One that would run each as it arrives gets the first line at most. */
+export function AiInsertDialog({ close, ...dialog }: QueuedProps<'aiInsert'>) {
+  const { paneId, text, firstLine, lineCount, bracketed } = dialog
+  const { t } = useTranslation('terminal')
+
+  function insert(): void {
+    close()
+    if (approveAiInsert(paneId, text) === 'unsafe') openDialog({ ...dialog, bracketed: false })
+  }
+  function copy(): void {
+    close()
+    void copyText(text)
+  }
+  function typeFirstLine(): void {
+    close()
+    typeAtPrompt(paneId, firstLine)
+  }
+
+  return (
+    <Dialog
+      open
+      onOpenChange={close}
+      title={t('aiInsert.title', { count: lineCount })}
+      description={t(bracketed ? 'aiInsert.bracketed' : 'aiInsert.unsafe')}
+      footer={
+        <>
+          <Button onClick={close}>{t('aiInsert.cancel')}</Button>
+          {bracketed ? (
+            <Button autoFocus variant="primary" onClick={insert}>
+              {t('aiInsert.insert')}
+            </Button>
+          ) : (
+            <>
+              <Button onClick={copy}>{t('aiInsert.copy')}</Button>
+              <Button autoFocus variant="primary" onClick={typeFirstLine}>
+                {t('aiInsert.firstLine')}
+              </Button>
+            </>
+          )}
+        </>
+      }
+    >
+      <pre tabIndex={0} className={`${codeClass} max-h-56 overflow-y-auto`}>
+        {text.split('\n', PREVIEW_LINES).join('\n')}
+      </pre>
+      {lineCount > PREVIEW_LINES && (
+        <p className="-mt-2 text-sm text-muted">{t('aiInsert.moreLines', { count: lineCount - PREVIEW_LINES })}</p>
+      )}
+    </Dialog>
+  )
+}

@@ -1,0 +1,10 @@
+import { lazyNamed } from '../../frame/lazy.ts'
+import { useAiPreview } from '../../workspace/ai/preview.ts'
+
+const AiSendPreview = lazyNamed(() => import('./AiSendPreview.tsx'), 'AiSendPreview')
+
+export function AiPreviewHost() {
+  const current = useAiPreview((state) => state.current)
+  // By its nonce: a request may take the place of another.
+  return current && <AiSendPreview key={current.preview.nonce} {...current} />
+}

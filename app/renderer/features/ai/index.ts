@@ -1,0 +1,24 @@
+import { registerAction } from '../../commands/actions.ts'
+import { lazyNamed } from '../../frame/lazy.ts'
+import { registerDialog, registerOverlay } from '../../frame/registry.ts'
+import { useSettings } from '../../state/settings.ts'
+import { aiMenuEntries } from '../../workspace/ai/menu.ts'
+import { registerSessionMenuEntries } from '../../workspace/session-menu-entries.ts'
+import { AiPanelHost } from './AiPanelHost.tsx'
+import { AiPreviewHost } from './AiPreviewHost.tsx'
+import { toggleAiPanel } from './toggle.ts'
+
+registerOverlay({ id: 'ai-panel', order: 48, component: AiPanelHost })
+// Above the panel and the snippet editor, whose requests it shows.
+registerOverlay({ id: 'ai-preview', order: 70, component: AiPreviewHost })
+registerDialog(
+  'aiInsert',
+  lazyNamed(() => import('./AiInsertDialog.tsx'), 'AiInsertDialog'),
+)
+registerAction('terminal.ai', toggleAiPanel)
+registerSessionMenuEntries({
+  order: 80,
+  menus: ['session', 'tab'],
+  entriesFor: ({ paneId }) => aiMenuEntries(paneId),
+  subscribe: (listener) => useSettings.subscribe(listener),
+})
