@@ -22,8 +22,8 @@ export async function startAiProvider() {
     /** What the person's own words arrived as. */
     messages: () =>
       provider.received.flatMap(({ body }) =>
-        (body as { messages: { role: string; content: string }[] }).messages.flatMap(({ role, content }) =>
-          role === 'user' ? content : [],
+        ((body as { messages: { role: string; content: string }[] } | undefined)?.messages ?? []).flatMap(
+          ({ role, content }) => (role === 'user' ? content : []),
         ),
       ),
   }

@@ -50,7 +50,8 @@ function outcomeOf({ status, json }: AiHttpAnswer, model: string, clean: AiHttpR
     if (isSuccess || status === 404) return { status: 'not-ai', detail: message || `HTTP ${status}` }
     return { status: 'failed', detail: message ? `HTTP ${status}: ${message}` : `HTTP ${status}` }
   }
-  const models = list.data.slice(0, MAX_MODELS).flatMap((entry) => Model.safeParse(entry).data?.id ?? [])
+  const ids = list.data.slice(0, MAX_MODELS).flatMap((entry) => Model.safeParse(entry).data?.id ?? [])
+  const models = [...new Set(ids)]
   if (model === '') return { status: 'no-model', models }
   if (models.length === 0) return { status: 'ok-unlisted', models }
   return { status: models.includes(model) ? 'ok' : 'model-missing', models }

@@ -69,7 +69,7 @@ export function AiCommandWriter(props: { initialRequest?: string; onInsert: (com
           </Field>
           {danger && <Notice tone="warning">{t('ai.destructive', { reason: danger })}</Notice>}
           {lineCount > 1 && <Notice>{t('ai.multiLine', { count: lineCount })}</Notice>}
-          <div className="flex flex-col items-start gap-1.5">
+          <div ref={showWhole} className="flex flex-col items-start gap-1.5">
             <Button variant={danger ? 'danger' : 'primary'} disabled={draft.trim() === ''} onClick={insert}>
               {t('ai.insert')}
             </Button>
@@ -80,6 +80,9 @@ export function AiCommandWriter(props: { initialRequest?: string; onInsert: (com
     </>
   )
 }
+
+/** In a small window the way on would come up out of sight. */
+const showWhole = (element: HTMLElement | null): void => element?.scrollIntoView({ block: 'nearest' })
 
 const withoutLastBreaks = (command: string): string => command.replace(/[\r\n]+$/, '')
 

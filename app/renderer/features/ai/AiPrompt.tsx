@@ -31,7 +31,7 @@ export function AiPrompt(props: AiPromptProps) {
           id={id}
           autoFocus
           rows={3}
-          className="min-h-[4lh]"
+          className="min-h-0"
           spellCheck
           maxLength={AI_MAX_PROMPT_CHARS}
           placeholder={placeholder}

@@ -1,0 +1,143 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { InvokeAnswer } from '#contract/ipc/invoke'
+import { defaultSettings } from '#core-model/settings/settings'
+import { seriousFindings } from '../../../../test/window/axe.ts'
+import type { Answers } from '../../../../test/window/bridge.ts'
+import { PATIENCE, openWorkspace } from '../../../../test/window/workspace.ts'
+import { VelmarchError } from '#core-model/errors'
+import { runAction } from '../../commands/actions.ts'
+import { showAiPanel, useAiPanel } from '../../workspace/ai/panel.ts'
+import { getController } from '../../workspace/runtime/runtimes.ts'
+import { tabOfPane } from '../../workspace/tabs-store.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import './index.ts'
+
+const READY = {
+  ...defaultSettings(),
+  aiEnabled: true,
+  'ai.provider': { kind: 'openai', baseUrl: 'https://ai.example', model: 'm' },
+} as const
+const unmarked = (text: string) => ({ text, spans: [] })
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+/** `says` is what the model answers, also a failure. */
+async function openAi(says: () => InvokeAnswer<'ai.complete'>, answers: Answers = {}) {
+  showAiPanel(null)
+  const workspace = await openWorkspace({
+    'settings.get': () => READY,
+    'ai.preview': ({ prompt, selectedText }) => ({
+      prompt: unmarked(prompt),
+      ...(selectedText && { selectedText: unmarked(selectedText) }),
+      hidden: 0,
+      confirm: false,
+      nonce: 'n',
+    }),
+    'ai.complete': says,
+    'ai.cancel': () => {},
+    ...answers,
+  })
+  const paneId = await workspace.open()
+  const written = () => workspace.main.sent('session.write')
+  return { ...workspace, paneId, written }
+}
+
+async function ask(text: string) {
+  await page.getByRole('textbox').first().fill(text)
+  await userEvent.keyboard('{Enter}')
+}
+
+test('a command lands at the prompt of its own terminal, and is not run', async () => {
+  const { main, paneId, open, written } = await openAi(() => ({ text: 'rm -r old\n', warning: 'It deletes' }))
+  await open(undefined, 'right')
+  tabs.setBroadcast(tabOfPane(paneId)!.id, true)
+  showAiPanel({ paneId, tab: 'command', selection: '', request: 'clean up' })
+  await expect.element(button('Insert at prompt'), PATIENCE).toBeVisible()
+  expect(page.getByRole('alert').element().textContent).toContain('It deletes')
+  expect(await seriousFindings()).toEqual([])
+  const previewed = { prompt: 'clean up' }
+  expect(main.asked('ai.complete')).toEqual([
+    { kind: 'command', ...previewed, previewed, previewNonce: 'n', requestId: expect.any(String) },
+  ])
+  await button('Insert at prompt').click()
+  expect(written()).toEqual([{ sessionIds: ['s1'], data: 'rm -r old' }])
+  await expect.poll(() => document.activeElement).toBe(getController(paneId)!.raw.textarea)
+})
+
+test('several lines go in as one paste, and only while the program takes one', async () => {
+  const { paneId, print, written } = await openAi(() => ({ text: 'cd /tmp\nls\x1b[201~' }))
+  const insert = async () => {
+    showAiPanel({ paneId, tab: 'command', selection: '', request: 'x' })
+    await button('Insert at prompt').click(PATIENCE)
+  }
+  await print('s1', '\x1b[?2004h')
+  await insert()
+  await button('Insert').click(PATIENCE)
+  expect(written().map(({ data }) => data)).toEqual(['\x1b[200~cd /tmp\rls\x1b[201~'])
+  await insert()
+  await expect.element(button('Insert'), PATIENCE).toBeVisible()
+  await print('s1', '\x1b[?2004l')
+  await button('Insert').click()
+  await button('Insert first line only').click()
+  expect(written().at(-1)!.data).toBe('cd /tmp')
+})
+
+test('nothing is sent before the person has seen it, and nothing after a no', async () => {
+  const text = 'login [REDACTED]'
+  const spans = [{ start: 6, end: 16, kind: 'vault-secret' as const }]
+  const preview = { prompt: { text, spans }, hidden: 1, confirm: true, nonce: 'n' }
+  const { main, paneId } = await openAi(() => ({ text: 'Because.', truncated: true }), { 'ai.preview': () => preview })
+  showAiPanel({ paneId, tab: 'ask', selection: '' })
+  await expect.element(page.getByText(/Only your question is sent/), PATIENCE).toBeVisible()
+  await ask('login hunter2')
+  const marked = page.getByLabelText('Hidden: Secret saved in your vault')
+  await expect.element(marked, PATIENCE).toHaveTextContent('[REDACTED]')
+  expect(await seriousFindings()).toEqual([])
+  await userEvent.keyboard('{Escape}')
+  await expect.element(marked).not.toBeInTheDocument()
+  expect(main.asked('ai.complete')).toEqual([])
+
+  await button('Ask').click()
+  await button('Send').click()
+  await expect.element(page.getByText('Because.')).toBeVisible()
+  await expect.element(page.getByText(/cut off/)).toBeVisible()
+  expect(main.asked('ai.complete')).toMatchObject([{ previewed: { prompt: text } }])
+})
+
+test('a request that is given up is cancelled, and its late answer is dropped', async () => {
+  const late = Promise.withResolvers<InvokeAnswer<'ai.complete'>>()
+  const { main, paneId } = await openAi(() => ({ text: '' }), { 'ai.complete': () => late.promise })
+  showAiPanel({ paneId, tab: 'command', selection: '', request: 'x' })
+  await vi.waitUntil(() => main.asked('ai.complete').length, PATIENCE)
+  await button('Cancel').click()
+  late.resolve({ text: 'too late' })
+  await expect.element(button('Write command')).toBeEnabled()
+  expect(page.getByText('too late').length).toBe(0)
+  expect(main.asked('ai.cancel')).toEqual(main.asked('ai.complete').map(({ requestId }) => ({ requestId })))
+})
+
+test.each([
+  ['AI_REQUEST_FAILED', { status: 503 }, true, false],
+  ['AI_REQUEST_FAILED', { status: 401 }, true, true],
+  ['AI_NOT_CONFIGURED', undefined, true, true],
+  ['AI_DISABLED', undefined, false, false],
+  ['LOCKED', undefined, true, false],
+])('after %s %j the way on is offered that helps', async (code, details, isRetried, needsSetup) => {
+  const { paneId } = await openAi(() => {
+    throw new VelmarchError(code, 'what happened', details)
+  })
+  showAiPanel({ paneId, tab: 'command', selection: '', request: 'x' })
+  await expect.element(page.getByRole('alert'), PATIENCE).toBeVisible()
+  const offered = ['Try again', 'Open Settings › AI'].map((name) => button(name).length === 1)
+  expect(offered).toEqual([isRetried, needsSetup])
+})
+
+test('the key opens and closes the panel, and goes on to the terminal while AI is off', async () => {
+  const { main } = await openAi(() => ({ text: '' }))
+  expect(runAction('terminal.ai')).toBe(true)
+  expect(useAiPanel.getState().panel?.tab).toBe('command')
+  expect(runAction('terminal.ai')).toBe(true)
+  expect(useAiPanel.getState().panel).toBe(null)
+  main.emit('settings.changed', { ...READY, aiEnabled: false })
+  expect(runAction('terminal.ai')).toBe(false)
+})

@@ -1,0 +1,1 @@
+export { AiPage as Page } from './AiPage.tsx'
