@@ -65,6 +65,8 @@ export function aiSecretMatcher(values: readonly unknown[]): SecretMatcher {
 
 /** A secret may be pasted trimmed, with other line ends, or as single lines of a key. */
 function formsOf(secret: string): string[] {
+  // Most are passwords, and there may be thousands.
+  if (!secret.includes('\n')) return [secret, secret.trim()]
   const unix = secret.replaceAll('\r\n', '\n')
   const trimmed = unix.trim()
   const lines = trimmed.includes('\n') ? trimmed.split('\n').map((line) => line.trim()) : []

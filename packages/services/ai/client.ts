@@ -7,6 +7,7 @@ import type { AiProviderConfig } from '#core-model/settings/settings-records'
 import { type DestructiveResult, detectDestructive } from '#core-model/snippets/destructive'
 import { cutText } from '#core-model/text/cut-text'
 import { stripControlChars } from '#core-model/text/unsafe-text'
+import { yieldIfOverdue } from '#store/time-slice'
 import { scriptOf, withoutThoughts } from './answer.ts'
 import { testConnection } from './connection-test.ts'
 import { askProvider, isRefusal, withinLimits } from './http.ts'
@@ -101,7 +102,12 @@ export class AiClient {
   }
 
   async #matcher(): Promise<SecretMatcher> {
-    return aiSecretMatcher([...(await this.#config.secrets()), this.#config.apiKey])
+    const secrets = await this.#config.secrets()
+    // Each step takes a moment with a library of thousands: not all in one turn.
+    await yieldIfOverdue()
+    const matcher = aiSecretMatcher([...secrets, this.#config.apiKey])
+    await yieldIfOverdue()
+    return matcher
   }
 
   async #askServer(request: AiServerRequest, signal: AbortSignal | undefined): Promise<AiAnswer> {

@@ -141,3 +141,23 @@ test('the key opens and closes the panel, and goes on to the terminal while AI i
   main.emit('settings.changed', { ...READY, aiEnabled: false })
   expect(runAction('terminal.ai')).toBe(false)
 })
+
+test('the down arrow opens the panel at an empty prompt only', async () => {
+  const { print, written } = await openAi(() => ({ text: '' }))
+  const opens = async (keys: string) => {
+    await userEvent.keyboard(`${keys}{ArrowDown}`)
+    const isOpen = useAiPanel.getState().panel !== null
+    showAiPanel(null)
+    await expect.poll(() => document.activeElement?.className).toMatch(/xterm/)
+    return isOpen
+  }
+  expect(await opens('')).toBe(false)
+  await print('s1', '\x1b]133;A\x07$ ')
+  expect(await opens('l')).toBe(false)
+  expect(await opens('{Enter}')).toBe(false)
+  await userEvent.keyboard('{Enter}')
+  await print('s1', '\x1b]133;D\x07\x1b]133;A\x07$ ')
+  const before = written().length
+  expect(await opens('')).toBe(true)
+  expect(written()).toHaveLength(before)
+})
