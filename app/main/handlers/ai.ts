@@ -12,6 +12,8 @@ export function registerAiHandlers(router: Router, container: AppContainer): voi
   const previews = new AiPreviews()
   /** By request id. */
   const running = new Map<string, AbortController>()
+  const closing = new AbortController()
+  container.onClose('services', () => closing.abort())
 
   /** A selection may come from any terminal that is open. */
   const providerFor = (selectedText: string | undefined) => {
@@ -44,7 +46,7 @@ export function registerAiHandlers(router: Router, container: AppContainer): voi
     if (requestId) running.set(requestId, cancellation)
     try {
       const client = await clientOf(container, await providerFor(selectedText))
-      const { signal } = cancellation
+      const signal = AbortSignal.any([cancellation.signal, closing.signal])
       const answer = await client.complete({ kind, userPrompt: prompt, selectedText, signal, previewed })
       const { text, truncated, name, destructive } = answer
       if (kind === 'ask') return { text, truncated }

@@ -28,7 +28,11 @@ export function describeAiError(t: TFunction<'terminal'>, error: unknown): AiErr
     const isWorded = message !== '' && message !== code
     return { message: isWorded ? message : t('ai.errorNotConfigured'), needsSetup: true, retryable: true }
   }
-  if (code === 'AI_DISABLED') return { message: t('ai.errorDisabled'), needsSetup: false, retryable: false }
+  if (code === 'AI_DISABLED') {
+    // Only a team's refusal has details, and its message names the team.
+    const isByTeam = isVelmarchError(error) && Boolean(error.details)
+    return { message: isByTeam ? message : t('ai.errorDisabled'), needsSetup: false, retryable: false }
+  }
   const needsSetup = WORDED_BY_MAIN[code]
   if (needsSetup === undefined) return { message: t('ai.errorFailed', { message }), needsSetup: false, retryable: true }
   return { message, needsSetup: needsSetup && !passesByItself(error), retryable: true }
