@@ -30,11 +30,8 @@ function Bar({ view, onDismiss }: { view: MacroView; onDismiss: () => void }) {
   const { runId, name, state, step, total, pattern = '', failure } = view
   const isFailed = state === 'failed'
   const isRunning = !isFailed && state !== 'done'
-  const details = {
-    running: t('bar.running'),
-    waiting: t('bar.waiting', { pattern }),
-    pausing: t('bar.pausing'),
-  }
+  const detail =
+    state === 'waiting' ? t('bar.waiting', { pattern }) : t(state === 'pausing' ? 'bar.pausing' : 'bar.running')
   return (
     <div className="pointer-events-none absolute inset-x-0 top-2 flex justify-center px-4">
       <div
@@ -52,7 +49,7 @@ function Bar({ view, onDismiss }: { view: MacroView; onDismiss: () => void }) {
           {isRunning && (
             <>
               <span className="text-sm text-muted tabular-nums">{t('bar.step', { n: step + 1, count: total })}</span>
-              <span className="min-w-0 truncate text-sm text-muted">{details[state as keyof typeof details]}</span>
+              <span className="min-w-0 truncate text-sm text-muted">{detail}</span>
             </>
           )}
           {isFailed && failure && (

@@ -6,10 +6,11 @@ export function DetailActions({ actions, primaryId }: { actions: readonly Action
   if (actions.length === 0) return null
   return (
     <div className="-mt-2 flex flex-wrap gap-2">
-      {actions.map(({ id, label, danger, onSelect }) => (
+      {actions.map(({ id, label, danger, disabled, onSelect }) => (
         <Button
           key={id}
           size="sm"
+          disabled={disabled}
           variant={danger ? 'caution' : id === primaryId ? 'primary' : 'secondary'}
           onClick={() => onSelect()}
         >

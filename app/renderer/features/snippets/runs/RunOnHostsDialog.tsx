@@ -37,12 +37,14 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
 
   const isComplete = count > 0 && !isOverTerminals && !hasTooMany(targets)
   const { submit, canSubmit, isBusy, error } = useSubmit(isComplete, async () => {
-    if (isKept) await keepTargets(snippet, targets)
+    // Saved hosts may have been deleted since.
+    const chosen = targets.mode === 'tags' ? targets : tickedTargets(picked.map(({ id }) => id))
+    if (isKept) await keepTargets(snippet, chosen)
     if (output === 'terminals') {
       await runInNewTerminals(snippet, values, picked)
       return onClose()
     }
-    const request = { snippetId: snippet.id, values, ...fleetRequest(targets) }
+    const request = { snippetId: snippet.id, values, ...fleetRequest(chosen) }
     onRun(await askForRun(() => invoke('fleet.run.start', request)))
   })
 
