@@ -2,12 +2,16 @@ import { useTranslation } from 'react-i18next'
 import { Kbd } from '../../commands/Kbd.tsx'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
 import { Badge } from '../../kit/display/Badge.tsx'
-import { ListRow } from '../../kit/screens/ListRow.tsx'
+import { ListRow, type ListRowProps } from '../../kit/screens/ListRow.tsx'
 import type { RecordRowProps } from '../../kit/screens/RecordList.tsx'
 import { useSettings } from '../../state/settings.ts'
 import type { SnippetRow } from './rows.ts'
 
-export function SnippetItem({ row: { snippet, viewOnly }, ...listed }: RecordRowProps & { row: SnippetRow }) {
+interface SnippetItemProps extends Omit<RecordRowProps, 'menu'>, Pick<ListRowProps, 'menu'> {
+  row: SnippetRow
+}
+
+export function SnippetItem({ row: { snippet, viewOnly }, ...listed }: SnippetItemProps) {
   const { t } = useTranslation('snippets')
   const { id, name, script } = snippet
   const shortcut = useSettings(({ settings }) => settings.snippetShortcuts[id])
@@ -18,7 +22,7 @@ export function SnippetItem({ row: { snippet, viewOnly }, ...listed }: RecordRow
       title={name}
       badge={
         <>
-          <KindBadge snippet={snippet} />
+          {snippet.kind && <KindBadge snippet={snippet} />}
           {viewOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>}
         </>
       }

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../kit/controls/Button.tsx'
 import { SearchField } from '../../kit/controls/SearchField.tsx'
@@ -67,13 +67,12 @@ export function SnippetsScreen() {
     </Button>
   )
   const importButton = <Button onClick={() => void importSnippets()}>{t('exchange.import')}</Button>
-  const shelves = {
-    packages,
-    counts,
-    shelf: chosenShelf,
-    onChoose: setShelf,
-    onManage: () => setDialog({ kind: 'packages' }),
-  }
+  // A letter of the search must not draw them again.
+  const [rail, picker] = useMemo(() => {
+    const onManage = () => setDialog({ kind: 'packages' })
+    const shelves = { packages, counts, shelf: chosenShelf, onChoose: setShelf, onManage }
+    return [<PackageRail key="rail" {...shelves} />, <PackagePicker key="picker" {...shelves} />]
+  }, [packages, counts, chosenShelf])
   const hasTools = all.length > 0 || packages.length > 0
 
   return (
@@ -102,14 +101,14 @@ export function SnippetsScreen() {
                 value={list.query}
                 onChange={list.setQuery}
               />
-              <PackagePicker {...shelves} />
+              {picker}
             </>
           )
         }
       />
       <RunLines onOpen={(runId) => setDialog({ kind: 'results', runId })} />
       <div className="flex min-h-0 flex-1">
-        {hasTools && <PackageRail {...shelves} />}
+        {hasTools && rail}
         <RecordList
           list={list}
           name="snippet"
@@ -117,8 +116,13 @@ export function SnippetsScreen() {
           source={source}
           search={search}
           rowHeight={48}
-          renderRow={(row, listed) => <SnippetItem {...listed} row={row} />}
-          menuOf={(row) => menuOf(t, row, context)}
+          renderRow={(row, { menu, ...listed }) => (
+            <SnippetItem
+              {...listed}
+              row={row}
+              menu={count > 1 && listed.selected ? menu : () => menuOf(t, row, context)}
+            />
+          )}
           actionsOfSeveral={count > 1 ? placeEntries(t, selected, context) : []}
           canDelete={({ viewOnly }) => !viewOnly}
           onDelete={(rows) => setDialog({ kind: 'delete', rows })}

@@ -1,7 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { cn } from '../cn.ts'
-import type { MenuEntry } from '../layers/menu-entries.ts'
-import { RowMenu } from './RowMenu.tsx'
+import { RowMenu, type RowMenuProps } from './RowMenu.tsx'
 import { StateDot, type StateTone } from '../display/StateDot.tsx'
 
 export interface ListRowProps {
@@ -13,7 +12,7 @@ export interface ListRowProps {
   leading?: ReactNode
   badge?: ReactNode
   trailing?: ReactNode
-  menu?: readonly MenuEntry[]
+  menu?: RowMenuProps['items']
   menuLabel?: string
   /** Makes the texts a button. A list that handles clicks and keys itself gives `rowProps` instead. */
   onSelect?: () => void
@@ -29,10 +28,11 @@ export interface ListRowProps {
 export function ListRow(props: ListRowProps) {
   const { trailing, menu = [], onSelect, rowProps, selected = false, current, density = 'card', children } = props
   const isDense = density === 'dense'
+  const hasMenu = menu.length > 0 || typeof menu === 'function'
   const className = cn(
     'relative flex flex-col justify-center gap-2 border',
     isDense ? 'min-h-row rounded-md py-1 pl-2 preset:border-line/40' : 'rounded-lg py-2 pl-3',
-    menu.length > 0 ? 'pr-10' : 'pr-3',
+    hasMenu ? 'pr-10' : 'pr-3',
     selected ? 'border-primary/60 bg-primary-surface' : 'bg-surface',
     !selected && (onSelect || rowProps) && 'hover:bg-surface-hover',
     rowProps && 'cursor-pointer',
@@ -56,7 +56,7 @@ export function ListRow(props: ListRowProps) {
       {children}
     </>
   )
-  if (menu.length === 0)
+  if (!hasMenu)
     return (
       <div {...rowProps} data-selected={selected || undefined} className={className}>
         {content}

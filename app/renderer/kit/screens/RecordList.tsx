@@ -19,8 +19,8 @@ export interface RecordListProps<Row extends { id: string }> {
   label: string
   rowHeight: number
   renderRow: (row: Row, props: RecordRowProps) => ReactNode
-  /** Of one row. */
-  menuOf: (row: Row) => MenuEntry[]
+  /** Of one row. Where a menu is long, `renderRow` can give a function instead, which runs when the menu opens. */
+  menuOf?: (row: Row) => MenuEntry[]
   /** What can be done with all selected rows, beside deleting them. */
   actionsOfSeveral?: readonly ActionEntry[]
   canDelete: (row: Row) => boolean
@@ -106,7 +106,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
       onDoubleClick: openDetail,
       onContextMenu: () => nav.rightClick(row.id),
     }
-    const menu = isSelected && selected.length > 1 ? menuOfSeveral : menuOf(row)
+    const menu = isSelected && selected.length > 1 ? menuOfSeveral : (menuOf?.(row) ?? [])
     return (
       <div key={row.id} style={{ paddingBottom: GAP }}>
         {renderRow(row, { selected: isSelected, current: nav.cursor === row.id, menu, rowProps })}

@@ -6,7 +6,7 @@ import { packageIn, snippetIn } from '../../test/profile/records.ts'
 import { busyTimer, report, saveAll } from '../shared/window.ts'
 
 const COUNT = 5000
-const QUERIES = ['restart', 'docker 12', 'journalctl', 'e', 'nothing']
+const QUERIES = ['restart', 'docker 12', 'journalctl', 'e', 'app-49']
 
 buildPage()
 const application = await startApplication()
@@ -36,6 +36,11 @@ try {
   report('open', opened, 200)
 
   const search = page.getByRole('searchbox')
+  await search.fill('no such snippet')
+  const bare: number[] = []
+  while (bare.length < 20) bare.push(await timed(() => page.keyboard.press('x')))
+  report('a letter that finds nothing', bare)
+
   const letters: number[] = []
   for (const query of QUERIES) {
     await search.fill('')
