@@ -1,0 +1,229 @@
+/** An asciicast of version 2: a header line, then a line for each event. */
+export const ASCIICAST_VERSION = 2
+/** While idle time is skipped, no pause of a recording lasts longer. */
+export const PLAYBACK_IDLE_LIMIT_SEC = 1
+/** More matches than a person looks through. */
+export const MAX_CAST_MATCHES = 200
+
+/** Shown on each side of a match. */
+const PREVIEW_CONTEXT = 40
+
+export interface CastHeader {
+  readonly version: typeof ASCIICAST_VERSION
+  readonly width: number
+  readonly height: number
+  readonly [member: string]: unknown
+}
+
+/** Output, typed input, a resize or a marker. */
+export type CastCode = 'o' | 'i' | 'r' | 'm'
+
+/** Seconds since the start, what happened, and its data. */
+export type CastEvent = readonly [time: number, code: CastCode, data: string]
+
+export interface Cast {
+  readonly header: CastHeader
+  readonly events: readonly CastEvent[]
+}
+
+export interface CastMatch {
+  /** Of the event that printed where the match begins. */
+  readonly index: number
+  readonly preview: string
+}
+
+export class AsciicastError extends Error {
+  override readonly name = 'AsciicastError'
+  readonly line: number
+
+  constructor(message: string, line: number) {
+    super(message)
+    this.line = line
+  }
+}
+
+/** Throws an `AsciicastError` at the first line that cannot be read. Times never run backwards in the result. */
+export function parseAsciicast(text: string): Cast {
+  let header: CastHeader | undefined
+  const events: CastEvent[] = []
+  let latest = 0
+  let number = 0
+  for (const line of linesOf(text)) {
+    number++
+    if (!/\S/.test(line)) continue
+    if (!header) {
+      header = parseHeader(line)
+      continue
+    }
+    const [time, code, data] = parseEvent(line, number)
+    if (!isKept(code)) continue
+    latest = Math.max(latest, time)
+    events.push([latest, code, data])
+  }
+  if (!header) throw new AsciicastError('The recording is empty', 1)
+  return { header, events }
+}
+
+export function parseHeader(line: string): CastHeader {
+  const header = parseJson(line)
+  if (header === undefined) throw new AsciicastError('The first line is not a JSON header', 1)
+  if (!isVersion2(header)) throw new AsciicastError('Not an asciicast v2 recording', 1)
+  if (!hasSize(header)) throw new AsciicastError('The header has no terminal size', 1)
+  return header
+}
+
+/** Its code may be one that this reader does not know. */
+export function parseEvent(line: string, number: number): [time: number, code: string, data: string] {
+  const event = parseJson(line)
+  if (event === undefined) throw new AsciicastError(`Line ${number} is not JSON`, number)
+  if (Array.isArray(event) && event.length === 3) {
+    const [time, code, data]: unknown[] = event
+    const isTime = typeof time === 'number' && Number.isFinite(time) && time >= 0
+    if (isTime && typeof code === 'string' && typeof data === 'string') return [time, code, data]
+  }
+  throw new AsciicastError(`Line ${number} is not an event`, number)
+}
+
+export function parseCastResize(data: string): { cols: number; rows: number } | undefined {
+  const match = /^(\d{1,5})x(\d{1,5})$/.exec(data)
+  const cols = Number(match?.[1])
+  const rows = Number(match?.[2])
+  return cols > 0 && rows > 0 ? { cols, rows } : undefined
+}
+
+/** When each event is played, in seconds. */
+export function castTimeline(
+  events: readonly CastEvent[],
+  skipIdle: boolean,
+  limit: number = PLAYBACK_IDLE_LIMIT_SEC,
+): number[] {
+  let recorded = 0
+  let played = 0
+  return events.map(([time]) => {
+    const gap = Math.max(0, time - recorded)
+    recorded = time
+    played += skipIdle ? Math.min(gap, limit) : gap
+    return played
+  })
+}
+
+/** The last place of a sorted list whose value is not above the given one; -1 when all are. */
+export function lastAtOrBefore(sorted: ArrayLike<number>, value: number): number {
+  let low = 0
+  let high = sorted.length
+  while (low < high) {
+    const middle = (low + high) >>> 1
+    if (sorted[middle]! <= value) low = middle + 1
+    else high = middle
+  }
+  return low - 1
+}
+
+/** Finds a text in what the session printed, whatever its case and colours. */
+export function searchCast(events: readonly CastEvent[], query: string, max: number = MAX_CAST_MATCHES): CastMatch[] {
+  if (query === '') return []
+  const { plain, starts, indexes } = printedText(events)
+  const matches: CastMatch[] = []
+  const pattern = new RegExp(query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'), 'giu')
+  while (matches.length < max) {
+    const match = pattern.exec(plain)
+    if (!match) break
+    const index = indexes[lastAtOrBefore(starts, match.index)]!
+    matches.push({ index, preview: preview(plain, match.index, pattern.lastIndex) })
+  }
+  return matches
+}
+
+interface PrintedText {
+  /** All output without its control sequences. */
+  readonly plain: string
+  /** Where the output of each event begins in it. */
+  readonly starts: readonly number[]
+  /** The place of each of these events among all events. */
+  readonly indexes: readonly number[]
+}
+
+/** A recording is searched again at each letter of a query, and stripping 50 MB takes longer than a key may. */
+const printedTexts = new WeakMap<readonly CastEvent[], PrintedText>()
+
+function printedText(events: readonly CastEvent[]): PrintedText {
+  const known = printedTexts.get(events)
+  if (known) return known
+  const text = stripOutput(events)
+  printedTexts.set(events, text)
+  return text
+}
+
+/** Control sequences, strings for the terminal, other escapes of two characters, and carriage returns. */
+const NOT_PRINTED =
+  /\x1b\[[0-?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b[P^_][^\x1b]*\x1b\\|\x1b[@-Z\\-_]|\r/g
+
+function stripOutput(events: readonly CastEvent[]): PrintedText {
+  const starts: number[] = []
+  const indexes: number[] = []
+  const outputs: string[] = []
+  let length = 0
+  events.forEach(([, code, data], index) => {
+    if (code !== 'o' || data === '') return
+    starts.push(length)
+    indexes.push(index)
+    outputs.push(data)
+    length += data.length
+  })
+
+  // An event may begin within a sequence that an earlier one began: its text then begins behind the sequence.
+  let removed = 0
+  let next = 0
+  const plain = outputs.join('').replace(NOT_PRINTED, (sequence, at: number) => {
+    for (; starts[next]! < at + sequence.length; next++) starts[next] = Math.min(starts[next]!, at) - removed
+    removed += sequence.length
+    return ''
+  })
+  for (; next < starts.length; next++) starts[next]! -= removed
+  return { plain, starts, indexes }
+}
+
+/** The match with what stands around it on its line. */
+function preview(plain: string, start: number, end: number): string {
+  const before = plain.slice(Math.max(0, start - PREVIEW_CONTEXT), start)
+  const after = plain.slice(end, end + PREVIEW_CONTEXT)
+  const lineEnd = after.indexOf('\n')
+  return (
+    before.slice(before.lastIndexOf('\n') + 1) +
+    plain.slice(start, end) +
+    (lineEnd < 0 ? after : after.slice(0, lineEnd))
+  ).trim()
+}
+
+function* linesOf(text: string): Generator<string> {
+  let start = 0
+  for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
+    yield text.slice(start, end)
+    start = end + 1
+  }
+  yield text.slice(start)
+}
+
+function parseJson(line: string): unknown {
+  try {
+    return JSON.parse(line)
+  } catch {
+    return undefined
+  }
+}
+
+function isVersion2(value: unknown): value is { version: typeof ASCIICAST_VERSION } {
+  return typeof value === 'object' && value !== null && 'version' in value && value.version === ASCIICAST_VERSION
+}
+
+function hasSize(header: { version: typeof ASCIICAST_VERSION }): header is CastHeader {
+  return 'width' in header && 'height' in header && isSize(header.width) && isSize(header.height)
+}
+
+function isSize(value: unknown): boolean {
+  return Number.isInteger(value) && Number(value) > 0
+}
+
+function isKept(code: string): code is CastCode {
+  return code === 'o' || code === 'i' || code === 'r' || code === 'm'
+}
