@@ -11,6 +11,7 @@ export type WorkspaceDialog =
   | { kind: 'serial' }
   | { kind: 'shortcuts' }
   | { kind: 'connLog'; paneId: string }
+  | { kind: 'record'; paneId: string; sessionId: string; title: string }
   | { kind: 'saveSnippet'; script: string }
   | { kind: 'telnetWarning'; hostId: string; label: string; proceed: () => void }
   | { kind: 'paste'; paneId: string; text: string; lineCount: number; byteLength: number }

@@ -6,6 +6,7 @@ import { boundedText } from '../text/bounded-text.ts'
 export const LOG_CHUNK_MAX_BYTES = 65_536
 /** Beyond this the oldest chunks of a log are dropped. */
 export const LOG_MAX_BYTES = 10_485_760
+export const LOG_COMMENT_MAX_LENGTH = 4000
 /** Stands where a log was cut. */
 export const LOG_TRUNCATION_MARKER = '\r\n[... log truncated ...]\r\n'
 
@@ -24,7 +25,7 @@ export const SessionLog = Base.extend({
   cols: z.int(),
   rows: z.int(),
   bookmarked: z.boolean(),
-  comment: boundedText(4000),
+  comment: boundedText(LOG_COMMENT_MAX_LENGTH),
   authorUserId: z.string().nullable(),
   deviceName: z.string(),
 })

@@ -129,6 +129,7 @@ export const WITHOUT_SERVICE: Partial<Record<SettingKey, LabelKey>> = {
   autocomplete: 'withoutService.autocomplete',
   autocompleteHostLookup: 'withoutService.noEffect',
   'sync.syncCredentials': 'withoutService.noEffect',
+  'sync.syncLogs': 'withoutService.noEffect',
   'team.sharePresence': 'withoutService.noEffect',
   'security.leakedPasswordCheck': 'withoutService.noEffect',
 }

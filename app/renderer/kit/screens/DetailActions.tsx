@@ -1,22 +1,42 @@
 import { Button } from '../controls/Button.tsx'
-import type { ActionEntry } from '../layers/menu-entries.ts'
+import { ChevronIcon } from '../icons.tsx'
+import { Menu } from '../layers/Menu.tsx'
+import { type ActionEntry, type SubmenuEntry, isSubmenu } from '../layers/menu-entries.ts'
+
+interface DetailActionsProps {
+  actions: readonly (ActionEntry | SubmenuEntry)[]
+  primaryId?: string
+}
 
 /** Stands under the title of a `DetailFrame`: at its foot they would lie below the fold, or under a toast. */
-export function DetailActions({ actions, primaryId }: { actions: readonly ActionEntry[]; primaryId?: string }) {
+export function DetailActions({ actions, primaryId }: DetailActionsProps) {
   if (actions.length === 0) return null
   return (
     <div className="-mt-2 flex flex-wrap gap-2">
-      {actions.map(({ id, label, danger, disabled, onSelect }) => (
-        <Button
-          key={id}
-          size="sm"
-          disabled={disabled}
-          variant={danger ? 'caution' : id === primaryId ? 'primary' : 'secondary'}
-          onClick={() => onSelect()}
-        >
-          {label}
-        </Button>
-      ))}
+      {actions.map((entry) =>
+        isSubmenu(entry) ? (
+          <Menu
+            key={entry.id}
+            items={entry.submenu}
+            trigger={
+              <Button size="sm" disabled={entry.disabled}>
+                {entry.label}
+                <ChevronIcon direction="down" className="size-3.5" />
+              </Button>
+            }
+          />
+        ) : (
+          <Button
+            key={entry.id}
+            size="sm"
+            variant={entry.danger ? 'caution' : entry.id === primaryId ? 'primary' : 'secondary'}
+            disabled={entry.disabled}
+            onClick={() => entry.onSelect()}
+          >
+            {entry.label}
+          </Button>
+        ),
+      )}
     </div>
   )
 }

@@ -27,9 +27,10 @@ export interface RecordListProps<Row extends { id: string }> {
   onDelete: (rows: Row[]) => void
   /** For the rename shortcut; false when there is nothing to edit. */
   onEdit?: () => boolean
-  /** What Enter and a double click do with a row, if not to go to its detail. */
-  onOpen?: () => void
-  selectionTexts: Record<'bar' | 'count' | 'clear' | 'delete' | 'menuDelete', string>
+  /** For a double click. It opens the detail when absent. */
+  onOpen?: (row: Row) => void
+  /** Without them, one row is selected at a time. */
+  selectionTexts?: Record<'bar' | 'count' | 'clear' | 'delete' | 'menuDelete', string>
   search: RefObject<HTMLInputElement | null>
   /** The request for the rows. */
   source: { isPending: boolean; error: Error | null; refetch: () => unknown }
@@ -39,28 +40,26 @@ export interface RecordListProps<Row extends { id: string }> {
   noResults: ReactNode
   /** A `DetailFrame` for the one selected row, else a placeholder. */
   detail: ReactNode
+  /** The detail takes half the width. */
+  wideDetail?: boolean
 }
 
 const GAP = 6
 
 /** The body of a list screen: rows of any number beside the detail of one, by pointer and by keyboard. */
 export function RecordList<Row extends { id: string }>(props: RecordListProps<Row>) {
-  const { list, name, label, rowHeight, renderRow, menuOf, canDelete, onDelete, onEdit, selectionTexts, search } = props
-  const { actionsOfSeveral = [], source, status, empty, noResults, detail } = props
-  const { rows, nav, selected } = list
+  const { list, name, label, rowHeight, renderRow, menuOf, canDelete, onDelete, onEdit, onOpen, search } = props
+  const { selectionTexts, source, status, empty, noResults, detail, wideDetail } = props
+  const { rows, selected } = list
+  const nav = selectionTexts ? list.nav : oneAtATime(list.nav)
   const scroller = useRef<VirtualListHandle>(null)
   const detailPane = useRef<HTMLDivElement>(null)
   const rowDomId = (id: string) => `${name}-entry-${id}`
   const deleteSelected = selected.every(canDelete) ? () => onDelete(selected) : undefined
-  const menuOfSeveral: MenuEntry[] = [...actionsOfSeveral]
-  if (deleteSelected)
-    menuOfSeveral.push({
-      id: 'delete',
-      label: selectionTexts.menuDelete,
-      danger: true,
-      opensDialog: true,
-      onSelect: deleteSelected,
-    })
+  const menuOfSeveral =
+    deleteSelected && selectionTexts
+      ? [{ id: 'delete', label: selectionTexts.menuDelete, danger: true, opensDialog: true, onSelect: deleteSelected }]
+      : []
 
   function openDetail() {
     if (props.onOpen) return props.onOpen()
@@ -101,9 +100,9 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
         const toggle = ctrlKey || metaKey
         nav.click(row.id, { toggle, range: shiftKey })
         // In a narrow window the detail would cover the rows that are yet to be added.
-        list.setDetailOpen(!toggle && !shiftKey)
+        list.setDetailOpen(!selectionTexts || (!toggle && !shiftKey))
       },
-      onDoubleClick: openDetail,
+      onDoubleClick: () => (onOpen ? onOpen(row) : openDetail()),
       onContextMenu: () => nav.rightClick(row.id),
     }
     const menu = isSelected && selected.length > 1 ? menuOfSeveral : (menuOf?.(row) ?? [])
@@ -117,7 +116,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
   const failure = source.error && <LoadFailure error={source.error} onRetry={source.refetch} />
   const body = (
     <>
-      {selected.length > 1 && (
+      {selectionTexts && selected.length > 1 && (
         <SelectionBar
           label={selectionTexts.bar}
           count={selectionTexts.count}
@@ -142,7 +141,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
         role="listbox"
         tabIndex={0}
         aria-label={label}
-        aria-multiselectable
+        aria-multiselectable={selectionTexts !== undefined}
         aria-activedescendant={nav.cursor === null ? undefined : rowDomId(nav.cursor)}
         {...{ [`data-${name}-list`]: '' }}
         className="flex-1 px-4"
@@ -159,6 +158,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
   )
   return (
     <MasterDetail
+      wide={wideDetail}
       empty={list.isEmpty && !source.isPending}
       showingDetail={list.isDetailOpen && list.single !== undefined}
       list={body}
@@ -169,4 +169,14 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
       }
     />
   )
+}
+
+function oneAtATime(nav: RecordListState<never>['nav']): typeof nav {
+  return {
+    ...nav,
+    click: (id) => nav.select(id),
+    move: (to) => nav.move(to),
+    toggleCursor: () => nav.cursor !== null && nav.select(nav.cursor),
+    selectEverything: () => {},
+  }
 }

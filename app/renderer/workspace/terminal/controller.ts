@@ -87,10 +87,12 @@ const SEARCH_DECORATIONS = {
   activeMatchColorOverviewRuler: '#ffb74d',
 }
 
+/** Fitted to its element, unless its size is one that was recorded. */
 export function createTerminal(
   element: HTMLElement,
   options: TerminalOptions,
   hooks: TerminalHooks = {},
+  { fitted = true }: { fitted?: boolean } = {},
 ): TerminalController {
   let { theme, backgroundAlpha = 1, backspace } = options
   let wantedFont: string | undefined
@@ -163,7 +165,7 @@ export function createTerminal(
   // Off screen the widget stops drawing, and a new size then scrolls it by the rows that it loses. This observer is
   // younger than the widget's own, so it hears of the return after the widget has.
   let isOnScreen = true
-  const fit = () => (isOnScreen ? fitter.fit() : undefined)
+  const fit = () => (fitted && isOnScreen ? fitter.fit() : undefined)
   const sight = new IntersectionObserver((entries) => {
     isOnScreen = entries.at(-1)!.isIntersecting
     fit()

@@ -1,0 +1,43 @@
+import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
+import { formatBytes, formatDuration } from '../../format/logs.ts'
+import { Badge } from '../../kit/display/Badge.tsx'
+import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
+import type { ActionEntry, SubmenuEntry } from '../../kit/layers/menu-entries.ts'
+import { DetailActions } from '../../kit/screens/DetailActions.tsx'
+import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
+import { detailTitleClass } from '../../kit/styles.ts'
+import { LogViewer } from './LogViewer.tsx'
+import { type LogView, logName } from './logs.ts'
+
+interface LogDetailProps {
+  log: LogView
+  readOnly: boolean
+  actions: readonly (ActionEntry | SubmenuEntry)[]
+  onBack: () => void
+}
+
+export function LogDetail({ log, readOnly, actions, onBack }: LogDetailProps) {
+  const { protocol, startedAt, endedAt, byteLength, deviceName, comment } = log
+  const name = logName(log)
+  const facts = [
+    formatDate(startedAt, DATE_AND_TIME),
+    formatDuration(startedAt, endedAt),
+    formatBytes(byteLength),
+    deviceName,
+  ]
+  return (
+    <DetailFrame label={name} onBack={onBack}>
+      <div>
+        <div className="flex min-h-control flex-wrap items-center gap-x-2 gap-y-1">
+          <h2 className={detailTitleClass}>{name}</h2>
+          <Badge tone="neutral">{protocol}</Badge>
+        </div>
+        <p className="text-sm text-muted">{facts.filter(Boolean).join(' · ')}</p>
+        {comment && <p className="mt-2 wrap-anywhere whitespace-pre-wrap select-text">{comment}</p>}
+      </div>
+      <DetailActions actions={actions} />
+      {readOnly && <ViewOnlyNotice />}
+      <LogViewer logId={log.id} />
+    </DetailFrame>
+  )
+}

@@ -1,0 +1,118 @@
+import { type ReactNode, memo, useEffect, useMemo, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { codeClass } from '../../kit/styles.ts'
+
+/** Laid out as one: enough to fill a screen, few enough that ten megabytes make no more than some hundred blocks. */
+const BLOCK_LENGTH = 16_384
+/** That of a line in the text, in rem: what a block out of view is taken to be high. */
+const LINE_HEIGHT = 1.25
+
+interface Block {
+  text: string
+  start: number
+  lineCount: number
+}
+
+interface LogTextProps {
+  text: string
+  /** Where matches begin, in order. All have the same length. */
+  matches: readonly number[]
+  matchLength: number
+  /** The place of the one that is scrolled to. */
+  current: number
+}
+
+/** A log may have a hundred thousand lines: the browser lays out only the blocks in view, and all can be selected. */
+export function LogText({ text, matches, matchLength, current }: LogTextProps) {
+  const { t } = useTranslation('logs')
+  const scroller = useRef<HTMLDivElement>(null)
+  const blocks = useMemo(() => blocksOf(text), [text])
+  const marks = useMemo(() => marksOf(blocks, matches), [blocks, matches])
+  const currentStart = matches[current]
+
+  useEffect(() => {
+    if (currentStart !== undefined)
+      scroller.current?.querySelector('[data-current]')?.scrollIntoView({ block: 'center' })
+  }, [currentStart, matchLength])
+
+  return (
+    <div
+      ref={scroller}
+      role="document"
+      tabIndex={0}
+      aria-label={t('viewer.content')}
+      className={`${codeClass} min-h-0 flex-1 overflow-y-auto`}
+    >
+      {blocks.map((block, at) => (
+        <TextBlock
+          key={block.start}
+          block={block}
+          marks={marks.get(at) ?? NO_MARKS}
+          markLength={marks.has(at) ? matchLength : 0}
+          current={isWithin(block, currentStart) ? currentStart : undefined}
+        />
+      ))}
+    </div>
+  )
+}
+
+const NO_MARKS: readonly number[] = []
+
+interface TextBlockProps {
+  block: Block
+  marks: readonly number[]
+  markLength: number
+  current: number | undefined
+}
+
+const TextBlock = memo(function TextBlock({ block, marks, markLength, current }: TextBlockProps) {
+  const { text, start, lineCount } = block
+  const parts: ReactNode[] = []
+  let end = 0
+  for (const mark of marks) {
+    const from = mark - start
+    const isCurrent = mark === current
+    parts.push(
+      text.slice(end, from),
+      <mark
+        key={mark}
+        data-current={isCurrent || undefined}
+        className={isCurrent ? 'bg-primary text-on-primary' : 'bg-warning-surface text-text outline outline-warning/50'}
+      >
+        {text.slice(from, from + markLength)}
+      </mark>,
+    )
+    end = from + markLength
+  }
+  return (
+    <div style={{ contentVisibility: 'auto', containIntrinsicSize: `auto none auto ${lineCount * LINE_HEIGHT}rem` }}>
+      {parts}
+      {text.slice(end) || '\n'}
+    </div>
+  )
+})
+
+/** Cut at the ends of lines, without the line feeds there: each block begins on a line of its own. */
+function blocksOf(text: string): Block[] {
+  const blocks: Block[] = []
+  for (let start = 0; start <= text.length;) {
+    const lineEnd = text.indexOf('\n', start + BLOCK_LENGTH)
+    const end = lineEnd < 0 ? text.length : lineEnd
+    const content = text.slice(start, end)
+    blocks.push({ text: content, start, lineCount: content.split('\n').length })
+    start = end + 1
+  }
+  return blocks
+}
+
+/** By the place of their block. */
+function marksOf(blocks: readonly Block[], matches: readonly number[]): Map<number, number[]> {
+  let at = 0
+  return Map.groupBy(matches, (match) => {
+    while (!isWithin(blocks[at]!, match)) at++
+    return at
+  })
+}
+
+const isWithin = ({ start, text }: Block, place: number | undefined): place is number =>
+  place !== undefined && place >= start && place <= start + text.length

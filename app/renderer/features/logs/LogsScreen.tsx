@@ -1,0 +1,265 @@
+import { useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { invoke } from '../../bridge.ts'
+import { openSettingsSection } from '../../frame/navigation.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { SearchField } from '../../kit/controls/SearchField.tsx'
+import { Select } from '../../kit/controls/Select.tsx'
+import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { SettingsGroup } from '../../kit/forms/SettingsGroup.tsx'
+import { useSubmit } from '../../kit/forms/submit.ts'
+import { LogsIcon } from '../../kit/icons.tsx'
+import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
+import { Dialog } from '../../kit/layers/Dialog.tsx'
+import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
+import { attempt, toast } from '../../kit/layers/toast.ts'
+import { RecordList } from '../../kit/screens/RecordList.tsx'
+import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
+import { VaultLoggingRows } from '../../logs/VaultLoggingRows.tsx'
+import { isViewOnly, useVaults } from '../../state/entities.ts'
+import { useTeamPolicy } from '../../state/team-policy.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { CommentDialog } from './CommentDialog.tsx'
+import { LogDetail } from './LogDetail.tsx'
+import { LogItem } from './LogItem.tsx'
+import { type LogFormat, type LogSort, type LogView, exportLog, logName, useLogList, useLogs } from './logs.ts'
+
+const ALL_VAULTS = 'all'
+
+export function LogsScreen() {
+  const { t } = useTranslation(['logs', 'common', 'teamPolicy'])
+  const logs = useLogs()
+  const { data: vaults } = useVaults()
+  const policy = useTeamPolicy()
+  const [vaultId, setVaultId] = useState(ALL_VAULTS)
+  const [sort, setSort] = useState<LogSort>('date')
+  const list = useLogList(logs.data, vaultId === ALL_VAULTS ? undefined : vaultId, sort)
+  const search = useRef<HTMLInputElement>(null)
+  const [commented, setCommented] = useState<LogView>()
+  const [toDelete, askDelete] = useState<LogView[]>()
+  const [isLoggingOpen, setLoggingOpen] = useState(false)
+
+  const { single, selected } = list
+  const count = selected.length
+  const isWritable = (log: LogView) => !isViewOnly(vaults, log.vaultId)
+  const openInTab = (log: LogView) => void tabs.openLogViewer(log.id, log.hostLabel || undefined)
+  const isFiltered = vaultId !== ALL_VAULTS
+
+  /** The bookmark as it is now: it may have changed while the comment was written. */
+  const saveComment = (log: LogView, comment: string) =>
+    annotate(log, { bookmarked: logs.data?.find(({ id }) => id === log.id)?.bookmarked ?? log.bookmarked, comment })
+
+  async function annotate(log: LogView, change: { bookmarked: boolean; comment?: string }) {
+    await invoke('logs.bookmark', { logId: log.id, ...change })
+    setCommented(undefined)
+    await logs.refetch()
+  }
+
+  const deleted = { count: toDelete?.length ?? 0, name: toDelete?.[0] ? logName(toDelete[0]) : '' }
+  const deletion = useSubmit(toDelete !== undefined, () =>
+    attempt(async () => {
+      await invoke('logs.delete', { logIds: toDelete!.map(({ id }) => id) })
+      askDelete(undefined)
+      list.deselect()
+      toast({ title: t('toast.deleted', deleted), variant: 'success' })
+      await logs.refetch()
+    }),
+  )
+
+  function exportsOf(log: LogView): ActionEntry[] {
+    const block = policy.plaintextExport([log.vaultId])
+    const blocked = block && {
+      disabled: true,
+      description: t('teamPolicy:plaintext.blocked', { team: block.teamName ?? '' }),
+    }
+    const entry = (format: LogFormat, label: string): ActionEntry => ({
+      id: format,
+      label,
+      onSelect: () => void exportLog(log, format),
+      ...blocked,
+    })
+    return [entry('txt', t('export.asText')), entry('cast', t('export.asCast'))]
+  }
+
+  const commentAction = (log: LogView, label: string): ActionEntry => ({
+    id: 'comment',
+    label,
+    opensDialog: true,
+    onSelect: () => setCommented(log),
+  })
+  const deleteAction = (log: LogView): ActionEntry => ({
+    id: 'delete',
+    label: t('common:actions.delete'),
+    danger: true,
+    opensDialog: true,
+    onSelect: () => askDelete([log]),
+  })
+  const bookmark = (log: LogView) => void attempt(() => annotate(log, { bookmarked: !log.bookmarked }))
+
+  const menuOf = (log: LogView) => [
+    { id: 'open', label: t('actions.openInTab'), onSelect: () => openInTab(log) },
+    ...exportsOf(log),
+    ...(isWritable(log)
+      ? [
+          {
+            id: 'bookmark',
+            label: t(log.bookmarked ? 'actions.unbookmark' : 'actions.bookmark'),
+            onSelect: () => bookmark(log),
+          },
+          commentAction(log, t('actions.commentEllipsis')),
+          deleteAction(log),
+        ]
+      : []),
+  ]
+  const detailActionsOf = (log: LogView) => [
+    { id: 'open', label: t('actions.open'), onSelect: () => openInTab(log) },
+    { id: 'export', label: t('export.menu'), submenu: exportsOf(log) },
+    ...(isWritable(log) ? [commentAction(log, t('actions.comment')), deleteAction(log)] : []),
+  ]
+
+  function clearFilters() {
+    list.setQuery('')
+    setVaultId(ALL_VAULTS)
+  }
+  const noResults = (
+    <EmptyState
+      title={t('search.noResultsTitle')}
+      description={t('search.noResultsDescription')}
+      action={<Button onClick={clearFilters}>{t('search.clear')}</Button>}
+    />
+  )
+  const logged = vaults?.filter(({ loggingEnabled }) => loggingEnabled).map(({ name }) => name) ?? []
+
+  return (
+    <div className="flex h-full flex-col">
+      <ScreenHeader
+        title={t('title')}
+        subtitle={t('intro')}
+        actions={<Button onClick={() => setLoggingOpen(true)}>{t('actions.logging')}</Button>}
+        toolbar={
+          (logs.isPending || !list.isEmpty || isFiltered) && (
+            <>
+              <SearchField
+                ref={search}
+                aria-label={t('search.label')}
+                placeholder={t('search.placeholder')}
+                value={list.query}
+                onChange={list.setQuery}
+                className="w-80"
+              />
+              <Select
+                aria-label={t('filters.vault')}
+                className="w-44"
+                value={vaultId}
+                options={[
+                  { value: ALL_VAULTS, label: t('filters.allVaults') },
+                  ...(vaults ?? []).map(({ id, name }) => ({ value: id, label: name })),
+                ]}
+                onValueChange={setVaultId}
+              />
+              <Select
+                aria-label={t('filters.sort')}
+                className="w-44"
+                value={sort}
+                options={[
+                  { value: 'date', label: t('filters.sortDate') },
+                  { value: 'bookmarked', label: t('filters.sortBookmarked') },
+                ]}
+                onValueChange={setSort}
+              />
+            </>
+          )
+        }
+      />
+      <RecordList
+        list={list}
+        name="log"
+        label={t('title')}
+        source={logs}
+        search={search}
+        rowHeight={72}
+        wideDetail
+        renderRow={(log, row) => (
+          <LogItem {...row} log={log} readOnly={!isWritable(log)} onBookmark={() => bookmark(log)} />
+        )}
+        menuOf={menuOf}
+        canDelete={isWritable}
+        onDelete={askDelete}
+        onOpen={openInTab}
+        onEdit={() => {
+          if (!single || !isWritable(single)) return false
+          setCommented(single)
+          return true
+        }}
+        selectionTexts={{
+          bar: t('select.bar'),
+          count: t('select.count', { count }),
+          clear: t('select.clear'),
+          delete: t('select.delete'),
+          menuDelete: t('menu.deleteMany', { count }),
+        }}
+        empty={
+          isFiltered ? (
+            noResults
+          ) : (
+            <EmptyState
+              icon={<LogsIcon />}
+              title={t('empty.title')}
+              description={`${t('empty.description')} ${
+                logged.length > 0 ? t('empty.loggingOn', { names: logged.join(', ') }) : t('empty.loggingOff')
+              }`}
+              action={<Button onClick={() => openSettingsSection('logs')}>{t('empty.openSettings')}</Button>}
+            />
+          )
+        }
+        noResults={noResults}
+        detail={
+          single ? (
+            <LogDetail
+              key={single.id}
+              log={single}
+              readOnly={!isWritable(single)}
+              actions={detailActionsOf(single)}
+              onBack={() => list.setDetailOpen(false)}
+            />
+          ) : (
+            <aside aria-label={t('detail.placeholderTitle')} className="flex flex-1 flex-col">
+              <EmptyState
+                title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
+                description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
+              />
+            </aside>
+          )
+        }
+      />
+      {commented && (
+        <CommentDialog
+          comment={commented.comment}
+          onSave={(comment) => attempt(() => saveComment(commented, comment))}
+          onClose={() => setCommented(undefined)}
+        />
+      )}
+      <ConfirmDialog
+        open={toDelete !== undefined}
+        destructive
+        busy={deletion.isBusy}
+        title={t('confirm.deleteTitle', deleted)}
+        description={t('confirm.deleteDescription', deleted)}
+        confirmLabel={t('common:actions.delete')}
+        onCancel={() => askDelete(undefined)}
+        onConfirm={deletion.submit}
+      />
+      <Dialog
+        open={isLoggingOpen}
+        onOpenChange={setLoggingOpen}
+        title={t('logging.title')}
+        description={t('logging.description')}
+        footer={<Button onClick={() => setLoggingOpen(false)}>{t('common:actions.close')}</Button>}
+      >
+        <SettingsGroup>
+          <VaultLoggingRows />
+        </SettingsGroup>
+      </Dialog>
+    </div>
+  )
+}

@@ -1,0 +1,84 @@
+import { useQuery } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import type { InvokeAnswer } from '#contract/ipc/invoke'
+import { VelmarchError } from '#core-model/errors'
+import { invoke } from '../../bridge.ts'
+import { exportFileStem, formatBytes } from '../../format/logs.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import { pickSavePath } from '../../kit/file-dialogs.ts'
+import { toast } from '../../kit/layers/toast.ts'
+import { useRecordList } from '../../kit/screens/record-list.ts'
+import { notifyError } from '../../workspace/notices.ts'
+import type { LogTextRequest } from './log-text-worker.ts'
+
+export type LogView = InvokeAnswer<'logs.list'>[number]
+export type LogSort = 'date' | 'bookmarked'
+export type LogFormat = 'txt' | 'cast'
+
+/** Of every vault, the newest first. */
+export const useLogs = () => useQuery({ queryKey: ['logs.list'], queryFn: () => invoke('logs.list', {}) })
+
+/** Those of one vault, or of all, in the order asked for. */
+export function useLogList(logs: readonly LogView[] | undefined, vaultId: string | undefined, sort: LogSort) {
+  return useRecordList(
+    useMemo(
+      () =>
+        (logs ?? [])
+          .filter((log) => vaultId === undefined || log.vaultId === vaultId)
+          .sort(
+            (a, b) =>
+              (sort === 'bookmarked' ? Number(b.bookmarked) - Number(a.bookmarked) : 0) ||
+              b.startedAt - a.startedAt ||
+              (a.id < b.id ? -1 : 1),
+          )
+          .map((row) => ({
+            row,
+            text: [logName(row), row.protocol, row.comment, row.deviceName].join('\n').toLowerCase(),
+          })),
+      [logs, vaultId, sort],
+    ),
+  )
+}
+
+export const logName = ({ hostLabel }: Pick<LogView, 'hostLabel'>): string =>
+  hostLabel || i18n.t('logs:empty.localSession')
+
+/** What the log's terminal showed. */
+export const useLogText = (logId: string) =>
+  useQuery({
+    queryKey: ['logs.read', logId],
+    async queryFn() {
+      const { events, truncated, charset } = await invoke('logs.read', { logId })
+      const fullScreenNote = i18n.t('logs:viewer.fullScreenOmitted')
+      return { text: await decodeInWorker({ events, charset, fullScreenNote }), truncated }
+    },
+    structuralSharing: false,
+  })
+
+/** Its failure has been shown. */
+export async function exportLog({ id, hostLabel, startedAt }: LogView, format: LogFormat): Promise<void> {
+  const isText = format === 'txt'
+  const path = await pickSavePath({
+    title: i18n.t(isText ? 'logs:export.titleText' : 'logs:export.titleCast'),
+    defaultPath: `${exportFileStem(hostLabel, startedAt)}.${format}`,
+    filters: [{ name: i18n.t(isText ? 'logs:export.filterText' : 'logs:export.filterCast'), extensions: [format] }],
+  })
+  if (path === undefined) return
+  try {
+    const { bytes } = await invoke('logs.export', { logId: id, format, path })
+    const description = i18n.t('logs:export.doneDetail', { size: formatBytes(bytes), path })
+    toast({ title: i18n.t('logs:export.done'), description, variant: 'success' })
+  } catch (error) {
+    notifyError(error, i18n.t('logs:export.failed'))
+  }
+}
+
+/** The ten megabytes of a large log take half a second. */
+function decodeInWorker(request: LogTextRequest): Promise<string> {
+  const { promise, resolve, reject } = Promise.withResolvers<string>()
+  const worker = new Worker(new URL('./log-text-worker.ts', import.meta.url), { type: 'module' })
+  worker.onmessage = ({ data }: MessageEvent<string>) => resolve(data)
+  worker.onerror = ({ message }) => reject(new VelmarchError('INTERNAL', message))
+  worker.postMessage(request)
+  return promise.finally(() => worker.terminate())
+}

@@ -1,0 +1,46 @@
+import { useTranslation } from 'react-i18next'
+import type { SessionRecording } from '#core-model/terminal/session-recording'
+import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
+import { formatBytes } from '../../format/logs.ts'
+import { Notice } from '../../kit/display/Notice.tsx'
+import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
+import { DetailActions } from '../../kit/screens/DetailActions.tsx'
+import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
+import { detailTitleClass } from '../../kit/styles.ts'
+import { formatDuration } from './player/duration.ts'
+import { recordingName, useCast } from './recordings.ts'
+import { RecordingPlayer } from './player/RecordingPlayer.tsx'
+
+interface RecordingDetailProps {
+  recording: SessionRecording
+  /** Those of its menu. */
+  actions: readonly ActionEntry[]
+  onBack: () => void
+}
+
+export function RecordingDetail({ recording, actions, onBack }: RecordingDetailProps) {
+  const { t } = useTranslation('recordings')
+  const { startedAt, durationMs, byteLength, cols, rows, live } = recording
+  const cast = useCast(recording)
+  const name = recordingName(recording)
+  return (
+    <DetailFrame label={name} onBack={onBack}>
+      <div>
+        <h2 className={detailTitleClass}>{name}</h2>
+        <p className="text-sm text-muted">
+          {t('detail.summary', {
+            start: formatDate(startedAt, DATE_AND_TIME),
+            duration: formatDuration(durationMs),
+            size: formatBytes(byteLength),
+            cols,
+            rows,
+          })}
+        </p>
+      </div>
+      <DetailActions actions={actions} />
+      {live && <Notice>{t('detail.live')}</Notice>}
+      {cast.isError && <Notice tone="warning">{t('player.unreadable')}</Notice>}
+      {cast.data !== undefined && <RecordingPlayer cast={cast.data} />}
+    </DetailFrame>
+  )
+}

@@ -1,0 +1,131 @@
+import { useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { SessionRecording } from '#core-model/terminal/session-recording'
+import { openSettingsSection } from '../../frame/navigation.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { SearchField } from '../../kit/controls/SearchField.tsx'
+import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { useSubmit } from '../../kit/forms/submit.ts'
+import { RecordIcon } from '../../kit/icons.tsx'
+import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
+import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
+import { attempt } from '../../kit/layers/toast.ts'
+import { RecordList } from '../../kit/screens/RecordList.tsx'
+import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
+import { RecordingDetail } from './RecordingDetail.tsx'
+import { RecordingItem } from './RecordingItem.tsx'
+import { deleteRecording, exportRecording, recordingName, useRecordingList, useRecordings } from './recordings.ts'
+
+export function RecordingsScreen() {
+  const { t } = useTranslation(['recordings', 'common'])
+  const recordings = useRecordings()
+  const list = useRecordingList(recordings.data)
+  const search = useRef<HTMLInputElement>(null)
+  const [toExport, askExport] = useState<SessionRecording>()
+  const [toDelete, askDelete] = useState<SessionRecording>()
+  const { single } = list
+
+  const actionsOf = (recording: SessionRecording): ActionEntry[] => [
+    {
+      id: 'export',
+      label: t('actions.export'),
+      disabled: recording.live,
+      opensDialog: true,
+      onSelect: () => askExport(recording),
+    },
+    {
+      id: 'delete',
+      label: t('common:actions.delete'),
+      danger: true,
+      disabled: recording.live,
+      opensDialog: true,
+      onSelect: () => askDelete(recording),
+    },
+  ]
+  const deletion = useSubmit(toDelete !== undefined, () =>
+    attempt(async () => {
+      await deleteRecording(toDelete!)
+      askDelete(undefined)
+      if (toDelete?.id === single?.id) list.deselect()
+      await recordings.refetch()
+    }),
+  )
+
+  return (
+    <div className="flex h-full flex-col">
+      <ScreenHeader
+        title={t('title')}
+        subtitle={t('intro')}
+        toolbar={
+          (recordings.isPending || !list.isEmpty) && (
+            <SearchField
+              ref={search}
+              aria-label={t('search.label')}
+              placeholder={t('search.placeholder')}
+              value={list.query}
+              onChange={list.setQuery}
+              className="w-80"
+            />
+          )
+        }
+      />
+      <RecordList
+        list={list}
+        name="recording"
+        label={t('title')}
+        source={recordings}
+        search={search}
+        rowHeight={72}
+        wideDetail
+        renderRow={(recording, row) => <RecordingItem {...row} recording={recording} />}
+        menuOf={actionsOf}
+        canDelete={({ live }) => !live}
+        onDelete={([recording]) => askDelete(recording)}
+        empty={
+          <EmptyState
+            icon={<RecordIcon />}
+            title={t('empty.title')}
+            description={t('empty.description')}
+            action={<Button onClick={() => openSettingsSection('logs')}>{t('empty.openSettings')}</Button>}
+          />
+        }
+        noResults={<EmptyState title={t('search.noResults')} />}
+        detail={
+          single ? (
+            <RecordingDetail
+              key={single.id}
+              recording={single}
+              actions={actionsOf(single)}
+              onBack={() => list.setDetailOpen(false)}
+            />
+          ) : (
+            <aside aria-label={t('detail.placeholderTitle')} className="flex flex-1 flex-col">
+              <EmptyState title={t('detail.placeholderTitle')} description={t('detail.placeholder')} />
+            </aside>
+          )
+        }
+      />
+      <ConfirmDialog
+        open={toExport !== undefined}
+        title={t('export.warnTitle')}
+        description={t('export.warn')}
+        confirmLabel={t('export.confirm')}
+        onCancel={() => askExport(undefined)}
+        onConfirm={() => {
+          askExport(undefined)
+          if (toExport) void exportRecording(toExport)
+        }}
+      />
+      <ConfirmDialog
+        open={toDelete !== undefined}
+        destructive
+        busy={deletion.isBusy}
+        title={t('confirm.deleteTitle')}
+        description={toDelete && t('confirm.deleteDescription', { name: recordingName(toDelete) })}
+        confirmLabel={t('common:actions.delete')}
+        onCancel={() => askDelete(undefined)}
+        onConfirm={deletion.submit}
+      />
+    </div>
+  )
+}

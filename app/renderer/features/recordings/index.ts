@@ -1,0 +1,13 @@
+import { lazyNamed } from '../../frame/lazy.ts'
+import { registerNav } from '../../frame/registry.ts'
+import { RecordIcon } from '../../kit/icons.tsx'
+import { registerSessionRecording } from './session/register.ts'
+
+registerNav({
+  id: 'recordings',
+  titleKey: 'common:nav.recordings',
+  order: 85,
+  icon: RecordIcon,
+  component: lazyNamed(() => import('./RecordingsScreen.tsx'), 'RecordingsScreen'),
+})
+registerSessionRecording()

@@ -1,0 +1,63 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { useEffect, useMemo } from 'react'
+import type { SessionRecording } from '#core-model/terminal/session-recording'
+import { invoke, on } from '../../bridge.ts'
+import { exportFileStem, formatBytes } from '../../format/logs.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import { pickSavePath } from '../../kit/file-dialogs.ts'
+import { toast } from '../../kit/layers/toast.ts'
+import { useRecordList } from '../../kit/screens/record-list.ts'
+import { notifyError } from '../../workspace/notices.ts'
+
+const LIST_KEY = ['recordings.list']
+
+/** All recordings of this computer, followed while the component is shown. */
+export function useRecordings() {
+  const client = useQueryClient()
+  useEffect(() => on('recordings.changed', () => void client.invalidateQueries({ queryKey: LIST_KEY })), [client])
+  return useQuery({ queryKey: LIST_KEY, queryFn: () => invoke('recordings.list'), staleTime: 0 })
+}
+
+export function useRecordingList(recordings: readonly SessionRecording[] | undefined) {
+  return useRecordList(
+    useMemo(
+      () => (recordings ?? []).map((row) => ({ row, text: `${row.hostLabel}\n${row.protocol}`.toLowerCase() })),
+      [recordings],
+    ),
+  )
+}
+
+/** Read again once it has grown. Up to 100 MB, so it is forgotten as soon as nothing shows it. */
+export const useCast = ({ id, byteLength }: SessionRecording) =>
+  useQuery({
+    queryKey: ['recordings.read', id, byteLength],
+    queryFn: async () => (await invoke('recordings.read', { id })).cast,
+    staleTime: Infinity,
+    gcTime: 0,
+    // Comparing two texts of this size would take longer than it saves.
+    structuralSharing: false,
+  })
+
+export const recordingName = ({ hostLabel }: SessionRecording): string => hostLabel || i18n.t('recordings:list.local')
+
+export async function deleteRecording({ id }: SessionRecording): Promise<void> {
+  await invoke('recordings.delete', { ids: [id] })
+  toast({ title: i18n.t('recordings:toast.deleted'), variant: 'success' })
+}
+
+/** Asks where to. Its failure has been shown. */
+export async function exportRecording({ id, hostLabel, startedAt, part }: SessionRecording): Promise<void> {
+  const path = await pickSavePath({
+    title: i18n.t('recordings:export.title'),
+    defaultPath: `${exportFileStem(hostLabel, startedAt)}${part > 1 ? `-part${part}` : ''}.cast`,
+    filters: [{ name: i18n.t('recordings:export.filter'), extensions: ['cast'] }],
+  })
+  if (path === undefined) return
+  try {
+    const { bytes } = await invoke('recordings.export', { id, path })
+    const description = i18n.t('recordings:export.doneDetail', { path, size: formatBytes(bytes) })
+    toast({ title: i18n.t('recordings:export.done'), description, variant: 'success' })
+  } catch (error) {
+    notifyError(error, i18n.t('recordings:export.failed'))
+  }
+}
