@@ -57,6 +57,12 @@ export async function refusePlaintextExport(app: VelmarchApp, vaultIds: string[]
   throw new VelmarchError('POLICY_LOCKED', `${teamName ?? 'A team'} blocks exports without encryption`, { key, teamId })
 }
 
+/** For what a team's sessions left on this device, which may have left the vault since. */
+export function refuseTeamExport({ policy }: Pick<VelmarchApp, 'policy'>, teamId: string): void {
+  const block = firstBlock(policy.current(), [teamId], 'export.plaintext', 'blocked')
+  if (block) throw refusal(block, 'blocks exports without encryption')
+}
+
 function firstBlock(
   policies: DevicePolicies,
   teams: (string | null)[],

@@ -68,7 +68,10 @@ export function logChunkTable(sql: SqlHandle, rows: RowSeal) {
   const deleteFrom = async (logId: string, from: number) => {
     await sql.run('DELETE FROM log_chunks WHERE log_id = ? AND idx >= ?', [logId, from])
   }
-  return { ...chunks, deleteFrom, deleteLog: (logId: string) => deleteFrom(logId, 0) }
+  const deleteBefore = async (logId: string, end: number) => {
+    await sql.run('DELETE FROM log_chunks WHERE log_id = ? AND idx < ?', [logId, end])
+  }
+  return { ...chunks, deleteBefore, deleteFrom, deleteLog: (logId: string) => deleteFrom(logId, 0) }
 }
 
 export function recordingTable(sql: SqlHandle, rows: RowSeal) {

@@ -6,6 +6,7 @@ import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
 import type { SessionOpenRequest, SessionProtocol, SessionTarget } from '#core-model/connect/session-request'
+import type { AppOpenOptions } from '#services/app'
 import type { Prompts } from '#sessions/connect/ports'
 import { SessionManager, type SessionManagerOptions } from '#sessions/session/manager'
 import type { SessionEvent } from '#sessions/session/records'
@@ -41,16 +42,16 @@ export class ScriptedPrompts implements Prompts {
 }
 
 /** For the services that need no core, until the running test ends. */
-export async function openPorts() {
-  const profile = await openProfile()
+export async function openPorts(options?: Partial<AppOpenOptions>) {
+  const profile = await openProfile(undefined, options)
   onTestFinished(() => profile.app.close())
   const prompts = new ScriptedPrompts()
   return { ...profile, prompts, deps: { ...profileDeps(() => profile.app), prompts } }
 }
 
 /** The session services on a core and a profile of their own, until the running test ends. */
-export async function startSessions(options?: SessionManagerOptions) {
-  const [profile, core] = await Promise.all([openPorts(), startCore()])
+export async function startSessions(options?: SessionManagerOptions, profileOptions?: Partial<AppOpenOptions>) {
+  const [profile, core] = await Promise.all([openPorts(profileOptions), startCore()])
   const deps = { ...profile.deps, core }
   const sessions = new SessionManager(deps, options)
   const states: SessionEvent[] = []

@@ -5,6 +5,7 @@ import { createCloudSync } from '../import/cloud.ts'
 import { SshConfigLink } from '../import/ssh-config-link.ts'
 import { DesktopNotifications } from '../notifications/notifications.ts'
 import { SnippetService } from '../snippets/service.ts'
+import { RecordingServices } from '../recordings/recordings.ts'
 import { createDiscovery } from './discovery.ts'
 import { ProfileLifecycle } from './lifecycle.ts'
 import { createLinks } from './links.ts'
@@ -22,6 +23,7 @@ export class AppContainer extends ProfileLifecycle {
   readonly files = new FileServices(this)
   readonly snippets = new SnippetService(this)
   readonly cli = new CliBridge(this, this.snippets)
+  readonly recordings = new RecordingServices(this)
   readonly sshConfig = new SshConfigLink(this)
   readonly cloud = createCloudSync(this)
   readonly notifications = new DesktopNotifications(this)

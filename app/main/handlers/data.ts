@@ -53,5 +53,4 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
 
   router.handle('history.list', ({ kind, hostId }) => container.app.history.list(kind, hostId))
   router.handle('history.clear', ({ kind, hostId }) => container.app.history.clear(kind, hostId))
-  router.handle('logs.setVaultLogging', ({ vaultId, enabled }) => container.app.vaults.setLogging(vaultId, enabled))
 }

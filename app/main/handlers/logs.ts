@@ -1,10 +1,33 @@
+import { refusePlaintextExport } from '#services/team-rules'
+import { exportLog } from '#sessions/recordings/log-export'
+import { bookmarkLog, listLogs, readLogChunks, readLogEvents, requireLog } from '#sessions/recordings/logs'
+import type { AppContainer } from '../container/container.ts'
+import { writeWhole } from '../disk/write-whole.ts'
 import type { Router } from '../ipc/router.ts'
-import { refuseAbsent } from './absent.ts'
 
-export function registerLogHandlers(router: Router): void {
-  refuseAbsent(
-    router,
-    ['logs.list', 'logs.read', 'logs.export', 'logs.bookmark', 'logs.delete'],
-    'This build keeps no session logs',
-  )
+export function registerLogHandlers(router: Router, container: AppContainer): void {
+  const { saveGrants, recordings } = container
+
+  router.handle('logs.list', (filter) => listLogs(container.app, filter))
+  router.handle('logs.read', async ({ logId }) => {
+    const log = await requireLog(container.app, logId)
+    const { truncated, charset } = log
+    return { events: await readLogEvents(container.app, log), truncated, charset }
+  })
+  router.handle('logs.export', async ({ logId, format, path }, { senderId }) => {
+    const { app } = container
+    saveGrants.check(senderId, path)
+    const log = await requireLog(app, logId)
+    await refusePlaintextExport(app, [log.vaultId])
+    const file = saveGrants.take(senderId, path)
+    const text = await exportLog({ log, chunks: await readLogChunks(app, log), format })
+    await writeWhole(file, text)
+    return { bytes: text.length }
+  })
+  router.handle('logs.bookmark', ({ logId, ...mark }) => bookmarkLog(container.app, logId, mark))
+  router.handle('logs.delete', ({ logIds }) => container.app.entities.delete(logIds))
+  router.handle('logs.setVaultLogging', async ({ vaultId, enabled }) => {
+    await container.app.vaults.setLogging(vaultId, enabled)
+    if (!enabled) recordings.logs.endVault(vaultId)
+  })
 }

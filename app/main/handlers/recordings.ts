@@ -1,6 +1,52 @@
+import { stat } from 'node:fs/promises'
+import { refuseTeamExport } from '#services/team-rules'
+import { activityFile, activityRows } from '#sessions/recordings/activity'
+import { listLogs } from '#sessions/recordings/logs'
+import type { AppContainer } from '../container/container.ts'
+import { writeWhole } from '../disk/write-whole.ts'
 import type { Router } from '../ipc/router.ts'
-import { refuseAbsent } from './absent.ts'
 
-export function registerRecordingHandlers(router: Router): void {
-  refuseAbsent(router, ['recordings.', 'session.recording.', 'activity.export'], 'This build keeps no recordings')
+export function registerRecordingHandlers(router: Router, container: AppContainer): void {
+  const { saveGrants, recordings } = container
+
+  router.handle('recordings.list', () => recordings.stored.list())
+  router.handle('recordings.read', async ({ id }) => {
+    await recordings.stored.require(id)
+    return { cast: await recordings.stored.readCast(id) }
+  })
+  router.handle('recordings.export', async ({ id, path }, { senderId }) => {
+    const { stored } = recordings
+    const scope = await stored.scopeOf(await stored.require(id))
+    if (scope?.teamId) refuseTeamExport(container.app, scope.teamId)
+    const file = saveGrants.take(senderId, path)
+    await writeWhole(file, stored.cast(id))
+    return { bytes: (await stat(file)).size }
+  })
+  router.handle('recordings.delete', async ({ ids }) => {
+    await recordings.stored.delete(ids)
+    recordings.tellOfChange()
+  })
+
+  router.handle('session.recording.get', ({ sessionId }) => recordings.live?.recordingOf(sessionId) ?? null)
+  router.handle('session.recording.start', async ({ sessionId, input }) => {
+    await container.sessions()
+    return (await recordings.live?.start(sessionId, input)) ?? null
+  })
+  router.handle('session.recording.stop', async ({ sessionId }) => ({
+    stopped: (await recordings.live?.stop(sessionId)) ?? true,
+  }))
+
+  router.handle('activity.export', async ({ format, path }, { senderId }) => {
+    const { app } = container
+    const file = saveGrants.take(senderId, path)
+    const [connections, logs, stored] = await Promise.all([
+      app.entities.list('connection_history'),
+      listLogs(app),
+      recordings.stored.list(),
+    ])
+    const rows = activityRows({ connections, logs, recordings: stored })
+    const text = Buffer.from(activityFile(rows, format))
+    await writeWhole(file, text)
+    return { rows: rows.length, bytes: text.length }
+  })
 }

@@ -34,3 +34,8 @@ export type SessionLog = z.infer<typeof SessionLog>
 /** One line of a log's content: seconds since the start, output ("o") or a resize ("r"), and its data. */
 export const LogEvent = z.tuple([z.number().min(0), z.enum(['o', 'r']), z.string()])
 export type LogEvent = z.infer<typeof LogEvent>
+
+/** Where a device keeps which chunks of a log its account has. */
+export function logUploadedMetaKey(logId: string): string {
+  return `sync.logUploaded.${logId}`
+}

@@ -1,5 +1,5 @@
+import { logToText } from '#core-model/terminal/log-text'
 import type { LogEvent } from '#core-model/terminal/session-log'
-import { decodeLogText } from './log-text.ts'
 
 export interface LogTextRequest {
   events: LogEvent[]
@@ -8,5 +8,5 @@ export interface LogTextRequest {
 }
 
 addEventListener('message', ({ data: { events, charset, fullScreenNote } }: MessageEvent<LogTextRequest>) =>
-  postMessage(decodeLogText(events, charset, fullScreenNote)),
+  postMessage(logToText(events, charset, fullScreenNote)),
 )

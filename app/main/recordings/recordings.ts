@@ -1,0 +1,103 @@
+import { messageOf } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { TaskQueue } from '#core-model/task-queue'
+import type { SessionRecording } from '#core-model/terminal/session-recording'
+import { Recordings } from '#sessions/recordings/recordings'
+import { SessionLogs } from '#sessions/recordings/session-logs'
+import { SessionRecorders } from '#sessions/recordings/session-recorders'
+import type { ProfileContext, SessionWiring } from '../context/context.ts'
+
+const logger = createLogger('container')
+
+/** What is kept of the profile's sessions: logs and recordings, those of now and those that are stored. */
+export class RecordingServices {
+  readonly #context: ProfileContext
+  readonly #tidying = new TaskQueue()
+  #logs: SessionLogs | undefined
+  #stored: Recordings | undefined
+  #recorders: SessionRecorders | undefined
+
+  constructor(context: ProfileContext) {
+    this.#context = context
+    context.on('opened', () => this.#finishInterrupted())
+    context.on('sessionsMade', (wiring) => this.#follow(wiring))
+    context.on('sessionsDropped', async () => {
+      const recorders = this.#recorders
+      this.#recorders = undefined
+      await recorders?.dispose()
+      await this.#tidying.settled()
+    })
+    context.on('entitiesChanged', ({ types }) => {
+      if (types.includes('host') || types.includes('group')) void this.applyPolicy()
+    })
+  }
+
+  get logs(): SessionLogs {
+    return (this.#logs ??= new SessionLogs(this.#context.app.entities))
+  }
+
+  get stored(): Recordings {
+    return (this.#stored ??= new Recordings(this.#context.app, (id) => this.#recorders?.isRecording(id) ?? false))
+  }
+
+  /** Of the sessions that run. Never starts the core. */
+  get live(): SessionRecorders | undefined {
+    return this.#recorders
+  }
+
+  /** Also for whoever brings in the vaults of a team: it may ask for recordings. Never fails. */
+  async applyPolicy(): Promise<void> {
+    await this.#recorders?.applyPolicy().catch((error: unknown) => {
+      logger.warn('applying the recording policy failed', { error: messageOf(error) })
+    })
+  }
+
+  tellOfChange(): void {
+    this.#context.options.events.emit('recordings.changed', {})
+  }
+
+  #follow({ manager: sessions, deps, offs }: SessionWiring): void {
+    const { app, options } = this.#context
+    const recorders = new SessionRecorders({
+      sessions,
+      deps,
+      logs: this.logs,
+      recordings: app.store.recordings,
+      deviceName: options.deviceName,
+      userId: async () => (await app.account.status()).user?.id ?? null,
+      onPart: (recording) => (recording.live ? this.tellOfChange() : void this.#prune()),
+      onFailed: (sessionId, recording, error) => void this.#tellOfFailure(sessionId, recording, error),
+    })
+    this.#recorders = recorders
+    offs.push(
+      recorders.onRecording((sessionId, state) => options.events.emit('session.recording', { sessionId, state })),
+    )
+  }
+
+  async #finishInterrupted(): Promise<void> {
+    try {
+      await Promise.all([this.logs.finishInterrupted(), this.stored.finishInterrupted()])
+    } catch (error) {
+      logger.warn('finishing interrupted recordings failed', { error: messageOf(error) })
+    }
+    await this.#prune()
+  }
+
+  async #prune(): Promise<void> {
+    await this.#tidying
+      .run(() => this.stored.prune())
+      .catch((error: unknown) => logger.warn('deleting old recordings failed', { error: messageOf(error) }))
+    this.tellOfChange()
+  }
+
+  async #tellOfFailure(sessionId: string, { hostLabel, input }: Readonly<SessionRecording>, error: unknown) {
+    const recordsAgain = await this.#context.confirm({
+      title: 'Recording stopped',
+      message: `The session on ${hostLabel} goes on, but it is no longer recorded: the recording could not be saved.`,
+      detail: `${messageOf(error)}\n\nWhat was saved until then is among the recordings.`,
+      confirmLabel: 'Record again',
+      cancelLabel: 'Not now',
+    })
+    if (recordsAgain) await this.#recorders?.start(sessionId, input)
+  }
+}

@@ -1,0 +1,32 @@
+import { fromB64 } from '../bytes.ts'
+import { createDecoder, type TextStreamDecoder } from './charsets.ts'
+import type { LogEvent } from './session-log.ts'
+import { terminalText } from './terminal-text.ts'
+
+/** What the session printed as text. A charset that this version does not know is read as UTF-8. */
+export function* decodeLogEvents(events: Iterable<LogEvent>, charset: string): Generator<LogEvent, void, void> {
+  const decoder = decoderFor(charset)
+  let latest = 0
+  for (const [time, kind, data] of events) {
+    const text = kind === 'o' ? decoder.write(fromB64(data)) : data
+    latest = time
+    if (text !== '') yield [time, kind, text]
+  }
+  const rest = decoder.end()
+  if (rest !== '') yield [latest, 'o', rest]
+}
+
+/** The lines that the session's terminal showed. */
+export function logToText(events: Iterable<LogEvent>, charset: string, fullScreenNote?: string): string {
+  const outputs: string[] = []
+  for (const [, kind, text] of decodeLogEvents(events, charset)) if (kind === 'o') outputs.push(text)
+  return terminalText(outputs.join(''), { c1: /^utf-?8$/i.test(charset), fullScreenNote })
+}
+
+function decoderFor(charset: string): TextStreamDecoder {
+  try {
+    return createDecoder(charset)
+  } catch {
+    return createDecoder('UTF-8')
+  }
+}

@@ -1,0 +1,64 @@
+import { createDecoder, type TextStreamDecoder } from '#core-model/terminal/charsets'
+import { ASCIICAST_VERSION, type CastCode } from '#core-model/terminal/asciicast'
+
+interface Header {
+  cols: number
+  rows: number
+  startedAt: number
+  /** Left out when it is not given. */
+  title?: string | undefined
+  term?: string
+}
+
+export function encodeCastHeader({ cols, rows, startedAt, title, term }: Header): string {
+  const timestamp = Math.floor(startedAt / 1000)
+  const env = term === undefined ? undefined : { TERM: term }
+  return `${JSON.stringify({ version: ASCIICAST_VERSION, width: cols, height: rows, timestamp, title, env })}\n`
+}
+
+export function encodeCastEvent(time: number, code: CastCode, data: string): string {
+  return `[${time},"${code}",${JSON.stringify(data)}]\n`
+}
+
+/** Writes the lines of one part of a recording. A line is empty when there is nothing to write. */
+export class CastWriter {
+  readonly startedAt: number
+  /** The next part goes on with it: a character may be cut in two where the part ends. */
+  readonly decoder: TextStreamDecoder
+  #latest: number
+
+  constructor(startedAt: number, decoder: TextStreamDecoder | string) {
+    this.startedAt = startedAt
+    this.decoder = typeof decoder === 'string' ? createDecoder(decoder) : decoder
+    this.#latest = startedAt
+  }
+
+  /** Of the last event, in whole milliseconds since the start. */
+  get durationMs(): number {
+    return Math.round(this.#latest - this.startedAt)
+  }
+
+  output(bytes: Uint8Array, at: number): string {
+    return this.#event('o', this.decoder.write(bytes), at)
+  }
+
+  input(text: string, at: number): string {
+    return this.#event('i', text, at)
+  }
+
+  resize(cols: number, rows: number, at: number): string {
+    return this.#event('r', `${cols}x${rows}`, at)
+  }
+
+  /** What is left of a character that never became whole. */
+  end(at: number): string {
+    return this.#event('o', this.decoder.end(), at)
+  }
+
+  #event(code: CastCode, data: string, at: number): string {
+    if (data === '') return ''
+    // The computer's clock may be set back.
+    this.#latest = Math.max(this.#latest, at)
+    return encodeCastEvent(Math.round((this.#latest - this.startedAt) * 1000) / 1e6, code, data)
+  }
+}

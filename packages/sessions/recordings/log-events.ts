@@ -1,0 +1,26 @@
+import { LogEvent } from '#core-model/terminal/session-log'
+
+/** A line of a log: output at a time in seconds. */
+export function encodeLogEvent(time: number, output: Uint8Array): string {
+  const data = Buffer.from(output.buffer, output.byteOffset, output.length).toString('base64')
+  return `[${time},"o","${data}"]\n`
+}
+
+/** The events of a chunk. A line that is none is passed over. */
+export function eventsIn(chunk: Uint8Array): LogEvent[] {
+  return new TextDecoder()
+    .decode(chunk)
+    .split('\n')
+    .flatMap((line) => {
+      const { success, data } = LogEvent.safeParse(parseJson(line))
+      return success ? [data] : []
+    })
+}
+
+function parseJson(line: string): unknown {
+  try {
+    return JSON.parse(line)
+  } catch {
+    return undefined
+  }
+}

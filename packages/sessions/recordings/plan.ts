@@ -1,0 +1,34 @@
+import type { SessionRecording } from '#core-model/terminal/session-recording'
+import type { SessionDeps } from '../connect/ports.ts'
+import type { ResolvedTarget } from '../connect/target.ts'
+import { canEditVault, vaultOrPersonal } from '../connect/vaults.ts'
+
+export type RecordingWish = Pick<SessionRecording, 'reason' | 'input'>
+
+/** What is kept of a session. */
+export interface KeepingPlan {
+  vaultId: string
+  teamId: string | null
+  hostId: string | null
+  isLogged: boolean
+  /** Null when nobody but the person may ask for a recording. */
+  recording: RecordingWish | null
+}
+
+type Target = Pick<ResolvedTarget, 'host' | 'vaultId' | 'ctx'>
+
+/** A local shell and a serial line have no target. */
+export async function planKeeping(deps: Pick<SessionDeps, 'vaults'>, target?: Target): Promise<KeepingPlan> {
+  const vault = vaultOrPersonal(await deps.vaults(), target?.vaultId ?? null)
+  if (!vault) throw new Error('No personal vault')
+  const isTeams = vault.kind === 'team'
+  const config = target?.host ? target.ctx.resolved : undefined
+  const reason = isTeams && vault.recordSessions ? 'team' : config?.recordSessions.value ? 'host' : undefined
+  return {
+    vaultId: vault.id,
+    teamId: isTeams ? vault.teamId : null,
+    hostId: target?.host?.id ?? null,
+    isLogged: vault.loggingEnabled && canEditVault(vault) && config?.sessionLogging.value !== false,
+    recording: config && reason ? { reason, input: config.recordInput.value === true } : null,
+  }
+}

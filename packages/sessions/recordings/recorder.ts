@@ -1,0 +1,206 @@
+import { isVelmarchError, messageOf } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import { TaskQueue } from '#core-model/task-queue'
+import { RECORDING_CHUNK_MAX_BYTES } from '#core-model/terminal/recording-retention'
+import type { SessionRecording } from '#core-model/terminal/session-recording'
+import { CastWriter, encodeCastHeader } from './cast-writer.ts'
+
+/** What a crash may cost. */
+const SAVE_DELAY_MS = 10_000
+/** With so much unwritten, the host waits for the disk: some 30 ms of writing. */
+const MAX_UNWRITTEN_BYTES = 4_194_304
+
+const logger = createLogger('session-services.recording')
+
+export interface RecordingSink {
+  put(recording: SessionRecording): Promise<unknown>
+  putChunk(id: string, index: number, bytes: Uint8Array): Promise<unknown>
+}
+
+/** What the parts of a recording have in common. */
+export type RecordingSubject = Omit<
+  SessionRecording,
+  'id' | 'startedAt' | 'endedAt' | 'durationMs' | 'byteLength' | 'chunkCount' | 'part' | 'live'
+>
+
+export interface RecorderOptions {
+  startedAt: number
+  charset: string
+  /** The size at which a recording goes on in a new part. */
+  maxBytes: number
+  clock(this: void): number
+  /** The record of a part that has begun or ended is stored. */
+  onPart(this: void, recording: SessionRecording): void
+  /** Nothing more is recorded: the disk is full, or has taken nothing for long. */
+  onFailed(this: void, error: unknown): void
+}
+
+/** Records one session as asciicasts. Whoever follows the session hands over what happens. */
+export class SessionRecorder {
+  readonly #sink: RecordingSink
+  readonly #options: RecorderOptions
+  readonly #writes = new TaskQueue()
+  readonly #unwritten: { id: string; index: number; bytes: Uint8Array }[] = []
+  #unwrittenBytes = 0
+  /** The part that is being written. Its sizes count the closed chunks. */
+  #part: SessionRecording
+  #cast: CastWriter
+  #size: Pick<SessionRecording, 'cols' | 'rows'>
+  /** The chunk that is being filled. */
+  #text = ''
+  #textBytes = 0
+  #timer: NodeJS.Timeout | undefined
+  #end: Promise<void> | undefined
+
+  constructor(sink: RecordingSink, subject: RecordingSubject, options: RecorderOptions) {
+    this.#sink = sink
+    this.#options = options
+    this.#size = subject
+    this.#cast = new CastWriter(options.startedAt, options.charset)
+    this.#part = partOf(subject, 1, options.startedAt)
+    this.#openPart()
+  }
+
+  get current(): Readonly<SessionRecording> {
+    return this.#part
+  }
+
+  /** Gives a promise while the disk is behind. */
+  output(bytes: Uint8Array, at: number): Promise<void> | undefined {
+    this.#add(this.#cast.output(bytes, at))
+    return this.#unwrittenBytes > MAX_UNWRITTEN_BYTES ? this.#writes.settled() : undefined
+  }
+
+  input(text: string, at: number): void {
+    if (this.#part.input) this.#add(this.#cast.input(text, at))
+  }
+
+  resize(cols: number, rows: number, at: number): void {
+    this.#size = { cols, rows }
+    this.#add(this.#cast.resize(cols, rows, at))
+  }
+
+  /** The host or its team has asked for the recording as well. */
+  upgrade({ reason, input }: Pick<SessionRecording, 'reason' | 'input'>): void {
+    Object.assign(this.#part, { reason, input })
+    this.#saveLater()
+  }
+
+  /** What there is so far can then be played, and outlives a crash. */
+  save(): Promise<void> {
+    if (this.#end) return this.#end
+    // Nothing has changed since the last time.
+    if (!this.#timer) return this.#writes.settled()
+    this.#closeChunk()
+    return this.#store()
+  }
+
+  /** Ends when all of it is written. */
+  stop(): Promise<void> {
+    if (this.#end) return this.#end
+    this.#add(this.#cast.end(this.#options.clock()))
+    return (this.#end = this.#closePart())
+  }
+
+  #openPart(): void {
+    const { hostLabel, startedAt, cols, rows } = this.#part
+    this.#add(encodeCastHeader({ cols, rows, startedAt, title: hostLabel || undefined }))
+    this.#store({ isNew: true }).catch(ignoreLogged)
+  }
+
+  #closePart(): Promise<void> {
+    this.#part.live = false
+    this.#closeChunk()
+    return this.#store()
+  }
+
+  /** What is cut at the end of one part comes out whole at the start of the next. */
+  #nextPart(): void {
+    this.#closePart().catch(ignoreLogged)
+    const startedAt = this.#options.clock()
+    this.#cast = new CastWriter(startedAt, this.#cast.decoder)
+    this.#part = partOf({ ...this.#part, ...this.#size }, this.#part.part + 1, startedAt)
+    this.#openPart()
+  }
+
+  #add(line: string): void {
+    if (line === '' || this.#end) return
+    this.#text += line
+    this.#textBytes += Buffer.byteLength(line)
+    if (this.#textBytes >= RECORDING_CHUNK_MAX_BYTES) {
+      this.#closeChunk()
+      // At once: a flood would fill the memory before the next save.
+      this.#write(() => this.#writeChunks()).catch(ignoreLogged)
+    }
+    if (this.#part.byteLength + this.#textBytes >= this.#options.maxBytes) this.#nextPart()
+    this.#saveLater()
+  }
+
+  #closeChunk(): void {
+    if (this.#text === '') return
+    const bytes = Buffer.from(this.#text)
+    this.#unwritten.push({ id: this.#part.id, index: this.#part.chunkCount++, bytes })
+    this.#unwrittenBytes += bytes.length
+    this.#part.byteLength += bytes.length
+    this.#text = ''
+    this.#textBytes = 0
+  }
+
+  #saveLater(): void {
+    this.#timer ??= setTimeout(() => void this.save().catch(ignoreLogged), SAVE_DELAY_MS).unref()
+  }
+
+  /** The record as it is now, after the chunks that it counts. */
+  #store({ isNew = false } = {}): Promise<void> {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    const { clock, onPart } = this.#options
+    const record = { ...this.#part, endedAt: clock(), durationMs: this.#cast.durationMs }
+    return this.#write(async () => {
+      await this.#writeChunks()
+      await this.#sink.put(record)
+      if (isNew || !record.live) onPart(record)
+    })
+  }
+
+  async #writeChunks(): Promise<void> {
+    for (let chunk = this.#unwritten[0]; chunk; chunk = this.#unwritten[0]) {
+      await this.#sink.putChunk(chunk.id, chunk.index, chunk.bytes)
+      this.#unwritten.shift()
+      this.#unwrittenBytes -= chunk.bytes.length
+    }
+  }
+
+  /** What fails is written again with the next chunk or save. */
+  async #write(task: () => Promise<void>): Promise<void> {
+    try {
+      await this.#writes.run(task)
+    } catch (error) {
+      logger.warn('failed to save a session recording; it is written again with the next save', {
+        error: messageOf(error),
+      })
+      const isHopeless = isVelmarchError(error, 'SQLITE_FULL') || this.#unwrittenBytes > MAX_UNWRITTEN_BYTES
+      if (isHopeless && !this.#end) this.#giveUp(error)
+      throw error
+    }
+  }
+
+  #giveUp(error: unknown): void {
+    const lost = this.#unwritten.splice(0).filter(({ id }) => id === this.#part.id)
+    this.#unwrittenBytes = 0
+    this.#text = ''
+    this.#part.chunkCount -= lost.length
+    for (const { bytes } of lost) this.#part.byteLength -= bytes.length
+    this.#part.live = false
+    this.#end = this.#store().catch(ignoreLogged)
+    this.#options.onFailed(error)
+  }
+}
+
+function partOf(subject: RecordingSubject, part: number, startedAt: number): SessionRecording {
+  const stored = { endedAt: null, durationMs: 0, byteLength: 0, chunkCount: 0 }
+  return { ...subject, ...stored, id: newId(), startedAt, part, live: true }
+}
+
+function ignoreLogged(): void {}

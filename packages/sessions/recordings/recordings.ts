@@ -1,0 +1,111 @@
+import { VelmarchError } from '#core-model/errors'
+import { recordingsToPrune } from '#core-model/terminal/recording-retention'
+import type { SessionRecording } from '#core-model/terminal/session-recording'
+import type { VelmarchApp } from '#services/app'
+
+const MB = 1_048_576
+
+/** Whose data a recording is. */
+export interface RecordingScope {
+  vaultId: string
+  teamId: string | null
+}
+
+/** The recordings that are stored on this device. */
+export class Recordings {
+  readonly #app: VelmarchApp
+  readonly #isRunning: (id: string) => boolean
+
+  /** What a crash or a full disk has left as live is not: only running recorders make it so. */
+  constructor(app: VelmarchApp, isRunning: (id: string) => boolean) {
+    this.#app = app
+    this.#isRunning = isRunning
+  }
+
+  /** Newest first. */
+  async list(): Promise<SessionRecording[]> {
+    return (await this.#app.store.recordings.list()).map((recording) => this.#asItIs(recording))
+  }
+
+  async require(id: string): Promise<SessionRecording> {
+    const recording = await this.#app.store.recordings.get(id)
+    if (!recording) throw new VelmarchError('NOT_FOUND', `Recording ${id} not found`, { id })
+    return this.#asItIs(recording)
+  }
+
+  /** Its asciicast, in pieces: it can be 100 MB long. */
+  async *cast(id: string): AsyncGenerator<Uint8Array, void, void> {
+    const { recordings } = this.#app.store
+    for (const index of await recordings.chunks(id)) yield await recordings.getChunk(id, index)
+  }
+
+  async readCast(id: string): Promise<string> {
+    const decoder = new TextDecoder()
+    let text = ''
+    for await (const chunk of this.cast(id)) text += decoder.decode(chunk, { stream: true })
+    return text + decoder.decode()
+  }
+
+  /** Those that are still being recorded stay. */
+  async delete(ids: readonly string[]): Promise<void> {
+    const live = new Set((await this.list()).filter((recording) => recording.live).map(({ id }) => id))
+    for (const id of ids) if (!live.has(id)) await this.#app.store.recordings.delete(id)
+  }
+
+  /** Also of a host that has been deleted since. Null when nothing on this device tells. */
+  async scopeOf({ vaultId, teamId, hostId }: SessionRecording): Promise<RecordingScope | null> {
+    if (vaultId !== undefined) return { vaultId, teamId: teamId ?? null }
+    if (hostId === null) return null
+    const { store } = this.#app
+    const host = (await store.getItem(hostId)) ?? (await store.listTombstones('host')).find(({ id }) => id === hostId)
+    if (!host) return null
+    const vault = (await store.listVaults()).find(({ id }) => id === host.vaultId)
+    return { vaultId: host.vaultId, teamId: vault?.kind === 'team' ? vault.teamId : null }
+  }
+
+  /** When the profile opens. Whatever a crash has left is kept as it is. */
+  async finishInterrupted(): Promise<void> {
+    const { recordings } = this.#app.store
+    await recordings.deleteOrphanChunks()
+    for (const recording of await recordings.list())
+      if (recording.live && !this.#isRunning(recording.id)) await recordings.put(this.#asItIs(recording))
+  }
+
+  /** Deletes what is too old for its vault, and the oldest where all together take too much space. */
+  async prune(): Promise<void> {
+    const { store, settings, entities } = this.#app
+    const all = await this.list()
+    const now = entities.context.clock()
+    const byDays = Map.groupBy(
+      await Promise.all(all.map(async (recording) => ({ recording, days: await this.#retentionDays(recording) }))),
+      ({ days }) => days,
+    )
+    const tooOld = new Set(
+      [...byDays].flatMap(([retentionDays, group]) =>
+        recordingsToPrune(
+          group.map(({ recording }) => recording),
+          { now, retentionDays, storageBytes: Infinity },
+        ),
+      ),
+    )
+    const rest = all.filter(({ id }) => !tooOld.has(id))
+    const storageBytes = settings.get()['recording.storageMb'] * MB
+    const tooMuch = recordingsToPrune(rest, { now, retentionDays: 0, storageBytes })
+    for (const id of [...tooOld, ...tooMuch]) await store.recordings.delete(id)
+  }
+
+  /** As the team of the recorded host has it. While its policy cannot be read, nothing of it is too old. */
+  async #retentionDays(recording: SessionRecording): Promise<number> {
+    const { settings, policy } = this.#app
+    const scope = await this.scopeOf(recording)
+    if (!scope?.teamId) return settings.get()['recording.retentionDays']
+    if (policy.current().unavailable?.includes(scope.teamId)) return 0
+    return settings.for({ teams: [scope.teamId], personal: false })['recording.retentionDays']
+  }
+
+  #asItIs(recording: SessionRecording): SessionRecording {
+    if (!recording.live || this.#isRunning(recording.id)) return recording
+    const { startedAt, durationMs } = recording
+    return { ...recording, live: false, endedAt: recording.endedAt ?? startedAt + durationMs }
+  }
+}

@@ -1,0 +1,182 @@
+import { z } from 'zod'
+import { messageOf } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { LOG_TRUNCATION_MARKER, logUploadedMetaKey, SessionLog } from '#core-model/terminal/session-log'
+import type { EntityService } from '#services/context'
+import type { Store } from '#store/store'
+import { encodeLogEvent, eventsIn } from './log-events.ts'
+
+const UNFINISHED_META = 'device.sessionLogs.unfinished'
+/** Stands in the first chunk of a log whose beginning was dropped. */
+const MARKER = encodeLogEvent(0, Buffer.from(LOG_TRUNCATION_MARKER))
+
+const logger = createLogger('session-services.log')
+
+const LiveLog = z.object({
+  /** As it was last saved. */
+  log: SessionLog,
+  isSaved: z.boolean(),
+})
+type LiveLog = z.infer<typeof LiveLog>
+
+/** What a log holds when it is saved. */
+interface Content {
+  /** Of its chunks, without the one of the marker. */
+  sizes: readonly number[]
+  /** The first chunk that is left, when older ones were dropped. */
+  cutBefore?: number | undefined
+  /** Now, if not given. */
+  endedAt?: number
+}
+
+/** The records of the session logs, and those that are being written. */
+export class SessionLogs {
+  readonly #entities: EntityService
+  readonly #live = new Map<string, LiveLog>()
+  /** Whether the device knows which are live, and so can finish them after a crash. */
+  #isNoted = true
+
+  constructor(entities: EntityService) {
+    this.#entities = entities
+  }
+
+  get chunks(): Store['logChunks'] {
+    return this.#entities.context.store.logChunks
+  }
+
+  begin(log: SessionLog): void {
+    this.#live.set(log.id, { log, isSaved: false })
+    this.#isNoted = false
+  }
+
+  async end(id: string): Promise<void> {
+    this.#live.delete(id)
+    this.#isNoted = false
+    await this.noteUnfinished()
+  }
+
+  /** The vault keeps no logs any more: those that are being written end with it, also when it soon does again. */
+  endVault(vaultId: string): void {
+    for (const [id, { log }] of this.#live) if (log.vaultId === vaultId) this.#live.delete(id)
+  }
+
+  /** Before a chunk is written: one that nobody knows of would stay for ever. */
+  async noteUnfinished(): Promise<void> {
+    if (this.#isNoted) return
+    this.#isNoted = true
+    await this.#entities.context.store.meta.set(UNFINISHED_META, Object.fromEntries(this.#live))
+  }
+
+  /** False, and nothing is left of it, when the log is no longer wanted. */
+  async save(id: string, content: Content): Promise<boolean> {
+    const live = this.#live.get(id)
+    const log = await this.#entities.transaction((entities) => saveLog(entities, live, id, content))
+    if (!log) {
+      this.#live.delete(id)
+      return false
+    }
+    this.#live.set(id, { log, isSaved: true })
+    this.#isNoted = false
+    await this.#deleteReplacedBy(log)
+    return true
+  }
+
+  /** When the profile opens: a crash has left them without their ends. */
+  async finishInterrupted(): Promise<void> {
+    const noted = await this.#entities.context.store.meta.get(UNFINISHED_META)
+    for (const [id, entry] of Object.entries(Object(noted))) {
+      const { success, data: live } = LiveLog.safeParse(entry)
+      if (!success) continue
+      this.#live.set(id, live)
+      try {
+        await this.save(id, await this.#contentOf(live.log))
+        this.#live.delete(id)
+      } catch (error) {
+        logger.warn('failed to finish an interrupted session log', { id, error: messageOf(error) })
+      }
+    }
+    this.#isNoted = false
+    await this.noteUnfinished()
+  }
+
+  async #contentOf({ id, startedAt }: SessionLog): Promise<Content> {
+    const stored = await this.#entities.get(id)
+    const hasMarker = stored?.type === 'session_log' && stored.truncated
+    const indexes = await this.chunks.list(id)
+    const sizes = []
+    let last: Uint8Array | undefined
+    for (const index of indexes) {
+      if (index === 0 && hasMarker) continue
+      last = await this.chunks.get(id, index)
+      sizes.push(last.length)
+    }
+    const seconds = last && eventsIn(last).at(-1)?.[0]
+    const cutBefore = indexes[0] === 0 ? undefined : indexes[0]
+    return { sizes, cutBefore, endedAt: startedAt + Math.round((seconds ?? 0) * 1000) }
+  }
+
+  /**
+   * A host keeps the person's newest log, and those with a bookmark. One that holds nothing, as after a mistyped
+   * password, takes the place of no log that does.
+   */
+  async #deleteReplacedBy(log: SessionLog): Promise<void> {
+    if (log.hostId === null) return
+    const replaced = (await this.#entities.list('session_log', log.vaultId)).filter(
+      (other) =>
+        other.hostId === log.hostId &&
+        other.authorUserId === log.authorUserId &&
+        other.startedAt < log.startedAt &&
+        !other.bookmarked &&
+        !this.#live.has(other.id) &&
+        (log.byteLength > 0 || other.byteLength === 0),
+    )
+    await this.#entities.delete(replaced.map(({ id }) => id))
+  }
+}
+
+async function saveLog(
+  entities: EntityService,
+  live: LiveLog | undefined,
+  id: string,
+  { sizes, cutBefore, endedAt }: Content,
+): Promise<SessionLog | undefined> {
+  const { store } = entities.context
+  const { logChunks, meta } = store
+  const stored = await entities.get(id)
+  const vault = (await store.listVaults()).find((one) => one.id === live?.log.vaultId)
+  if (!live || !vault?.loggingEnabled || (live.isSaved && !stored)) {
+    await logChunks.deleteLog(id)
+    return undefined
+  }
+  const { log } = live
+  const known = stored?.type === 'session_log' ? stored : log
+  if (cutBefore !== undefined) await closeGap(logChunks, id, cutBefore)
+  // Chunks that the account has may have changed since: all go there again.
+  const uploadedKey = logUploadedMetaKey(id)
+  if (stored && (await meta.get(uploadedKey))) await meta.set(uploadedKey, null)
+
+  const truncated = known.truncated || cutBefore !== undefined
+  const content: SessionLog = {
+    ...log,
+    bookmarked: known.bookmarked,
+    comment: known.comment,
+    endedAt: endedAt ?? entities.context.clock(),
+    byteLength: sizes.reduce((sum, size) => sum + size, truncated ? MARKER.length : 0),
+    chunkCount: sizes.length + Number(truncated),
+    truncated,
+  }
+  await entities.save(content)
+  return content
+}
+
+/** Puts the marker first and what is left behind it. */
+async function closeGap(chunks: Store['logChunks'], id: string, from: number): Promise<void> {
+  let next = 1
+  for (const index of await chunks.list(id)) {
+    if (index < from) continue
+    if (index !== next) await chunks.put(id, next, await chunks.get(id, index))
+    next++
+  }
+  await chunks.put(id, 0, Buffer.from(MARKER))
+  await chunks.deleteFrom(id, next)
+}

@@ -1,0 +1,193 @@
+import { execFileSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { logToText } from '#core-model/terminal/log-text'
+import { LOG_MAX_BYTES } from '#core-model/terminal/session-log'
+import type { VelmarchApp } from '#services/app'
+import { openNodeSqlite } from '#store/driver'
+import { followSessions } from '../../../test/core/recorders.ts'
+import { eventually, openRequest, startSessions } from '../../../test/core/sessions.ts'
+import { openApp } from '../../../test/profile/profile.ts'
+import { startSshServer } from '../../../test/servers/sshd.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { killWhileWriting } from '../../../test/system/kill.ts'
+import { listLogs, readLogEvents } from './logs.ts'
+import { Recordings } from './recordings.ts'
+import { SessionLogs } from './session-logs.ts'
+
+async function start(config: ConfigOverrides = {}) {
+  const driver = openNodeSqlite(':memory:')
+  const all = await startSessions({ readyIdleMs: 60_000 }, { driver })
+  const server = await startSshServer()
+  onTestFinished(() => server.stop())
+  const { app, personal, store } = all
+  await store.upsertVault({ ...personal, loggingEnabled: true })
+  const host = await all.addHost(server, config)
+  const followed = followSessions(all)
+  onTestFinished(() => followed.recorders.dispose())
+  const open = () => all.openTerminal({ hostId: host.id })
+  /** Closes the session, and waits until all of it is written. */
+  const close = async ({ id }: { id: string }) => {
+    await all.sessions.close(id)
+    await followed.recorders.settled()
+  }
+  return { ...all, ...followed, driver, server, host, open, close, logs: () => readLogs(app) }
+}
+
+async function readLogs(app: VelmarchApp) {
+  const logs = await listLogs(app)
+  return Promise.all(logs.map(async (log) => ({ ...log, text: logToText(await readLogEvents(app, log), 'UTF-8') })))
+}
+
+test('a password typed at a hidden prompt is in no log and no recording, and all the rest is', async () => {
+  const { open, close, recordings, logs } = await start({ recordSessions: true, recordInput: true })
+  const terminal = await open()
+  await terminal.type(`read -sp 'Pass''word: ' word; echo "got \${#word}"\r`)
+  await terminal.until(/Password: $/)
+  for (const key of 'QZXJ\r') await terminal.type(key)
+  await terminal.until('got 4')
+  await terminal.type('echo héllo\r')
+  await terminal.until(/héllo\r\n[^]*héllo/)
+  await close(terminal)
+
+  const [recording] = await recordings.list()
+  const cast = await recordings.readCast(recording!.id)
+  const [log] = await logs()
+  expect(recording).toMatchObject({ live: false, reason: 'host', input: true, byteLength: Buffer.byteLength(cast) })
+  expect(cast).toContain('"i","echo héllo')
+  expect(log!.text).toContain('got 4\n')
+  expect(cast + log!.text).not.toMatch(/[QZXJ]/)
+
+  const file = join(temporaryFolder(), 'session.cast')
+  writeFileSync(file, cast)
+  // It wants a terminal.
+  const played = execFileSync('script', ['-qec', `asciinema play --speed 1000 ${file}`, '/dev/null']).toString()
+  expect(played.replaceAll('\r', '')).toContain(terminal.text.replaceAll('\r', ''))
+})
+
+test('the newest log of a host replaces the one before; one without output does not, nor one that was deleted', async () => {
+  const { open, close, logs, entities, prompts, server, save, host, sessions } = await start()
+  const visit = async (word: string) => {
+    const terminal = await open()
+    await terminal.type(`echo ${word}\r`)
+    await terminal.until(new RegExp(`[\r\n]${word}`))
+    return terminal
+  }
+  await close(await visit('first'))
+  const kept = await logs()
+  await entities.save({ ...kept[0]!, bookmarked: true })
+  await close(await visit('second'))
+
+  // A login that fails.
+  prompts.answers.auth = () => ({ answers: ['wrong'] })
+  await save({ ...host, config: { ...host.config, keyId: null } })
+  const failing = sessions.start(openRequest({ hostId: host.id }))
+  await expect(sessions.whenConnected(failing)).rejects.toThrow()
+  await close({ id: failing })
+  const texts = async () => (await logs()).map(({ text }) => /first|second|third/.exec(text)?.[0] ?? text)
+  expect(await texts()).toEqual(['', 'second', 'first'])
+
+  await save(host)
+  const third = await visit('third')
+  server.dropConnections()
+  await eventually(async () => (await texts())[0] === 'third')
+  expect(await texts()).toEqual(['third', 'first'])
+  await entities.delete((await logs()).map(({ id }) => id))
+  await close(third)
+  expect(await texts()).toEqual([])
+})
+
+test('a full disk ends the recording, and neither the session nor what was recorded', async () => {
+  const { open, close, driver, recorders, recordings, failures } = await start()
+  const terminal = await open()
+  const states: unknown[] = []
+  recorders.onRecording((_, state) => states.push(state))
+  await recorders.start(terminal.id, false)
+  await terminal.type('seq 20000\r')
+  await terminal.until('\n20000\r')
+  const size = await driver.get<{ pages: number }>('SELECT page_count AS pages FROM pragma_page_count')
+  await driver.exec(`PRAGMA max_page_count = ${size!.pages + 20}`)
+  await terminal.type('seq 100000\r')
+  await eventually(() => failures.length)
+  await terminal.until('\n100000\r')
+  expect([recorders.recordingOf(terminal.id), states.at(-1), failures]).toMatchObject([
+    null,
+    null,
+    [{ code: 'SQLITE_FULL' }],
+  ])
+  await driver.exec('PRAGMA max_page_count = 1000000')
+  const [recording] = await recordings.list()
+  expect(recording!.live).toBe(false)
+  expect(await recordings.readCast(recording!.id)).toContain('20000\\r')
+  await close(terminal)
+})
+
+test('a long log keeps its newest output behind a marker, also after the session has come back', async () => {
+  const { open, close, server, sessions, logs, store } = await start()
+  const terminal = await open()
+  const print = async (word: string) => {
+    await terminal.type(`seq -f '${word} %.0f' 900000; echo end of ${word}\r`)
+    await terminal.until(new RegExp(`[\r\n]end of ${word}`))
+  }
+  await print('one')
+  server.dropConnections()
+  await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting')
+  sessions.onNetworkChange()
+  await eventually(() => sessions.info(terminal.id)?.state === 'ready')
+  await terminal.type('echo back\r')
+  await terminal.until(/[\r\n]back/)
+  await close(terminal)
+  const [log] = await logs()
+  expect(log).toMatchObject({ truncated: true })
+  expect(log!.byteLength).toBeLessThanOrEqual(LOG_MAX_BYTES + 100)
+  expect(await store.logChunks.list(log!.id)).toEqual(Array.from({ length: log!.chunkCount }, (_, index) => index))
+  const lines = log!.text.split('\n')
+  expect(lines.slice(0, 2)).toEqual(['', '[... log truncated ...]'])
+  const numbers = lines.flatMap((line) => /^one (\d+)$/.exec(line)?.[1] ?? [])
+  expect(numbers).toEqual(Array.from({ length: numbers.length }, (_, at) => String(900_000 - numbers.length + 1 + at)))
+  expect(log!.text).toMatch(/— reconnected at \d{4}-\d\d-\d\d \d\d:\d\d:\d\d —[^]*\nback\n/)
+})
+
+const SESSION = `
+  import { followSessions } from '../../../test/core/recorders.ts'
+  import { startCore } from '../../../test/core/core.ts'
+  import { openApp } from '../../../test/profile/profile.ts'
+  import { profileDeps } from '../../../app/main/container/session-deps.ts'
+  import { SessionManager } from './../session/manager.ts'
+
+  const app = await openApp(process.argv[1])
+  const deps = { ...profileDeps(() => app), core: await startCore() }
+  const sessions = new SessionManager(deps)
+  const { recorders } = followSessions({ app, deps, sessions })
+  const target = { local: { shell: '/bin/sh' } }
+  const { sessionId } = await sessions.open({ target, protocol: 'local', cols: 80, rows: 24, paneId: 'pane' })
+  await recorders.start(sessionId, false)
+  await sessions.write([sessionId], 'seq 30000; echo the end\\r')
+  const isWritten = async () => {
+    const unfinished = await app.store.meta.get('device.sessionLogs.unfinished')
+    for (const id of Object.keys(unfinished ?? {}))
+      for (const index of await app.store.logChunks.list(id)) {
+        const lines = Buffer.from(await app.store.logChunks.get(id, index)).toString().split('\\n')
+        if (lines.some((line) => Buffer.from(line.split('"')[3] ?? '', 'base64').includes('\\nthe end'))) return true
+      }
+  }
+  while (!(await isWritten())) await new Promise((next) => setTimeout(next, 20))
+  console.log('written')
+`
+
+test('after a kill, the log and the recording are there and have an end', async () => {
+  const path = join(temporaryFolder(), 'velmarch.db')
+  await killWhileWriting(SESSION, import.meta.dirname, [path], 100)
+  const app = await openApp(path)
+  onTestFinished(() => app.close())
+  const recordings = new Recordings(app, () => false)
+  await Promise.all([new SessionLogs(app.entities).finishInterrupted(), recordings.finishInterrupted()])
+  const [log] = await readLogs(app)
+  expect(log!.text).toContain('\n30000\nthe end\n')
+  expect(log!.endedAt).toBeGreaterThan(log!.startedAt)
+  const [recording] = await recordings.list()
+  expect(recording).toMatchObject({ live: false, reason: 'session' })
+  expect(await recordings.readCast(recording!.id)).toContain('\\r\\n10000\\r\\n')
+})

@@ -1,0 +1,324 @@
+import type { RecordingStateView } from '#contract/ipc/views/recordings'
+import type { SessionState } from '#contract/ipc/views/sessions'
+import { Charset } from '#core-model/base'
+import { Emitter } from '#core-model/emitter'
+import { messageOf } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import { recordingPartBytes } from '#core-model/terminal/recording-retention'
+import type { RecordingReason, SessionRecording } from '#core-model/terminal/session-recording'
+import type { SessionLog } from '#core-model/terminal/session-log'
+import type { SessionDeps } from '../connect/ports.ts'
+import type { ResolvedTarget } from '../connect/target.ts'
+import type { SessionManager } from '../session/manager.ts'
+import type { SessionEvent, SessionInfo } from '../session/records.ts'
+import { LogRecorder } from './log-recorder.ts'
+import { type KeepingPlan, planKeeping, type RecordingWish } from './plan.ts'
+import { type RecordingSink, SessionRecorder } from './recorder.ts'
+import type { SessionLogs } from './session-logs.ts'
+
+const RANKS: Record<RecordingReason, number> = { session: 0, host: 1, team: 2 }
+
+const IS_DOWN: readonly SessionState[] = ['reconnecting', 'closed', 'error']
+
+const logger = createLogger('session-services.extras')
+
+export interface SessionRecorderPorts {
+  sessions: SessionManager
+  deps: Pick<SessionDeps, 'entities' | 'vaults' | 'settings' | 'connectContext' | 'clock'>
+  logs: SessionLogs
+  recordings: RecordingSink
+  deviceName: string
+  /** Null without an account. */
+  userId(this: void): Promise<string | null>
+  /** The record of a part that has begun or ended is stored. */
+  onPart(this: void, recording: SessionRecording): void
+  /** A recording ended before its session. */
+  onFailed(this: void, sessionId: string, recording: Readonly<SessionRecording>, error: unknown): void
+}
+
+interface Entry {
+  readonly sessionId: string
+  /** Of the first attempt. Null when there could be none. */
+  plan?: Promise<KeepingPlan | null>
+  log?: LogRecorder
+  recorder?: SessionRecorder
+  wasReady: boolean
+  /** To the session's output and the like, while somebody keeps them. */
+  hooks: (() => void)[]
+  stopWaiting?: () => void
+}
+
+/** Logs and records the sessions of one manager. */
+export class SessionRecorders {
+  readonly #ports: SessionRecorderPorts
+  readonly #entries = new Map<string, Entry>()
+  readonly #work = new Set<Promise<unknown>>()
+  readonly #changes = new Emitter<[sessionId: string, state: RecordingStateView | null]>(
+    logger.warn,
+    'recording listener threw',
+  )
+  readonly #subscriptions: (() => void)[]
+
+  constructor(ports: SessionRecorderPorts) {
+    const { sessions } = ports
+    this.#ports = ports
+    this.#subscriptions = [
+      sessions.onSession((info) => this.#attach(info)),
+      sessions.onState((event) => this.#onState(event)),
+      sessions.onSessionRemoved((sessionId) => this.#remove(sessionId)),
+    ]
+  }
+
+  /** Also when its reason, its input or its part has changed. */
+  onRecording(listener: (sessionId: string, state: RecordingStateView | null) => void): () => void {
+    return this.#changes.on(listener)
+  }
+
+  recordingOf(sessionId: string): RecordingStateView | null {
+    const recording = this.#entries.get(sessionId)?.recorder?.current
+    if (!recording) return null
+    const { id: recordingId, reason, input } = recording
+    return { sessionId, recordingId, reason, input }
+  }
+
+  isRecording(recordingId: string): boolean {
+    return this.#entries.values().some(({ recorder }) => recorder?.current.id === recordingId)
+  }
+
+  /** For the person. Null when the session has ended. */
+  async start(sessionId: string, input: boolean): Promise<RecordingStateView | null> {
+    const entry = this.#entries.get(sessionId)
+    const plan = await entry?.plan
+    if (!entry || !plan || hasEnded(this.#ports.sessions.info(sessionId))) return null
+    if (!entry.recorder) this.#record(entry, plan, { reason: 'session', input })
+    return this.recordingOf(sessionId)
+  }
+
+  /** False when the host or its team asked for the recording: it goes on. */
+  async stop(sessionId: string): Promise<boolean> {
+    const entry = this.#entries.get(sessionId)
+    if (!entry?.recorder) return true
+    if (entry.recorder.current.reason !== 'session') return false
+    await this.#stopRecording(entry)
+    return true
+  }
+
+  /** After hosts, groups or vaults have changed. What is recorded already goes on. */
+  async applyPolicy(): Promise<void> {
+    const { deps, sessions } = this.#ports
+    for (const entry of this.#entries.values()) {
+      const info = sessions.info(entry.sessionId)
+      if (info?.hostId && (await entry.plan)) {
+        const host = await deps.entities.get(info.hostId)
+        if (host?.type !== 'host') continue
+        const target = { host, vaultId: host.vaultId, ctx: await deps.connectContext(host.id) }
+        this.#obey(entry, await planKeeping(deps, target))
+      }
+    }
+  }
+
+  /** Ends when all is written: only then may the store close. */
+  async dispose(): Promise<void> {
+    for (const unsubscribe of this.#subscriptions) unsubscribe()
+    for (const sessionId of this.#entries.keys()) this.#remove(sessionId)
+    await this.settled()
+  }
+
+  /** What sessions have left when they ended is written. */
+  async settled(): Promise<void> {
+    await Promise.all(this.#work)
+  }
+
+  #attach({ sessionId, protocol }: SessionInfo): void {
+    const entry: Entry = { sessionId, wasReady: false, hooks: [] }
+    this.#entries.set(sessionId, entry)
+    if (protocol === 'local' || protocol === 'serial') entry.plan = this.#begin(entry)
+    else
+      entry.stopWaiting = this.#ports.sessions.onResolved(sessionId, (target) => {
+        entry.plan ??= this.#begin(entry, target)
+      })
+  }
+
+  /** What is printed before the plan is known waits, and so does the host. */
+  async #begin(entry: Entry, target?: ResolvedTarget): Promise<KeepingPlan | null> {
+    const { sessions, deps, userId } = this.#ports
+    const { sessionId } = entry
+    const early: { bytes: Uint8Array; at: number }[] = []
+    const planned = Promise.withResolvers<void>()
+    const stopWaiting = sessions.onData(sessionId, (bytes) => {
+      early.push({ bytes, at: deps.clock() })
+      return planned.promise
+    })
+    try {
+      const info = sessions.info(sessionId)!
+      const [plan, authorUserId] = await Promise.all([planKeeping(deps, target), userId()])
+      const { protocol } = info
+      // Mosh draws the screen, and hands on no output as it was printed.
+      if (plan.isLogged && protocol !== 'mosh') entry.log = this.#startLog({ ...info, protocol }, plan, authorUserId)
+      if (plan.recording) this.#record(entry, plan, plan.recording, info.startedAt)
+      for (const { bytes, at } of early) void this.#onOutput(entry, bytes, at)
+      this.#follow(entry)
+      if (hasEnded(sessions.info(sessionId))) this.#save(entry)
+      return plan
+    } catch (error) {
+      logger.warn('session extras skipped', { sessionId, error: messageOf(error) })
+      return null
+    } finally {
+      stopWaiting()
+      planned.resolve()
+    }
+  }
+
+  #startLog(
+    info: SessionInfo & Pick<SessionLog, 'protocol'>,
+    { hostId, vaultId }: KeepingPlan,
+    authorUserId: string | null,
+  ): LogRecorder {
+    const { logs, deps, deviceName } = this.#ports
+    const { label: hostLabel, protocol, cols, rows } = info
+    const now = deps.clock()
+    return new LogRecorder(logs, {
+      type: 'session_log',
+      id: newId(),
+      vaultId,
+      createdAt: now,
+      updatedAt: now,
+      hostId,
+      hostLabel,
+      protocol,
+      startedAt: now,
+      endedAt: now,
+      byteLength: 0,
+      chunkCount: 0,
+      truncated: false,
+      charset: Charset.parse(info.charset),
+      cols,
+      rows,
+      bookmarked: false,
+      comment: '',
+      authorUserId,
+      deviceName,
+    })
+  }
+
+  #record(entry: Entry, plan: KeepingPlan, wish: RecordingWish, startedAt = this.#ports.deps.clock()): void {
+    const { sessions, deps, recordings, onPart, onFailed } = this.#ports
+    const { sessionId } = entry
+    const { label: hostLabel, protocol, cols, rows, charset } = sessions.info(sessionId)!
+    const { hostId, vaultId, teamId } = plan
+    const { 'recording.maxSizeMb': maxSizeMb, 'recording.storageMb': storageMb } = deps.settings()
+    const subject = { hostId, hostLabel, protocol, cols, rows, ...wish, vaultId, ...(teamId !== null && { teamId }) }
+    const recorder = new SessionRecorder(recordings, subject, {
+      startedAt,
+      charset,
+      maxBytes: recordingPartBytes({ maxSizeMb, storageMb }),
+      clock: deps.clock,
+      onPart: (recording) => {
+        if (recording.live && entry.recorder === recorder) this.#announce(sessionId)
+        onPart(recording)
+      },
+      onFailed: (error) => {
+        this.#forgetRecorder(entry)
+        onFailed(sessionId, recorder.current, error)
+      },
+    })
+    entry.recorder = recorder
+    this.#follow(entry)
+  }
+
+  /** Nothing is hooked to a session of which nothing is kept. */
+  #follow(entry: Entry): void {
+    const { sessions, deps } = this.#ports
+    const { sessionId, log, recorder } = entry
+    for (const unhook of entry.hooks) unhook()
+    entry.hooks = []
+    if (log || recorder)
+      entry.hooks.push(sessions.onData(sessionId, (bytes) => this.#onOutput(entry, bytes, deps.clock())))
+    if (recorder)
+      entry.hooks.push(
+        sessions.onResize(sessionId, (cols, rows) => recorder.resize(cols, rows, deps.clock())),
+        // The Enter that ends a secret still finds it asked for.
+        sessions.onInput(sessionId, (text) => {
+          if (!sessions.isAwaitingSecret(sessionId)) recorder.input(text, deps.clock())
+        }),
+      )
+  }
+
+  #onOutput({ log, recorder }: Entry, bytes: Uint8Array, at: number): Promise<void> | undefined {
+    log?.output(bytes, at)
+    return recorder?.output(bytes, at)
+  }
+
+  #onState({ sessionId, state }: SessionEvent): void {
+    const entry = this.#entries.get(sessionId)
+    if (!entry) return
+    if (state === 'ready') {
+      if (entry.wasReady) entry.log?.reconnected(this.#ports.deps.clock())
+      entry.wasReady = true
+    } else if (IS_DOWN.includes(state)) this.#save(entry)
+  }
+
+  /** Starts what is asked for now, and gives a running recording the stronger reason. */
+  #obey(entry: Entry, plan: KeepingPlan): void {
+    const { recording } = plan
+    if (!recording || !this.#entries.has(entry.sessionId)) return
+    if (!entry.recorder) return this.#record(entry, plan, recording)
+    const { reason, input } = entry.recorder.current
+    const wish = {
+      reason: RANKS[recording.reason] > RANKS[reason] ? recording.reason : reason,
+      input: input || recording.input,
+    }
+    if (wish.reason === reason && wish.input === input) return
+    entry.recorder.upgrade(wish)
+    this.#announce(entry.sessionId)
+  }
+
+  /** The session is down, and may come back. */
+  #save({ log, recorder }: Entry): void {
+    this.#track(log?.save())
+    this.#track(recorder?.save())
+  }
+
+  #remove(sessionId: string): void {
+    const entry = this.#entries.get(sessionId)
+    if (!entry) return
+    this.#entries.delete(sessionId)
+    entry.stopWaiting?.()
+    // It may have ended before its plan was made.
+    const end = async () => {
+      await entry.plan
+      await Promise.all([entry.log?.stop(), this.#stopRecording(entry)])
+      for (const unhook of entry.hooks) unhook()
+    }
+    this.#track(end())
+  }
+
+  async #stopRecording(entry: Entry): Promise<void> {
+    const { recorder } = entry
+    if (!recorder) return
+    this.#forgetRecorder(entry)
+    await recorder.stop()
+  }
+
+  #forgetRecorder(entry: Entry): void {
+    delete entry.recorder
+    this.#follow(entry)
+    this.#announce(entry.sessionId)
+  }
+
+  #announce(sessionId: string): void {
+    this.#changes.emit(sessionId, this.recordingOf(sessionId))
+  }
+
+  #track(task: Promise<unknown> | undefined): void {
+    const work = task
+      ?.catch((error: unknown) => logger.warn('session extras work failed', { error: messageOf(error) }))
+      .finally(() => this.#work.delete(work!))
+    if (work) this.#work.add(work)
+  }
+}
+
+function hasEnded(info: SessionInfo | undefined): boolean {
+  return info === undefined || info.state === 'closed' || info.state === 'error'
+}

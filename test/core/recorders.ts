@@ -1,0 +1,23 @@
+import type { SessionRecording } from '#core-model/terminal/session-recording'
+import { Recordings } from '#sessions/recordings/recordings'
+import { SessionLogs } from '#sessions/recordings/session-logs'
+import { SessionRecorders } from '#sessions/recordings/session-recorders'
+import type { TestSessions } from './sessions.ts'
+
+/** Logs and records these sessions, as the application does. */
+export function followSessions({ app, deps, sessions }: Pick<TestSessions, 'app' | 'deps' | 'sessions'>) {
+  const parts: SessionRecording[] = []
+  const failures: unknown[] = []
+  const sessionLogs = new SessionLogs(app.entities)
+  const recorders = new SessionRecorders({
+    sessions,
+    deps,
+    logs: sessionLogs,
+    recordings: app.store.recordings,
+    deviceName: 'test',
+    userId: async () => null,
+    onPart: (recording) => parts.push(recording),
+    onFailed: (_id, _recording, error) => failures.push(error),
+  })
+  return { recorders, sessionLogs, recordings: new Recordings(app, (id) => recorders.isRecording(id)), parts, failures }
+}
