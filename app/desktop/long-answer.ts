@@ -1,47 +1,86 @@
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { messageCodec } from './page/message.ts'
+import { messageCodec, type Packed } from './page/message.ts'
 
 const { pack } = messageCodec()
 
 /** Of hosts, some 3 ms of packing. */
-const RUN_LENGTH = 1000
+const LIST_RUN = 1000
+/** Takes as long where much of it is control characters. */
+const TEXT_RUN = 262_144
 /** The answer's own members, and those of a record in it. */
 const DEPTH = 2
 
 /**
- * The text of an answer that has a long list in it, packed a run at a time: in one go, the listing of a large
- * library holds up every terminal. Gives nothing for any other answer, nor for one that holds byte arrays.
+ * The text of an answer that has a long list or a long text in it, packed a run at a time: in one go, the listing of a
+ * large library holds up every terminal. Gives nothing for any other answer, nor for one that holds byte arrays.
  */
 export async function packInRuns(id: unknown, answer: unknown): Promise<Buffer[] | undefined> {
   const mark = randomUUID()
-  const taken = takeLongList(answer, mark, DEPTH)
+  const taken = takeLong(answer, mark, DEPTH)
   if (!taken) return undefined
-  const { list, rest } = taken
+  const { long, rest } = taken
   const around = pack(['answer', id, rest])
   if (around.bytes.length > 0) return undefined
-  const runs = []
-  for (let start = 0; start < list.length; start += RUN_LENGTH) {
-    await nextTurn()
-    const { text, bytes } = pack(list.slice(start, start + RUN_LENGTH))
+  const [before = '', after = ''] = around.text.split(typeof long === 'string' ? mark : `"${mark}"`)
+  const letters = new WholeLetters()
+  letters.add(before)
+  for (const { text, bytes } of runsOf(long)) {
     if (bytes.length > 0) return undefined
-    runs.push(wholeLetters((start > 0 ? ',' : '') + text.slice('[['.length, -']]'.length)))
+    letters.add(text)
+    await nextTurn()
   }
-  const [before = '', after = ''] = around.text.split(`"${mark}"`)
-  return [wholeLetters(before), ...runs, wholeLetters(after)]
+  return letters.end(after)
 }
 
-/** The first long list, and the value with a list of the mark alone in its place. */
-function takeLongList(value: unknown, mark: string, depth: number): { list: unknown[]; rest: unknown } | undefined {
+/** The first long member, and the value with the mark in its place. */
+function takeLong(
+  value: unknown,
+  mark: string,
+  depth: number,
+): { long: unknown[] | string; rest: unknown } | undefined {
   if (depth === 0 || Object(value).constructor !== Object) return undefined
   for (const [name, member] of Object.entries(Object(value))) {
-    const taken = isLong(member) ? { list: member, rest: [mark] } : takeLongList(member, mark, depth - 1)
-    if (taken) return { list: taken.list, rest: { ...Object(value), [name]: taken.rest } }
+    const taken = isLongText(member)
+      ? { long: member, rest: mark }
+      : isLongList(member)
+        ? { long: member, rest: [mark] }
+        : takeLong(member, mark, depth - 1)
+    if (taken) return { long: taken.long, rest: { ...Object(value), [name]: taken.rest } }
   }
   return undefined
 }
 
-const isLong = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > RUN_LENGTH
+const isLongText = (value: unknown): value is string => typeof value === 'string' && value.length > TEXT_RUN
+const isLongList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > LIST_RUN
 
-/** Bytes travel two in a letter. JSON does not mind a blank between its values. */
-const wholeLetters = (text: string): Buffer => Buffer.from(Buffer.byteLength(text) % 2 === 0 ? text : `${text} `)
+/** What stands between the quotes or brackets. A pair that is cut in two is written as escapes, and read as one. */
+function* runsOf(long: unknown[] | string): Generator<Packed, void, void> {
+  if (typeof long === 'string')
+    for (let start = 0; start < long.length; start += TEXT_RUN)
+      yield { text: JSON.stringify(long.slice(start, start + TEXT_RUN)).slice(1, -1), bytes: [] }
+  else
+    for (let start = 0; start < long.length; start += LIST_RUN) {
+      const { text, bytes } = pack(long.slice(start, start + LIST_RUN))
+      yield { text: (start > 0 ? ',' : '') + text.slice('[['.length, -']]'.length), bytes }
+    }
+}
+
+/** Bytes travel two in a letter: an odd one waits for the next run, and a blank ends the last. */
+class WholeLetters {
+  readonly #runs: Buffer[] = []
+  #odd = Buffer.alloc(0)
+
+  add(text: string): void {
+    const bytes = Buffer.concat([this.#odd, Buffer.from(text)])
+    const end = bytes.length - (bytes.length % 2)
+    this.#runs.push(bytes.subarray(0, end))
+    this.#odd = bytes.subarray(end)
+  }
+
+  end(text: string): Buffer[] {
+    this.add(text)
+    if (this.#odd.length > 0) this.add(' ')
+    return this.#runs
+  }
+}

@@ -74,6 +74,10 @@ test('a long listing arrives whole, also with a byte array far down in it', asyn
   const nested = { ok: true, value: { path: '/é', entries: value, after: 'it' } }
   onTestFinished(notes.shell.handle('folder', () => nested))
   expect(await window.run(`notes.invoke('folder')`)).toEqual(nested)
+  // Cut between its runs, also within a letter of two units.
+  const recording = { ok: true, value: { cast: `é${'😀*/"\n\x1b'.repeat(100_001)}`, after: 'it' } }
+  onTestFinished(notes.shell.handle('recording', () => recording))
+  expect((await window.run(`notes.invoke('recording')`)) as unknown).toEqual(recording)
 })
 
 test('a page cannot leave, open a window or lend its powers to a frame', async () => {

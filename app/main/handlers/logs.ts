@@ -28,6 +28,6 @@ export function registerLogHandlers(router: Router, container: AppContainer): vo
   router.handle('logs.delete', ({ logIds }) => container.app.entities.delete(logIds))
   router.handle('logs.setVaultLogging', async ({ vaultId, enabled }) => {
     await container.app.vaults.setLogging(vaultId, enabled)
-    if (!enabled) recordings.logs.endVault(vaultId)
+    if (!enabled) await recordings.logs.endVault(vaultId)
   })
 }

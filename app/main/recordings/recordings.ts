@@ -64,7 +64,11 @@ export class RecordingServices {
       logs: this.logs,
       recordings: app.store.recordings,
       deviceName: options.deviceName,
-      userId: async () => (await app.account.status()).user?.id ?? null,
+      userId: () =>
+        app.account.status().then(
+          ({ user }) => user?.id ?? null,
+          () => null,
+        ),
       onPart: (recording) => (recording.live ? this.tellOfChange() : void this.#prune()),
       onFailed: (sessionId, recording, error) => void this.#tellOfFailure(sessionId, recording, error),
     })

@@ -6,6 +6,11 @@ export function encodeLogEvent(time: number, output: Uint8Array): string {
   return `[${time},"o","${data}"]\n`
 }
 
+/** The length of that line. */
+export function logEventSize(time: number, output: Uint8Array): number {
+  return `[${time},"o",""]\n`.length + 4 * Math.ceil(output.length / 3)
+}
+
 /** The events of a chunk. A line that is none is passed over. */
 export function eventsIn(chunk: Uint8Array): LogEvent[] {
   return new TextDecoder()

@@ -3,7 +3,7 @@ import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import { encode } from '#core-model/terminal/charsets'
 import { LOG_CHUNK_MAX_BYTES, LOG_MAX_BYTES, type SessionLog } from '#core-model/terminal/session-log'
-import { encodeLogEvent } from './log-events.ts'
+import { encodeLogEvent, logEventSize } from './log-events.ts'
 import type { SessionLogs } from './session-logs.ts'
 
 /**
@@ -14,12 +14,31 @@ const WRITE_DELAY_MS = 2000
 
 const logger = createLogger('session-services.log')
 
+type Output = [time: number, bytes: Uint8Array]
+
 interface Chunk {
+  /** As stored. */
   size: number
   /** Until it is written. */
-  bytes?: Buffer | undefined
+  content?: Content | undefined
   /** From then on. */
   index?: number
+}
+
+/** What is printed is encoded when it is written: in a flood, most is dropped before. */
+class Content {
+  #text = ''
+  #outputs: Output[] = []
+
+  add(output: Output): void {
+    this.#outputs.push(output)
+  }
+
+  encode(): Buffer {
+    this.#text += this.#outputs.map(([time, bytes]) => encodeLogEvent(time, bytes)).join('')
+    this.#outputs = []
+    return Buffer.from(this.#text, 'latin1')
+  }
 }
 
 /** Keeps the newest output of one session, and its log's record each time that the session comes to an end. */
@@ -32,8 +51,9 @@ export class LogRecorder {
   #size = 0
   #nextIndex = 0
   /** The chunk that is being filled. */
-  #text = ''
-  #textBytes = 0
+  #content = new Content()
+  #contentSize = 0
+  #printedBytes = 0
   /** Chunks have been dropped since the last save. */
   #isCut = false
   #isChanged = true
@@ -49,10 +69,11 @@ export class LogRecorder {
   output(bytes: Uint8Array, at: number): void {
     if (this.#isOver) return
     const time = Math.max(0, at - this.#log.startedAt) / 1000
-    this.#text += encodeLogEvent(time, bytes)
-    this.#textBytes += bytes.length
+    this.#content.add([time, bytes])
+    this.#contentSize += logEventSize(time, bytes)
+    this.#printedBytes += bytes.length
     this.#isChanged = true
-    if (this.#textBytes >= LOG_CHUNK_MAX_BYTES) this.#closeChunk()
+    if (this.#printedBytes >= LOG_CHUNK_MAX_BYTES) this.#closeChunk()
     this.#timer ??= setTimeout(() => this.#writeSoon(), WRITE_DELAY_MS).unref()
   }
 
@@ -85,12 +106,11 @@ export class LogRecorder {
   }
 
   #closeChunk(): void {
-    if (this.#text === '') return
-    const bytes = Buffer.from(this.#text, 'latin1')
-    this.#chunks.push({ size: bytes.length, bytes })
-    this.#size += bytes.length
-    this.#text = ''
-    this.#textBytes = 0
+    if (this.#printedBytes === 0) return
+    this.#chunks.push({ size: this.#contentSize, content: this.#content })
+    this.#size += this.#contentSize
+    this.#content = new Content()
+    this.#contentSize = this.#printedBytes = 0
     while (this.#size > LOG_MAX_BYTES && this.#chunks.length > 1) {
       this.#size -= this.#chunks.shift()!.size
       this.#isCut = true
@@ -109,6 +129,7 @@ export class LogRecorder {
   async #write(): Promise<void> {
     const { chunks } = this.#logs
     const { id } = this.#log
+    if (!this.#logs.isWanted(id)) return this.#drop()
     await this.#logs.noteUnfinished()
     if (this.#isCut) {
       // The first place is the marker's.
@@ -116,16 +137,16 @@ export class LogRecorder {
       await chunks.deleteBefore(id, this.#chunks[0]?.index ?? this.#nextIndex)
     }
     for (let chunk = this.#firstUnwritten(); chunk; chunk = this.#firstUnwritten()) {
-      await chunks.put(id, this.#nextIndex, chunk.bytes!)
+      await chunks.put(id, this.#nextIndex, chunk.content!.encode())
       chunk.index = this.#nextIndex++
-      chunk.bytes = undefined
+      chunk.content = undefined
     }
     // The next chunk takes its place.
-    if (this.#text !== '') await chunks.put(id, this.#nextIndex, Buffer.from(this.#text, 'latin1'))
+    if (this.#printedBytes > 0) await chunks.put(id, this.#nextIndex, this.#content.encode())
   }
 
   #firstUnwritten(): Chunk | undefined {
-    return this.#chunks.find(({ bytes }) => bytes)
+    return this.#chunks.find(({ content }) => content)
   }
 
   async #save(): Promise<void> {
@@ -134,10 +155,16 @@ export class LogRecorder {
     const kept = this.#chunks.filter(({ index }) => index !== undefined)
     const cutBefore = this.#isCut ? kept[0]?.index : undefined
     const sizes = kept.map(({ size }) => size)
-    if (!(await this.#logs.save(this.#log.id, { sizes, cutBefore }))) this.#isOver = true
+    if (!(await this.#logs.save(this.#log.id, { sizes, cutBefore }))) return this.#drop()
     if (cutBefore === undefined) return
     this.#isCut = false
     kept.forEach((chunk, at) => (chunk.index = at + 1))
     this.#nextIndex = kept.length + 1
+  }
+
+  #drop(): void {
+    this.#isOver = true
+    this.#chunks.length = this.#printedBytes = 0
+    this.#content = new Content()
   }
 }

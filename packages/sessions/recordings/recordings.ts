@@ -4,6 +4,8 @@ import type { SessionRecording } from '#core-model/terminal/session-recording'
 import type { VelmarchApp } from '#services/app'
 
 const MB = 1_048_576
+/** Some megabyte: the engine copies strings of a chunk's size again and again, and stands still meanwhile. */
+const DECODED_TOGETHER = 16
 
 /** Whose data a recording is. */
 export interface RecordingScope {
@@ -42,8 +44,13 @@ export class Recordings {
   async readCast(id: string): Promise<string> {
     const decoder = new TextDecoder()
     let text = ''
-    for await (const chunk of this.cast(id)) text += decoder.decode(chunk, { stream: true })
-    return text + decoder.decode()
+    let pieces: Uint8Array[] = []
+    for await (const piece of this.cast(id)) {
+      if (pieces.push(piece) < DECODED_TOGETHER) continue
+      text += decoder.decode(Buffer.concat(pieces), { stream: true })
+      pieces = []
+    }
+    return text + decoder.decode(Buffer.concat(pieces))
   }
 
   /** Those that are still being recorded stay. */

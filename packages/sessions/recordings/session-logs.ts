@@ -55,9 +55,19 @@ export class SessionLogs {
     await this.noteUnfinished()
   }
 
+  isWanted(id: string): boolean {
+    return this.#live.has(id)
+  }
+
   /** The vault keeps no logs any more: those that are being written end with it, also when it soon does again. */
-  endVault(vaultId: string): void {
-    for (const [id, { log }] of this.#live) if (log.vaultId === vaultId) this.#live.delete(id)
+  async endVault(vaultId: string): Promise<void> {
+    for (const [id, { log }] of this.#live) {
+      if (log.vaultId !== vaultId) continue
+      this.#live.delete(id)
+      await this.chunks.deleteLog(id)
+    }
+    this.#isNoted = false
+    await this.noteUnfinished()
   }
 
   /** Before a chunk is written: one that nobody knows of would stay for ever. */

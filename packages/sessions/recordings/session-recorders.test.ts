@@ -99,6 +99,16 @@ test('the newest log of a host replaces the one before; one without output does 
   expect(await texts()).toEqual([])
 })
 
+test('a host that comes to ask for recordings takes over the one that the person has started', async () => {
+  const { open, recorders, entities, host } = await start()
+  const terminal = await open()
+  const started = await recorders.start(terminal.id, false)
+  await entities.save({ ...host, config: { ...host.config, recordSessions: true, recordInput: true } })
+  await recorders.applyPolicy()
+  expect(recorders.recordingOf(terminal.id)).toEqual({ ...started, reason: 'host', input: true })
+  expect(await recorders.stop(terminal.id)).toBe(false)
+})
+
 test('a full disk ends the recording, and neither the session nor what was recorded', async () => {
   const { open, close, driver, recorders, recordings, failures } = await start()
   const terminal = await open()

@@ -1,0 +1,90 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { newId } from '#core-model/ids'
+import type { SessionRecording } from '#core-model/terminal/session-recording'
+import { openProfile } from '../../../test/profile/profile.ts'
+import { SessionRecorder } from './recorder.ts'
+import { Recordings } from './recordings.ts'
+
+const DAY = 86_400_000
+const MB = 1_048_576
+const NOW = 100 * DAY
+
+const recordingOf = (id: string, fields: Partial<SessionRecording>): SessionRecording => ({
+  id,
+  hostId: null,
+  hostLabel: 'web',
+  protocol: 'ssh',
+  startedAt: NOW,
+  endedAt: NOW,
+  durationMs: 0,
+  byteLength: 0,
+  chunkCount: 0,
+  cols: 80,
+  rows: 24,
+  input: false,
+  reason: 'host',
+  part: 1,
+  live: false,
+  ...fields,
+})
+
+test('old recordings go, unless their team keeps them longer, and then the oldest for want of space', async () => {
+  const { app, store, settings, state, team, setPolicy } = await openProfile()
+  onTestFinished(() => app.close())
+  state.now = NOW
+  await settings.set({ 'recording.retentionDays': 30, 'recording.storageMb': 16 })
+  await setPolicy(team, { 'retention.recordingsMaxDays': 60 })
+  const ofTeam = { vaultId: team.id, teamId: team.teamId! }
+  const stored = [
+    recordingOf('old', { startedAt: NOW - 31 * DAY }),
+    recordingOf('old, of the team', { startedAt: NOW - 31 * DAY, ...ofTeam }),
+    recordingOf('older, of the team', { startedAt: NOW - 61 * DAY, ...ofTeam }),
+    recordingOf('old, but live', { startedAt: NOW - 31 * DAY, live: true }),
+    recordingOf('large', { startedAt: NOW - 2 * DAY, byteLength: 10 * MB }),
+    recordingOf('larger', { startedAt: NOW - DAY, byteLength: 20 * MB }),
+  ]
+  for (const recording of stored) await store.recordings.put(recording)
+  const recordings = new Recordings(app, (id) => id === 'old, but live')
+  await recordings.prune()
+  expect((await recordings.list()).map(({ id }) => id)).toEqual(['larger', 'old, but live'])
+})
+
+test('a recording goes on in parts, with no character lost between them', async () => {
+  const { app, store, personal } = await openProfile()
+  onTestFinished(() => app.close())
+  let now = 5000
+  const recorder = new SessionRecorder(
+    store.recordings,
+    {
+      hostId: newId(),
+      hostLabel: 'web',
+      protocol: 'ssh',
+      cols: 80,
+      rows: 24,
+      input: false,
+      reason: 'host',
+      vaultId: personal.id,
+    },
+    { startedAt: 5000, charset: 'UTF-8', maxBytes: MB, clock: () => now, onPart() {}, onFailed() {} },
+  )
+  const euro = Buffer.from('€')
+  recorder.resize(132, 43, now)
+  now += 1500
+  void recorder.output(Buffer.concat([Buffer.alloc(MB, 'a'), euro.subarray(0, 1)]), now)
+  now += 2
+  void recorder.output(euro.subarray(1), now)
+  void recorder.output(euro.subarray(0, 2), now)
+  await recorder.stop()
+  const recordings = new Recordings(app, () => false)
+  const [second, first] = await recordings.list()
+  expect([first, second]).toMatchObject([
+    { part: 1, cols: 80, durationMs: 1500, live: false },
+    { part: 2, cols: 132, durationMs: 2, live: false, startedAt: 6500, vaultId: personal.id },
+  ])
+  expect(await recordings.readCast(first!.id)).toBe(
+    `{"version":2,"width":80,"height":24,"timestamp":5,"title":"web"}\n[0,"r","132x43"]\n[1.5,"o","${'a'.repeat(MB)}"]\n`,
+  )
+  expect(await recordings.readCast(second!.id)).toBe(
+    '{"version":2,"width":132,"height":43,"timestamp":6,"title":"web"}\n[0.002,"o","€"]\n[0.002,"o","\uFFFD"]\n',
+  )
+})
