@@ -9,7 +9,7 @@ import type { SessionLog } from '#core-model/terminal/session-log'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { LogRecorder } from '#sessions/recordings/log-recorder'
 import { SessionRecorder } from '#sessions/recordings/recorder'
-import { Recordings } from '#sessions/recordings/recordings'
+import { RecordingService } from '#sessions/recordings/recordings'
 import { SessionLogs } from '#sessions/recordings/session-logs'
 import { openApp } from '../../test/profile/profile.ts'
 import { time } from '../shared/profile.ts'
@@ -47,7 +47,7 @@ const recorder = new SessionRecorder(
 await flood('a recording', (bytes) => recorder.output(bytes, Date.now()))
 await time('its end', () => recorder.stop())
 
-const recordings = new Recordings(app, () => false)
+const recordings = new RecordingService(app, () => false)
 await time('a recording of 50 MB read (1000 ms at most)', () => recordings.readCast(parts[0]!.id))
 await app.close()
 rmSync(folder, { recursive: true })

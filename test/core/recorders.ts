@@ -1,5 +1,5 @@
 import type { SessionRecording } from '#core-model/terminal/session-recording'
-import { Recordings } from '#sessions/recordings/recordings'
+import { RecordingService } from '#sessions/recordings/recordings'
 import { SessionLogs } from '#sessions/recordings/session-logs'
 import { SessionRecorders } from '#sessions/recordings/session-recorders'
 import type { TestSessions } from './sessions.ts'
@@ -19,5 +19,11 @@ export function followSessions({ app, deps, sessions }: Pick<TestSessions, 'app'
     onPart: (recording) => parts.push(recording),
     onFailed: (_id, _recording, error) => failures.push(error),
   })
-  return { recorders, sessionLogs, recordings: new Recordings(app, (id) => recorders.isRecording(id)), parts, failures }
+  return {
+    recorders,
+    sessionLogs,
+    recordings: new RecordingService(app, (id) => recorders.isRecording(id)),
+    parts,
+    failures,
+  }
 }

@@ -2,7 +2,7 @@ import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
-import { Recordings } from '#sessions/recordings/recordings'
+import { RecordingService } from '#sessions/recordings/recordings'
 import { SessionLogs } from '#sessions/recordings/session-logs'
 import { SessionRecorders } from '#sessions/recordings/session-recorders'
 import type { ProfileContext, SessionWiring } from '../context/context.ts'
@@ -14,7 +14,7 @@ export class RecordingServices {
   readonly #context: ProfileContext
   readonly #tidying = new TaskQueue()
   #logs: SessionLogs | undefined
-  #stored: Recordings | undefined
+  #stored: RecordingService | undefined
   #recorders: SessionRecorders | undefined
 
   constructor(context: ProfileContext) {
@@ -36,8 +36,8 @@ export class RecordingServices {
     return (this.#logs ??= new SessionLogs(this.#context.app.entities))
   }
 
-  get stored(): Recordings {
-    return (this.#stored ??= new Recordings(this.#context.app, (id) => this.#recorders?.isRecording(id) ?? false))
+  get stored(): RecordingService {
+    return (this.#stored ??= new RecordingService(this.#context.app, (id) => this.#recorders?.isRecording(id) ?? false))
   }
 
   /** Of the sessions that run. Never starts the core. */
@@ -102,6 +102,9 @@ export class RecordingServices {
       confirmLabel: 'Record again',
       cancelLabel: 'Not now',
     })
-    if (recordsAgain) await this.#recorders?.start(sessionId, input)
+    if (!recordsAgain) return
+    // The host or its team may ask for it: then it is theirs again.
+    await this.applyPolicy()
+    await this.#recorders?.start(sessionId, input)
   }
 }

@@ -10,7 +10,7 @@ import type { SessionLogs } from './session-logs.ts'
  * What a crash may cost. A flood drops most of its log again within this time, and what is dropped first costs no
  * writing.
  */
-const WRITE_DELAY_MS = 2000
+const WRITE_DELAY_MS = 5000
 
 const logger = createLogger('session-services.log')
 

@@ -4,7 +4,7 @@ import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import { RECORDING_CHUNK_MAX_BYTES } from '#core-model/terminal/recording-retention'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
-import { CastWriter, encodeCastHeader } from './cast-writer.ts'
+import { AsciicastWriter, encodeCastHeader } from './asciicast-writer.ts'
 
 /** What a crash may cost. */
 const SAVE_DELAY_MS = 10_000
@@ -45,7 +45,7 @@ export class SessionRecorder {
   #unwrittenBytes = 0
   /** The part that is being written. Its sizes count the closed chunks. */
   #part: SessionRecording
-  #cast: CastWriter
+  #cast: AsciicastWriter
   #size: Pick<SessionRecording, 'cols' | 'rows'>
   /** The chunk that is being filled. */
   #text = ''
@@ -57,7 +57,7 @@ export class SessionRecorder {
     this.#sink = sink
     this.#options = options
     this.#size = subject
-    this.#cast = new CastWriter(options.startedAt, options.charset)
+    this.#cast = new AsciicastWriter(options.startedAt, options.charset)
     this.#part = partOf(subject, 1, options.startedAt)
     this.#openPart()
   }
@@ -119,7 +119,7 @@ export class SessionRecorder {
   #nextPart(): void {
     this.#closePart().catch(ignoreLogged)
     const startedAt = this.#options.clock()
-    this.#cast = new CastWriter(startedAt, this.#cast.decoder)
+    this.#cast = new AsciicastWriter(startedAt, this.#cast.decoder)
     this.#part = partOf({ ...this.#part, ...this.#size }, this.#part.part + 1, startedAt)
     this.#openPart()
   }

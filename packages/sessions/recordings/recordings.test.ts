@@ -3,7 +3,7 @@ import { newId } from '#core-model/ids'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { openProfile } from '../../../test/profile/profile.ts'
 import { SessionRecorder } from './recorder.ts'
-import { Recordings } from './recordings.ts'
+import { RecordingService } from './recordings.ts'
 
 const DAY = 86_400_000
 const MB = 1_048_576
@@ -44,7 +44,7 @@ test('old recordings go, unless their team keeps them longer, and then the oldes
     recordingOf('larger', { startedAt: NOW - DAY, byteLength: 20 * MB }),
   ]
   for (const recording of stored) await store.recordings.put(recording)
-  const recordings = new Recordings(app, (id) => id === 'old, but live')
+  const recordings = new RecordingService(app, (id) => id === 'old, but live')
   await recordings.prune()
   expect((await recordings.list()).map(({ id }) => id)).toEqual(['larger', 'old, but live'])
 })
@@ -75,7 +75,7 @@ test('a recording goes on in parts, with no character lost between them', async 
   void recorder.output(euro.subarray(1), now)
   void recorder.output(euro.subarray(0, 2), now)
   await recorder.stop()
-  const recordings = new Recordings(app, () => false)
+  const recordings = new RecordingService(app, () => false)
   const [second, first] = await recordings.list()
   expect([first, second]).toMatchObject([
     { part: 1, cols: 80, durationMs: 1500, live: false },

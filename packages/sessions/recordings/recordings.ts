@@ -14,7 +14,7 @@ export interface RecordingScope {
 }
 
 /** The recordings that are stored on this device. */
-export class Recordings {
+export class RecordingService {
   readonly #app: VelmarchApp
   readonly #isRunning: (id: string) => boolean
 

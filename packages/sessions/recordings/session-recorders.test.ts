@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { logToText } from '#core-model/terminal/log-text'
-import { LOG_MAX_BYTES } from '#core-model/terminal/session-log'
+import { LOG_MAX_BYTES, logUploadedMetaKey } from '#core-model/terminal/session-log'
 import type { VelmarchApp } from '#services/app'
 import { openNodeSqlite } from '#store/driver'
 import { followSessions } from '../../../test/core/recorders.ts'
@@ -14,7 +14,7 @@ import { startSshServer } from '../../../test/servers/sshd.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { killWhileWriting } from '../../../test/system/kill.ts'
 import { listLogs, readLogEvents } from './logs.ts'
-import { Recordings } from './recordings.ts'
+import { RecordingService } from './recordings.ts'
 import { SessionLogs } from './session-logs.ts'
 
 async function start(config: ConfigOverrides = {}) {
@@ -146,11 +146,15 @@ test('a long log keeps its newest output behind a marker, also after the session
   await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting')
   sessions.onNetworkChange()
   await eventually(() => sessions.info(terminal.id)?.state === 'ready')
+  const uploaded = logUploadedMetaKey((await eventually(async () => (await logs())[0])).id)
+  await store.meta.set(uploaded, [0, 1])
   await terminal.type('echo back\r')
   await terminal.until(/[\r\n]back/)
   await close(terminal)
   const [log] = await logs()
   expect(log).toMatchObject({ truncated: true })
+  // The chunks are others now, and must go to the account again.
+  expect(await store.meta.get(uploaded)).toBe(null)
   expect(log!.byteLength).toBeLessThanOrEqual(LOG_MAX_BYTES + 100)
   expect(await store.logChunks.list(log!.id)).toEqual(Array.from({ length: log!.chunkCount }, (_, index) => index))
   const lines = log!.text.split('\n')
@@ -192,7 +196,7 @@ test('after a kill, the log and the recording are there and have an end', async 
   await killWhileWriting(SESSION, import.meta.dirname, [path], 100)
   const app = await openApp(path)
   onTestFinished(() => app.close())
-  const recordings = new Recordings(app, () => false)
+  const recordings = new RecordingService(app, () => false)
   await Promise.all([new SessionLogs(app.entities).finishInterrupted(), recordings.finishInterrupted()])
   const [log] = await readLogs(app)
   expect(log!.text).toContain('\n30000\nthe end\n')

@@ -21,7 +21,7 @@ export function encodeCastEvent(time: number, code: CastCode, data: string): str
 }
 
 /** Writes the lines of one part of a recording. A line is empty when there is nothing to write. */
-export class CastWriter {
+export class AsciicastWriter {
   readonly startedAt: number
   /** The next part goes on with it: a character may be cut in two where the part ends. */
   readonly decoder: TextStreamDecoder
