@@ -154,9 +154,11 @@ function printedText(events: readonly CastEvent[]): PrintedText {
   return text
 }
 
-/** Control sequences, strings for the terminal, other escapes of two characters, and carriage returns. */
-const NOT_PRINTED =
-  /\x1b\[[0-?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b[P^_][^\x1b]*\x1b\\|\x1b[@-Z\\-_]|\r/g
+/**
+ * Control sequences, strings for the terminal, other escapes of two characters, and carriage returns. Its two ways to
+ * begin stand first: with one for each kind of sequence the search takes four times as long.
+ */
+const NOT_PRINTED = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[P^_][^\x1b]*\x1b\\|[@-Z\\-_])|\r/g
 
 function stripOutput(events: readonly CastEvent[]): PrintedText {
   const starts: number[] = []
@@ -172,15 +174,16 @@ function stripOutput(events: readonly CastEvent[]): PrintedText {
   })
 
   // An event may begin within a sequence that an earlier one began: its text then begins behind the sequence.
+  const raw = outputs.join('')
   let removed = 0
   let next = 0
-  const plain = outputs.join('').replace(NOT_PRINTED, (sequence, at: number) => {
-    for (; starts[next]! < at + sequence.length; next++) starts[next] = Math.min(starts[next]!, at) - removed
-    removed += sequence.length
-    return ''
-  })
+  for (let match = NOT_PRINTED.exec(raw); match; match = NOT_PRINTED.exec(raw)) {
+    const end = match.index + match[0].length
+    for (; starts[next]! < end; next++) starts[next] = Math.min(starts[next]!, match.index) - removed
+    removed += match[0].length
+  }
   for (; next < starts.length; next++) starts[next]! -= removed
-  return { plain, starts, indexes }
+  return { plain: raw.replace(NOT_PRINTED, ''), starts, indexes }
 }
 
 /** The match with what stands around it on its line. */

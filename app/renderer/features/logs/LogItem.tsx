@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
 import { formatBytes, formatDuration } from '../../format/logs.ts'
-import { IconButton } from '../../kit/controls/IconButton.tsx'
+import { PointerButton } from '../../kit/controls/PointerButton.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
 import { LogsIcon, StarIcon } from '../../kit/icons.tsx'
@@ -35,23 +35,22 @@ export function LogItem({ log, readOnly, onBookmark, ...row }: LogItemProps) {
       meta={[formatBytes(byteLength), comment].filter(Boolean).join(' · ')}
       trailing={
         readOnly ? (
-          bookmarked && (
-            <span role="img" aria-label={t('actions.bookmarked')} className="px-2 text-warning">
-              <StarIcon filled />
-            </span>
-          )
+          // Room is kept for it, so that all rows end alike.
+          <span className="grid size-control-sm place-content-center text-warning">
+            {bookmarked && (
+              <span role="img" aria-label={t('actions.bookmarked')}>
+                <StarIcon filled />
+              </span>
+            )}
+          </span>
         ) : (
-          <IconButton
-            size="sm"
+          <PointerButton
             label={t(bookmarked ? 'actions.unbookmark' : 'actions.bookmark')}
             className={bookmarked ? 'text-warning' : 'text-subtle'}
-            onClick={(event) => {
-              event.stopPropagation()
-              onBookmark()
-            }}
+            onClick={onBookmark}
           >
             <StarIcon filled={bookmarked} />
-          </IconButton>
+          </PointerButton>
         )
       }
     />

@@ -1,7 +1,6 @@
 import { lazyNamed } from '../../frame/lazy.ts'
 import { registerNav } from '../../frame/registry.ts'
 import { RecordIcon } from '../../kit/icons.tsx'
-import { registerSessionRecording } from './session/register.ts'
 
 registerNav({
   id: 'recordings',
@@ -10,4 +9,3 @@ registerNav({
   icon: RecordIcon,
   component: lazyNamed(() => import('./RecordingsScreen.tsx'), 'RecordingsScreen'),
 })
-registerSessionRecording()

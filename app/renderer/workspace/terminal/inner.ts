@@ -10,7 +10,7 @@ interface Inner {
     _inputHandler: {
       registerCsiHandler(id: { final: string }, handle: (sequence: { params: Int32Array }) => boolean): void
     }
-    buffer: { lines: { get(row: number): InnerLine } }
+    buffer: { lines: { get(row: number): InnerLine }; scrollTop: number; scrollBottom: number }
   }
 }
 
@@ -57,6 +57,8 @@ export function innerParts(terminal: Terminal) {
     viewport,
     inputHandler,
     firstLine: buffer.lines.get(0),
+    /** A program has kept rows from scrolling. */
+    hasMargins: () => core.buffer.scrollTop > 0 || core.buffer.scrollBottom < terminal.rows - 1,
   }
 }
 

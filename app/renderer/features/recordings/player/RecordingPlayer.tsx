@@ -19,10 +19,11 @@ export function RecordingPlayer({ cast: text }: { cast: string }) {
 
 function Player({ cast, text }: { cast: Cast; text: string }) {
   const { t } = useTranslation('recordings')
+  const area = useRef<HTMLDivElement>(null)
   const holder = useRef<HTMLDivElement>(null)
   const [player, setPlayer] = useState<CastPlayer>()
   useEffect(() => {
-    const screen = new CastScreen(holder.current!)
+    const screen = new CastScreen(holder.current!, area.current!)
     const created = new CastPlayer(cast, screen, { skipIdle: true })
     setPlayer(created)
     return () => {
@@ -32,14 +33,15 @@ function Player({ cast, text }: { cast: Cast; text: string }) {
   }, [cast])
 
   return (
-    <div className="flex min-h-96 flex-1 flex-col gap-3">
+    <div className="flex shrink-0 grow flex-col gap-3">
       <div
+        ref={area}
         role="group"
         aria-label={t('player.terminal')}
         tabIndex={0}
-        className="min-h-40 flex-1 overflow-auto rounded-md border bg-(--ground)"
+        className="h-64 grow overflow-auto rounded-md border [scrollbar-gutter:stable]"
       >
-        <div ref={holder} className="w-max p-2" />
+        <div ref={holder} className="min-h-full w-max min-w-full bg-(--ground)" />
       </div>
       {player && (
         <>

@@ -12,6 +12,8 @@ export interface SliderProps {
 }
 
 export function Slider({ value, min, max, step, label, valueText, onChange, onCommit }: SliderProps) {
+  // The control stops at the last whole step before the end.
+  const change = (chosen: number) => onChange(chosen + step > max ? max : chosen)
   return (
     <input
       type="range"
@@ -21,7 +23,7 @@ export function Slider({ value, min, max, step, label, valueText, onChange, onCo
       value={value}
       aria-label={label}
       aria-valuetext={valueText}
-      onChange={({ target }) => onChange(target.valueAsNumber)}
+      onChange={({ target }) => change(target.valueAsNumber)}
       onPointerUp={onCommit}
       onKeyUp={onCommit}
       className="h-4 min-w-24 flex-1 accent-primary"

@@ -3,7 +3,7 @@ import { type Cast, castTimeline, lastAtOrBefore, parseCastResize } from '#core-
 export const PLAYBACK_SPEEDS = [0.5, 1, 1.5, 2, 3, 4] as const
 const [MIN_SPEED, MAX_SPEED] = [0.5, 4]
 /** Large enough that a jump over an hour costs few writes, small enough that none of them holds up a frame. */
-const PLAYER_WRITE_CHUNK = 65_536
+export const PLAYER_WRITE_CHUNK = 65_536
 /** Times are sums of decimal fractions: an event at the target's own time must count as reached. */
 const TOLERANCE_SEC = 1e-9
 

@@ -1,30 +1,47 @@
-import { appScheme } from '../../../theme/theme.ts'
+import type { Terminal } from '@xterm/xterm'
 import { currentSettings } from '../../../state/settings.ts'
+import { appScheme } from '../../../theme/theme.ts'
 import { terminalOptions } from '../../../workspace/runtime/options.ts'
 import type { TerminalController } from '../../../workspace/terminal/controller.ts'
-import type { CastSink } from './cast-player.ts'
+import { innerParts } from '../../../workspace/terminal/inner.ts'
+import { type CastSink, PLAYER_WRITE_CHUNK } from './cast-player.ts'
+import { withoutScrolledOut } from './scrolled-out.ts'
 
-/** Given to the widget at once. It never holds more, so that a jump back need not wait for all of the last jump. */
-const IN_FLIGHT_LENGTH = 524_288
+/** Written before the next look at what waits: a jump back then takes over within a few frames. */
+const BATCH_LENGTH = 16 * PLAYER_WRITE_CHUNK
+
+/** Around the cells, in pixels. */
+const PADDING = 8
+/** Smaller text is not read. */
+const MIN_FONT_SIZE = 9
 
 interface Size {
   cols: number
   rows: number
-  isReset?: true
+  isReset: boolean
 }
 
-/** A terminal that takes no keys and keeps the recorded size. What it is given before it has loaded waits. */
+/**
+ * A terminal that takes no keys and keeps the recorded size. Its font shrinks until all columns are in view, as far as
+ * they can then be read. What it is given before it has loaded waits.
+ */
 export class CastScreen implements CastSink {
-  #terminal: TerminalController | undefined
-  #isDisposed = false
+  readonly #terminal: Promise<TerminalController | undefined>
+  readonly #area: HTMLElement
+  readonly #areaResized = new ResizeObserver(() => void this.#terminal.then((terminal) => this.#fitFont(terminal)))
   #waiting: (string | Size)[] = []
-  #inFlight = 0
+  #isDisposed = false
+  #isRunning = false
 
-  constructor(element: HTMLElement) {
-    void this.#load(element)
+  /** `area`: what it is seen through. */
+  constructor(element: HTMLElement, area: HTMLElement) {
+    element.style.padding = `${PADDING}px`
+    this.#terminal = this.#load(element)
+    this.#area = area
+    this.#areaResized.observe(area)
   }
 
-  /** All that still waits would be erased by it. */
+  /** It would erase all that still waits. */
   reset(cols: number, rows: number): void {
     this.#waiting = []
     this.#add({ cols, rows, isReset: true })
@@ -35,48 +52,71 @@ export class CastScreen implements CastSink {
   }
 
   resize(cols: number, rows: number): void {
-    this.#add({ cols, rows })
+    this.#add({ cols, rows, isReset: false })
   }
 
   dispose(): void {
     this.#isDisposed = true
     this.#waiting = []
-    this.#terminal?.dispose()
+    this.#areaResized.disconnect()
+    void this.#terminal.then((terminal) => terminal?.dispose())
   }
 
-  async #load(element: HTMLElement): Promise<void> {
+  async #load(element: HTMLElement): Promise<TerminalController | undefined> {
     const { createTerminal } = await import('../../../workspace/terminal/widget.ts')
-    if (this.#isDisposed) return
+    if (this.#isDisposed) return undefined
     const settings = currentSettings()
     const options = terminalOptions(settings, {}, {}, appScheme(settings.appTheme))
-    this.#terminal = createTerminal(element, { ...options, cursorBlink: false }, {}, { fitted: false })
-    this.#terminal.raw.options.disableStdin = true
-    this.#pass()
+    const terminal = createTerminal(element, { ...options, cursorBlink: false }, {}, { fitted: false })
+    terminal.raw.options.disableStdin = true
+    return terminal
   }
 
   #add(step: string | Size): void {
     this.#waiting.push(step)
-    this.#pass()
+    if (!this.#isRunning) void this.#run()
   }
 
-  #pass(): void {
-    const terminal = this.#terminal
-    while (terminal && !this.#isDisposed && this.#inFlight < IN_FLIGHT_LENGTH) {
-      const step = this.#waiting.shift()
-      if (step === undefined) return
-      if (typeof step === 'string') {
-        this.#inFlight += step.length
-        terminal.write(step, () => {
-          this.#inFlight -= step.length
-          this.#pass()
-        })
+  /** Each step begins once the widget has parsed all before it, so that a new size never overtakes output. */
+  async #run(): Promise<void> {
+    this.#isRunning = true
+    const terminal = await this.#terminal
+    while (terminal && this.#waiting.length > 0) {
+      const size = typeof this.#waiting[0] === 'string' ? undefined : (this.#waiting.shift() as Size)
+      if (size?.isReset) terminal.reset()
+      if (size) {
+        terminal.raw.resize(size.cols, size.rows)
+        this.#fitFont(terminal)
       } else {
-        // An empty write, since the widget parses later: called at once, it would overtake the output before it.
-        terminal.write('', () => {
-          if (step.isReset) terminal.reset()
-          terminal.raw.resize(step.cols, step.rows)
-        })
+        await this.#print(terminal)
       }
     }
+    this.#isRunning = false
   }
+
+  #fitFont(terminal: TerminalController | undefined): void {
+    if (!terminal || this.#isDisposed) return
+    const { raw } = terminal
+    const { width } = innerParts(raw).renderer.dimensions.css.cell
+    const widthPerSize = (width * raw.cols) / raw.options.fontSize!
+    const fitting = Math.floor((this.#area.clientWidth - 2 * PADDING) / widthPerSize)
+    raw.options.fontSize = Math.min(currentSettings().fontSize, Math.max(MIN_FONT_SIZE, fitting))
+  }
+
+  /** All up to the next new size, or until a reset makes it pointless. */
+  async #print({ raw, write }: TerminalController): Promise<void> {
+    const waiting = this.#waiting
+    const next = waiting.findIndex((step) => typeof step !== 'string')
+    const output = waiting.splice(0, next < 0 ? waiting.length : next).join('')
+    const shown = output.length > BATCH_LENGTH ? shorten(raw, output) : output
+    for (let at = 0; at < shown.length && this.#waiting === waiting; at += BATCH_LENGTH)
+      await new Promise<void>((parsed) => write(shown.slice(at, at + BATCH_LENGTH), parsed))
+  }
+}
+
+/** A jump over an hour of output would else take the widget seconds. */
+function shorten(terminal: Terminal, output: string): string {
+  const canScrollOut = terminal.buffer.active.type === 'normal' && !innerParts(terminal).hasMargins()
+  // The cursor may have to come down the whole screen before the first line scrolls.
+  return canScrollOut ? withoutScrolledOut(output, terminal.options.scrollback! + 2 * terminal.rows) : output
 }

@@ -2,8 +2,8 @@ import { useEffect } from 'react'
 import { create } from 'zustand'
 import type { EventPayload } from '#contract/ipc/messages'
 import type { RecordingStateView } from '#contract/ipc/views/recordings'
-import { invoke } from '../../../bridge.ts'
-import { ignoreFailure } from '../../../state/subscriptions.ts'
+import { invoke } from '../../bridge.ts'
+import { ignoreFailure } from '../../state/subscriptions.ts'
 
 /** By session id: null for one that is not recorded, nothing until the main process has said. */
 export const useRecordingStates = create<{ bySession: Readonly<Record<string, RecordingStateView | null>> }>(() => ({

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
-import type { PaneSlotProps } from '../../../frame/registry.ts'
-import { Badge } from '../../../kit/display/Badge.tsx'
+import type { PaneSlotProps } from '../../frame/registry.ts'
+import { Badge } from '../../kit/display/Badge.tsx'
 import { useRecording } from './recording-states.ts'
 
 /** In a narrow header its dot alone stays. */

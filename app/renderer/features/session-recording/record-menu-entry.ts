@@ -1,9 +1,9 @@
-import { i18n } from '../../../i18n/i18n.ts'
-import type { ActionEntry } from '../../../kit/layers/menu-entries.ts'
-import { toast } from '../../../kit/layers/toast.ts'
-import { openDialog } from '../../../workspace/dialogs.ts'
-import { notifyError } from '../../../workspace/notices.ts'
-import type { TerminalPane } from '../../../workspace/panes.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
+import { toast } from '../../kit/layers/toast.ts'
+import { openDialog } from '../../workspace/dialogs.ts'
+import { notifyError } from '../../workspace/notices.ts'
+import type { TerminalPane } from '../../workspace/panes.ts'
 import { recordingOf, stopRecording } from './recording-states.ts'
 
 export function recordMenuEntry({ paneId, sessionId, title }: TerminalPane): ActionEntry {

@@ -1,0 +1,134 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { toB64, utf8 } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import type { LogEvent } from '#core-model/terminal/session-log'
+import { vaultWith } from '../../../../test/profile/records.ts'
+import { seriousFindings } from '../../../../test/window/axe.ts'
+import type { Answers } from '../../../../test/window/bridge.ts'
+import { openWindow } from '../../../../test/window/frame.tsx'
+import { button } from '../../../../test/window/kit.tsx'
+import { logIn } from '../../../../test/window/recordings.ts'
+import { dialogButton, field, option } from '../../../../test/window/records.ts'
+import { useTabsStore } from '../../workspace/tabs-store.ts'
+import { decodeLogText, findMatches, foldCase } from './log-text.ts'
+import './index.ts'
+
+const own = { ...vaultWith('owner'), name: 'Home', loggingEnabled: true }
+const theirs = { ...vaultWith('view'), name: 'Ops' }
+const day = 86_400_000
+const newest = logIn(own, 'db-1')
+const old = logIn(own, '', { protocol: 'local', startedAt: newest.startedAt - 7 * day, comment: 'Upgrade' })
+const shared = logIn(theirs, 'gate', { startedAt: newest.startedAt - day, bookmarked: true })
+
+const printed = (...outputs: string[]): LogEvent[] => outputs.map((output, at) => [at, 'o', toB64(utf8(output))])
+/** The main process's logs, as its answers change them. */
+async function open(answers: Answers = {}, stored = [newest, old, shared]) {
+  const main = await openWindow({
+    'vaults.list': () => [own, theirs],
+    'logs.list': () => stored,
+    'logs.read': () => ({ events: printed('Error 1\r\n', 'error 2'), truncated: false, charset: 'UTF-8' }),
+    'logs.bookmark': ({ logId, ...change }) =>
+      void (stored = stored.map((log) => (log.id === logId ? { ...log, ...change } : log))),
+    'logs.delete': ({ logIds }) => void (stored = stored.filter(({ id }) => !logIds.includes(id))),
+    ...answers,
+  })
+  await expect.element(option('db-1')).toBeVisible()
+  return main
+}
+const shown = () =>
+  page
+    .getByRole('option')
+    .elements()
+    .map((row) => row.querySelector('.font-semibold')?.textContent)
+const text = () => page.getByRole('document', { name: 'Log text' })
+
+test('a log is read in its charset, as the terminal showed it', () => {
+  const events: LogEvent[] = [
+    [0, 'o', toB64(Uint8Array.of(0x1b, 0x5b, 0x33, 0x31, 0x6d, 0xe9))],
+    [1, 'r', '80x24'],
+    [2, 'o', toB64(utf8('\x1b[0m\r\n\x1b[?1049hvi\x1b[?1049l'))],
+  ]
+  expect(decodeLogText(events, 'ISO-8859-1', '(vi)')).toBe('é\n(vi)\n')
+  expect(decodeLogText(printed('é'), 'unheard-of', '')).toBe('é')
+})
+
+test.each([
+  ['no overlaps', 'aaaa', 'AA', [0, 2]],
+  ['the places in the text itself', 'İstanbul, istanbul', 'stanbul', [1, 11]],
+  ['one more than are counted', 'a'.repeat(1500), 'a', Array.from({ length: 1001 }, (_, at) => at)],
+  ['nothing for no query', 'a', '', []],
+])('a search in a log gives %s', (_, content, query, places) => {
+  expect(findMatches(foldCase(content), query)).toEqual(places)
+})
+
+test('logs are found by all that is known of them, and bookmarked ones may come first', async () => {
+  await open()
+  await expect.poll(shown).toEqual(['db-1', 'gate', 'Local session'])
+  await userEvent.keyboard('/LOCAL upgr')
+  await expect.poll(shown).toEqual(['Local session'])
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('combobox', { name: 'Sort' }).click()
+  await page.getByRole('option', { name: 'Bookmarked first' }).click()
+  await expect.poll(shown).toEqual(['gate', 'db-1', 'Local session'])
+  await option('Local session').getByRole('button', { name: 'Bookmark' }).click()
+  await expect.poll(shown).toEqual(['gate', 'Local session', 'db-1'])
+})
+
+test('a search in a log steps through its matches, and round again', async () => {
+  await open()
+  await option('db-1').click()
+  await page.getByRole('searchbox', { name: 'Search log', exact: true }).fill('ERROR')
+  await expect.element(page.getByText('2 matches')).toBeVisible()
+  expect(await seriousFindings()).toEqual([])
+  const current = () => document.querySelector('mark[data-current]')?.textContent
+  expect(current()).toBe('Error')
+  await button('Previous match').click()
+  expect(current()).toBe('error')
+  await button('Next match').click()
+  expect(current()).toBe('Error')
+  await expect.element(text()).toMatchTextContent('Error 1 error 2')
+  await button('Open').click()
+  expect(Object.values(useTabsStore.getState().panes)).toMatchObject([{ kind: 'log', title: 'db-1', logId: newest.id }])
+})
+
+test('a comment is kept for another try when it cannot be saved', async () => {
+  const main = await open({ 'logs.bookmark': () => Promise.reject(new VelmarchError('INTERNAL', 'The disk is full')) })
+  await option('db-1').click()
+  await button('Comment').click()
+  await field('Comment').fill('second attempt')
+  await dialogButton('Save').click()
+  await expect.element(page.getByText('The disk is full')).toBeVisible()
+  main.answers['logs.bookmark'] = () => {}
+  await dialogButton('Save').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(main.asked('logs.bookmark').at(-1)).toEqual({ logId: newest.id, bookmarked: false, comment: 'second attempt' })
+})
+
+test('several logs are deleted together, unless one may only be read', async () => {
+  await open()
+  await option('db-1').click()
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+  await expect.element(page.getByRole('toolbar', { name: 'Selection' })).toMatchTextContent('3 selected')
+  expect(page.getByRole('dialog').elements()).toEqual([])
+  await option('gate').click({ modifiers: ['Control'] })
+  await userEvent.keyboard('{Delete}')
+  await dialogButton('Delete').click()
+  await expect.poll(shown).toEqual(['gate'])
+})
+
+test('logging is turned off only after a warning, and takes the logs with it', async () => {
+  const main = await open({ 'logs.setVaultLogging': () => {} })
+  await button('Logging…').click()
+  const home = page.getByRole('switch', { name: 'Log sessions in Home' })
+  await expect.element(page.getByRole('switch', { name: 'Log sessions in Ops' })).toBeDisabled()
+  await home.click()
+  await dialogButton('Cancel').click()
+  await expect.element(home).toBeChecked()
+  expect(main.asked('logs.setVaultLogging')).toEqual([])
+  await home.click()
+  main.answers['logs.list'] = () => []
+  await dialogButton('Turn off and delete logs').click()
+  await expect.element(page.getByText('No session logs yet')).toBeInTheDocument()
+  expect(main.asked('logs.setVaultLogging')).toEqual([{ vaultId: own.id, enabled: false }])
+})

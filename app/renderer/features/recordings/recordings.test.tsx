@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { VelmarchError } from '#core-model/errors'
+import type { CastEvent } from '#core-model/terminal/asciicast'
+import type { SessionRecording } from '#core-model/terminal/session-recording'
+import { seriousFindings } from '../../../../test/window/axe.ts'
+import type { Answers } from '../../../../test/window/bridge.ts'
+import { openWindow } from '../../../../test/window/frame.tsx'
+import { button } from '../../../../test/window/kit.tsx'
+import { recordingOf } from '../../../../test/window/recordings.ts'
+import { dialogButton, option } from '../../../../test/window/records.ts'
+import './index.ts'
+
+const castOf = (...events: CastEvent[]) =>
+  [{ version: 2, width: 80, height: 24 }, ...events].map((line) => JSON.stringify(line)).join('\n')
+
+/** Changes of `recordings` are seen once the main process says so. */
+async function open(recordings: SessionRecording[], answers: Answers = {}) {
+  const main = await openWindow({ 'recordings.list': () => recordings, ...answers })
+  return { main, refresh: () => main.emit('recordings.changed', {}) }
+}
+const screen = () => document.querySelector('.xterm-rows')?.textContent.trim()
+const matches = () => page.getByRole('list', { name: 'Matches' })
+
+test('a recording is played, searched, and shown where a match was printed', async () => {
+  const cast = castOf(
+    [0, 'o', 'first\r\n'],
+    [1, 'i', 'third'],
+    [300, 'o', '\x1b[1mthird\x1b[0m\r\n'],
+    [600, 'o', '\x1b[2Jlast'],
+  )
+  await open([recordingOf('web')], { 'recordings.read': () => ({ cast }) })
+  await option('web').click()
+  await page.getByRole('searchbox', { name: 'Search the recording' }).fill('THIRD')
+  await expect.element(matches()).toHaveTextContent('0:02third')
+  expect(await seriousFindings()).toEqual([])
+  await page.getByRole('checkbox', { name: 'Skip idle time' }).click()
+  await expect.element(matches()).toHaveTextContent('5:00third')
+  await matches().getByRole('button').click()
+  await expect.poll(screen).toBe('firstthird')
+
+  await page.getByRole('slider', { name: 'Position' }).fill('600')
+  await expect.poll(screen).toBe('last')
+  await button('Play').click()
+  await expect.poll(screen).toBe('first')
+})
+
+test.each([
+  ['no asciicast', 'This recording could not be read.'],
+  [castOf(), 'Nothing was recorded'],
+])('%j cannot be played', async (cast, notice) => {
+  await open([recordingOf('web')], { 'recordings.read': () => ({ cast }) })
+  await option('web').click()
+  await expect.element(page.getByText(notice)).toBeVisible()
+})
+
+test('an export warns, asks where to, and tells why it failed', async () => {
+  const { main } = await open([recordingOf('web 01', { part: 2 })], {
+    'recordings.read': () => ({ cast: castOf() }),
+    'dialog.saveFile': ({ defaultPath }) => ({ canceled: false, path: `/home/ada/${defaultPath}` }),
+    'recordings.export': () => Promise.reject(new VelmarchError('POLICY_LOCKED', 'Ops blocks exports')),
+  })
+  await option('web 01').click()
+  await button('Export .cast…').click()
+  await dialogButton('Export').click()
+  await expect.element(page.getByText('Ops blocks exports')).toBeVisible()
+  expect(main.asked('recordings.export')[0]?.path).toBe('/home/ada/web-01-2026-03-05-0907-part2.cast')
+})
+
+test('a recording can be deleted once it has ended', async () => {
+  const recordings = [recordingOf('', { protocol: 'local', live: true }), recordingOf('web')]
+  const { main, refresh } = await open(recordings, {
+    'recordings.read': () => ({ cast: castOf() }),
+    'recordings.delete': ({ ids }) =>
+      void recordings.splice(0, 1, ...recordings.slice(0, 1).filter(({ id }) => !ids.includes(id))),
+  })
+  await option('Local terminal').click()
+  await expect.element(button('Delete')).toBeDisabled()
+  recordings[0] = { ...recordings[0]!, live: false }
+  refresh()
+  await button('Delete').click()
+  await dialogButton('Delete').click()
+  await expect.element(page.getByText('No recording selected')).toBeVisible()
+  await expect.element(option('Local terminal')).not.toBeInTheDocument()
+  expect(main.asked('recordings.delete')).toHaveLength(1)
+})

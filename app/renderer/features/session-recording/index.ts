@@ -1,0 +1,3 @@
+import { registerSessionRecording } from './register.ts'
+
+registerSessionRecording()
