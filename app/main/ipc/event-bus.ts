@@ -13,6 +13,7 @@ type EventTarget = Pick<ShellWindow, 'pageId' | 'state' | 'send'>
 const RESENT_BY: { readonly [E in EventChannel]?: keyof EventPayload<E> | null } = {
   'session.state': 'sessionId',
   'session.progress': 'id',
+  'session.recording': 'sessionId',
   'fwd.state': 'ruleId',
   'xfer.done': 'xferId',
   'terminal.upload': 'uploadId',

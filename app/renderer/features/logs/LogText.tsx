@@ -1,6 +1,5 @@
 import { type ReactNode, memo, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
-import { codeClass } from '../../kit/styles.ts'
 
 /** Laid out as one: enough to fill a screen, few enough that ten megabytes make no more than some hundred blocks. */
 const BLOCK_LENGTH = 16_384
@@ -36,22 +35,25 @@ export function LogText({ text, matches, matchLength, current }: LogTextProps) {
   }, [currentStart, matchLength])
 
   return (
-    <div
-      ref={scroller}
-      role="document"
-      tabIndex={0}
-      aria-label={t('viewer.content')}
-      className={`${codeClass} min-h-0 flex-1 overflow-y-auto`}
-    >
-      {blocks.map((block, at) => (
-        <TextBlock
-          key={block.start}
-          block={block}
-          marks={marks.get(at) ?? NO_MARKS}
-          markLength={marks.has(at) ? matchLength : 0}
-          current={isWithin(block, currentStart) ? currentStart : undefined}
-        />
-      ))}
+    // The ground is not on the scroller: the browser would draw a translucent one in two shades.
+    <div className="flex min-h-0 flex-1 rounded-md bg-hover">
+      <div
+        ref={scroller}
+        role="document"
+        tabIndex={0}
+        aria-label={t('viewer.content')}
+        className="flex-1 overflow-y-auto rounded-md px-3 py-2 font-mono text-sm/5 wrap-anywhere whitespace-pre-wrap select-text"
+      >
+        {blocks.map((block, at) => (
+          <TextBlock
+            key={block.start}
+            block={block}
+            marks={marks.get(at) ?? NO_MARKS}
+            markLength={marks.has(at) ? matchLength : 0}
+            current={isWithin(block, currentStart) ? currentStart : undefined}
+          />
+        ))}
+      </div>
     </div>
   )
 }

@@ -8,7 +8,7 @@ import { LoadFailure } from '../../kit/display/LoadFailure.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { ChevronIcon } from '../../kit/icons.tsx'
 import { ListSkeleton } from '../../kit/screens/ListSkeleton.tsx'
-import { MAX_MARKS, findMatches, foldCase } from './log-text.ts'
+import { MAX_MARKS, findMatches, foldCase } from './log-search.ts'
 import { LogText } from './LogText.tsx'
 import { useLogText } from './logs.ts'
 

@@ -11,7 +11,7 @@ import { button } from '../../../../test/window/kit.tsx'
 import { logIn } from '../../../../test/window/recordings.ts'
 import { dialogButton, field, option } from '../../../../test/window/records.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
-import { decodeLogText, findMatches, foldCase } from './log-text.ts'
+import { findMatches, foldCase } from './log-search.ts'
 import './index.ts'
 
 const own = { ...vaultWith('owner'), name: 'Home', loggingEnabled: true }
@@ -42,16 +42,6 @@ const shown = () =>
     .elements()
     .map((row) => row.querySelector('.font-semibold')?.textContent)
 const text = () => page.getByRole('document', { name: 'Log text' })
-
-test('a log is read in its charset, as the terminal showed it', () => {
-  const events: LogEvent[] = [
-    [0, 'o', toB64(Uint8Array.of(0x1b, 0x5b, 0x33, 0x31, 0x6d, 0xe9))],
-    [1, 'r', '80x24'],
-    [2, 'o', toB64(utf8('\x1b[0m\r\n\x1b[?1049hvi\x1b[?1049l'))],
-  ]
-  expect(decodeLogText(events, 'ISO-8859-1', '(vi)')).toBe('é\n(vi)\n')
-  expect(decodeLogText(printed('é'), 'unheard-of', '')).toBe('é')
-})
 
 test.each([
   ['no overlaps', 'aaaa', 'AA', [0, 2]],

@@ -10,12 +10,19 @@ import { useRecordList } from '../../kit/screens/record-list.ts'
 import { notifyError } from '../../workspace/notices.ts'
 
 const LIST_KEY = ['recordings.list']
+/** A new recording has nothing to play until its first save, which no event tells of. */
+const FIRST_SAVE_POLL_MS = 2000
 
 /** All recordings of this computer, followed while the component is shown. */
 export function useRecordings() {
   const client = useQueryClient()
   useEffect(() => on('recordings.changed', () => void client.invalidateQueries({ queryKey: LIST_KEY })), [client])
-  return useQuery({ queryKey: LIST_KEY, queryFn: () => invoke('recordings.list'), staleTime: 0 })
+  return useQuery({
+    queryKey: LIST_KEY,
+    queryFn: () => invoke('recordings.list'),
+    staleTime: 0,
+    refetchInterval: ({ state }) => state.data?.some(isUnsaved) && FIRST_SAVE_POLL_MS,
+  })
 }
 
 export function useRecordingList(recordings: readonly SessionRecording[] | undefined) {
@@ -27,9 +34,13 @@ export function useRecordingList(recordings: readonly SessionRecording[] | undef
   )
 }
 
+const isUnsaved = ({ live, byteLength }: SessionRecording): boolean => live && byteLength === 0
+
 /** Read again once it has grown. Up to 100 MB, so it is forgotten as soon as nothing shows it. */
-export const useCast = ({ id, byteLength }: SessionRecording) =>
-  useQuery({
+export function useCast(recording: SessionRecording) {
+  const { id, byteLength } = recording
+  return useQuery({
+    enabled: !isUnsaved(recording),
     queryKey: ['recordings.read', id, byteLength],
     queryFn: async () => (await invoke('recordings.read', { id })).cast,
     staleTime: Infinity,
@@ -37,6 +48,7 @@ export const useCast = ({ id, byteLength }: SessionRecording) =>
     // Comparing two texts of this size would take longer than it saves.
     structuralSharing: false,
   })
+}
 
 export const recordingName = ({ hostLabel }: SessionRecording): string => hostLabel || i18n.t('recordings:list.local')
 

@@ -39,7 +39,7 @@ function Player({ cast, text }: { cast: Cast; text: string }) {
         role="group"
         aria-label={t('player.terminal')}
         tabIndex={0}
-        className="h-64 grow overflow-auto rounded-md border [scrollbar-gutter:stable]"
+        className="h-64 grow overflow-auto rounded-md border"
       >
         <div ref={holder} className="min-h-full w-max min-w-full bg-(--ground)" />
       </div>

@@ -12,6 +12,8 @@ const BATCH_LENGTH = 16 * PLAYER_WRITE_CHUNK
 
 /** Around the cells, in pixels. */
 const PADDING = 8
+/** Kept free of cells, so that the area's scroll bar does not change how much fits, and so come and go for ever. */
+const SCROLL_BAR_WIDTH = 10
 /** Smaller text is not read. */
 const MIN_FONT_SIZE = 9
 
@@ -81,15 +83,14 @@ export class CastScreen implements CastSink {
   async #run(): Promise<void> {
     this.#isRunning = true
     const terminal = await this.#terminal
-    while (terminal && this.#waiting.length > 0) {
-      const size = typeof this.#waiting[0] === 'string' ? undefined : (this.#waiting.shift() as Size)
-      if (size?.isReset) terminal.reset()
-      if (size) {
-        terminal.raw.resize(size.cols, size.rows)
-        this.#fitFont(terminal)
-      } else {
-        await this.#print(terminal)
+    for (let step = this.#waiting.shift(); terminal && step !== undefined; step = this.#waiting.shift()) {
+      if (typeof step === 'string') {
+        await this.#print(terminal, step)
+        continue
       }
+      if (step.isReset) terminal.reset()
+      terminal.raw.resize(step.cols, step.rows)
+      this.#fitFont(terminal)
     }
     this.#isRunning = false
   }
@@ -99,18 +100,22 @@ export class CastScreen implements CastSink {
     const { raw } = terminal
     const { width } = innerParts(raw).renderer.dimensions.css.cell
     const widthPerSize = (width * raw.cols) / raw.options.fontSize!
-    const fitting = Math.floor((this.#area.clientWidth - 2 * PADDING) / widthPerSize)
+    const room = this.#area.offsetWidth - 2 * PADDING - SCROLL_BAR_WIDTH
+    const fitting = Math.floor(room / widthPerSize)
     raw.options.fontSize = Math.min(currentSettings().fontSize, Math.max(MIN_FONT_SIZE, fitting))
   }
 
-  /** All up to the next new size, or until a reset makes it pointless. */
-  async #print({ raw, write }: TerminalController): Promise<void> {
+  /** With all that follows up to the next new size, or until a reset makes it pointless. */
+  async #print(terminal: TerminalController, text: string): Promise<void> {
     const waiting = this.#waiting
-    const next = waiting.findIndex((step) => typeof step !== 'string')
-    const output = waiting.splice(0, next < 0 ? waiting.length : next).join('')
-    const shown = output.length > BATCH_LENGTH ? shorten(raw, output) : output
+    let output = text
+    for (let [next] = waiting; typeof next === 'string'; [next] = waiting) {
+      output += next
+      waiting.shift()
+    }
+    const shown = output.length > BATCH_LENGTH ? shorten(terminal.raw, output) : output
     for (let at = 0; at < shown.length && this.#waiting === waiting; at += BATCH_LENGTH)
-      await new Promise<void>((parsed) => write(shown.slice(at, at + BATCH_LENGTH), parsed))
+      await new Promise<void>((parsed) => terminal.write(shown.slice(at, at + BATCH_LENGTH), parsed))
   }
 }
 

@@ -13,11 +13,11 @@ test.each([
   ['Largest recording (MB)', '80', 'At most the space for recordings (64 MB).'],
   ['Keep recordings for (days)', '3651', 'A whole number from 0 to 3650.'],
 ])('%s: %s is refused', async (name, text, problem) => {
-  const { asked } = await openSettings('logs', {}, { 'recording.storageMb': 64 })
+  const main = await openSettings('logs', {}, { 'recording.storageMb': 64 })
   await field(name).fill(text)
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText(problem)).toBeVisible()
-  expect(asked('settings.set')).toEqual([])
+  expect(main.asked('settings.set')).toEqual([])
 })
 
 test('less space for recordings lowers the largest one too', async () => {

@@ -1,0 +1,88 @@
+// A recording of almost 50 MB, the most that one has as shipped: opening it, jumps over all of it, and its search.
+import { loadavg } from 'node:os'
+import { startApplication } from '../../test/application/application.ts'
+import buildPage from '../../test/application/build-page.ts'
+import { openLocalShell, shows } from '../../test/application/window-steps.ts'
+import { busyTimer, report } from '../shared/window.ts'
+
+const LINES = 650_000
+const LINE = String.raw`%%.0f \033[32mok\033[0m the service answered in time, as it should`
+const ROUNDS = 5
+
+buildPage()
+const application = await startApplication()
+const { page } = application
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const slider = () => page.getByRole('slider', { name: 'Position' })
+try {
+  await openLocalShell(page)
+  await button(/^Session menu/).click()
+  await page.getByRole('menuitem', { name: 'Record this session…' }).click()
+  await button('Start recording').click()
+  await page.getByTitle('You are recording this session.').waitFor()
+  await page.keyboard.type(`echo START''ED; seq -f "$(printf '${LINE}')" ${LINES}; echo THE''END; exit\n`)
+  await shows(page, 'THEEND')
+  await page.getByTestId('sidebar').getByRole('button', { name: 'Recordings' }).click()
+  const recording = page.getByRole('option').first()
+  await recording.waitFor()
+  await recording.getByText('Recording', { exact: true }).waitFor({ state: 'detached' })
+  console.log(`recorded: ${await recording.innerText()} (load ${loadavg()[0]!.toFixed(1)})`.replaceAll('\n', ' '))
+
+  report(
+    'open',
+    [
+      await timed(
+        () => recording.click(),
+        () => slider().waitFor(),
+      ),
+    ],
+    1000,
+  )
+  const jumps: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    jumps.push(
+      await timed(
+        () => slider().press('End'),
+        () => isPlayed('THEEND'),
+      ),
+    )
+    jumps.push(
+      await timed(
+        () => slider().press('Home'),
+        () => isPlayed('STARTED'),
+      ),
+    )
+  }
+  report('a jump to the other end', jumps, 500)
+
+  const search = page.getByRole('searchbox', { name: 'Search the recording' })
+  const matches = page.getByRole('list', { name: 'Matches' })
+  report('the first matches', [
+    await timed(
+      () => search.fill('theend'),
+      () => matches.getByText('THEEND').waitFor(),
+    ),
+  ])
+  const busy = await busyTimer(page)
+  const letters: number[] = []
+  await search.fill('')
+  for (const letter of 'service answered') letters.push(await busy(() => search.press(letter)))
+  report('a letter of the search', letters, 16)
+} finally {
+  await application.end()
+}
+
+async function timed(act: () => Promise<unknown>, isDone: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
+  await act()
+  await isDone()
+  return performance.now() - start
+}
+
+function isPlayed(text: string): Promise<unknown> {
+  return page.waitForFunction(
+    (wanted) => document.querySelector('main section .xterm-rows')?.textContent.includes(wanted),
+    text,
+    { polling: 10 },
+  )
+}
