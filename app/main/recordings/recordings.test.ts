@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
 import { parseAsciicast } from '#core-model/terminal/asciicast'
@@ -73,6 +74,24 @@ test('a session is recorded and logged, and both are read, exported and deleted'
   await invoke('recordings.delete', { ids: [id] })
   await invoke('logs.delete', { logIds: [log.id] })
   expect([await invoke('recordings.list'), await invoke('logs.list', {})]).toEqual([[], []])
+})
+
+test('the person is told when a recording cannot be saved, and can have another', async () => {
+  const { invoke, send, container, desktop, until, open } = await start()
+  const { sessionId } = await open('before')
+  const { recordingId } = (await invoke('session.recording.start', { sessionId, input: false }))!
+  const full = new VelmarchError('SQLITE_FULL', 'database or disk is full')
+  vi.spyOn(container.app.store.recordings, 'putChunk').mockRejectedValueOnce(full)
+  desktop.buttons.push(0)
+  await send('session.write', { sessionIds: [sessionId], data: 'seq 20000\r' })
+  const { state } = await until('session.recording', (event) =>
+    Boolean(event.state && event.state.recordingId !== recordingId),
+  )
+  expect(state).toMatchObject({ reason: 'session' })
+  expect(desktop.dialogs.at(-1)).toMatchObject({
+    title: 'Recording stopped',
+    detail: expect.stringContaining('disk is full'),
+  })
 })
 
 test('a vault that keeps no logs any more also ends those that are being written', async () => {
