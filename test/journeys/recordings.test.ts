@@ -27,8 +27,6 @@ const played = () => page.getByRole('group', { name: 'Recorded terminal' }).loca
 
 test('a shell is recorded for as long as one wants', async () => {
   await chooseInMenu('Record this session…')
-  await page.waitForTimeout(500)
-  await page.screenshot({ path: '/work/tmp/recwin/app-dialog.png' })
   await button('Start recording').click()
   await page.getByTitle('You are recording this session.').waitFor()
   await page.keyboard.type('echo first-$((6*7)); sleep 1; clear; echo second-$((6*7))\n')
@@ -44,7 +42,6 @@ test('the recording shows what stood on the screen when a text was printed', asy
   await page.getByRole('searchbox', { name: 'Search the recording' }).fill('FIRST-42')
   await page.getByRole('list', { name: 'Matches' }).getByRole('button').click()
   await expect.poll(played).toContain('first-42')
-  await page.screenshot({ path: '/work/tmp/recwin/app-played.png' })
   await button('Play').click()
   await expect.poll(played).toContain('second-42')
   expect(await played()).not.toContain('first-42')
@@ -56,9 +53,6 @@ test('the log holds all that the shell printed', async () => {
   await go('Logs')
   await page.getByRole('option', { name: 'Local' }).click()
   await expect.poll(() => page.getByRole('document', { name: 'Log text' }).innerText()).toMatch(/first-42[^]+third-42/)
-  await page.screenshot({ path: '/work/tmp/recwin/app-log.png' })
   await page.getByRole('option', { name: 'Local' }).dblclick()
   await page.getByRole('tab', { name: 'Local' }).last().waitFor()
-  await page.waitForTimeout(500)
-  await page.screenshot({ path: '/work/tmp/recwin/app-log-tab.png' })
 })

@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query'
+import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { VelmarchError } from '#core-model/errors'
@@ -43,17 +43,22 @@ export function useLogList(logs: readonly LogView[] | undefined, vaultId: string
 export const logName = ({ hostLabel }: Pick<LogView, 'hostLabel'>): string =>
   hostLabel || i18n.t('logs:empty.localSession')
 
-/** What the log's terminal showed. */
-export const useLogText = (logId: string) =>
-  useQuery({
-    queryKey: ['logs.read', logId],
+/** What the log's terminal showed. Read again once a session that was reconnected has added to it. */
+export function useLogText(logId: string) {
+  const logs = useLogs()
+  const byteLength = logs.data?.find(({ id }) => id === logId)?.byteLength
+  return useQuery({
+    enabled: !logs.isPending,
+    queryKey: ['logs.read', logId, byteLength],
     async queryFn() {
       const { events, truncated, charset } = await invoke('logs.read', { logId })
       const fullScreenNote = i18n.t('logs:viewer.fullScreenOmitted')
       return { text: await decodeInWorker({ events, charset, fullScreenNote }), truncated }
     },
+    placeholderData: keepPreviousData,
     structuralSharing: false,
   })
+}
 
 /** Its failure has been shown. */
 export async function exportLog({ id, hostLabel, startedAt }: LogView, format: LogFormat): Promise<void> {

@@ -1,5 +1,6 @@
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { CastMatch } from '#core-model/terminal/asciicast'
 import { SearchField } from '../../../kit/controls/SearchField.tsx'
 import type { CastPlayer } from './cast-player.ts'
 import { useCastSearch } from './cast-search.ts'
@@ -11,7 +12,6 @@ export function CastSearch({ player, text }: { player: CastPlayer; text: string 
   const { t } = useTranslation('recordings')
   const [query, setQuery] = useState('')
   const matches = useCastSearch(text, query)
-  useDuration(player)
   return (
     <search className="flex flex-col gap-2">
       <SearchField
@@ -20,25 +20,32 @@ export function CastSearch({ player, text }: { player: CastPlayer; text: string 
         value={query}
         onChange={setQuery}
       />
-      {matches && (
-        <ul aria-label={t('player.matches')} className="max-h-40 overflow-y-auto rounded-md border py-1">
-          {matches.length === 0 && <li className="px-3 py-1 text-muted">{t('player.noMatches')}</li>}
-          {matches.map(({ index, preview }, at) => (
-            <li key={at}>
-              <button
-                type="button"
-                onClick={() => player.seek(player.timeOf(index))}
-                className="flex w-full items-baseline gap-3 px-3 py-1 text-left -outline-offset-2 hover:bg-hover"
-              >
-                <span className="shrink-0 text-sm text-muted tabular-nums">
-                  {formatDuration(player.timeOf(index) * 1000)}
-                </span>
-                <span className="truncate font-mono text-sm">{preview}</span>
-              </button>
-            </li>
-          ))}
-        </ul>
-      )}
+      {matches && <Matches matches={matches} player={player} />}
     </search>
   )
 }
+
+/** Not drawn again for a letter, but only once that has been searched for. */
+const Matches = memo(function Matches({ matches, player }: { matches: readonly CastMatch[]; player: CastPlayer }) {
+  const { t } = useTranslation('recordings')
+  useDuration(player)
+  return (
+    <ul aria-label={t('player.matches')} className="max-h-40 overflow-y-auto rounded-md border py-1">
+      {matches.length === 0 && <li className="px-3 py-1 text-muted">{t('player.noMatches')}</li>}
+      {matches.map(({ index, preview }, at) => (
+        <li key={at}>
+          <button
+            type="button"
+            onClick={() => player.seek(player.timeOf(index))}
+            className="flex w-full items-baseline gap-3 px-3 py-1 text-left -outline-offset-2 hover:bg-hover"
+          >
+            <span className="shrink-0 text-sm text-muted tabular-nums">
+              {formatDuration(player.timeOf(index) * 1000)}
+            </span>
+            <span className="truncate font-mono text-sm">{preview}</span>
+          </button>
+        </li>
+      ))}
+    </ul>
+  )
+})

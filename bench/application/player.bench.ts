@@ -20,8 +20,10 @@ try {
   await page.getByRole('menuitem', { name: 'Record this session…' }).click()
   await button('Start recording').click()
   await page.getByTitle('You are recording this session.').waitFor()
-  await page.keyboard.type(`echo START''ED; seq -f "$(printf '${LINE}')" ${LINES}; echo THE''END; exit\n`)
+  await page.keyboard.type(`echo START''ED; seq -f "$(printf '${LINE}')" ${LINES}; echo THE''END\n`)
   await shows(page, 'THEEND')
+  await button(/^Session menu/).click()
+  await page.getByRole('menuitem', { name: 'Stop recording' }).click()
   await page.getByTestId('sidebar').getByRole('button', { name: 'Recordings' }).click()
   const recording = page.getByRole('option').first()
   await recording.waitFor()
@@ -39,21 +41,20 @@ try {
     1000,
   )
   const jumps: number[] = []
+  const middle = String(Math.floor(Number(await slider().getAttribute('max')) / 2))
   for (let round = 0; round < ROUNDS; round++) {
     jumps.push(
       await timed(
         () => slider().press('End'),
-        () => isPlayed('THEEND'),
+        () => isPlayed(/THEEND/),
       ),
-    )
-    jumps.push(
       await timed(
-        () => slider().press('Home'),
-        () => isPlayed('STARTED'),
+        () => slider().fill(middle),
+        () => isPlayed(/^(?!.*THEEND).*answered/),
       ),
     )
   }
-  report('a jump to the other end', jumps, 500)
+  report('a jump over half of it', jumps, 500)
 
   const search = page.getByRole('searchbox', { name: 'Search the recording' })
   const matches = page.getByRole('list', { name: 'Matches' })
@@ -79,10 +80,11 @@ async function timed(act: () => Promise<unknown>, isDone: () => Promise<unknown>
   return performance.now() - start
 }
 
-function isPlayed(text: string): Promise<unknown> {
+function isPlayed(wanted: RegExp): Promise<unknown> {
   return page.waitForFunction(
-    (wanted) => document.querySelector('main section .xterm-rows')?.textContent.includes(wanted),
-    text,
+    (pattern) =>
+      pattern.test(document.querySelector('[aria-label="Recorded terminal"] .xterm-rows')?.textContent ?? ''),
+    wanted,
     { polling: 10 },
   )
 }
