@@ -6,6 +6,7 @@ import { Notice } from '../../kit/display/Notice.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { DetailActions } from '../../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
+import { ListSkeleton } from '../../kit/screens/ListSkeleton.tsx'
 import { detailTitleClass } from '../../kit/styles.ts'
 import { formatDuration } from './player/duration.ts'
 import { recordingName, useCast } from './recordings.ts'
@@ -40,6 +41,7 @@ export function RecordingDetail({ recording, actions, onBack }: RecordingDetailP
       <DetailActions actions={actions} />
       {live && <Notice>{t('detail.live')}</Notice>}
       {cast.isError && <Notice tone="warning">{t('player.unreadable')}</Notice>}
+      {cast.isLoading && <ListSkeleton rowHeight={20} />}
       {cast.data !== undefined && <RecordingPlayer cast={cast.data} />}
     </DetailFrame>
   )

@@ -7,6 +7,7 @@ import { i18n } from '../../i18n/i18n.ts'
 import { pickSavePath } from '../../kit/file-dialogs.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { useRecordList } from '../../kit/screens/record-list.ts'
+import { useIsAppBlocked } from '../../state/lock.ts'
 import { notifyError } from '../../workspace/notices.ts'
 
 const LIST_KEY = ['recordings.list']
@@ -16,12 +17,13 @@ const FIRST_SAVE_POLL_MS = 2000
 /** All recordings of this computer, followed while the component is shown. */
 export function useRecordings() {
   const client = useQueryClient()
+  const isAppBlocked = useIsAppBlocked()
   useEffect(() => on('recordings.changed', () => void client.invalidateQueries({ queryKey: LIST_KEY })), [client])
   return useQuery({
     queryKey: LIST_KEY,
     queryFn: () => invoke('recordings.list'),
     staleTime: 0,
-    refetchInterval: ({ state }) => state.data?.some(isUnsaved) && FIRST_SAVE_POLL_MS,
+    refetchInterval: ({ state }) => !isAppBlocked && state.data?.some(isUnsaved) && FIRST_SAVE_POLL_MS,
   })
 }
 
