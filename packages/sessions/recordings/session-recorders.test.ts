@@ -137,11 +137,9 @@ test('a full disk ends the recording, and neither the session nor what was recor
 test('a long log keeps its newest output behind a marker, also after the session has come back', async () => {
   const { open, close, server, sessions, logs, store } = await start()
   const terminal = await open()
-  const print = async (word: string) => {
-    await terminal.type(`seq -f '${word} %.0f' 900000; echo end of ${word}\r`)
-    await terminal.until(new RegExp(`[\r\n]end of ${word}`))
-  }
-  await print('one')
+  await terminal.type(`seq -f 'line %.0f ${'.'.repeat(60)}' 120000; echo end of lines\r`)
+  // Searching all of it each time would take longer than printing it.
+  await eventually(() => /[\r\n]end of lines/.test(terminal.text.slice(-500)))
   server.dropConnections()
   await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting')
   sessions.onNetworkChange()
@@ -159,8 +157,9 @@ test('a long log keeps its newest output behind a marker, also after the session
   expect(await store.logChunks.list(log!.id)).toEqual(Array.from({ length: log!.chunkCount }, (_, index) => index))
   const lines = log!.text.split('\n')
   expect(lines.slice(0, 2)).toEqual(['', '[... log truncated ...]'])
-  const numbers = lines.flatMap((line) => /^one (\d+)$/.exec(line)?.[1] ?? [])
-  expect(numbers).toEqual(Array.from({ length: numbers.length }, (_, at) => String(900_000 - numbers.length + 1 + at)))
+  const numbers = lines.flatMap((line) => /^line (\d+) /.exec(line)?.[1] ?? [])
+  expect(numbers.length).toBeGreaterThan(50_000)
+  expect(numbers).toEqual(Array.from({ length: numbers.length }, (_, at) => String(120_000 - numbers.length + 1 + at)))
   expect(log!.text).toMatch(/— reconnected at \d{4}-\d\d-\d\d \d\d:\d\d:\d\d —[^]*\nback\n/)
 })
 
