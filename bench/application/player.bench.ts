@@ -20,7 +20,7 @@ try {
   await page.getByRole('menuitem', { name: 'Record this session…' }).click()
   await button('Start recording').click()
   await page.getByTitle('You are recording this session.').waitFor()
-  await page.keyboard.type(`echo START''ED; seq -f "$(printf '${LINE}')" ${LINES}; echo THE''END\n`)
+  await page.keyboard.type(`seq -f "$(printf '${LINE}')" ${LINES}; echo THE''END\n`)
   await shows(page, 'THEEND')
   await button(/^Session menu/).click()
   await page.getByRole('menuitem', { name: 'Stop recording' }).click()
