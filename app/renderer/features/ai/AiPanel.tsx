@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { Tabs } from '../../kit/controls/Tabs.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
+import { dialogOpen } from '../../kit/layers/key-target.ts'
 import { SidePanel } from '../../kit/layers/SidePanel.tsx'
 import { insertAiCommand } from '../../workspace/ai/insert-command.ts'
 import { type AiPanel as AiPanelRecord, showAiPanel } from '../../workspace/ai/panel.ts'
@@ -24,7 +25,8 @@ export function AiPanel(panel: AiPanelRecord) {
       title={t('ai.title')}
       onCloseAutoFocus={(event) => {
         event.preventDefault()
-        focusTerminal(paneId)
+        // Several lines are asked about, by a dialog that has the keyboard already.
+        if (!dialogOpen()) focusTerminal(paneId)
       }}
     >
       <Tabs
