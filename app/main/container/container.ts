@@ -3,6 +3,7 @@ import { CliBridge } from '../cli/bridge.ts'
 import { FileServices } from '../files/services.ts'
 import { createCloudSync } from '../import/cloud.ts'
 import { SshConfigLink } from '../import/ssh-config-link.ts'
+import { CompletionSessions } from '../completion/sessions.ts'
 import { DesktopNotifications } from '../notifications/notifications.ts'
 import { RecordingServices } from '../recordings/recordings.ts'
 import { SnippetService } from '../snippets/service.ts'
@@ -22,6 +23,7 @@ export class AppContainer extends ProfileLifecycle {
   readonly discovery = createDiscovery(this)
   readonly presence = createPresence(this)
   readonly files = new FileServices(this)
+  readonly completion = new CompletionSessions(this)
   readonly snippets = new SnippetService(this)
   readonly cli = new CliBridge(this, this.snippets)
   readonly recordings = new RecordingServices(this)

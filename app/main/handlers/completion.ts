@@ -1,6 +1,12 @@
+import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
-import { refuseAbsent } from './absent.ts'
 
-export function registerCompletionHandlers(router: Router): void {
-  refuseAbsent(router, ['autocomplete.', 'session.probeAutocomplete'], 'This build completes no commands')
+export function registerCompletionHandlers(router: Router, { completion }: AppContainer): void {
+  router.handle('session.probeAutocomplete', ({ sessionId }) => completion.probe(sessionId))
+  router.handle('autocomplete.suggest', async ({ sessionId, ran, ...request }) => {
+    const session = await completion.of(sessionId)
+    if (!session) return { line: request.line, items: [], ghost: null, tokenStart: 0, pending: false }
+    for (const line of ran) session.noteRan(line)
+    return session.complete(request)
+  })
 }

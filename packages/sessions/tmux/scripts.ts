@@ -8,7 +8,9 @@ const TMUX_PREVIEW_LINES = 6
 const TMUX_SEARCH_LINES = 200
 const TMUX_SEARCH_PANES = 64
 
-const PATH_LINE = 'PATH="$PATH:/usr/local/bin:/opt/homebrew/bin:/opt/local/bin:$HOME/.local/bin:$HOME/bin"; export PATH'
+/** A command channel often lacks the folders that a login shell adds. */
+export const PATH_LINE =
+  'PATH="$PATH:/usr/local/bin:/opt/homebrew/bin:/opt/local/bin:$HOME/.local/bin:$HOME/bin"; export PATH'
 const NO_TMUX = 'command -v tmux >/dev/null 2>&1 || { echo "#absent"; exit 0; }'
 /** Such a channel often has no UTF-8 locale, and tmux then prints "_" for every tab and every letter beyond ASCII. */
 const TMUX = 'tmux -u'

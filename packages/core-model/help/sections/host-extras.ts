@@ -21,7 +21,7 @@ export const hostExtras = {
       'Opens the host as a Mosh-compatible session, which survives changing networks and sleep and echoes your typing at once. The app logs in over SSH first, then switches. The server needs mosh-server and its UDP ports open; this computer needs mosh-client (macOS and Linux, not Windows). The phone app connects such a host over plain SSH.',
     default: 'Off.',
     caution:
-      'With jump hosts or a proxy, or without mosh-client, the host fails to connect: on desktop there is no falling back to SSH. Mosh sessions are not recorded in the session log and have no autocomplete.',
+      'With jump hosts or a proxy, or without mosh-client, the host fails to connect: on desktop there is no falling back to SSH. Mosh sessions are not recorded in the session log, and their autocomplete does not ask the host.',
     apps: 'desktop',
     learnMore: 'docs/mosh.md',
   },

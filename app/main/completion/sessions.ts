@@ -1,0 +1,121 @@
+import type { InvokeAnswer } from '#contract/ipc/invoke'
+import { localCompletionExec } from '#sessions/completion/exec'
+import { AutocompleteService, ONE_CHANNEL_NOTICE } from '#sessions/completion/service'
+import type { CompletionSession } from '#sessions/completion/session'
+import { type SessionManager, sessionNotFound } from '#sessions/session/manager'
+import type { SessionInfo } from '#sessions/session/records'
+import type { ProfileContext, SessionWiring } from '../context/context.ts'
+
+interface Kept {
+  /** Another connection, or another answer to whether the host may be asked, needs another one. */
+  key: string
+  completion: CompletionSession
+}
+
+/** One completion session for each terminal. */
+export class CompletionSessions {
+  readonly #context: ProfileContext
+  readonly #kept = new Map<string, Kept>()
+  #service: AutocompleteService | undefined
+
+  constructor(context: ProfileContext) {
+    this.#context = context
+    context.on('sessionsMade', (wiring) => this.#follow(wiring))
+    context.on('sessionsDropped', () => {
+      for (const sessionId of this.#kept.keys()) this.drop(sessionId)
+      this.#service = undefined
+    })
+    context.on('entitiesChanged', ({ types }) => {
+      if (types.includes('command_history')) this.#service?.noteHistoryChanged()
+      if (types.includes('snippet')) this.#service?.noteSnippetsChanged()
+    })
+  }
+
+  /** Null when it is turned off, or the session has gone. */
+  async of(sessionId: string): Promise<CompletionSession | null> {
+    const sessions = await this.#context.sessions()
+    const service = this.#service
+    const info = sessions.info(sessionId)
+    const wishes = info && (await this.#wishesFor(info))
+    const isMarked = info?.hostId && (await service?.isDisabledForHost(info.hostId))
+    // The session may have been closed meanwhile.
+    if (!service || !info || !wishes?.completes || isMarked || !sessions.info(sessionId)) {
+      this.drop(sessionId)
+      return null
+    }
+    return this.#open(service, sessions, info, wishes.hostLookup)
+  }
+
+  /** Whether completion works in a session, and if not, why. */
+  async probe(sessionId: string): Promise<InvokeAnswer<'session.probeAutocomplete'>> {
+    const info = (await this.#context.sessions()).info(sessionId)
+    if (!info) throw sessionNotFound(sessionId)
+    const refuse = (reason: string) => ({ enabled: false, reason })
+    if (!this.#context.app.settings.get().autocomplete) return refuse('Autocomplete is turned off in settings')
+    if (!(await this.#wishesFor(info)).completes) return refuse('Autocomplete is turned off for this host')
+    if (info.protocol !== 'ssh') return { enabled: true }
+    if (!info.connId) return refuse('The session is not connected')
+    const hasChannel = await this.#service?.probeConnection(info.connId, info.hostId)
+    return hasChannel ? { enabled: true } : refuse(ONE_CHANNEL_NOTICE)
+  }
+
+  drop(sessionId: string): void {
+    this.#kept.get(sessionId)?.completion.dispose()
+    this.#kept.delete(sessionId)
+  }
+
+  #follow({ manager, deps, offs }: SessionWiring): void {
+    const service = new AutocompleteService(manager, deps)
+    this.#service = service
+    offs.push(
+      manager.onState(({ sessionId, state }) => {
+        if (state === 'ready') ignoreFailure(this.of(sessionId).then((completion) => completion?.warm()))
+      }),
+      manager.onSession(({ sessionId, protocol }) => {
+        if (protocol === 'ssh') manager.onReady(sessionId, () => ignoreFailure(this.#probeEarly(sessionId)))
+      }),
+      manager.onSessionRemoved((sessionId) => this.drop(sessionId)),
+    )
+  }
+
+  /** So that the first letters need not wait for it. */
+  async #probeEarly(sessionId: string): Promise<void> {
+    const completion = await this.of(sessionId)
+    const info = this.#context.liveSessions?.info(sessionId)
+    if (completion && info?.connId) await this.#service?.probeConnection(info.connId, info.hostId)
+  }
+
+  #open(service: AutocompleteService, sessions: SessionManager, info: SessionInfo, hostLookup: boolean) {
+    const { sessionId, protocol, hostId } = info
+    const connId = protocol === 'ssh' ? info.connId : null
+    const key = `${connId ?? protocol}:${hostLookup}`
+    const kept = this.#kept.get(sessionId)
+    if (kept?.key === key) return kept.completion
+    this.drop(sessionId)
+    const target = sessions.request(sessionId)?.target
+    const isLocal = protocol === 'local'
+    const completion = service.open({
+      hostId,
+      connId,
+      exec: isLocal ? localCompletionExec(this.#context.options.platform) : null,
+      hostLookup,
+      cacheKey: isLocal ? 'local' : null,
+      folder: target && 'local' in target ? target.local.cwd : undefined,
+    })
+    this.#kept.set(sessionId, { key, completion })
+    return completion
+  }
+
+  async #wishesFor({ hostId }: SessionInfo): Promise<{ completes: boolean; hostLookup: boolean }> {
+    const { settings, hosts } = this.#context.app
+    const { autocomplete, autocompleteHostLookup } = settings.get()
+    const host = autocomplete && hostId ? await hosts.resolve(hostId) : undefined
+    return {
+      completes: autocomplete && host?.autocomplete.value !== false,
+      hostLookup: autocompleteHostLookup && host?.autocompleteHostLookup.value !== false,
+    }
+  }
+}
+
+/** What is made early is only quicker; the window's request makes it anew, and tells. */
+const ignoreFailure = (work: Promise<unknown>): void => void work.catch(() => {})

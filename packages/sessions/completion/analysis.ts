@@ -1,0 +1,126 @@
+import type { CommandLine, Word } from './lexer.ts'
+import { COMMANDS } from './specs/commands.ts'
+import type { CommandSpec, OptionSpec, Takes } from './specs/spec.ts'
+
+/** What the last word of a line can become. */
+export interface Target {
+  /** Where the part begins that is completed: in "--file=na", behind the "=". */
+  start: number
+  typed: string
+  /** Of the typed part. */
+  isHome: boolean
+  /** What fits as a value. Null for nothing that is known. */
+  takes: Takes | null
+  subcommands: ReadonlyMap<string, CommandSpec> | null
+  options: OptionQuery | null
+  /** The program whose argument it is, without its folder. Empty for a command itself. */
+  program: string
+}
+
+export interface OptionQuery {
+  known: readonly OptionSpec[]
+  /** The manual pages that may know more, the best first. */
+  pages: string[]
+}
+
+const ASSIGNMENT = /^[A-Za-z_]\w*\+?=/
+export const PAGE_NAME = /^[A-Za-z0-9][\w.+-]{0,63}$/
+const UNKNOWN: CommandSpec = { description: '', args: 'file' }
+
+/** Null where there is nothing to complete. */
+export function findTarget(line: string, command: CommandLine): Target | null {
+  const { words, last, isRedirected, variableStart, comment } = command
+  if (comment !== null) return null
+  const target: Target = {
+    start: last.start,
+    typed: last.value,
+    isHome: last.isHome,
+    takes: null,
+    subcommands: null,
+    options: null,
+    program: '',
+  }
+  if (variableStart !== null)
+    return { ...target, start: variableStart, typed: line.slice(variableStart + 1), isHome: false, takes: 'variable' }
+  if (last.isExpanded) return null
+  if (isRedirected) return { ...target, takes: 'file' }
+
+  const place = placeAfter(words)
+  if (!place) return ASSIGNMENT.test(last.value) ? null : { ...target, takes: 'command' }
+  const { spec, program, pages, position, awaits, hasOptions } = place
+  target.program = program
+  if (awaits) return { ...target, takes: awaits }
+  if (hasOptions && last.value.startsWith('-')) {
+    const equals = last.value.indexOf('=')
+    if (equals < 0) return { ...target, options: { known: spec.options ?? [], pages } }
+    const name = last.value.slice(0, equals)
+    // A quote that was opened before the "=" would have to be closed after it.
+    if (!line.startsWith(`${name}=`, last.start)) return null
+    const takes = optionOf(spec, name)?.takes ?? 'file'
+    return { ...target, start: last.start + equals + 1, typed: last.value.slice(equals + 1), takes }
+  }
+  if (spec.wraps) return ASSIGNMENT.test(last.value) ? null : { ...target, takes: 'command' }
+  if (position === 0 && spec.subcommands) return { ...target, subcommands: spec.subcommands, takes: spec.args ?? null }
+  const isFirst = position === 0 && hasOptions
+  return { ...target, takes: (isFirst ? spec.args : (spec.rest ?? spec.args)) ?? null }
+}
+
+/** The command that a line runs: behind its variables, but with what it is wrapped in. */
+export function firstCommand(words: readonly Word[]): Word | undefined {
+  return words.find(({ value }) => !ASSIGNMENT.test(value))
+}
+
+interface Place {
+  spec: CommandSpec
+  program: string
+  pages: string[]
+  /** How many arguments stand before it. */
+  position: number
+  /** The value of the option before it. */
+  awaits: Takes | undefined
+  /** No "--" has ended them. */
+  hasOptions: boolean
+}
+
+/** Null where a command is to follow. */
+function placeAfter(words: readonly Word[]): Place | null {
+  let place: Place | null = null
+  for (const { value, isExpanded } of words) {
+    if (!place) {
+      if (!ASSIGNMENT.test(value)) place = placeIn(isExpanded ? '' : value.slice(value.lastIndexOf('/') + 1))
+      continue
+    }
+    const { spec, program, position, hasOptions } = place
+    if (place.awaits) place.awaits = undefined
+    else if (hasOptions && value === '--') place.hasOptions = false
+    else if (hasOptions && /^-./.test(value)) place.awaits = awaitedBy(spec, value)
+    else if (spec.wraps) place = ASSIGNMENT.test(value) ? place : placeIn(value.slice(value.lastIndexOf('/') + 1))
+    else if (position === 0 && spec.subcommands) {
+      const subcommand = spec.subcommands.get(value)
+      const page = `${place.pages[0]}-${value}`
+      place.spec = subcommand ?? UNKNOWN
+      place.pages = PAGE_NAME.test(page) ? [page, program] : [program]
+      place.position = subcommand ? 0 : 1
+    } else place.position++
+  }
+  return place
+}
+
+function placeIn(program: string): Place {
+  const pages = PAGE_NAME.test(program) ? [program] : []
+  return { spec: COMMANDS.get(program) ?? UNKNOWN, program, pages, position: 0, awaits: undefined, hasOptions: true }
+}
+
+const optionOf = (spec: CommandSpec, name: string): OptionSpec | undefined =>
+  spec.options?.find(({ names }) => names.includes(name))
+
+/** In "-xzf" the last letter may want a value; in "-n5" it has one. */
+function awaitedBy(spec: CommandSpec, word: string): Takes | undefined {
+  const option = optionOf(spec, word)
+  if (option || !/^-\w{2,}$/.test(word)) return option?.takes
+  for (let at = 1; at < word.length; at++) {
+    const takes = optionOf(spec, `-${word[at]}`)?.takes
+    if (takes) return at === word.length - 1 ? takes : undefined
+  }
+  return undefined
+}

@@ -1,0 +1,153 @@
+import { expect, test } from 'vitest'
+import { findTarget } from './analysis.ts'
+import { FolderTracker } from './folder.ts'
+import { readHistory } from './history.ts'
+import { answerWith, bestMatches, fileWord, itemOf } from './items.ts'
+import { readCommandLine } from './lexer.ts'
+import { readManualPage } from './manual.ts'
+import { readSnippets, snippetsFor } from './snippets.ts'
+
+/** What the last word of a line is: "begins at | is typed so far | can become". */
+function targetIn(line: string): string {
+  const target = findTarget(line, readCommandLine(line))
+  if (!target) return 'nothing'
+  const { start, typed, takes, options, subcommands } = target
+  const kinds = [options && `options ${options.pages.join()}`, subcommands && 'subcommands', takes && String(takes)]
+  return [start, typed, kinds.filter(Boolean).join()].join('|')
+}
+
+test.each([
+  ['gi', '0|gi|command'],
+  ['git che', '4|che|subcommands'],
+  ['git checkout fe', '13|fe|branch'],
+  ['git checkout -- fe', '16|fe|file'],
+  ['git -C /srv checkout fe', '21|fe|branch'],
+  ['git bisect --st', '11|--st|options git-bisect,git'],
+  ['constructor x', '12|x|file'],
+  // Only the last command counts, also one within another.
+  ['ls; cd s', '7|s|folder'],
+  ['ls && systemctl restart ng', '24|ng|service'],
+  ['echo "$(git checkout f', '21|f|branch'],
+  ['echo $(date) > out', '15|out|file'],
+  ['ls 2>er', '5|er|file'],
+  // What stands before a command.
+  ['LANG=C sudo -u root systemctl stop s', '35|s|service'],
+  ['sudo -u ro', '8|ro|user'],
+  ['sudo ap', '5|ap|command'],
+  ['env A=1 git checkout f', '21|f|branch'],
+  // Options and their values.
+  ['tar -xzf a', '9|a|file'],
+  ['tar -xz a', '8|a|file'],
+  ['du --ma', '3|--ma|options du'],
+  ['git --git-dir="a b', '14|a b|folder'],
+  ['journalctl -u ssh -p er', '21|er|emerg,alert,crit,err,warning,info,debug'],
+  // Quotes, open or closed.
+  ["cat 'my fi", '4|my fi|file'],
+  [String.raw`cat my\ fi`, '4|my fi|file'],
+  ['cat it"\'"s', "4|it's|file"],
+  // What the shell would put something else in place of.
+  ['cat *.t', 'nothing'],
+  ['cat $HOME/f', 'nothing'],
+  ['cat ~bob/f', 'nothing'],
+  ['echo $HO', '5|HO|variable'],
+  ["echo '$HO", '5|$HO|file'],
+  ['# a note', 'nothing'],
+])('in %j the last word is %s', (line, target) => {
+  expect(targetIn(line)).toBe(target)
+})
+
+test.each([
+  [['cd /srv'], '/srv'],
+  [['cd'], '~'],
+  [['cd "my files"', 'cd ../b'], '~/b'],
+  [['cd /a', 'cd /b', 'cd -'], '/a'],
+  [['cd /a', 'ls', 'cd ..', 'cd ..'], '/'],
+  [['cd /a', null], null],
+  [['cd /a', null, 'cd b'], null],
+  [['cd /a; cd /b'], null],
+  [['cd $DIR'], null],
+  [['cd ..'], null],
+  [[null, 'cd /c'], '/c'],
+])('after %j a shell stands in %s', (lines, folder) => {
+  const tracker = new FolderTracker('~')
+  for (const line of lines) tracker.noteRan(line)
+  expect(tracker.folder).toBe(folder)
+})
+
+test('a manual page gives its options, in whatever way it prints them', () => {
+  const page = `TOOL(1)
+
+N\bNA\bAM\bME\bE
+       tool - does things
+
+SYNOPSIS
+       tool [OPTION]... FILE
+
+OPTIONS
+       -a, --all
+              Show all.  Also hidden ones.
+
+       \x1b[1m--size\x1b[0m=SIZE, -s SIZE
+              set the size; see below
+
+       -c     on one line
+
+              --all is no option here.
+
+       Without it, the option
+       -x does nothing.
+`
+  expect(readManualPage(page)).toEqual({
+    description: 'does things',
+    usage: 'tool [OPTION]... FILE',
+    options: [
+      { names: ['-a', '--all'], usage: '-a, --all', description: 'Show all' },
+      { names: ['--size', '-s'], usage: '--size=SIZE, -s SIZE', description: 'set the size; see below', arg: 'SIZE' },
+      { names: ['-c'], usage: '-c', description: 'on one line' },
+    ],
+  })
+  expect(readManualPage('No manual entry for tool')).toBeNull()
+})
+
+test('the typed case comes first, then what was used before', () => {
+  const names = ['Main', 'main', 'make', 'man', 'other']
+  expect(bestMatches(names, 'ma', (name) => Number(name === 'man'))).toEqual(['man', 'main', 'make', 'Main'])
+})
+
+test.each([
+  ['a b', false, "'a b'"],
+  ['~/a b/', true, "~/'a b/'"],
+  ['~/a', false, "'~/a'"],
+  ['-rf', false, './-rf'],
+])('the file %j (from home: %s) is typed as %s', (path, isHome, word) => expect(fileWord(path, isHome)).toBe(word))
+
+test('what could act on a terminal is dropped, and nothing is offered twice', () => {
+  const item = (line: string) => itemOf('path', { name: line, description: 'a\x1b[31mb' }, line)
+  const lines = ['typed', 'a\x1b[A', 'b\u202ec', 'good', 'good', 'x'.repeat(4097)]
+  expect(answerWith('typed', lines.map(item), [item('good')])).toEqual([{ ...item('good'), description: 'a[31mb' }])
+  const many = Array.from({ length: 90 }, (_, index) => item(`${index}`))
+  expect(answerWith('', many, [item('last')]).map(({ line }) => line)).toEqual([
+    ...Array.from({ length: 49 }, (_, index) => `${index}`),
+    'last',
+  ])
+})
+
+test('a command counts by how often and how lately it ran on this host', async () => {
+  const day = 24 * 60 * 60 * 1000
+  const run = (command: string, daysAgo: number, hostId: string | null = 'h') => ({
+    command,
+    hostId,
+    executedAt: 100 * day - daysAgo * day,
+  })
+  const records = [run('old', 30), run('old', 30), run('new', 0), run('often', 7), run('often', 7), run('often', 7)]
+  const { lines } = await readHistory([...records, run('elsewhere', 0, null)], 'h', 100 * day)
+  expect(lines).toEqual(['often', 'new', 'old'])
+})
+
+test('only snippets that can be typed as they are', () => {
+  const snippet = (script: string, kind?: 'note') => ({ name: 'Deploy the web', description: '', script, kind })
+  const scripts = ['up {{where:prod}}', 'up {{where}}', 'up {{$HOST}}', 'a\nb'].map((script) => snippet(script))
+  const ready = readSnippets([...scripts, snippet('a note', 'note')])
+  expect(ready.map(({ line }) => line)).toEqual(['up prod'])
+  expect(['up', 'we', 'eb'].map((typed) => snippetsFor(ready, typed, 3).length)).toEqual([1, 1, 0])
+})

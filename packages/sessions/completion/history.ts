@@ -1,0 +1,54 @@
+import { setImmediate } from 'node:timers/promises'
+import type { CommandHistory } from '#core-model/records/history'
+import { isSafeToType } from './items.ts'
+
+const MAX_LINES = 5000
+const HALF_LIFE_MS = 7 * 24 * 60 * 60 * 1000
+/** A tenth of a library at its largest: a few milliseconds. */
+const RECORDS_PER_TURN = 10_000
+
+/** The commands run on one host. */
+export interface HostHistory {
+  /** The likeliest first. */
+  lines: readonly string[]
+  /** How often each word of them was used, counted as the lines are. */
+  uses: ReadonlyMap<string, number>
+}
+
+export const NO_HISTORY: HostHistory = { lines: [], uses: new Map() }
+
+/** Each run counts, and half as much after a week. */
+export async function readHistory(
+  records: readonly Pick<CommandHistory, 'hostId' | 'command' | 'executedAt'>[],
+  hostId: string | null,
+  now: number,
+): Promise<HostHistory> {
+  const runs = new Map<string, { command: string; weight: number; last: number }>()
+  for (const [index, { hostId: ranOn, command, executedAt }] of records.entries()) {
+    if (index % RECORDS_PER_TURN === RECORDS_PER_TURN - 1) await setImmediate()
+    if (ranOn !== hostId) continue
+    const weight = 0.5 ** ((now - executedAt) / HALF_LIFE_MS)
+    const run = runs.get(command)
+    if (run) {
+      run.weight += weight
+      run.last = Math.max(run.last, executedAt)
+    } else runs.set(command, { command, weight, last: executedAt })
+  }
+  const newest = runs.size > MAX_LINES ? [...runs.values()].sort((a, b) => b.last - a.last) : [...runs.values()]
+  const kept = newest.slice(0, MAX_LINES).filter(({ command }) => isSafeToType(command))
+  kept.sort((a, b) => b.weight - a.weight)
+
+  const uses = new Map<string, number>()
+  for (const { command, weight } of kept)
+    for (const word of command.split(' ')) if (word !== '') uses.set(word, (uses.get(word) ?? 0) + weight)
+  return { lines: kept.map(({ command }) => command), uses }
+}
+
+export function linesFrom({ lines }: HostHistory, typed: string, limit: number): string[] {
+  const found: string[] = []
+  for (const line of lines) {
+    if (found.length === limit) break
+    if (line.length > typed.length && line.startsWith(typed)) found.push(line)
+  }
+  return found
+}

@@ -1,0 +1,67 @@
+import { isRecord } from '#crypto/envelope'
+import { createLogger } from '#core-model/logger'
+import { messageOf } from '#core-model/errors'
+import type { SessionDeps } from '../connect/ports.ts'
+import { COMMANDS, SHELL_BUILTINS } from './specs/commands.ts'
+
+const MAX_AGE_MS = 24 * 60 * 60 * 1000
+
+const logger = createLogger('completion')
+
+/** Where the host has not told its own. */
+export const SHELL_COMMANDS: readonly string[] = [...COMMANDS.keys(), ...SHELL_BUILTINS].sort()
+/** Of the table, those that are in no folder. */
+const BUILTINS = [...SHELL_BUILTINS, 'cd', 'export', 'unset']
+
+/** The commands of a host. This device keeps them for a day. */
+export class Inventory {
+  readonly #meta: SessionDeps['meta']
+  readonly #clock: () => number
+  readonly #key: string | null
+  #loading: Promise<void> | undefined
+  #names: ReadonlySet<string> | undefined
+
+  /** `place` is the host's id. Null keeps them in memory only. */
+  constructor({ meta, clock }: Pick<SessionDeps, 'meta' | 'clock'>, place: string | null) {
+    this.#meta = meta
+    this.#clock = clock
+    this.#key = place && `completion.commands.${place}`
+  }
+
+  /** Undefined while they are not known. */
+  get names(): ReadonlySet<string> | undefined {
+    return this.#names
+  }
+
+  lacks(name: string): boolean {
+    return this.#names?.has(name) === false
+  }
+
+  /** Never fails. */
+  load(): Promise<void> {
+    return (this.#loading ??= this.#load().catch((error: unknown) => {
+      logger.warn('reading the commands of a host failed', { error: messageOf(error) })
+    }))
+  }
+
+  /** An empty list is no answer. */
+  set(names: readonly string[]): void {
+    if (names.length === 0) return
+    this.#use(names)
+    if (!this.#key) return
+    this.#meta.set(this.#key, { at: this.#clock(), names }).catch((error: unknown) => {
+      logger.warn('saving the commands of a host failed', { error: messageOf(error) })
+    })
+  }
+
+  async #load(): Promise<void> {
+    const saved = this.#key && (await this.#meta.get(this.#key))
+    if (!isRecord(saved) || !Array.isArray(saved['names']) || typeof saved['at'] !== 'number') return
+    const names = saved['names'].filter((name) => typeof name === 'string')
+    if (saved['at'] > this.#clock() - MAX_AGE_MS) this.#use(names)
+  }
+
+  #use(names: readonly string[]): void {
+    this.#names = new Set([...names, ...BUILTINS].sort())
+  }
+}

@@ -1,0 +1,90 @@
+import type { CompletionKindView, CompletionResultView } from '#contract/ipc/views/sessions'
+import { cutText } from '#core-model/text/cut-text'
+import { shellWord } from '#core-model/text/shell-quoting'
+import { hasUnsafeChars, withoutUnsafeChars } from '#core-model/text/unsafe-text'
+
+export type CompletionItem = CompletionResultView['items'][number]
+
+/** Something that the word can become. */
+export interface Suggestion {
+  name: string
+  description?: string | undefined
+  detail?: CompletionItem['detail']
+}
+
+const MAX_ITEMS = 50
+const MAX_LINE_CHARS = 4096
+const MAX_DESCRIPTION_CHARS = 200
+
+/**
+ * Those that begin as typed, the best first: in the typed case, then those used before, then in their own order. Only
+ * as many as can be shown.
+ */
+export function bestMatches<Value extends Suggestion | string>(
+  values: Iterable<Value>,
+  typed: string,
+  weightOf: (name: string) => number,
+): Value[] {
+  const lower = typed.toLowerCase()
+  const matches: { value: Value; isExact: boolean; weight: number }[] = []
+  for (const value of values) {
+    const name = typeof value === 'string' ? value : value.name
+    const isExact = name.startsWith(typed)
+    if (isExact || name.slice(0, typed.length).toLowerCase() === lower)
+      matches.push({ value, isExact, weight: weightOf(name) })
+  }
+  matches.sort((a, b) => Number(b.isExact) - Number(a.isExact) || b.weight - a.weight)
+  return matches.slice(0, MAX_ITEMS).map(({ value }) => value)
+}
+
+/** A file as one word of a command. The home folder's "~/" means something only outside quotes. */
+export function fileWord(path: string, isHome: boolean): string {
+  if (isHome) return path.length > 2 ? `~/${shellWord(path.slice(2))}` : path
+  return shellWord(path.startsWith('-') ? `./${path}` : path)
+}
+
+export function itemOf(
+  kind: CompletionKindView,
+  { name, description, detail }: Suggestion,
+  line: string,
+): CompletionItem {
+  return {
+    kind,
+    label: name,
+    line,
+    ...(description && { description }),
+    ...(detail && Object.keys(detail).length > 0 && { detail }),
+  }
+}
+
+/**
+ * All that a window gets goes through here. Hosts and other members write much of it, so what holds a control character
+ * is dropped. It is not cleaned: a cleaned name is another file's.
+ */
+export function answerWith(
+  line: string,
+  completions: readonly CompletionItem[],
+  others: readonly CompletionItem[],
+): CompletionItem[] {
+  const seen = new Set([line])
+  const isNew = (item: CompletionItem): boolean => {
+    if (seen.has(item.line) || !isSafeToType(item.line) || !isSafeToType(item.label)) return false
+    seen.add(item.line)
+    return true
+  }
+  const first = completions.filter(isNew).slice(0, MAX_ITEMS - others.length)
+  return [...first, ...others.filter(isNew)].map(withCleanTexts)
+}
+
+export const isSafeToType = (text: string): boolean => text.length <= MAX_LINE_CHARS && !hasUnsafeChars(text)
+
+function withCleanTexts({ description, detail, ...item }: CompletionItem): CompletionItem {
+  const details = Object.entries(detail ?? {}).map(([name, text]) => [name, clean(text)])
+  return {
+    ...item,
+    ...(description && { description: clean(description) }),
+    ...(detail && { detail: Object.fromEntries(details) }),
+  }
+}
+
+const clean = (text: string): string => cutText(withoutUnsafeChars(text), MAX_DESCRIPTION_CHARS)

@@ -1,0 +1,173 @@
+import { shellWord } from '#core-model/text/shell-quoting'
+import { PATH_LINE } from '../tmux/scripts.ts'
+import { PAGE_NAME } from './analysis.ts'
+import { type ForegroundShell, readForegroundShell, WORKING_FOLDER_SCRIPT } from './folder.ts'
+import type { Suggestion } from './items.ts'
+import { type ManualPage, readManualPage } from './manual.ts'
+
+/** A question to the host. Whatever was typed enters its script as one quoted word, where no option could stand. */
+export interface Probe<Answer> {
+  /** Equal questions have the same. */
+  key: string
+  script: string
+  /** Null for no answer. One that was too long has lost its end. */
+  read(this: void, stdout: string, isCut: boolean): Answer | null
+  maxBytes?: number
+  /** It holds as long as the session. The others change with each command. */
+  isLasting?: boolean
+}
+
+/** A start-up file prints too: only what follows this counts. */
+export const ANSWER_MARK = '__VL_OK__'
+const LARGE_ANSWER_BYTES = 256 * 1024
+const MAX_COMMANDS = 20_000
+
+export const commandsProbe: Probe<string[]> = {
+  key: 'commands',
+  script: `${PATH_LINE}:/usr/local/sbin:/usr/sbin:/sbin
+IFS=:
+for folder in $PATH; do
+  for file in "$folder"/*; do
+    [ -f "$file" ] && [ -x "$file" ] && printf '%s\\n' "\${file##*/}"
+  done
+done`,
+  read: (stdout) => [...new Set(linesOf(stdout))].slice(0, MAX_COMMANDS).sort(),
+  maxBytes: LARGE_ANSWER_BYTES,
+  isLasting: true,
+}
+
+/** The first of them that the host has. */
+export function manualProbe(pages: readonly string[]): Probe<ManualPage> {
+  if (!pages.every((page) => PAGE_NAME.test(page))) throw new Error('Not the name of a manual page')
+  return {
+    key: `manual ${pages[0]}`,
+    // Without hyphens and even margins the sentences can be read as they were written.
+    script: `LC_ALL=C MANWIDTH=200 MANPAGER=cat MANOPT='--nh --nj'
+export LC_ALL MANWIDTH MANPAGER MANOPT
+${pages.map((page) => `man -- ${shellWord(page)}`).join(' || ')}`,
+    read: readManualPage,
+    maxBytes: LARGE_ANSWER_BYTES,
+    isLasting: true,
+  }
+}
+
+export interface FolderEntry extends Suggestion {
+  isFolder: boolean
+}
+
+export interface FolderListing {
+  entries: FolderEntry[]
+  isCut: boolean
+}
+
+/** Of a folder that is too large for one answer, only the names that begin so. */
+export function folderProbe(path: string, prefix = ''): Probe<FolderListing> {
+  const folder = pathWord(path.endsWith('/') ? path : `${path}/`)
+  return {
+    key: `folder ${path}\n${prefix}`,
+    script: prefix === '' ? `ls -1ApLi -- ${folder}` : `ls -1dpLi -- ${folder}${shellWord(prefix)}*`,
+    read: (stdout, isCut) => ({ entries: readEntries(stdout), isCut }),
+  }
+}
+
+export function branchProbe(folder: string): Probe<string[]> {
+  return {
+    key: `branch ${folder}`,
+    script: `git -C ${pathWord(folder)} for-each-ref --format='%(refname:short)' refs/heads refs/remotes refs/tags`,
+    read: (stdout) => linesOf(stdout).sort(),
+  }
+}
+
+export const serviceProbe: Probe<Suggestion[]> = {
+  key: 'service',
+  script: `systemctl list-units --all --type=service --plain --full --no-legend --no-pager
+echo
+systemctl list-unit-files --type=service --full --no-legend --no-pager`,
+  read(stdout) {
+    const [units = '', files = ''] = stdout.split('\n\n')
+    const services = new Map<string, string>()
+    for (const file of linesOf(files)) services.set(file.trim().split(/\s+/)[0]!, '')
+    for (const unit of linesOf(units)) {
+      const [name = '', , , , ...description] = unit.trim().split(/\s+/)
+      services.set(name, description.join(' '))
+    }
+    return [...services].map(([name, description]) => ({ name, description })).sort(byName)
+  },
+}
+
+const CONTAINER_PROGRAMS = ['docker', 'podman'] as const
+type ContainerProgram = (typeof CONTAINER_PROGRAMS)[number]
+export const containerProgram = (program: string): ContainerProgram =>
+  CONTAINER_PROGRAMS.find((known) => known === program) ?? 'docker'
+
+export const containerProbe = (program: ContainerProgram): Probe<Suggestion[]> => ({
+  key: `container ${program}`,
+  script: `${program} ps -a --format '{{.Names}}\t{{.Image}}'`,
+  read: (stdout) =>
+    linesOf(stdout)
+      .map((line) => line.split('\t'))
+      .map(([name = '', description]) => ({ name, description }))
+      .sort(byName),
+})
+
+export const imageProbe = (program: ContainerProgram): Probe<string[]> => ({
+  key: `image ${program}`,
+  script: `${program} images --format '{{.Repository}}:{{.Tag}}'`,
+  read: (stdout) =>
+    linesOf(stdout)
+      .filter((image) => !image.includes('<none>'))
+      .sort(),
+})
+
+const namesIn = (key: string, file: string): Probe<string[]> => ({
+  key,
+  script: `cut -d: -f1 ${file}`,
+  read: (stdout) => linesOf(stdout).sort(),
+})
+export const userProbe = namesIn('user', '/etc/passwd')
+export const groupProbe = namesIn('group', '/etc/group')
+
+/** Never a value, also not a line of one. */
+export const variableProbe: Probe<string[]> = {
+  key: 'variable',
+  script: `awk 'BEGIN { for (name in ENVIRON) print name }'`,
+  read: (stdout) =>
+    linesOf(stdout)
+      .filter((name) => /^[A-Za-z_]\w*$/.test(name))
+      .sort(),
+  isLasting: true,
+}
+
+export const workingFolderProbe: Probe<ForegroundShell> = {
+  key: 'working folder',
+  script: WORKING_FOLDER_SCRIPT,
+  read: readForegroundShell,
+}
+
+/** `path` is full, or begins with the home folder's "~". */
+function pathWord(path: string): string {
+  const home = /^~(?=\/|$)/.exec(path)
+  if (!home && !path.startsWith('/')) throw new Error('Not a full path')
+  return home ? `"$HOME"${path.length > 1 ? shellWord(path.slice(1)) : ''}` : shellWord(path)
+}
+
+/** Each name has its file's number before it. A line without one belongs to a name that holds a line feed. */
+function readEntries(stdout: string): FolderEntry[] {
+  const paths: string[] = []
+  for (const line of linesOf(stdout)) {
+    const path = /^ *(?:\d+|\?) (.+)$/.exec(line)?.[1]
+    if (path !== undefined) paths.push(path)
+    else if (paths.length > 0) paths[paths.length - 1] = ''
+  }
+  return paths
+    .filter((path) => path !== '')
+    .map((path) => {
+      const isFolder = path.endsWith('/')
+      const end = isFolder ? path.length - 1 : path.length
+      return { name: path.slice(path.lastIndexOf('/', end - 1) + 1, end), isFolder }
+    })
+}
+
+const linesOf = (text: string): string[] => text.split('\n').filter((line) => line !== '')
+
+const byName = (a: Suggestion, b: Suggestion): number => (a.name < b.name ? -1 : 1)

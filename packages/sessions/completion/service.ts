@@ -1,0 +1,132 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { isRecord } from '#crypto/envelope'
+import type { PoolConnection } from '../connect/pool.ts'
+import type { SessionDeps } from '../connect/ports.ts'
+import type { SessionManager } from '../session/manager.ts'
+import { type CompletionExec, sshCompletionExec } from './exec.ts'
+import { type HostHistory, NO_HISTORY, readHistory } from './history.ts'
+import { Inventory } from './inventory.ts'
+import { Kept } from './kept.ts'
+import { Lookups } from './lookups.ts'
+import { CompletionSession } from './session.ts'
+import { type ReadySnippet, readSnippets } from './snippets.ts'
+
+export const ONE_CHANNEL_NOTICE = 'Autocomplete disabled: server allows one session channel'
+
+/**
+ * A server counts a channel for a while after its command has ended, and other commands of ours take some too. The mark
+ * is for good, so it takes several refusals.
+ */
+const MAX_CHANNEL_PROBES = 5
+const REFUSALS_FOR_MARK = 3
+const NEXT_CHANNEL_PROBE_MS = 1000
+
+export interface CompletionPlace {
+  hostId: string | null
+  /** Of the session's own SSH connection. */
+  connId: string | null
+  /** For a shell on this computer. */
+  exec: CompletionExec | null
+  /** Whether the host may be asked. */
+  hostLookup: boolean
+  /** Under which the commands are kept, instead of the host's id. */
+  cacheKey: string | null
+  /** Where a shell on this computer was opened; its home folder otherwise. */
+  folder?: string | undefined
+}
+
+/** Command completion for the terminals of one profile. */
+export class AutocompleteService {
+  readonly #sessions: SessionManager
+  readonly #deps: Pick<SessionDeps, 'core' | 'entities' | 'meta' | 'clock'>
+  readonly #channels = new WeakMap<PoolConnection, Promise<boolean>>()
+  /** By host. */
+  readonly #histories = new Map<string | null, Kept<HostHistory>>()
+  readonly #snippets: Kept<ReadySnippet[]>
+
+  constructor(sessions: SessionManager, deps: Pick<SessionDeps, 'core' | 'entities' | 'meta' | 'clock'>) {
+    this.#sessions = sessions
+    this.#deps = deps
+    this.#snippets = new Kept(async () => readSnippets(await deps.entities.list('snippet')), [])
+  }
+
+  /** Asks the host nothing before its first question. */
+  open({ hostId, connId, exec, hostLookup, cacheKey, folder = '~' }: CompletionPlace): CompletionSession {
+    const { clock } = this.#deps
+    const openExec = exec ? async () => exec : connId && (() => this.#openSshExec(connId, hostId))
+    return new CompletionSession({
+      history: this.#historyOf(hostId),
+      snippets: this.#snippets,
+      lookups: hostLookup && openExec ? new Lookups(openExec, clock) : null,
+      inventory: new Inventory(this.#deps, hostLookup ? (cacheKey ?? hostId) : null),
+      isRemote: exec === null,
+      folder,
+    })
+  }
+
+  /**
+   * Whether the server lets a command run beside the terminal. It is asked once for each connection; a saved host that
+   * refuses is never asked again on this device.
+   */
+  async probeConnection(connId: string, hostId: string | null): Promise<boolean> {
+    const connection = this.#sessions.connections.get(connId)
+    if (!connection) return false
+    const known = this.#channels.get(connection)
+    if (known) return known
+    const answer = this.#probe(connection, hostId).catch(() => false)
+    this.#channels.set(connection, answer)
+    return answer
+  }
+
+  async isDisabledForHost(hostId: string): Promise<boolean> {
+    const mark = await this.#deps.meta.get(markOf(hostId))
+    return isRecord(mark) && mark['disabled'] === true
+  }
+
+  noteHistoryChanged(): void {
+    for (const history of this.#histories.values()) history.noteChange()
+  }
+
+  noteSnippetsChanged(): void {
+    this.#snippets.noteChange()
+  }
+
+  #historyOf(hostId: string | null): Kept<HostHistory> {
+    const { entities, clock } = this.#deps
+    const read = async () => readHistory(await entities.list('command_history'), hostId, clock())
+    const history = this.#histories.get(hostId) ?? new Kept(read, NO_HISTORY)
+    this.#histories.set(hostId, history)
+    return history
+  }
+
+  /** Null on a router or Windows, where "sh" is another command. */
+  async #openSshExec(connId: string, hostId: string | null): Promise<CompletionExec | null> {
+    const { connections, osDetect } = this.#sessions
+    const connection = connections.get(connId)
+    if (!connection || !(await this.probeConnection(connId, hostId))) return null
+    return (await osDetect.loginShell(connection)) ? sshCompletionExec(connections, connection) : null
+  }
+
+  async #probe(connection: PoolConnection, hostId: string | null): Promise<boolean> {
+    if (hostId !== null && (await this.isDisabledForHost(hostId))) return false
+    const { connections, osDetect } = this.#sessions
+    const { core, meta } = this.#deps
+    // It runs a command of its own.
+    await osDetect.loginShell(connection)
+    let refusals = 0
+    for (let count = 0; count < MAX_CHANNEL_PROBES && !connection.closed; count++) {
+      if (count > 0) await delay(NEXT_CHANNEL_PROBE_MS)
+      const wasAlone = connection.refs === 1
+      const { connId } = connection
+      const { secondChannel } = await connections.holding(connection, () => core.request('conn.probe', { connId }))
+      if (secondChannel) return true
+      // The core's "no" can also mean a lost connection.
+      if (!wasAlone || connection.refs !== 1 || connection.closed || ++refusals < REFUSALS_FOR_MARK) continue
+      if (hostId !== null) await meta.set(markOf(hostId), { disabled: true, notice: ONE_CHANNEL_NOTICE })
+      return false
+    }
+    return false
+  }
+}
+
+const markOf = (hostId: string): string => `autocomplete.disabled.${hostId}`

@@ -1,0 +1,150 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { newId } from '#core-model/ids'
+import { eventually, startSessions } from '../../../test/core/sessions.ts'
+import { homeOf, runOn, type SshServer, startSshServer, type SshServerOptions } from '../../../test/servers/sshd.ts'
+import { isAlive } from '../../../test/system/processes.ts'
+import { AutocompleteService } from './service.ts'
+
+/** Whatever is in a name, it must stay a name. */
+const FILES = [
+  'a file',
+  "it's",
+  '$(touch x)',
+  'no!way',
+  'back\\slash',
+  '-rf',
+  '日本語',
+  '~',
+  'a*b',
+  'esc\x1b[31m',
+  'line\nfeed',
+]
+
+async function openHost(options: SshServerOptions = {}) {
+  const server = await startSshServer(options)
+  onTestFinished(() => server.stop())
+  // Without it, zsh asks a new person what to put there.
+  if (options.shell) writeFileSync(join(homeOf(server), '.zshrc'), 'export LANG=C.UTF-8')
+  const layer = await startSessions()
+  const { sessions, deps, addHost, openTerminal } = layer
+  const host = await addHost(server)
+  const terminal = await openTerminal({ hostId: host.id })
+  const service = new AutocompleteService(sessions, deps)
+  const { connId } = sessions.info(terminal.id)!
+  const place = { hostId: host.id, connId, exec: null, hostLookup: true, cacheKey: null }
+  const completion = service.open(place)
+  const complete = (line: string) => completion.complete({ line, cwd: null, ai: false, wait: true })
+  return { ...layer, server, host, terminal, service, place, completion, complete }
+}
+
+test.each(['bash', 'zsh', 'fish'])('in %s each file that is offered is the one that is typed', async (shell) => {
+  const { server, terminal, completion, complete } = await openHost({ shell: `/usr/bin/${shell}` })
+  const folder = join(homeOf(server), 'some folder')
+  mkdirSync(folder)
+  for (const name of FILES) writeFileSync(join(folder, name), `<${name}>`)
+  execFileSync('chmod', ['-R', 'a+rwX', homeOf(server)])
+  const ready = async (line: string) => {
+    await terminal.type(`${line}; echo re''ady\r`)
+    await terminal.until('ready')
+    terminal.text = ''
+  }
+  await ready("cd 'some folder'")
+  completion.noteRan(null)
+
+  const { items } = await complete('cat ')
+  expect(items.map(({ label }) => label).sort()).toEqual(FILES.slice(0, -2).sort())
+  for (const { label, line } of items) {
+    await terminal.type(`${line}; echo re''ady\r`)
+    await terminal.until('ready')
+    expect(terminal.text).toContain(`<${label}>`)
+    terminal.text = ''
+  }
+  for (const name of FILES) await complete(`cat ${name}`)
+  expect(readdirSync(folder).sort()).toEqual([...FILES].sort())
+})
+
+/** Programs in a folder of the server that stand before the real ones. */
+function withPrograms(server: SshServer, programs: Record<string, string>): void {
+  const folder = join(homeOf(server), 'bin')
+  mkdirSync(folder)
+  for (const [name, script] of Object.entries(programs))
+    writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  writeFileSync(join(homeOf(server), '.bashrc'), 'PATH=~/bin:$PATH; echo Welcome')
+}
+
+test('branches, services and containers are those of the host', async () => {
+  const { server, complete, completion, terminal } = await openHost({ shell: '/bin/bash' })
+  withPrograms(server, {
+    systemctl:
+      'case $1 in list-units) echo "web.service loaded active running The site";; *) echo "old.service x";; esac',
+    docker: String.raw`printf 'db\tpostgres\n'`,
+  })
+  const git = 'git -c user.name=ada -c user.email=ada@example.org'
+  runOn(server, `mkdir code; cd code; git init -q -b main; ${git} commit -q --allow-empty -m one; git branch other`)
+  const offered = async (line: string) =>
+    (await complete(line)).items.map(({ kind, label, description }) => [kind, label, description].join(' ').trim())
+
+  expect(await offered('systemctl restart ')).toEqual(['service old.service', 'service web.service The site'])
+  expect(await offered('docker stop ')).toEqual(['value db postgres'])
+  expect(await offered('git checkout ')).toEqual([])
+  await terminal.type("cd code; echo re''ady\r")
+  await terminal.until('ready')
+  completion.noteRan('cd code')
+  expect(await offered('git checkout ')).toEqual(['branch main', 'branch other'])
+  expect(await offered('docke')).toEqual(['command docker Run containers'])
+})
+
+test('a large folder is listed anew for the letters that are typed', async () => {
+  const { server, complete } = await openHost({ shell: '/bin/bash' })
+  const names = Array.from({ length: 3000 }, (_, index) => `${'long'.repeat(10)}${index}`)
+  for (const name of [...names, 'zebra']) writeFileSync(join(homeOf(server), name), '')
+  expect((await complete('cat z')).items).toMatchObject([{ label: 'zebra', line: 'cat zebra ' }])
+})
+
+test.each([
+  [1, false],
+  [2, true],
+])('with room for %i channels, completion works: %s', async (count, works) => {
+  const { host, place, service, terminal, sessions, deps } = await openHost({ config: [`MaxSessions ${count}`] })
+  expect(await service.probeConnection(place.connId!, host.id)).toBe(works)
+  expect(await new AutocompleteService(sessions, deps).isDisabledForHost(host.id)).toBe(!works)
+  await terminal.type("echo ali''ve\r")
+  await terminal.until('alive')
+})
+
+test('with host lookup off nothing is asked, and history and tables answer', async () => {
+  const { server, place, service, host, save, personal, deps } = await openHost()
+  const times = { createdAt: 1, updatedAt: 1, executedAt: deps.clock() }
+  await save({
+    type: 'command_history',
+    id: newId(),
+    vaultId: personal.id,
+    hostId: host.id,
+    command: 'git pull',
+    ...times,
+  })
+  const before = server.log().match(/Starting session/g)?.length
+  const completion = service.open({ ...place, hostLookup: false })
+  const answer = await completion.complete({ line: 'git pu', cwd: null, ai: false, wait: true })
+  expect(answer).toMatchObject({ ghost: 'll', tokenStart: 4, pending: false })
+  expect(answer.items.map(({ label }) => label)).toEqual(['pull', 'push', 'git pull'])
+  expect(server.log().match(/Starting session/g)?.length).toBe(before)
+})
+
+test('a lookup that hangs holds up nothing, and ends with its terminal', async () => {
+  const { server, completion } = await openHost({ shell: '/bin/bash' })
+  withPrograms(server, { docker: 'echo $$ > ~/asked; exec sleep 1000' })
+  const asking = completion.complete({ line: 'docker stop ', cwd: null, ai: false, wait: true })
+  const pid = await eventually(
+    () => readdirSync(homeOf(server)).includes('asked') && readFileSync(join(homeOf(server), 'asked'), 'utf8').trim(),
+  )
+  expect(await completion.complete({ line: 'docker st', cwd: null, ai: false, wait: false })).toMatchObject({
+    items: [{ label: 'start' }, { label: 'stats' }, { label: 'stop' }],
+  })
+  completion.dispose()
+  await asking
+  await eventually(() => !isAlive(Number(pid)))
+})

@@ -1,0 +1,317 @@
+import { setImmediate } from 'node:timers/promises'
+import type { CompletionResultView } from '#contract/ipc/views/sessions'
+import { isSafeCwd } from '#core-model/records/workspace-limits'
+import { shellWord } from '#core-model/text/shell-quoting'
+import { findTarget, firstCommand, type OptionQuery, PAGE_NAME, type Target } from './analysis.ts'
+import { FolderTracker } from './folder.ts'
+import { type HostHistory, linesFrom } from './history.ts'
+import { type Inventory, SHELL_COMMANDS } from './inventory.ts'
+import {
+  answerWith,
+  bestMatches,
+  type CompletionItem,
+  fileWord,
+  isSafeToType,
+  itemOf,
+  type Suggestion,
+} from './items.ts'
+import type { Kept } from './kept.ts'
+import { type CommandLine, readCommandLine } from './lexer.ts'
+import type { Lookups } from './lookups.ts'
+import * as probes from './probes.ts'
+import { type ReadySnippet, snippetsFor } from './snippets.ts'
+import { COMMANDS } from './specs/commands.ts'
+import type { OptionSpec, Source, Takes } from './specs/spec.ts'
+
+/** Meanwhile the window asks nothing new. */
+const MAX_WAIT_MS = 1000
+/** No file system has longer names. */
+const MAX_NAME_CHARS = 255
+const MAX_SNIPPETS = 3
+const MAX_HISTORY_LINES = 5
+/** Fewer can be a command with a slip in it, and the first item is taken by one key. */
+const MIN_REQUEST_WORDS = 3
+
+export interface CompletionPorts {
+  history: Kept<HostHistory>
+  snippets: Kept<ReadySnippet[]>
+  /** Null where the host may not be asked. */
+  lookups: Lookups | null
+  inventory: Inventory
+  /** The shell is the other end of an SSH connection. */
+  isRemote: boolean
+  /** Where the shell began. */
+  folder: string
+}
+
+export interface CompletionRequest {
+  line: string
+  /** As the terminal reports it. */
+  cwd: string | null
+  /** Whether a request to write a command may be offered. */
+  ai: boolean
+  /** For the host's answers. */
+  wait: boolean
+}
+
+/** Completes the lines of one terminal. */
+export class CompletionSession {
+  readonly #ports: CompletionPorts
+  readonly #tracker: FolderTracker
+  readonly #end = Promise.withResolvers<void>()
+
+  constructor(ports: CompletionPorts) {
+    this.#ports = ports
+    this.#tracker = new FolderTracker(ports.folder)
+  }
+
+  /** Reads what this device knows, so that the first letter does not wait for it. */
+  async warm(): Promise<void> {
+    const { history, snippets, inventory } = this.#ports
+    await Promise.all([history.refresh(), snippets.refresh(), inventory.load()])
+  }
+
+  dispose(): void {
+    this.#ports.lookups?.dispose()
+    this.#end.resolve()
+  }
+
+  /** Null for a line that could not be followed. It may be a password, and is not kept. */
+  noteRan(line: string | null): void {
+    this.#tracker.noteRan(line)
+    this.#ports.lookups?.forgetShort()
+  }
+
+  async complete(request: CompletionRequest): Promise<CompletionResultView> {
+    await this.#ports.inventory.load()
+    const command = readCommandLine(request.line)
+    const look = () => new Gathering(this.#ports, this.#tracker, request, command)
+    let gathering = look()
+    if (request.wait && gathering.pending.length > 0) {
+      let isOver = false
+      const { promise: late, resolve } = Promise.withResolvers<void>()
+      const timer = setTimeout(resolve, MAX_WAIT_MS)
+      const over = Promise.race([late, this.#end.promise]).then(() => void (isOver = true))
+      // An answer can lead to the next question: first the folder, then what is in it.
+      while (gathering.pending.length > 0 && !isOver) {
+        await Promise.race([Promise.all(gathering.pending), over])
+        await setImmediate()
+        gathering = look()
+      }
+      clearTimeout(timer)
+      resolve()
+    }
+    return gathering.result()
+  }
+}
+
+/** One look at all that is known for a line. What is missing is asked for. */
+class Gathering {
+  readonly pending: Promise<void>[] = []
+  readonly #ports: CompletionPorts
+  readonly #tracker: FolderTracker
+  readonly #request: CompletionRequest
+  readonly #command: CommandLine
+  readonly #target: Target | null
+  readonly #history: HostHistory
+  readonly #snippets: readonly ReadySnippet[]
+  readonly #completions: CompletionItem[]
+
+  constructor(ports: CompletionPorts, tracker: FolderTracker, request: CompletionRequest, command: CommandLine) {
+    this.#ports = ports
+    this.#tracker = tracker
+    this.#request = request
+    this.#command = command
+    this.#history = this.#read(ports.history)
+    this.#snippets = this.#read(ports.snippets)
+    this.#target = findTarget(request.line, command)
+    this.#completions = this.#target ? this.#complete(this.#target) : []
+  }
+
+  result(): CompletionResultView {
+    const { line } = this.#request
+    const lines = line.trim() === '' ? [] : linesFrom(this.#history, line, MAX_HISTORY_LINES)
+    const snippets = snippetsFor(this.#snippets, line, MAX_SNIPPETS)
+    const request = this.#request.ai ? this.#writingRequest() : null
+    const others = [
+      ...snippets.map((snippet) => itemOf('snippet', snippet, snippet.line)),
+      ...lines.map((name) => itemOf('history', { name }, name)),
+      ...(request === null ? [] : [itemOf('ai', { name: request }, request)]),
+    ]
+    const ghost = lines[0]?.slice(line.length)
+    return {
+      line,
+      items: answerWith(line, this.#completions, others),
+      ghost: ghost && isSafeToType(ghost) ? ghost : null,
+      tokenStart: this.#target?.start ?? this.#command.last.start,
+      pending: this.pending.length > 0,
+    }
+  }
+
+  /** What an assistant could make a command of: a comment, or words of which the first is no command. */
+  #writingRequest(): string | null {
+    const { comment, words, last } = this.#command
+    if (comment !== null) return words.length === 0 && comment.trim() !== '' ? comment.trim() : null
+    const { line } = this.#request
+    const first = firstCommand([...words, last])?.value ?? ''
+    const isSentence = line.trim().split(/\s+/).length >= MIN_REQUEST_WORDS && /^\p{L}[\p{L}\p{M}'’-]*$/u.test(first)
+    return isSentence && this.#ports.inventory.lacks(first) ? line.trim() : null
+  }
+
+  #complete(target: Target): CompletionItem[] {
+    const { subcommands, options, takes, typed } = target
+    if (options) return this.#options(target, options)
+    const found = subcommands
+      ? this.#words(
+          'subcommand',
+          [...subcommands].map(([name, { description }]) => ({ name, description })),
+          target,
+        )
+      : []
+    if (takes === null) return found
+    const isPath = takes === 'file' || takes === 'folder' || (takes === 'command' && typed.includes('/'))
+    return [...found, ...(isPath ? this.#paths(target, takes === 'folder') : this.#values(target, takes))]
+  }
+
+  #values(target: Target, takes: Exclude<Takes, 'file' | 'folder'>): CompletionItem[] {
+    if (typeof takes !== 'string') return this.#words('value', takes, target)
+    switch (takes) {
+      case 'command':
+        return this.#words('command', this.#commands(), target).map((item) => this.#described(item))
+      case 'variable': {
+        const isNamed = this.#command.variableStart === null
+        const names = this.#ask(probes.variableProbe) ?? []
+        return bestMatches(names, target.typed, this.#weightOf)
+          .map((name) => (isNamed ? name : `$${name}`))
+          .map((name) => itemOf('variable', { name }, this.#lineWith(target, name)))
+      }
+      case 'branch': {
+        const folder = this.#folder()
+        return this.#words('branch', (folder && this.#ask(probes.branchProbe(folder))) || [], target)
+      }
+      default:
+        return this.#words(takes === 'service' ? 'service' : 'value', this.#ask(probeOf(takes, target)) ?? [], target)
+    }
+  }
+
+  #words(kind: CompletionItem['kind'], values: Iterable<Suggestion | string>, target: Target): CompletionItem[] {
+    return bestMatches(values, target.typed, this.#weightOf).map((value) => {
+      const suggestion = typeof value === 'string' ? { name: value } : value
+      return itemOf(kind, suggestion, this.#lineWith(target, `${shellWord(suggestion.name)} `))
+    })
+  }
+
+  #commands(): Iterable<string> {
+    const { inventory, lookups } = this.#ports
+    if (lookups && !inventory.names) {
+      const names = this.#ask(probes.commandsProbe)
+      if (names) inventory.set(names)
+    }
+    return inventory.names ?? SHELL_COMMANDS
+  }
+
+  /** Only what is known already: a page for each command of a list would be a question for each. */
+  #described(item: CompletionItem): CompletionItem {
+    const page = PAGE_NAME.test(item.label) && this.#ports.lookups?.known(probes.manualProbe([item.label]))
+    const description = COMMANDS.get(item.label)?.description ?? (page ? page.description : undefined)
+    return {
+      ...item,
+      ...(description && { description }),
+      ...(page && page.usage && { detail: { usage: page.usage } }),
+    }
+  }
+
+  #options(target: Target, { known, pages }: OptionQuery): CompletionItem[] {
+    const page = pages.length > 0 ? this.#ask(probes.manualProbe(pages)) : null
+    const named = new Set(known.flatMap(({ names }) => names))
+    const all = [...known.map(optionFromTable), ...(page?.options ?? []).filter(({ names }) => !named.has(names[0]!))]
+    const fitting = all.map(({ names, description, usage, arg }) => ({
+      // One line for each option, in the spelling that is being typed.
+      name: names.find((name) => name.startsWith(target.typed)) ?? names[0]!,
+      description,
+      detail: { usage, ...(arg && { arg }) },
+    }))
+    return this.#words('flag', fitting, target)
+  }
+
+  #paths(target: Target, onlyFolders: boolean): CompletionItem[] {
+    const { typed, isHome } = target
+    const cut = typed.lastIndexOf('/') + 1
+    const [place, name] = [typed.slice(0, cut), typed.slice(cut)]
+    if (typed === '~' && isHome) return []
+    const folder = isHome || place.startsWith('/') ? place : this.#folder()
+    if (folder === null) return []
+    const entries = this.#entries(folder === place ? place : `${folder.replace(/\/$/, '')}/${place}`, name)
+    const fitting = entries.filter(
+      (entry) => (entry.isFolder || !onlyFolders) && (name.startsWith('.') || !entry.name.startsWith('.')),
+    )
+    return bestMatches(fitting, name, (entry) => this.#weightOf(place + entry)).map((entry) => {
+      const label = entry.name + (entry.isFolder ? '/' : '')
+      const word = fileWord(place + label, isHome) + (entry.isFolder ? '' : ' ')
+      return itemOf('path', { name: label }, this.#lineWith(target, word))
+    })
+  }
+
+  #entries(path: string, prefix: string): probes.FolderEntry[] {
+    const whole = this.#ask(probes.folderProbe(path))
+    if (!whole?.isCut || prefix === '' || prefix.length > MAX_NAME_CHARS) return whole?.entries ?? []
+    // What was found for fewer letters holds the names for more.
+    for (let length = 1; length < prefix.length; length++) {
+      const part = this.#ports.lookups?.known(probes.folderProbe(path, prefix.slice(0, length)))
+      if (part && !part.isCut) return part.entries
+    }
+    return this.#ask(probes.folderProbe(path, prefix))?.entries ?? whole.entries
+  }
+
+  /** Where the shell stands. Null when nobody knows: a wrong file is worse than none. */
+  #folder(): string | null {
+    const { cwd } = this.#request
+    if (cwd?.startsWith('/') && isSafeCwd(cwd, false)) return cwd
+    const shell = this.#ports.isRemote ? this.#ask(probes.workingFolderProbe) : null
+    if (shell === undefined) return null
+    return shell ? shell.folder : this.#tracker.folder
+  }
+
+  /** Null for no answer, undefined for none yet. */
+  #ask<Value>(probe: probes.Probe<Value>): Value | null | undefined {
+    const { lookups } = this.#ports
+    if (!lookups) return null
+    const known = lookups.known(probe)
+    if (known === undefined) this.pending.push(lookups.ask(probe))
+    return known
+  }
+
+  #read<Value>(kept: Kept<Value>): Value {
+    const reading = kept.refresh()
+    if (reading) this.pending.push(reading)
+    return kept.value
+  }
+
+  #lineWith({ start }: Target, word: string): string {
+    return this.#request.line.slice(0, start) + word
+  }
+
+  readonly #weightOf = (word: string): number => this.#history.uses.get(word) ?? 0
+}
+
+function optionFromTable({ names, description, takes }: OptionSpec) {
+  return { names, description, usage: names.join(', '), arg: typeof takes === 'string' ? takes : undefined }
+}
+
+function probeOf(
+  source: Exclude<Source, 'branch' | 'variable'>,
+  { program }: Target,
+): probes.Probe<(Suggestion | string)[]> {
+  switch (source) {
+    case 'service':
+      return probes.serviceProbe
+    case 'container':
+      return probes.containerProbe(probes.containerProgram(program))
+    case 'image':
+      return probes.imageProbe(probes.containerProgram(program))
+    case 'user':
+      return probes.userProbe
+    case 'group':
+      return probes.groupProbe
+  }
+}

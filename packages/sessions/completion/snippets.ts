@@ -1,0 +1,35 @@
+import { builtinsIn, parseVariables, renderSnippet } from '#core-model/snippets/snippet-template'
+import type { Snippet } from '#core-model/snippets/snippets'
+
+/** A snippet that can be typed as it is. */
+export interface ReadySnippet {
+  name: string
+  description: string
+  line: string
+  /** Of its name, in small letters. */
+  words: readonly string[]
+}
+
+type Source = Pick<Snippet, 'name' | 'description' | 'script' | 'kind'>
+
+/** Without those that need an answer, a host or more than one line. */
+export function readSnippets(snippets: readonly Source[]): ReadySnippet[] {
+  return snippets.flatMap(({ name, description, script, kind = 'command' }) => {
+    const text = script.trim()
+    if (kind !== 'command' || text === '' || /[\r\n]/.test(text) || builtinsIn(text).length > 0) return []
+    if (parseVariables(text).some((variable) => variable.default === undefined)) return []
+    return { name, description, line: renderSnippet(text, {}), words: name.toLowerCase().split(/\s+/) }
+  })
+}
+
+/** By the beginning of the script, or of a word of the name. */
+export function snippetsFor(snippets: readonly ReadySnippet[], typed: string, limit: number): ReadySnippet[] {
+  const lower = typed.trim().toLowerCase()
+  if (lower === '') return []
+  const found: ReadySnippet[] = []
+  for (const snippet of snippets) {
+    if (found.length === limit) break
+    if (snippet.line.startsWith(typed) || snippet.words.some((word) => word.startsWith(lower))) found.push(snippet)
+  }
+  return found
+}

@@ -1,0 +1,150 @@
+import { type CommandSpec, type CommandSpecs, option, specMap, TEXT } from './spec.ts'
+
+const SSH_OPTIONS = [
+  option('-i', 'Log in with this key', 'file'),
+  option('-F', 'Read this configuration', 'file'),
+  option('-J', 'Go by this host', TEXT),
+  option('-o', 'Set an option', TEXT),
+  option('-C', 'Compress'),
+  option('-v', 'Say what is done'),
+]
+
+const ipCommand = (description: string, ...verbs: string[]): CommandSpec => ({
+  description,
+  args: verbs,
+  rest: TEXT,
+})
+
+export const NETWORK_SPECS: CommandSpecs = {
+  ip: {
+    description: 'Show and change the network',
+    options: [
+      option('-4', 'Only IPv4'),
+      option('-6', 'Only IPv6'),
+      option('-br -brief', 'One line for each'),
+      option('-c -color', 'In colour'),
+      option('-s -stats', 'With figures'),
+      option('-j -json', 'Print as JSON'),
+    ],
+    subcommands: specMap({
+      address: ipCommand('Addresses', 'show', 'add', 'del', 'flush'),
+      link: ipCommand('Network devices', 'show', 'set', 'add', 'delete'),
+      neighbour: ipCommand('Neighbours', 'show', 'add', 'del', 'flush'),
+      netns: ipCommand('Network namespaces', 'list', 'add', 'delete', 'exec'),
+      route: ipCommand('Routes', 'show', 'add', 'del', 'get', 'flush'),
+      rule: ipCommand('Routing rules', 'show', 'add', 'del'),
+    }),
+  },
+  ss: {
+    description: 'Show sockets',
+    options: [
+      option('-t --tcp', 'TCP'),
+      option('-u --udp', 'UDP'),
+      option('-l --listening', 'Only those that listen'),
+      option('-n --numeric', 'Numbers, no names'),
+      option('-p --processes', 'With the programs'),
+      option('-a --all', 'All of them'),
+      option('-x --unix', 'Local sockets'),
+      option('-s --summary', 'Only the sums'),
+    ],
+  },
+  curl: {
+    description: 'Send and get data by URL',
+    options: [
+      option('-o --output', 'Write to this file', 'file'),
+      option('-O --remote-name', 'Write to a file of the same name'),
+      option('-L --location', 'Follow redirections'),
+      option('-I --head', 'Only the headers'),
+      option('-i --include', 'With the headers'),
+      option('-X --request', 'The method', ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD']),
+      option('-H --header', 'Send this header', TEXT),
+      option('-d --data', 'Send this data', TEXT),
+      option('-F --form', 'Send this field of a form', TEXT),
+      option('-T --upload-file', 'Send this file', 'file'),
+      option('-u --user', 'Log in as', TEXT),
+      option('-s --silent', 'Show no progress'),
+      option('-f --fail', 'Fail on an error of the server'),
+      option('-k --insecure', 'Do not check the certificate'),
+      option('-v --verbose', 'Say what is done'),
+    ],
+  },
+  wget: {
+    description: 'Download files',
+    options: [
+      option('-O --output-document', 'Write to this file', 'file'),
+      option('-P --directory-prefix', 'Write into this folder', 'folder'),
+      option('-c --continue', 'Go on with a broken download'),
+      option('-q --quiet', 'Say nothing'),
+      option('-r --recursive', 'With all that it links to'),
+      option('-i --input-file', 'Read the URLs from a file', 'file'),
+      option('--no-check-certificate', 'Do not check the certificate'),
+    ],
+  },
+  ssh: {
+    description: 'Log in on another host',
+    args: TEXT,
+    rest: 'command',
+    options: [
+      option('-p', 'This port', TEXT),
+      option('-l', 'As this user', TEXT),
+      option('-L', 'Forward a local port', TEXT),
+      option('-R', 'Forward a port of the host', TEXT),
+      option('-D', 'Offer a SOCKS proxy on this port', TEXT),
+      option('-N', 'Run no command'),
+      option('-A', 'Lend the agent to the host'),
+      option('-t', 'Ask for a terminal'),
+      ...SSH_OPTIONS,
+    ],
+  },
+  scp: {
+    description: 'Copy files between hosts',
+    args: 'file',
+    options: [
+      option('-P', 'This port', TEXT),
+      option('-r', 'Folders with all that is in them'),
+      option('-p', 'Keep rights and times'),
+      option('-l', 'At most so many Kbit/s', TEXT),
+      ...SSH_OPTIONS,
+    ],
+  },
+  rsync: {
+    description: 'Copy what has changed',
+    args: 'file',
+    options: [
+      option('-a --archive', 'Keep everything as it is'),
+      option('-v --verbose', 'Say what is done'),
+      option('-z --compress', 'Compress on the way'),
+      option('-n --dry-run', 'Only show what would be done'),
+      option('-P', 'Show progress, and keep what is broken off'),
+      option('-e --rsh', 'Connect by this command', TEXT),
+      option('--delete', 'Delete what the source no longer has'),
+      option('--exclude', 'Leave out what fits', TEXT),
+      option('--exclude-from', 'Leave out what this file lists', 'file'),
+      option('--bwlimit', 'At most so many KB/s', TEXT),
+      option('-u --update', 'Keep what is newer'),
+    ],
+  },
+  ping: {
+    description: 'See whether a host answers',
+    options: [
+      option('-c', 'So many times', TEXT),
+      option('-i', 'With so many seconds between', TEXT),
+      option('-W', 'Wait so many seconds for an answer', TEXT),
+      option('-s', 'With so many bytes', TEXT),
+      option('-4', 'Only IPv4'),
+      option('-6', 'Only IPv6'),
+    ],
+  },
+  dig: {
+    description: 'Look up names',
+    rest: ['A', 'AAAA', 'CAA', 'CNAME', 'MX', 'NS', 'PTR', 'SOA', 'SRV', 'TXT'],
+    args: TEXT,
+    options: [
+      option('-x', 'The name of an address', TEXT),
+      option('-t', 'Records of this type', ['A', 'AAAA', 'CNAME', 'MX', 'NS', 'PTR', 'SOA', 'SRV', 'TXT']),
+      option('-p', 'This port', TEXT),
+      option('-4', 'Only IPv4'),
+      option('-6', 'Only IPv6'),
+    ],
+  },
+}
