@@ -15,6 +15,8 @@ export type HostLook = Pick<
   'themeId' | 'fontFamily' | 'fontSize' | 'lineHeight' | 'smartHighlight'
 > & {
   backspace?: BackspaceMode
+  /** False turns completion off. A host cannot turn it on against the settings. */
+  autocomplete?: boolean
 }
 
 export function hostLook(host: ResolvedHostConfig): HostLook {
@@ -27,6 +29,7 @@ export function hostLook(host: ResolvedHostConfig): HostLook {
     lineHeight: own(host.lineHeight),
     smartHighlight: own(host.smartHighlight),
     backspace: host.backspace.value ?? undefined,
+    autocomplete: own(host.autocomplete),
   }
 }
 

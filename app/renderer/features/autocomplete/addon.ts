@@ -1,0 +1,69 @@
+import { currentSettings } from '../../state/settings.ts'
+import type { TerminalAddon } from '../../workspace/runtime/runtimes.ts'
+import { useWorkspaceStatus } from '../../workspace/status.ts'
+import { Completer } from './completer.ts'
+import { actionOf } from './keys.ts'
+import { type Suggestion, change, close, suggestionsOf } from './state.ts'
+
+/** By pane id. */
+const completers = new Map<string, Completer>()
+
+export const autocompleteAddon: TerminalAddon = {
+  // After whatever answers a question of the terminal.
+  order: 30,
+  attach(runtime) {
+    const { paneId, ctl } = runtime
+    const completer = new Completer(runtime)
+    completers.set(paneId, completer)
+    const marks = ctl.raw.parser.registerOscHandler(133, (mark) => {
+      completer.onPromptMark(mark)
+      // It is for the other handlers too.
+      return false
+    })
+    const unsubscribe = useWorkspaceStatus.subscribe(({ panes }, before) => {
+      const state = panes[paneId]?.state
+      if (state !== before.panes[paneId]?.state) completer.startOver()
+    })
+    return {
+      onKey: (event) => takesKey(paneId, completer, event),
+      onInput: (text) => completer.onInput(text),
+      onOutput: () => completer.onOutput(),
+      dispose() {
+        unsubscribe()
+        marks.dispose()
+        completer.dispose()
+        completers.delete(paneId)
+      },
+    }
+  },
+}
+
+export const acceptSuggestion = (paneId: string, item: Suggestion): void => completers.get(paneId)?.accept(item)
+
+function takesKey(paneId: string, completer: Completer, event: KeyboardEvent): boolean {
+  const shown = suggestionsOf(paneId)
+  if (!shown || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return false
+  const { items, index, ghost } = shown
+  const tab = currentSettings().autocompleteTab
+  const action = actionOf(event.key, { count: items.length, index, hasGhost: ghost !== null, tab })
+  switch (action.type) {
+    case 'pass':
+      return false
+    case 'move':
+      change(paneId, { index: action.index })
+      return true
+    case 'accept': {
+      const item = index < 0 ? items.find((other) => completer.fits(other)) : items[action.index]
+      if (!item || !completer.fits(item)) return false
+      completer.accept(item)
+      return true
+    }
+    case 'ghost':
+      completer.acceptGhost()
+      return true
+    case 'dismiss':
+      if (action.isTaken) completer.dismiss()
+      else close(paneId)
+      return action.isTaken
+  }
+}

@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { InvokePayload } from '#contract/ipc/invoke'
+import { seriousFindings } from '../../../../test/window/axe.ts'
+import { openWorkspace } from '../../../../test/window/workspace.ts'
+import { useAiPanel } from '../../workspace/ai/panel.ts'
+import type { Suggestion } from './state.ts'
+import './index.ts'
+
+const CHECKOUT: Suggestion = { kind: 'subcommand', label: 'checkout', line: 'git checkout ', description: 'Switch' }
+const STATUS: Suggestion = { kind: 'history', label: 'git status', line: 'git status' }
+const NOTHING = { items: [], ghost: null, tokenStart: 0, pending: false }
+
+type Question = InvokePayload<'autocomplete.suggest'>
+
+/** A terminal whose host shows what is typed, as far as `echoes` allows. */
+async function openTerminal(items: Suggestion[] = [CHECKOUT, STATUS], ghost: string | null = null) {
+  const asked: Question[] = []
+  const workspace = await openWorkspace({
+    'session.probeAutocomplete': () => ({ enabled: true }),
+    'autocomplete.suggest': (question) => {
+      asked.push(question)
+      return { ...NOTHING, line: question.line, items, ghost, tokenStart: question.line.lastIndexOf(' ') + 1 }
+    },
+  })
+  await workspace.open()
+  await workspace.print('s1', '$ ')
+  const written = () => workspace.main.sent('session.write').map(({ data }) => data)
+  return {
+    ...workspace,
+    asked,
+    written,
+    type: async (keys: string) => {
+      await userEvent.keyboard(keys)
+      await workspace.print('s1', keys)
+    },
+  }
+}
+
+const option = (name: string) => page.getByRole('option', { name, exact: false })
+const popup = page.getByRole('listbox')
+
+test.each([
+  ['{Tab}', 'kout '],
+  ['{ArrowDown}{ArrowDown}{Enter}', '\x7f\x7f\x7f\x7fstatus'],
+  ['{ArrowRight}', 'kout main'],
+  ['{Enter}', '\r'],
+  ['{Escape}', ''],
+])('after a few letters, %s sends %j', async (keys, sent) => {
+  const { type, written } = await openTerminal(undefined, 'kout main')
+  await type('git chec')
+  await expect.element(option('checkout')).toBeVisible()
+  await expect.element(page.getByText('kout main')).toBeInTheDocument()
+  expect(await seriousFindings()).toEqual([])
+  const before = written().length
+  await userEvent.keyboard(keys)
+  expect(written().slice(before).join('')).toBe(sent)
+  await expect.element(popup).not.toBeInTheDocument()
+})
+
+test('a line is asked about once the host shows it, and only at a prompt', async () => {
+  const { type, print, asked } = await openTerminal()
+  await type('l')
+  await userEvent.keyboard('s')
+  // A program that shows nothing of the keys, a question for a secret, a command that runs, a full screen.
+  await userEvent.keyboard('{Enter}hidden{Enter}')
+  await print('s1', '\r\nPasswort: ')
+  await userEvent.keyboard('secret{Enter}')
+  await print('s1', '\r\n\x1b]133;A\x07$ \x1b]133;C\x07')
+  await type('answer')
+  await print('s1', '\r\n\x1b]133;A\x07\x1b[?1049h')
+  await userEvent.keyboard('{Control>}u{/Control}')
+  await type('full')
+  await userEvent.keyboard('{Control>}u{/Control}')
+  await print('s1', '\x1b[?1049l\r\n$ ')
+  await type('git')
+  await expect.poll(() => asked.length).toBeGreaterThan(0)
+  expect(asked).toMatchObject([{ line: 'git', wait: false, ran: ['ls', 'hidden', null] }])
+})
+
+test('a dismissed word stays without suggestions, and the next one has them', async () => {
+  const { type, asked } = await openTerminal()
+  await type('git c')
+  await expect.element(popup).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await type('h')
+  await expect.poll(() => asked.at(-1)?.line).toBe('git ch')
+  await expect.element(popup).not.toBeInTheDocument()
+  await type(' x')
+  await expect.element(popup).toBeVisible()
+})
+
+test('a name from the host is typed without what would act on the shell', async () => {
+  const { type, written } = await openTerminal([{ kind: 'path', label: 'file', line: 'cat a\x03\x0f\x9bb\r\nc' }])
+  await type('cat')
+  await userEvent.click(option('file'))
+  expect(written().join('')).toBe('cat ab c')
+})
+
+test('a request in words goes to the assistant, and leaves the prompt', async () => {
+  const request = 'list large files'
+  const { type, written } = await openTerminal([{ kind: 'ai', label: request, line: request }])
+  await type(`# ${request}`)
+  await expect.element(option(`Write a command: ${request}…`)).toBeVisible()
+  await userEvent.keyboard('{Tab}')
+  expect(written().join('')).toBe(`# ${request}${'\x7f'.repeat(18)}`)
+  expect(useAiPanel.getState().panel).toMatchObject({ tab: 'command', request })
+})
+
+test('a host that refuses is told of once, and not asked again', async () => {
+  let probes = 0
+  const { open, print, main } = await openWorkspace({
+    'session.probeAutocomplete': () => ({ enabled: false, reason: `Refused ${++probes}` }),
+  })
+  await open()
+  for (const key of 'git') {
+    await userEvent.keyboard(key)
+    await print('s1', key)
+  }
+  await expect.element(page.getByText('Refused 1')).toBeVisible()
+  main.emit('session.state', { sessionId: 's1', state: 'reconnecting' })
+  main.emit('session.state', { sessionId: 's1', state: 'ready' })
+  await userEvent.keyboard('ab')
+  await print('s1', 'ab')
+  expect(probes).toBe(1)
+})

@@ -1,0 +1,283 @@
+import type { InvokeAnswer } from '#contract/ipc/invoke'
+import { isSecretPromptLine } from '#core-model/terminal/secret-prompt'
+import { terminalCellWidth } from '#core-model/terminal/cell-width'
+import { invoke, platform } from '../../bridge.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import { toast } from '../../kit/layers/toast.ts'
+import { currentSettings } from '../../state/settings.ts'
+import { aiState } from '../../workspace/ai/availability.ts'
+import { showAiPanel } from '../../workspace/ai/panel.ts'
+import type { TerminalPane } from '../../workspace/panes.ts'
+import { handleInput } from '../../workspace/runtime/input.ts'
+import { type TerminalRuntime, focusTerminal, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
+import { paneStatus } from '../../workspace/status.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { isEchoed, isFreeAfterCursor } from './echo.ts'
+import { type Suggestion, change, close, show, suggestionsOf } from './state.ts'
+import { MAX_LINE_CHARS, replaceKeys, TypedLine } from './typed-line.ts'
+
+type Answer = InvokeAnswer<'autocomplete.suggest'>
+
+/** What is typed beside blanks, before anything is asked. */
+const MIN_CHARS = 2
+/** A program that shows nothing of the keys is no prompt. */
+const ECHO_WAIT_MS = 600
+const MAX_RAN = 32
+
+/** Follows what is typed in one terminal, and shows what it could become. */
+export class Completer {
+  readonly #runtime: TerminalRuntime
+  readonly #line = new TypedLine()
+  /** Whether completion works in this session. Undefined until it is asked. */
+  #isEnabled: Promise<boolean> | undefined
+  /** For good: the window's answer would be the same in the next session. */
+  #isRefused = false
+  /** By the shell's marks; undefined for a shell that prints none. */
+  #isAtPrompt: boolean | undefined
+  /** The lines run since the last request. */
+  #ran: (string | null)[] = []
+  /** The word for which the person wants no suggestions, and the line before it. */
+  #dismissed: { tokenStart: number; head: string } | undefined
+  /** The line that is to be completed. */
+  #wanted: string | undefined
+  /** The line that the shown items were found for. */
+  #answered: string | undefined
+  #isBusy = false
+  #onEcho: (() => void) | undefined
+  #onTypedOn: (() => void) | undefined
+
+  constructor(runtime: TerminalRuntime) {
+    this.#runtime = runtime
+  }
+
+  get #paneId(): string {
+    return this.#runtime.paneId
+  }
+
+  onInput(text: string): void {
+    if (text.includes('\r')) {
+      const isFollowed = text === '\r' && this.#line.isKnown && !this.#isElsewhere()
+      this.#ran = [...this.#ran, isFollowed ? this.#line.text : null].slice(-MAX_RAN)
+      this.#dismissed = undefined
+      if (this.#isAtPrompt) this.#isAtPrompt = false
+    }
+    this.#line.feed(text)
+    // After the key is on its way to the host.
+    queueMicrotask(() => this.#update())
+  }
+
+  /** What stands at the cursor now has another rest. */
+  onOutput(): void {
+    this.#onEcho?.()
+    const shown = suggestionsOf(this.#paneId)
+    if (!shown) return
+    const { text } = this.#line
+    const line = shown.query + (shown.ghost ?? '')
+    if (shown.query !== text && isEchoed(this.#runtime.ctl.raw, text))
+      change(this.#paneId, {
+        query: text,
+        ghost: this.#ghostOf(line.startsWith(text) ? line.slice(text.length) : null),
+      })
+    else if (shown.ghost && !this.#ghostOf(shown.ghost)) change(this.#paneId, { ghost: null })
+  }
+
+  onPromptMark(kind: string): void {
+    if (/^[AB]/.test(kind)) this.#isAtPrompt = true
+    else if (/^[CDE]/.test(kind)) this.#isAtPrompt = false
+  }
+
+  /** Another shell: it has other marks, and perhaps another server. */
+  startOver(): void {
+    this.#isEnabled = undefined
+    this.#isAtPrompt = undefined
+    this.#ran = []
+    this.#line.reset()
+    this.#update()
+  }
+
+  /** Items for an earlier line go on being shown until the next answer. Only one that still fits is taken. */
+  fits({ line }: Suggestion): boolean {
+    return this.#answered === this.#line.text || line.startsWith(this.#line.text)
+  }
+
+  accept({ kind, line }: Suggestion): void {
+    if (kind !== 'ai') return this.#type(line)
+    // The typed words were a request, not a command.
+    this.#type('')
+    showAiPanel({ paneId: this.#paneId, tab: 'command', selection: '', request: line })
+  }
+
+  acceptGhost(): void {
+    const shown = suggestionsOf(this.#paneId)
+    const line = shown && shown.query + (shown.ghost ?? '')
+    if (line?.startsWith(this.#line.text)) this.#type(line)
+  }
+
+  dismiss(): void {
+    const shown = suggestionsOf(this.#paneId)
+    if (shown) this.#dismissed = { tokenStart: shown.tokenStart, head: shown.query.slice(0, shown.tokenStart) }
+    close(this.#paneId)
+  }
+
+  dispose(): void {
+    this.#wanted = undefined
+    this.#onEcho?.()
+    this.#onTypedOn?.()
+    close(this.#paneId)
+  }
+
+  /** As keys, without Enter. A name from the host must not act on the shell. */
+  #type(line: string): void {
+    const next = line.replace(/[\r\n]+/g, ' ').replace(/\p{Cc}/gu, '')
+    const erase = this.#runtime.options.backspace === 'ctrl-h' ? '\b' : '\x7f'
+    const keys = replaceKeys(this.#line.text, next, erase)
+    close(this.#paneId)
+    if (keys !== '') handleInput(this.#paneId, keys, 'inserted')
+    focusTerminal(this.#paneId)
+  }
+
+  #update(): void {
+    if (this.#line.text === '') this.#dismissed = undefined
+    const before = this.#wanted
+    this.#wanted = this.#isEligible() ? this.#line.text : undefined
+    if (this.#wanted !== before) this.#onTypedOn?.()
+    this.#onEcho?.()
+    if (this.#wanted === undefined) close(this.#paneId)
+    else if (!this.#isBusy) void this.#follow()
+  }
+
+  /** One line after the other. Those that were typed past meanwhile are left out. */
+  async #follow(): Promise<void> {
+    this.#isBusy = true
+    for (let last; this.#wanted !== undefined && this.#wanted !== last;) {
+      last = this.#wanted
+      const isShown = await this.#complete(last).catch(() => false)
+      if (!isShown && this.#wanted === last) close(this.#paneId)
+    }
+    this.#isBusy = false
+  }
+
+  /** Whether the popup may stay. */
+  async #complete(line: string): Promise<boolean> {
+    const sessionId = sessionOfPane(this.#paneId)
+    // Only what the host shows is asked about. It may be a secret otherwise.
+    if (!sessionId || !(await this.#probe(sessionId)) || !(await this.#whenEchoed(line))) return false
+    const ask = (wait: boolean) => {
+      const ran = this.#ran
+      this.#ran = []
+      const cwd = paneStatus(this.#paneId).cwd ?? null
+      return invoke('autocomplete.suggest', { sessionId, line, cwd, ai: aiState() === 'ready', wait, ran })
+    }
+    // The typed letter is drawn first, and the list in a frame of its own.
+    const [first] = await Promise.all([ask(false), nextFrame()])
+    for (let answer: Answer | undefined = first; answer && this.#wanted === line;) {
+      const isShown = this.#show(answer)
+      if (!answer.pending) return isShown
+      if (!isShown) close(this.#paneId)
+      answer = await Promise.race([ask(true), this.#whenTypedOn()])
+    }
+    return false
+  }
+
+  /** A host that takes its time holds up no further letter. */
+  #whenTypedOn(): Promise<undefined> {
+    return new Promise((resolve) => (this.#onTypedOn = () => resolve(undefined)))
+  }
+
+  #show({ line, items, tokenStart, ghost: rest }: Answer): boolean {
+    const isDismissed = this.#dismissed?.tokenStart === tokenStart && this.#dismissed.head === line.slice(0, tokenStart)
+    const ghost = this.#ghostOf(rest)
+    if (isDismissed || (items.length === 0 && !ghost) || !isEchoed(this.#runtime.ctl.raw, line)) return false
+    this.#dismissed = undefined
+    this.#answered = line
+    const before = suggestionsOf(this.#paneId)
+    const selected = before?.items[before.index]
+    const index = items.findIndex((item) => item.kind === selected?.kind && item.line === selected.line)
+    // The same list stays, and need not be drawn again.
+    const isSame = JSON.stringify(before?.items) === JSON.stringify(items)
+    show({
+      paneId: this.#paneId,
+      query: line,
+      items: before && isSame ? before.items : items,
+      index,
+      tokenStart,
+      ghost,
+    })
+    return true
+  }
+
+  #ghostOf(text: string | null): string | null {
+    return text && isFreeAfterCursor(this.#runtime.ctl.raw, terminalCellWidth(text)) ? text : null
+  }
+
+  #isEligible(): boolean {
+    const { text, isKnown } = this.#line
+    return (
+      currentSettings().autocomplete &&
+      this.#runtime.host.autocomplete !== false &&
+      !this.#isRefused &&
+      isKnown &&
+      text.trim().length >= MIN_CHARS &&
+      text.length <= MAX_LINE_CHARS &&
+      this.#runtime.ctl.raw.buffer.active.type === 'normal' &&
+      paneStatus(this.#paneId).state === 'ready' &&
+      !this.#isElsewhere()
+    )
+  }
+
+  /** The keys do not go to a shell's prompt, but to a program or a question for a secret. */
+  #isElsewhere(): boolean {
+    return (
+      this.#isAtPrompt === false || paneStatus(this.#paneId).awaitingInput || isSecretPromptLine(this.#runtime.tail)
+    )
+  }
+
+  #probe(sessionId: string): Promise<boolean> {
+    return (this.#isEnabled ??= this.#probeOnce(sessionId).catch(() => {
+      this.#isRefused = true
+      return false
+    }))
+  }
+
+  async #probeOnce(sessionId: string): Promise<boolean> {
+    const pane = tabs.getPane(this.#paneId)
+    if (pane?.kind !== 'terminal') return false
+    if (isUnsupportedShell(pane)) this.#isRefused = true
+    if (this.#isRefused) return false
+    const { enabled, reason } = await invoke('session.probeAutocomplete', { sessionId })
+    // A session that ended meanwhile says nothing about the host.
+    if (enabled || paneStatus(this.#paneId).state !== 'ready') return enabled
+    this.#isRefused = true
+    if (pane.spec.protocol === 'ssh')
+      toast({
+        title: i18n.t('terminal:autocomplete.disabledTitle'),
+        description: reason ?? i18n.t('terminal:autocomplete.disabledBody'),
+      })
+    return false
+  }
+
+  /** False when the line has changed, or the host shows nothing of it. */
+  #whenEchoed(line: string): Promise<boolean> {
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    const look = (): void => {
+      if (this.#wanted !== line) resolve(false)
+      else if (isEchoed(this.#runtime.ctl.raw, line)) resolve(true)
+    }
+    const timer = setTimeout(resolve, ECHO_WAIT_MS, false)
+    this.#onEcho = look
+    look()
+    return promise.finally(() => {
+      clearTimeout(timer)
+      if (this.#onEcho === look) this.#onEcho = undefined
+    })
+  }
+}
+
+const nextFrame = (): Promise<void> => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+
+/** They read keys in ways of their own. */
+function isUnsupportedShell({ spec: { target } }: TerminalPane): boolean {
+  if (!('local' in target)) return false
+  const shell = target.local.shell ?? currentSettings().localShellPath
+  return shell ? /(?:^|[\\/])(?:powershell|pwsh|cmd)(?:\.exe)?$/i.test(shell) : platform() === 'win32'
+}
