@@ -3,6 +3,7 @@
 import { truncateSync, writeFileSync } from 'node:fs'
 import { loadavg } from 'node:os'
 import { setTimeout as delay } from 'node:timers/promises'
+import { newId } from '#core-model/ids'
 import { invokeIn, startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
 import { makeFolder, startSshServer } from '../../test/servers/sshd.ts'
@@ -81,7 +82,24 @@ function report(name: string, times: Times[]): void {
   }
 }
 
-report('idle', await type(KEYS))
+// A command that begins with the same keys keeps suggestions and a greyed rest on screen.
+const [vault] = await invokeIn(page, 'vaults.list')
+const now = Date.now()
+const times = { createdAt: now, updatedAt: now, executedAt: now }
+const command = 'x'.repeat(4 * KEYS)
+const run = { type: 'command_history', id: newId(), vaultId: vault!.id, hostId: null, command, ...times } as const
+await invokeIn(page, 'entities.save', { entity: run })
+const suggesting: Times[] = []
+const plain: Times[] = []
+for (let turn = 0; turn < 10; turn++) {
+  await invokeIn(page, 'settings.set', { patch: { autocomplete: turn % 2 === 0 } })
+  await type(2)
+  await (turn % 2 === 0 ? page.getByRole('listbox').waitFor() : delay(100))
+  ;(turn % 2 === 0 ? suggesting : plain).push(...(await type(KEYS / 5)))
+}
+report('idle, with suggestions', suggesting)
+report('idle, without', plain)
+await invokeIn(page, 'settings.set', { patch: { autocomplete: true } })
 
 const file = `${makeFolder(server)}/large`
 writeFileSync(file, '')
