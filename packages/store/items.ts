@@ -129,8 +129,8 @@ async function queueChange(sql: SqlHandle, item: QueuedItem, op: 'upsert' | 'del
   else
     await sql.run(
       `INSERT INTO outbox (item_id, vault_id, type, op, base_revision, idem_key, created_at) VALUES (?, ?, ?, ?, ?, ?, ?)
-       ON CONFLICT (item_id) DO UPDATE SET type = excluded.type, op = excluded.op, base_revision = excluded.base_revision,
-         idem_key = excluded.idem_key, created_at = excluded.created_at, attempts = 0, last_error = NULL`,
+       ON CONFLICT (item_id) DO UPDATE SET vault_id = excluded.vault_id, type = excluded.type, op = excluded.op,
+         base_revision = excluded.base_revision, idem_key = excluded.idem_key, created_at = excluded.created_at, attempts = 0, last_error = NULL`,
       [item.id, item.vaultId, item.type, op, item.baseRevision, newId(), Date.now()],
     )
 }

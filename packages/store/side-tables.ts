@@ -21,24 +21,53 @@ export type OutboxEntry = {
   lastError: string | null
 }
 
+const OUTBOX_COLUMNS = `seq, item_id AS itemId, vault_id AS vaultId, type, op, base_revision AS baseRevision,
+  idem_key AS idemKey, created_at AS createdAt, attempts, last_error AS lastError`
+const isAmong = (column: string) => `${column} IN (SELECT value FROM json_each(?))`
+
 /** The changes that wait for the next push. Writing or deleting a record puts it here. */
 export const outboxTable = (sql: SqlHandle) => ({
-  peek: (limit: number) =>
+  peek: (limit: number) => sql.all<OutboxEntry>(`SELECT ${OUTBOX_COLUMNS} FROM outbox ORDER BY seq LIMIT ?`, [limit]),
+
+  /** Of these vaults. Whatever failed before comes last, so that it never keeps the others waiting. */
+  waiting: (vaultIds: readonly string[], limit: number) =>
     sql.all<OutboxEntry>(
-      `SELECT seq, item_id AS itemId, vault_id AS vaultId, type, op, base_revision AS baseRevision, idem_key AS idemKey,
-         created_at AS createdAt, attempts, last_error AS lastError
-       FROM outbox ORDER BY seq LIMIT ?`,
-      [limit],
+      `SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('vault_id')} ORDER BY attempts, seq LIMIT ?`,
+      [JSON.stringify(vaultIds), limit],
     ),
+
+  /** By item. */
+  async find(itemIds: readonly string[]): Promise<Map<string, OutboxEntry>> {
+    const rows = await sql.all<OutboxEntry>(`SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('item_id')}`, [
+      JSON.stringify(itemIds),
+    ])
+    return new Map(rows.map((row) => [row.itemId, row]))
+  },
+
+  async count(vaultIds: readonly string[]): Promise<number> {
+    const row = await sql.get<{ count: number }>(`SELECT count(*) AS count FROM outbox WHERE ${isAmong('vault_id')}`, [
+      JSON.stringify(vaultIds),
+    ])
+    return row?.count ?? 0
+  },
 
   async ack(seqs: readonly number[]): Promise<void> {
     if (seqs.length === 0) return
     // One parameter for the whole list: a push can hold more entries than a statement takes parameters.
-    await sql.run('DELETE FROM outbox WHERE seq IN (SELECT value FROM json_each(?))', [JSON.stringify(seqs)])
+    await sql.run(`DELETE FROM outbox WHERE ${isAmong('seq')}`, [JSON.stringify(seqs)])
+  },
+
+  async ackVault(vaultId: string): Promise<void> {
+    await sql.run('DELETE FROM outbox WHERE vault_id = ?', [vaultId])
   },
 
   async fail(seq: number, error: string): Promise<void> {
     await sql.run('UPDATE outbox SET attempts = attempts + 1, last_error = ? WHERE seq = ?', [error, seq])
+  },
+
+  /** The server has taken an earlier change of the same item, so that this one is made on its new revision. */
+  async rebase(seq: number, baseRevision: number): Promise<void> {
+    await sql.run('UPDATE outbox SET base_revision = ? WHERE seq = ?', [baseRevision, seq])
   },
 })
 

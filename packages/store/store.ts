@@ -174,6 +174,23 @@ export class Store {
     return vaultId === undefined ? records : records.filter((record) => record.vaultId === vaultId)
   }
 
+  /** By type, without reading any. */
+  async countItems(): Promise<ReadonlyMap<EntityType, number>> {
+    const rows = await this.#sql.all<{ type: EntityType; count: number }>(
+      'SELECT type, count(*) AS count FROM items WHERE deleted = 0 GROUP BY type',
+    )
+    return new Map(rows.map(({ type, count }) => [type, count]))
+  }
+
+  /** The ids of a vault's records that its server has had. */
+  async listSyncedIds(vaultId: string): Promise<string[]> {
+    const rows = await this.#sql.all<{ id: string }>(
+      'SELECT id FROM items WHERE vault_id = ? AND deleted = 0 AND local_only = 0 AND revision > 0',
+      [vaultId],
+    )
+    return rows.map(({ id }) => id)
+  }
+
   async listTombstones(type: EntityType): Promise<Tombstone[]> {
     const rows = await this.#sql.all<ItemRow & { updated_at: number }>(
       `SELECT ${ITEM_COLUMNS}, updated_at FROM items WHERE type = ? AND deleted = 1`,

@@ -38,6 +38,7 @@ export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
   }
 }
 export type TestServer = Awaited<ReturnType<typeof startAccountServer>>
+type Served = Pick<TestServer, 'url'>
 
 const crypto = await createSodiumProvider()
 
@@ -54,7 +55,7 @@ export interface Person {
   vault: { id: string; key: Uint8Array }
 }
 
-export async function signUp(server: TestServer, name: string): Promise<Person> {
+export async function signUp(server: Served, name: string): Promise<Person> {
   const [userId, vaultId, key, kek] = [newId(), newId(), createVaultKey(crypto), crypto.randomBytes(32)]
   const userKeys = createUserKeys(crypto)
   const email = `${name}@example.com`
@@ -79,7 +80,7 @@ export async function signUp(server: TestServer, name: string): Promise<Person> 
 }
 
 /** The same person, on one more device. */
-export async function signInAgain(server: TestServer, person: Person): Promise<Person> {
+export async function signInAgain(server: Served, person: Person): Promise<Person> {
   const { email, authKey } = person
   const device = newDevice(`${person.device.name} 2`)
   const api = createApiClient({ baseUrl: server.url })
@@ -114,5 +115,5 @@ export function openSocket(server: TestServer, path: string, query: Record<strin
 }
 
 const newDevice = (name: string) => ({ id: newId(), name, platform: 'linux' })
-const clientOf = ({ url }: TestServer, token: string) =>
+const clientOf = ({ url }: Served, token: string) =>
   createApiClient({ baseUrl: url, getToken: () => token, client: 'velmarch-desktop/1.0.0' })

@@ -14,8 +14,12 @@ export interface ServerProgram {
 }
 
 /** Starts a program that serves a port of 127.0.0.1, and waits until it does. */
-export async function startServer(program: string, args: (port: number) => readonly string[]): Promise<ServerProgram> {
-  const port = await freePort()
+export async function startServer(
+  program: string,
+  args: (port: number) => readonly string[],
+  fixedPort?: number,
+): Promise<ServerProgram> {
+  const port = fixedPort ?? (await freePort())
   const child = spawn(program, args(port), { stdio: ['ignore', 'ignore', 'pipe'] })
   const closed = new Promise<void>((resolve) => child.once('close', () => resolve()))
   let complaint = ''

@@ -39,8 +39,14 @@ export class SessionKeys {
     return key && { keyVersion, key }
   }
 
-  async putVaultKey(vaultId: string, keyVersion: number, key: Uint8Array): Promise<void> {
-    await this.#store.putVaultKey(vaultId, keyVersion, key)
+  /** Within a transaction, with its store. */
+  async putVaultKey(
+    vaultId: string,
+    keyVersion: number,
+    key: Uint8Array,
+    store: Pick<Store, 'putVaultKey'> = this.#store,
+  ): Promise<void> {
+    await store.putVaultKey(vaultId, keyVersion, key)
     const ring = await this.#ring(vaultId)
     ring.set(keyVersion, key)
   }

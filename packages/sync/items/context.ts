@@ -32,7 +32,7 @@ export interface EngineContext {
    * A transaction of the store, and the only way by which a stage changes it. Refused once the run's account has ended,
    * or a run that is still under way would bring back what was removed with it.
    */
-  write<Result>(body: (store: Store) => Promise<Result>): Promise<Result>
+  readonly write: <Result>(body: (store: Store) => Promise<Result>) => Promise<Result>
   syncCredentials(): boolean
   syncLogs(): boolean
   /** Those that can be read now. */

@@ -1,0 +1,36 @@
+import { canonicalJson } from '#core-model/canonical-json'
+import type { Entity } from '#core-model/records/entities'
+import { contentOf } from '#core-model/records/stamps'
+import type { SyncedSettings } from '#core-model/settings/synced-settings'
+
+const CONFLICT_SUFFIX = ' (conflict)'
+const NAME_MAX_LENGTH = 256
+
+/** What a person writes by hand: the side that loses a conflict lives on as a copy. */
+const COPIED_TYPES = ['host', 'snippet', 'identity', 'port_forward_rule', 'workspace_template', 'group'] as const
+type Copied = Extract<Entity, { type: (typeof COPIED_TYPES)[number] }>
+
+export function isCopiedInConflict(entity: Entity): entity is Copied {
+  return COPIED_TYPES.some((type) => type === entity.type)
+}
+
+export function makeConflictCopy(entity: Copied, id: string, now: number): Copied {
+  const named = (name: string) => name.slice(0, NAME_MAX_LENGTH - CONFLICT_SUFFIX.length) + CONFLICT_SUFFIX
+  const copy = { ...entity, id, createdAt: now, updatedAt: now }
+  return 'label' in copy ? { ...copy, label: named(copy.label) } : { ...copy, name: named(copy.name) }
+}
+
+/** Whether two versions say the same, whoever pushed them and how often. */
+export function isSameContent(one: Entity, other: Entity): boolean {
+  return canonicalJson(contentOf(one)) === canonicalJson(contentOf(other))
+}
+
+/** The server's choices win; what only this device has chosen is added. */
+export function mergeSyncedSettings(local: SyncedSettings, server: SyncedSettings): SyncedSettings {
+  const merged = { ...server, values: { ...local.values, ...server.values } }
+  if (!local.teamHeads && !server.teamHeads) return merged
+  const teamHeads = { ...local.teamHeads }
+  for (const [teamId, head] of Object.entries(server.teamHeads ?? {}))
+    if (head.epoch >= (teamHeads[teamId]?.epoch ?? 0)) teamHeads[teamId] = head
+  return { ...merged, teamHeads }
+}

@@ -1,0 +1,104 @@
+import type { Entity, Vault } from '#core-model/records/entities'
+import type { Group, Host } from '#core-model/hosts/hosts'
+import { hasSecrets, withoutSecrets } from '#services/credential-secrets'
+import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credential-policy'
+import type { Store } from '#store/store'
+import type { EngineContext } from './context.ts'
+
+export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
+
+/** The passwords of hosts and groups that may stay on this device, each a local secret beside the item. */
+const FIELDS = ['password', 'proxy.password'] as const
+type Field = (typeof FIELDS)[number]
+type Configured = Host | Group
+const secretName = (itemId: string, field: Field) => `cred:${itemId}:${field}`
+
+export const isConfigured = (entity: Entity): entity is Configured => entity.type === 'host' || entity.type === 'group'
+
+/** Whether the item never goes to the server. */
+export function isLocalOnlyByPolicy(entity: Entity, vault: Vault, syncCredentials: boolean): boolean {
+  if (isBoundToDevice(entity)) return true
+  return !syncCredentials && vault.kind === 'personal' && CREDENTIAL_TYPES.has(entity.type)
+}
+
+/** What of an item may be sent, and which secrets stay behind. */
+export interface Stripped {
+  entity: Entity
+  /** Null: the field is empty on purpose, and so is its secret. An absent one may have its text nowhere but there. */
+  secrets: { [Name in Field]?: string | null }
+}
+
+export function stripCredentials(
+  entity: Entity,
+  vault: Vault,
+  { syncCredentials, keysOnly }: { syncCredentials: boolean; keysOnly: boolean },
+): Stripped {
+  if (!syncCredentials && vault.kind === 'personal' && isConfigured(entity)) {
+    const { password, proxy } = entity.config
+    return {
+      entity: { ...entity, config: withoutSecrets(entity.config) },
+      secrets: {
+        ...(password !== undefined && { password }),
+        ...(proxy?.password !== undefined && { 'proxy.password': proxy.password }),
+      },
+    }
+  }
+  if (keysOnly && isConfigured(entity) && typeof entity.config.password === 'string') {
+    const { password, ...config } = entity.config
+    return { entity: { ...entity, config }, secrets: { password } }
+  }
+  if (keysOnly && entity.type === 'identity' && typeof entity.password === 'string')
+    return { entity: { ...entity, password: null }, secrets: { password: entity.password } }
+  return { entity, secrets: {} }
+}
+
+export async function saveStrippedSecrets(store: Store, itemId: string, secrets: Stripped['secrets']): Promise<void> {
+  for (const field of FIELDS) {
+    const text = secrets[field]
+    if (text === null) await store.secrets.delete(secretName(itemId, field))
+    else if (text !== undefined) await store.secrets.set(secretName(itemId, field), text)
+  }
+}
+
+/** A served version, with what this device keeps beside it. */
+export async function mergeLocalCredentials<Served extends Entity>(store: Store, entity: Served): Promise<Served> {
+  const secretOf = (field: Field) => store.secrets.get(secretName(entity.id, field))
+  if (entity.type === 'identity') {
+    const password = entity.password ?? (await secretOf('password'))
+    return password === null ? entity : { ...entity, password }
+  }
+  if (!isConfigured(entity)) return entity
+  const { config } = entity
+  const password = config.password === undefined ? await secretOf('password') : null
+  const proxyPassword = config.proxy && config.proxy.password === undefined ? await secretOf('proxy.password') : null
+  if (password === null && proxyPassword === null) return entity
+  return {
+    ...entity,
+    config: {
+      ...config,
+      ...(password !== null && { password }),
+      ...(config.proxy && proxyPassword !== null && { proxy: { ...config.proxy, password: proxyPassword } }),
+    },
+  }
+}
+
+export async function deleteLocalCredentials(store: Store, itemId: string): Promise<void> {
+  for (const field of FIELDS) await store.secrets.delete(secretName(itemId, field))
+}
+
+/** The person lets credentials travel again: sends those that were kept back. */
+export async function requeueWithheldCredentials(context: EngineContext): Promise<void> {
+  if (!context.syncCredentials() || (await context.store.meta.get(CREDENTIALS_WITHHELD)) !== true) return
+  const vaults = await context.syncedVaults()
+  await context.write(async (store) => {
+    for (const vault of vaults.values()) {
+      if (vault.kind !== 'personal') continue
+      const credentials = await store.listItems({ type: [...CREDENTIAL_TYPES], vaultId: vault.id })
+      const withheld = credentials.filter((item) => item.localOnly && !isLocalOnlyByPolicy(item, vault, true))
+      const hosts = await store.listItems({ type: ['host', 'group'], vaultId: vault.id })
+      const stripped = hosts.filter(({ config }) => hasSecrets(config))
+      await store.putItems([...withheld, ...stripped].map((entity) => ({ entity, options: { localOnly: false } })))
+    }
+    await store.meta.set(CREDENTIALS_WITHHELD, false)
+  })
+}

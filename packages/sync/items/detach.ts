@@ -1,0 +1,71 @@
+import { z } from 'zod'
+import type { Vault } from '#core-model/records/entities'
+import { PRIMARY_LOCAL_META } from '#services/personal-vault'
+import type { Store } from '#store/store'
+import { deleteLocalCredentials } from './credentials.ts'
+import { dropLogChunks } from './log-chunks.ts'
+import { clearQuarantine, quarantineIndex } from './quarantine.ts'
+
+/** The account that a vault now kept on this device alone belonged to. */
+export const KeptVaults = z.record(
+  z.string(),
+  z.object({ userId: z.string(), serverUrl: z.string(), email: z.string() }),
+)
+export const KEPT_VAULTS = 'sync.keptVaults'
+export const ACCOUNT_META = 'sync.account'
+
+const CLEARED = [
+  ACCOUNT_META,
+  'sync.deviceId',
+  'sync.inflightPush',
+  'sync.heldDeletions',
+  'sync.plannedDeletions',
+  'sync.keptItems',
+]
+
+/**
+ * The account leaves this device. What is the person's own stays, as a local vault with its waiting changes; what was
+ * here for a team goes.
+ */
+export async function detachAccount(
+  store: Store,
+  { onSharedVaultRemoved }: { onSharedVaultRemoved?: (vaultId: string) => unknown } = {},
+): Promise<void> {
+  const removed = await store.transaction(async (inner) => {
+    const vaults = await inner.listVaults()
+    for (const vault of vaults) {
+      if (vault.kind === 'personal') await keepAsLocal(inner, vault)
+      else if (vault.kind === 'team') await removeVault(inner, vault.id)
+      await inner.meta.set(`sync.unseen.${vault.id}`, null)
+    }
+    await inner.clearCursors()
+    await clearQuarantine(inner, await quarantineIndex(inner))
+    for (const key of CLEARED) await inner.meta.set(key, null)
+    return vaults.filter(({ kind }) => kind === 'team')
+  })
+  for (const { id } of removed) await onSharedVaultRemoved?.(id)
+}
+
+/** With all that this device holds of it. Nothing is queued: the vault lives on elsewhere. */
+export async function removeVault(store: Store, vaultId: string): Promise<void> {
+  const items = await store.listItems({ vaultId })
+  await store.deleteItems(items.map(({ id, revision }) => ({ id, options: { fromSync: { revision } } })))
+  for (const { id } of items) await dropTraces(store, id)
+  await store.outbox.ackVault(vaultId)
+  await store.deleteVault(vaultId)
+}
+
+/** Whatever an item has beside its record: passwords that stayed here, and the content of a log. */
+export async function dropTraces(store: Store, itemId: string): Promise<void> {
+  await deleteLocalCredentials(store, itemId)
+  await dropLogChunks(store, itemId)
+}
+
+async function keepAsLocal(store: Store, vault: Vault): Promise<void> {
+  await store.upsertVault({ ...vault, kind: 'local', teamId: null, permission: 'owner', rotationRequired: false })
+  await store.meta.set(PRIMARY_LOCAL_META, vault.id)
+  const account = KeptVaults.valueType.safeParse(await store.meta.get(ACCOUNT_META)).data
+  if (!account) return
+  const kept = KeptVaults.safeParse(await store.meta.get(KEPT_VAULTS)).data
+  await store.meta.set(KEPT_VAULTS, { ...kept, [vault.id]: account })
+}

@@ -1,0 +1,139 @@
+import { z } from 'zod'
+import type { HeldDeletions, SyncReport } from '#core-model/account/sync-records'
+import { EntityType, Id } from '#core-model/base'
+import type { Store } from '#store/store'
+import type { EngineContext } from './context.ts'
+import { deleteFromSync, itemWrite, queueOn } from './item-write.ts'
+import { idList } from './quarantine.ts'
+
+/** A deletion on the server of an item that this device still holds. */
+export const PlannedDeletion = z.object({ id: Id, vaultId: Id, type: EntityType, revision: z.number() })
+export type PlannedDeletion = z.infer<typeof PlannedDeletion>
+
+const HELD = 'sync.heldDeletions'
+const PLANNED = 'sync.plannedDeletions'
+const KEPT = 'sync.keptItems'
+
+const HOLD_ABOVE_ITEMS = 20
+const HOLD_MIN_OF_TYPE = 5
+const HOLD_ABOVE_SHARE = 0.5
+/** Goes at all times and in any number, without anybody's wish. */
+const ROUTINE: ReadonlySet<EntityType> = new Set(['connection_history', 'command_history', 'session_log', 'ca_issued'])
+
+type Counts = ReadonlyMap<string, number>
+
+/** Whether so much would go that a person should decide. */
+export function exceedsHoldThreshold(planned: readonly { type: EntityType }[], live: Counts): boolean {
+  const counted = planned.filter(({ type }) => !ROUTINE.has(type))
+  const isMostOf = ([type, { length }]: [EntityType, unknown[]]) =>
+    length >= HOLD_MIN_OF_TYPE && length > HOLD_ABOVE_SHARE * (live.get(type) ?? 0)
+  return counted.length > HOLD_ABOVE_ITEMS || [...Map.groupBy(counted, ({ type }) => type)].some(isMostOf)
+}
+
+/** Which deletions are carried out now; a person decides on the rest. */
+export function sortDeletions(planned: readonly PlannedDeletion[], live: Counts, isHolding: boolean) {
+  // A host key that is gone would be trusted anew, whoever shows it then.
+  const others = planned.filter(({ type }) => !ROUTINE.has(type) && type !== 'known_host')
+  const holdsAll = isHolding || exceedsHoldThreshold(others, live)
+  const isHeld = ({ type }: PlannedDeletion) => !ROUTINE.has(type) && (holdsAll || type === 'known_host')
+  return { applied: planned.filter((one) => !isHeld(one)), held: planned.filter(isHeld) }
+}
+
+/** What the pages of a pull have found deleted. Kept, since no later page tells it again. */
+export const plannedDeletions = (store: Store) => readDeletions(store, PLANNED)
+export const planDeletions = (store: Store, planned: readonly PlannedDeletion[]) => store.meta.set(PLANNED, planned)
+
+/** Carries out what was planned, or holds it. */
+export async function settleDeletions(context: EngineContext, report: SyncReport): Promise<void> {
+  const planned = await plannedDeletions(context.store)
+  if (planned.length === 0) return
+  const isHolding = (await heldList(context.store)).length > 0
+  const { applied, held } = sortDeletions(planned, await context.store.countItems(), isHolding)
+  report.pulled += await context.write(async (store) => {
+    await planDeletions(store, held)
+    return applyDeletions(context, store, applied)
+  })
+  if (held.length === 0) return
+  if (!isHolding) await context.guard?.snapshot('sync-delete')
+  await context.write(async (store) => {
+    const before = await heldList(store)
+    const known = new Set(before.map(({ id }) => id))
+    await store.meta.set(HELD, [...before, ...held.filter(({ id }) => !known.has(id))])
+    await planDeletions(store, [])
+  })
+}
+
+export async function heldSummary(store: Store): Promise<HeldDeletions | undefined> {
+  const held = await heldList(store)
+  if (held.length === 0) return undefined
+  const live = await store.countItems()
+  const byType = Map.groupBy(held, ({ type }) => type)
+  const counts = [...byType].map(([type, { length }]) => [type, { remove: length, of: live.get(type) ?? 0 }])
+  return { total: held.length, byType: Object.fromEntries(counts) }
+}
+
+/** The server has these items again. */
+export async function unhold(store: Store, itemIds: ReadonlySet<string>): Promise<void> {
+  const held = await heldList(store)
+  const left = held.filter(({ id }) => !itemIds.has(id))
+  if (left.length < held.length) await store.meta.set(HELD, left)
+}
+
+export async function resolveHeld(context: EngineContext, choice: 'apply' | 'keep'): Promise<void> {
+  if ((await heldList(context.store)).length === 0) return
+  await context.write(async (store) => {
+    const held = await heldList(store)
+    if (choice === 'apply') await applyDeletions(context, store, held)
+    else await keepItems(store, held)
+    await store.meta.set(HELD, [])
+  })
+}
+
+/** Items that were kept over a deletion, until the server has them again. */
+export async function keptItems(store: Store): Promise<string[]> {
+  return idList(await store.meta.get(KEPT))
+}
+
+export async function forgetPushedKept(context: EngineContext): Promise<void> {
+  const kept = await keptItems(context.store)
+  if (kept.length === 0) return
+  await context.write(async (store) => {
+    const waiting = await store.outbox.find(kept)
+    const left = kept.filter((id) => waiting.has(id))
+    if (left.length < kept.length) await store.meta.set(KEPT, left)
+  })
+}
+
+async function keepItems(store: Store, held: readonly PlannedDeletion[]): Promise<void> {
+  const items = []
+  for (const { id } of held) {
+    const item = await store.getItem(id)
+    if (item && !item.localOnly) items.push(item)
+  }
+  await store.meta.set(KEPT, [...new Set([...(await keptItems(store)), ...items.map(({ id }) => id)])])
+  // The push meets the deletion as a conflict, and sends the item over it.
+  await queueOn(store, items)
+}
+
+/** Gives the number of items that went. One with a change of its own stays, for the push to settle. */
+async function applyDeletions(
+  context: EngineContext,
+  store: Store,
+  deletions: readonly PlannedDeletion[],
+): Promise<number> {
+  const changed = await store.outbox.find(deletions.map(({ id }) => id))
+  const due = deletions.filter(({ id }) => !changed.has(id))
+  const write = itemWrite(context, store)
+  await deleteFromSync(write, due)
+  await write.marks.save()
+  return due.length
+}
+
+const heldList = (store: Store) => readDeletions(store, HELD)
+
+async function readDeletions(store: Store, key: string): Promise<PlannedDeletion[]> {
+  return z
+    .array(PlannedDeletion)
+    .catch([])
+    .parse((await store.meta.get(key)) ?? [])
+}

@@ -1,0 +1,139 @@
+import type { SyncReport } from '#core-model/account/sync-records'
+import { fromB64U, toB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { DAY_MS } from '#core-model/expiry'
+import { createLogger } from '#core-model/logger'
+import type { Vault } from '#core-model/records/entities'
+import { logUploadedMetaKey } from '#core-model/terminal/session-log'
+import { openBytes, sealBytes } from '#crypto/envelope'
+import type { Store } from '#store/store'
+import type { ApiClient } from '../client/api-client.ts'
+import { NETWORK, toVelmarchError } from '../client/errors.ts'
+import type { EngineContext } from './context.ts'
+import { LOGS_WITHHELD } from './push.ts'
+import { addError } from './report.ts'
+
+const logger = createLogger('core-sync')
+
+/** These concern the account, and not the log that met them. */
+const ENDS_THE_RUN: ReadonlySet<string> = new Set(['PASSWORD_CHANGED', 'DEVICE_REVOKED', 'ACCOUNT_DELETED'])
+
+type LogApi = Pick<ApiClient, 'logs.chunks.put' | 'logs.chunks.get' | 'logs.delete'>
+
+/** Carries the content of session logs, which lies beside their records, to the account and back. */
+export class LogChunks {
+  readonly #context: EngineContext
+  readonly #api: LogApi
+  /** By log: the time of the record whose chunks are all uploaded, so that an idle run looks at none of them. */
+  readonly #uploaded = new Map<string, number>()
+
+  constructor(context: EngineContext, api: LogApi) {
+    this.#context = context
+    this.#api = api
+  }
+
+  async uploadAll(report: SyncReport): Promise<void> {
+    const { store, syncLogs, openVaults } = this.#context
+    if (!syncLogs()) return
+    for (const vault of await openVaults()) {
+      if (!vault.loggingEnabled || vault.permission === 'view') continue
+      const keptFrom = this.#keptFrom(vault)
+      for (const { id, endedAt, updatedAt, revision } of await store.listItems({
+        type: 'session_log',
+        vaultId: vault.id,
+      })) {
+        if (endedAt < keptFrom || revision === 0 || this.#uploaded.get(id) === updatedAt) continue
+        try {
+          await this.upload(id, vault.id)
+          this.#uploaded.set(id, updatedAt)
+        } catch (error) {
+          const failure = toVelmarchError(error)
+          const { code } = failure
+          if (ENDS_THE_RUN.has(code)) throw failure
+          addError(report, 'LOG_UPLOAD_FAILED')
+          logger.warn('log chunk upload failed', { logId: id, code })
+          // One log that the server refuses must not keep the others from it.
+          if (code === NETWORK) return
+        }
+      }
+    }
+  }
+
+  /** Gives the number of chunks that were sent. */
+  async upload(logId: string, vaultId: string): Promise<number> {
+    const { store, session, crypto } = this.#context
+    const key = await session.latest(vaultId)
+    if (!key) throw new VelmarchError('NO_VAULT_KEY', `No key for vault ${vaultId}`)
+    const uploaded = new Set(await uploadedChunks(store, logId))
+    const missing = (await store.logChunks.list(logId)).filter((index) => !uploaded.has(index))
+    for (const index of missing) {
+      const bytes = await store.logChunks.get(logId, index)
+      const sealed = sealBytes(crypto, key.key, key.keyVersion, { logId, vaultId, index }, bytes)
+      const body = { keyVersion: key.keyVersion, data: toB64U(sealed) }
+      await this.#api['logs.chunks.put']({ params: { id: vaultId, logId, idx: index }, body })
+      uploaded.add(index)
+      await this.#setUploaded(logId, [...uploaded])
+    }
+    return missing.length
+  }
+
+  /** Gives the number of chunks that were missing here. */
+  async download(logId: string, vaultId: string, count: number): Promise<number> {
+    const { store, session, crypto, write } = this.#context
+    const ring = await session.ring(vaultId)
+    const stored = new Set(await store.logChunks.list(logId))
+    const missing = Array.from({ length: count }, (_, index) => index).filter((index) => !stored.has(index))
+    for (const index of missing) {
+      const { data } = await this.#api['logs.chunks.get']({ params: { id: vaultId, logId, idx: index } })
+      const bytes = openBytes(crypto, ring, { logId, vaultId, index }, fromB64U(data))
+      await write((inner) => inner.logChunks.put(logId, index, bytes))
+    }
+    await this.#setUploaded(logId, await store.logChunks.list(logId))
+    return missing.length
+  }
+
+  async deleteRemote(logId: string, vaultId: string): Promise<void> {
+    await this.#api['logs.delete']({ params: { id: vaultId, logId } })
+    this.#uploaded.delete(logId)
+    await this.#setUploaded(logId, null)
+  }
+
+  #setUploaded(logId: string, indexes: readonly number[] | null): Promise<void> {
+    const ascending = indexes && indexes.toSorted((a, b) => a - b)
+    return this.#context.write((store) => store.meta.set(logUploadedMetaKey(logId), ascending))
+  }
+
+  /** Logs that ended earlier are past the time for which their team keeps them. */
+  #keptFrom({ teamId }: Vault): number {
+    const policy = teamId === null ? [] : this.#context.teamPolicy(teamId)
+    const days = policy.find(({ key }) => key === 'retention.sessionLogsMaxDays')?.value
+    return typeof days === 'number' ? this.#context.clock() - days * DAY_MS : -Infinity
+  }
+}
+
+/** The person lets logs travel: sends those that were kept back. */
+export async function requeueWithheldLogs({ store, syncLogs, syncedVaults, write }: EngineContext): Promise<void> {
+  if (!syncLogs() || (await store.meta.get(LOGS_WITHHELD)) !== true) return
+  const vaults = await syncedVaults()
+  await write(async (inner) => {
+    const logs = await inner.listItems({ type: 'session_log' })
+    const withheld = logs.filter(({ localOnly, vaultId }) => {
+      const vault = vaults.get(vaultId)
+      return localOnly && vault && vault.permission !== 'view'
+    })
+    await inner.putItems(withheld.map((entity) => ({ entity, options: { localOnly: false } })))
+    await inner.meta.set(LOGS_WITHHELD, false)
+  })
+}
+
+/** What this device keeps of a log beside its record. */
+export async function dropLogChunks(store: Store, logId: string): Promise<void> {
+  if ((await store.logChunks.list(logId)).length === 0) return
+  await store.logChunks.deleteLog(logId)
+  await store.meta.set(logUploadedMetaKey(logId), null)
+}
+
+async function uploadedChunks(store: Store, logId: string): Promise<number[]> {
+  const indexes = await store.meta.get(logUploadedMetaKey(logId))
+  return Array.isArray(indexes) ? indexes.map(Number) : []
+}

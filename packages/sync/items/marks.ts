@@ -1,0 +1,122 @@
+import type { Entity } from '#core-model/records/entities'
+import type { Store } from '#store/store'
+import type { EngineContext } from './context.ts'
+
+/** The newest version of an item that this device has seen, so that no server can bring an older one back. */
+export interface Mark {
+  at: number
+  seq?: number
+  /** The item was deleted after that version. */
+  deleted?: true
+}
+type Version = Readonly<Pick<Entity, 'id' | 'updatedAt' | 'seq'>>
+type Shard = Record<string, Mark>
+
+const BACKFILLED = 'sync.highWater.backfilled'
+
+/**
+ * The marks of all items, in 256 values by the last two digits of the id, which are random: marks are never dropped,
+ * and a push of one item would otherwise write megabytes. Lives as long as the transaction whose store it is given.
+ */
+export class Marks {
+  readonly #store: Store
+  readonly #shards = new Map<string, Shard>()
+  readonly #changed = new Set<string>()
+
+  constructor(store: Store) {
+    this.#store = store
+  }
+
+  async of(itemId: string): Promise<Mark | undefined> {
+    return (await this.#shardOf(itemId))[itemId]
+  }
+
+  /** This version was stored or pushed. */
+  async raise({ id, updatedAt, seq }: Version): Promise<void> {
+    const mark = await this.of(id)
+    const highest = Math.max(mark?.seq ?? -1, seq ?? -1)
+    const staysDeleted = mark?.deleted && !isNewer({ updatedAt, seq }, mark)
+    await this.#set(id, {
+      at: Math.max(mark?.at ?? 0, updatedAt),
+      ...(highest >= 0 && { seq: highest }),
+      ...(staysDeleted && { deleted: true }),
+    })
+  }
+
+  /** The item is about to be deleted by sync. */
+  async remove(itemId: string): Promise<void> {
+    const mark = (await this.of(itemId)) ?? markOf(await this.#store.getItem(itemId))
+    if (mark && !mark.deleted) await this.#set(itemId, { ...mark, deleted: true })
+  }
+
+  /** What was seen of these items came from elsewhere, and says nothing here. */
+  async forget(itemIds: readonly string[]): Promise<void> {
+    for (const itemId of itemIds) {
+      delete (await this.#shardOf(itemId))[itemId]
+      this.#changed.add(shardKey(itemId))
+    }
+  }
+
+  async save(): Promise<void> {
+    for (const key of this.#changed) await this.#store.meta.set(key, this.#shards.get(key))
+    this.#changed.clear()
+  }
+
+  async #set(itemId: string, mark: Mark): Promise<void> {
+    const shard = await this.#shardOf(itemId)
+    const known = shard[itemId]
+    if (known?.at === mark.at && known.seq === mark.seq && known.deleted === mark.deleted) return
+    shard[itemId] = mark
+    this.#changed.add(shardKey(itemId))
+  }
+
+  async #shardOf(itemId: string): Promise<Shard> {
+    const key = shardKey(itemId)
+    let shard = this.#shards.get(key)
+    if (!shard) this.#shards.set(key, (shard = Object(await this.#store.meta.get(key)) as Shard))
+    return shard
+  }
+}
+
+/** Marks what was stored before there were marks, once. */
+export async function backfillMarks({ store, write }: EngineContext): Promise<void> {
+  if ((await store.meta.get(BACKFILLED)) === true) return
+  await write(async (inner) => {
+    const marks = new Marks(inner)
+    for (const item of await inner.listItems()) await marks.raise(item)
+    await marks.save()
+    await inner.meta.set(BACKFILLED, true)
+  })
+}
+
+/** Whether a served version is older than the one held. */
+export function isRollback(held: Version, served: Version): boolean {
+  return served.seq === undefined ? served.updatedAt < held.updatedAt : held.seq !== undefined && served.seq < held.seq
+}
+
+export function isBelowMark(mark: Mark | undefined, served: Version): boolean {
+  if (!mark) return false
+  if (served.seq !== undefined) {
+    if (mark.seq === undefined) return false
+    return mark.deleted ? served.seq <= mark.seq : served.seq < mark.seq
+  }
+  return mark.deleted ? served.updatedAt <= mark.at : served.updatedAt < mark.at
+}
+
+/** Others may have written versions before the item was deleted that this device never saw. */
+const UNSEEN_VERSIONS = 1000
+
+/** The number of the version that is pushed next: higher than any that this device has seen. */
+export function nextSeq(item: Version, mark: Mark | undefined): number {
+  return Math.max(item.seq ?? 0, mark?.seq ?? 0) + (mark?.deleted ? UNSEEN_VERSIONS : 1)
+}
+
+function isNewer({ updatedAt, seq }: Pick<Version, 'updatedAt' | 'seq'>, mark: Mark): boolean {
+  return seq !== undefined && mark.seq !== undefined ? seq > mark.seq : updatedAt > mark.at
+}
+
+function markOf(item: Version | undefined): Mark | undefined {
+  return item && { at: item.updatedAt, ...(item.seq !== undefined && { seq: item.seq }) }
+}
+
+const shardKey = (itemId: string): string => `sync.highWater.${itemId.slice(-2)}`

@@ -1,0 +1,273 @@
+import type { SyncReport } from '#core-model/account/sync-records'
+import { EntityType } from '#core-model/base'
+import { fromB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { Entity, type Vault } from '#core-model/records/entities'
+import type { ItemWire, SyncPullResponse } from '#contract/api/sync'
+import { openItem } from '#crypto/envelope'
+import type { Store } from '#store/store'
+import type { StoredRecord } from '#store/types'
+import { serverDetails, toVelmarchError } from '../client/errors.ts'
+import type { EngineContext } from './context.ts'
+import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions, unhold } from './held.ts'
+import { deleteFromSync, itemWrite, putFromServer, type ServedVersion } from './item-write.ts'
+import { backfillMarks, isBelowMark, isRollback, type Mark } from './marks.ts'
+import { clearQuarantine, idList, quarantine, quarantined, SYNC_ROLLBACK } from './quarantine.ts'
+import { restartMovedVaults } from './source.ts'
+
+const logger = createLogger('core-sync:pull')
+
+const FROM_THE_BEGINNING = '0'
+/** A server that always has more must not hold a run for ever. */
+const MAX_REQUESTS = 10_000
+
+/** How far one vault has been read. */
+interface VaultRead {
+  vault: Vault
+  cursor: string
+  /**
+   * While a vault is read from its beginning: the items that were here before and have not been served yet. Those that
+   * are left at its end are gone from the server. Kept beside the cursor, or a read that breaks off would forget them.
+   */
+  unseen: Set<string> | undefined
+}
+
+/** A served item, opened. */
+type Served = { wire: ItemWire } & ({ entity: Entity } | { failure: VelmarchError } | { isDeleted: true })
+
+/** Brings every open vault up to date, but for items with a change of their own: their push meets the server's. */
+export async function pull(context: EngineContext, report: SyncReport): Promise<void> {
+  const vaults = await context.openVaults()
+  if (vaults.length === 0) return
+  await backfillMarks(context)
+  await restartMovedVaults(context, vaults)
+  const reads = new Map<string, VaultRead>()
+  for (const vault of vaults) reads.set(vault.id, await beginRead(context.store, vault))
+
+  for (let request = 0; request < MAX_REQUESTS; request++) {
+    const page = await nextPage(context, reads)
+    if (!page) continue
+    if (page.items.length > 0) await secureProfile(context)
+    await storePage(context, reads, page, report)
+    if (!page.hasMore) break
+  }
+  if (report.skippedUnknown)
+    logger.info('skipped items of types this version does not know', { count: report.skippedUnknown })
+  await settleDeletions(context, report)
+}
+
+/** Tries again what could not be used: its key may have come. An older version stays refused. */
+export async function retryQuarantine(context: EngineContext, report: SyncReport): Promise<void> {
+  const entries = await quarantined(context.store)
+  if (entries.length === 0) return
+  const vaults = vaultMap(await context.openVaults())
+  const outdated: string[] = []
+  const wires: ItemWire[] = []
+  for (const { wire, error } of entries) {
+    if (error === SYNC_ROLLBACK || !vaults.has(wire.vaultId)) continue
+    const local = await context.store.getItem(wire.id)
+    if (local && local.revision >= Number(wire.revision)) outdated.push(wire.id)
+    else wires.push(wire)
+  }
+  if (outdated.length > 0) await context.write((store) => clearQuarantine(store, outdated))
+  if (wires.length === 0) return
+  const served = await openServed(context, vaults, wires, report)
+  const again = { ...report, pulled: 0 }
+  await context.write((store) => applyServed(context, store, vaults, served, again))
+  report.pulled += again.pulled
+}
+
+/** Opens and checks an item as the server gave it. */
+export async function decodeWire({ crypto, session }: EngineContext, wire: ItemWire): Promise<Entity> {
+  const { id, type, vaultId, data } = wire
+  if (data === null) throw new VelmarchError('SYNC_INVALID_ITEM', 'Missing data')
+  const opened = openItem(crypto, await session.ring(vaultId), { id, type, vaultId }, fromB64U(data))
+  const checked = Entity.safeParse(opened)
+  if (!checked.success) {
+    const issues = checked.error.issues.slice(0, 5).map(({ path, message }) => ({ path: path.join('.'), message }))
+    throw new VelmarchError('SYNC_INVALID_ITEM', 'Item failed schema validation', { issues })
+  }
+  const entity = checked.data
+  if (entity.id !== id || entity.type !== type || entity.vaultId !== vaultId)
+    throw new VelmarchError('SYNC_INVALID_ITEM', 'Item envelope metadata mismatch')
+  return entity
+}
+
+/** Whether the server gives an older version than this device has seen. */
+export function isOutdated(local: StoredRecord | undefined, mark: Mark | undefined, served: Entity): boolean {
+  return (local !== undefined && isRollback(local, served)) || isBelowMark(mark, served)
+}
+
+async function beginRead(store: Store, vault: Vault): Promise<VaultRead> {
+  const cursor = (await store.cursors.get(vault.id)) ?? FROM_THE_BEGINNING
+  if (cursor === FROM_THE_BEGINNING) return fromBeginning(store, vault)
+  const unseen = idList(await store.meta.get(unseenKey(vault.id)))
+  return { vault, cursor, unseen: unseen.length > 0 ? new Set(unseen) : undefined }
+}
+
+async function fromBeginning(store: Store, vault: Vault): Promise<VaultRead> {
+  return { vault, cursor: FROM_THE_BEGINNING, unseen: new Set(await store.listSyncedIds(vault.id)) }
+}
+
+/** Nothing when vaults have to be read from their beginning first. */
+async function nextPage(
+  { api, store, pullLimit }: EngineContext,
+  reads: Map<string, VaultRead>,
+): Promise<SyncPullResponse | undefined> {
+  const cursors = Object.fromEntries([...reads].map(([id, { cursor }]) => [id, cursor]))
+  try {
+    return await api['sync.pull']({ body: { cursors, limit: pullLimit } })
+  } catch (error) {
+    const failure = toVelmarchError(error)
+    if (failure.code !== 'CURSOR_EXPIRED') throw failure
+    const { vaultIds } = Object(serverDetails(failure))
+    const expired = Array.isArray(vaultIds) ? new Set(vaultIds) : undefined
+    for (const [id, { vault }] of reads)
+      if (!expired || expired.has(id)) reads.set(id, await fromBeginning(store, vault))
+    return undefined
+  }
+}
+
+/** Before the server first changes anything here, in each run of the application. */
+async function secureProfile({ session, guard }: EngineContext): Promise<void> {
+  if (session.snapshotTaken) return
+  session.snapshotTaken = true
+  await guard?.snapshot('sync').catch((error: unknown) => logger.warn('no snapshot before the first sync', { error }))
+}
+
+/** Together with how far it was read, so that nothing of it is lost or planned twice. */
+async function storePage(
+  context: EngineContext,
+  reads: Map<string, VaultRead>,
+  page: SyncPullResponse,
+  report: SyncReport,
+): Promise<void> {
+  const answered = [...reads.values()].filter(({ vault }) => page.cursors[vault.id] !== undefined)
+  const hasNews = answered.some(({ vault, cursor, unseen }) => cursor !== page.cursors[vault.id] || unseen)
+  if (page.items.length === 0 && !hasNews) return
+
+  const vaults = new Map([...reads].map(([id, { vault }]) => [id, vault]))
+  const served = await openServed(context, vaults, page.items, report)
+  for (const { id, vaultId } of page.items) reads.get(vaultId)?.unseen?.delete(id)
+  await context.write(async (store) => {
+    await applyServed(context, store, vaults, served, report)
+    for (const { vault, unseen } of answered) {
+      await store.cursors.set(vault.id, page.cursors[vault.id]!)
+      if (!unseen) continue
+      if (!page.hasMore) await planMissing(store, unseen)
+      await store.meta.set(unseenKey(vault.id), page.hasMore ? [...unseen] : null)
+    }
+  })
+  for (const read of answered) {
+    read.cursor = page.cursors[read.vault.id]!
+    if (!page.hasMore) read.unseen = undefined
+  }
+}
+
+async function openServed(
+  context: EngineContext,
+  vaults: ReadonlyMap<string, Vault>,
+  wires: readonly ItemWire[],
+  report: SyncReport,
+): Promise<Served[]> {
+  const served = new Map<string, Served>()
+  for (const wire of wires) {
+    if (!vaults.has(wire.vaultId)) continue
+    if (!EntityType.safeParse(wire.type).success) {
+      report.skippedUnknown = (report.skippedUnknown ?? 0) + 1
+      continue
+    }
+    const local = await context.store.getItem(wire.id)
+    // What this device pushed comes back to it.
+    if (local && !local.dirty && local.revision === Number(wire.revision) && !wire.deleted) continue
+    served.delete(wire.id)
+    served.set(wire.id, await open(context, wire))
+  }
+  return [...served.values()]
+}
+
+async function open(context: EngineContext, wire: ItemWire): Promise<Served> {
+  if (wire.deleted) return { wire, isDeleted: true }
+  try {
+    return { wire, entity: await decodeWire(context, wire) }
+  } catch (error) {
+    return { wire, failure: toVelmarchError(error) }
+  }
+}
+
+/** What is waiting to be pushed is looked up here, within the transaction: an edit may have come during the request. */
+async function applyServed(
+  context: EngineContext,
+  store: Store,
+  vaults: ReadonlyMap<string, Vault>,
+  served: readonly Served[],
+  report: SyncReport,
+): Promise<void> {
+  if (served.length === 0) return
+  const write = itemWrite(context, store)
+  const waiting = await store.outbox.find(served.map(({ wire }) => wire.id))
+  const planned = new Map((await plannedDeletions(store)).map((deletion) => [deletion.id, deletion]))
+  const plannedBefore = planned.size
+  const live: ServedVersion[] = []
+  const gone = []
+  const unusable = []
+  for (const one of served) {
+    const { id, revision: text } = one.wire
+    const revision = Number(text)
+    const local = await store.getItem(id)
+    const mark = await write.marks.of(id)
+    if (waiting.has(id) || (local && hasWithheldEdit(local, mark))) continue
+    if ('isDeleted' in one) {
+      if (local) planned.set(id, { id, vaultId: local.vaultId, type: local.type, revision })
+      else gone.push({ id, revision })
+    } else if ('failure' in one) unusable.push(one)
+    else if (isOutdated(local, mark, one.entity)) unusable.push({ wire: one.wire, failure: rollback(local, mark, one) })
+    else {
+      live.push({ entity: one.entity, revision })
+      planned.delete(id)
+      if (local && isRecordedAnew(local, one.entity)) await context.dropLocalTraces(store, id)
+    }
+  }
+  await putFromServer(write, vaults, live)
+  await deleteFromSync(write, gone)
+  await quarantine(store, unusable, context.clock(), report)
+  await unhold(store, new Set(live.map(({ entity }) => entity.id)))
+  if (planned.size > 0 || plannedBefore > 0) await planDeletions(store, [...planned.values()])
+  await write.marks.save()
+  report.pulled += live.length + gone.length
+}
+
+/** An edit of a credential that the person keeps on this device. It waits as others do, though in no queue. */
+function hasWithheldEdit(local: StoredRecord, mark: Mark | undefined): boolean {
+  return local.localOnly && (!mark || local.updatedAt > mark.at)
+}
+
+/** The device that records a log has rewritten it: what was fetched of it here no longer fits. */
+function isRecordedAnew(local: StoredRecord, served: Entity): boolean {
+  return local.type === 'session_log' && served.type === 'session_log' && local.endedAt !== served.endedAt
+}
+
+function rollback(local: StoredRecord | undefined, mark: Mark | undefined, { entity }: { entity: Entity }) {
+  return new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version of this item than this device holds', {
+    held: local?.seq ?? mark?.seq ?? null,
+    served: entity.seq ?? null,
+  })
+}
+
+/** What the server no longer has. An item that it never had, or that has a change of its own, stays. */
+async function planMissing(store: Store, unseen: ReadonlySet<string>): Promise<void> {
+  if (unseen.size === 0) return
+  const waiting = await store.outbox.find([...unseen])
+  const planned: PlannedDeletion[] = await plannedDeletions(store)
+  const known = new Set(planned.map(({ id }) => id))
+  for (const id of unseen) {
+    const item = await store.getItem(id)
+    if (!item || item.localOnly || item.revision === 0 || waiting.has(id) || known.has(id)) continue
+    planned.push({ id, vaultId: item.vaultId, type: item.type, revision: item.revision })
+  }
+  await planDeletions(store, planned)
+}
+
+const vaultMap = (vaults: readonly Vault[]) => new Map(vaults.map((vault) => [vault.id, vault]))
+const unseenKey = (vaultId: string): string => `sync.unseen.${vaultId}`

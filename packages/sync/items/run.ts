@@ -1,0 +1,14 @@
+import type { SyncReport } from '#core-model/account/sync-records'
+import type { EngineContext } from './context.ts'
+import { requeueWithheldCredentials } from './credentials.ts'
+import { pull, retryQuarantine } from './pull.ts'
+import { push, resumePush } from './push.ts'
+
+/** One exchange with whatever keeps the items. Gives whether more is waiting to be pushed. */
+export async function syncItems(context: EngineContext, report: SyncReport): Promise<boolean> {
+  await requeueWithheldCredentials(context)
+  await resumePush(context, report)
+  await retryQuarantine(context, report)
+  await pull(context, report)
+  return push(context, report)
+}

@@ -1,0 +1,174 @@
+import type { SyncReport } from '#core-model/account/sync-records'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import type { Entity, Vault } from '#core-model/records/entities'
+import type { ItemWire, SyncPushResult } from '#contract/api/sync'
+import type { OutboxEntry } from '#store/side-tables'
+import type { StoredRecord } from '#store/types'
+import { toVelmarchError } from '../client/errors.ts'
+import { isCopiedInConflict, isSameContent, makeConflictCopy, mergeSyncedSettings } from './conflicts.ts'
+import type { EngineContext } from './context.ts'
+import { mergeLocalCredentials } from './credentials.ts'
+import { keptItems } from './held.ts'
+import { deleteFromSync, type ItemWrite, putFromServer, queueOn } from './item-write.ts'
+import { decodeWire, isOutdated } from './pull.ts'
+import { quarantine, SYNC_ROLLBACK } from './quarantine.ts'
+
+/** A change as it went to the server. */
+export interface SentChange {
+  /** Of its row in the outbox when it was first sent: another one tells of an edit since then. */
+  idemKey: string
+  /** Null for a deletion. */
+  payload: Entity | null
+}
+
+/** What the server says of a change. With a conflict, `theirs` is its own version, unless it has none or deleted it. */
+export interface Answer {
+  itemId: string
+  revision: number
+  isConflict: boolean
+  theirs?: { wire: ItemWire; entity: Entity } | { wire: ItemWire; failure: VelmarchError } | undefined
+}
+
+/** "queued": a new change waits. "kept": the old one does, since the server's version cannot be read. */
+type Outcome = 'settled' | 'queued' | 'kept'
+
+/** One change whose fate is decided: the item and its row in the outbox as they are now. */
+interface Settling {
+  answer: Answer
+  change: SentChange
+  row: OutboxEntry | undefined
+  item: StoredRecord | undefined
+}
+
+export async function readAnswers(context: EngineContext, results: readonly SyncPushResult[]): Promise<Answer[]> {
+  const answers = []
+  for (const { id, status, revision, server } of results) {
+    const answer: Answer = { itemId: id, revision: Number(revision), isConflict: status === 'conflict' }
+    if (server && !server.deleted)
+      answer.theirs = await decodeWire(context, server).then(
+        (entity) => ({ wire: server, entity }),
+        (error: unknown) => ({ wire: server, failure: toVelmarchError(error) }),
+      )
+    answers.push(answer)
+  }
+  return answers
+}
+
+/** Gives how many changes are settled, and whether new ones came of them. */
+export async function settleAnswers(
+  write: ItemWrite,
+  vaults: ReadonlyMap<string, Vault>,
+  sent: ReadonlyMap<string, SentChange>,
+  answers: readonly Answer[],
+  report: SyncReport,
+): Promise<{ settled: number; hasQueued: boolean }> {
+  const { store } = write
+  const rows = await store.outbox.find([...sent.keys()])
+  const accepted: Settling[] = []
+  const outcomes: Outcome[] = []
+  for (const answer of answers) {
+    const change = sent.get(answer.itemId)
+    if (!change) continue
+    const settling = { answer, change, row: rows.get(answer.itemId), item: await store.getItem(answer.itemId) }
+    if (!answer.isConflict) report.pushed++
+    if (!answer.isConflict || isOurs(settling)) accepted.push(settling)
+    else outcomes.push(await resolveConflict(write, vaults, settling, report))
+  }
+  await accept(write, accepted)
+  return {
+    settled: accepted.length + outcomes.filter((outcome) => outcome !== 'kept').length,
+    hasQueued: outcomes.includes('queued') || accepted.some(isEdited),
+  }
+}
+
+/** The server already had what was sent. */
+function isOurs({ answer: { theirs }, change: { payload } }: Settling): boolean {
+  return payload !== null && theirs !== undefined && 'entity' in theirs && isSameContent(payload, theirs.entity)
+}
+
+const isEdited = ({ row, change }: Settling): boolean => row !== undefined && row.idemKey !== change.idemKey
+
+/** The server has these changes. What was edited since then goes on top of them. */
+async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]): Promise<void> {
+  const unchanged = []
+  const acknowledged = []
+  for (const settling of accepted) {
+    const { answer, change, row, item } = settling
+    const { revision, theirs } = answer
+    if (row && !isEdited(settling)) acknowledged.push(row.seq)
+    if (!item) {
+      // Deleted since: else the server would hold the deletion to be of an older version, and bring the item back.
+      if (row && isEdited(settling)) await store.outbox.rebase(row.seq, revision)
+      continue
+    }
+    const taken = theirs && 'entity' in theirs ? theirs.entity : change.payload
+    const version = { ...item }
+    if (taken?.seq !== undefined) version.seq = Math.max(item.seq ?? 0, taken.seq)
+    if (taken?.updatedBy !== undefined) version.updatedBy = taken.updatedBy
+    await marks.raise(version)
+    if (isEdited(settling)) await queueOn(store, [version], revision)
+    else unchanged.push({ entity: version, options: { fromSync: { revision } } })
+  }
+  await store.outbox.ack(acknowledged)
+  await store.putItems(unchanged)
+}
+
+/**
+ * Another device was first. Its version of the item holds; ours lives on as a copy, where a person wrote it. A deletion
+ * gives way to an edit of such an item, and is made again on top of any other.
+ */
+async function resolveConflict(
+  write: ItemWrite,
+  vaults: ReadonlyMap<string, Vault>,
+  { answer: { itemId, revision, theirs }, change, row, item }: Settling,
+  report: SyncReport,
+): Promise<Outcome> {
+  const { context, store, marks } = write
+  if (theirs && 'failure' in theirs) {
+    await quarantine(store, [theirs], context.clock(), report)
+    if (row) await store.outbox.fail(row.seq, theirs.failure.code)
+    return 'kept'
+  }
+  if (row) await store.outbox.ack([row.seq])
+  if (item && theirs && isOutdated(item, await marks.of(itemId), theirs.entity)) {
+    const failure = new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version of this item')
+    await quarantine(store, [{ wire: theirs.wire, failure }], context.clock(), report)
+    await queueOn(store, [item], revision)
+    return 'queued'
+  }
+  // As it is now: it may have been edited or deleted since it was sent.
+  const ours = row?.op === 'delete' ? undefined : (item ?? change.payload ?? undefined)
+  if (!ours && !theirs) return 'settled'
+  if (item && !theirs && (await keptItems(store)).includes(itemId)) {
+    // Others have marked the item as deleted, and take it only under a number above all that they have seen.
+    await marks.remove(itemId)
+    await queueOn(store, [item], revision)
+    return 'queued'
+  }
+
+  report.conflicts++
+  const isCopied = ours && isCopiedInConflict(ours)
+  if (isCopied) {
+    // With the passwords that are kept beside the item, which would stay behind.
+    const whole = await mergeLocalCredentials(store, ours)
+    await store.putItem(makeConflictCopy(whole, newId(), context.clock()))
+  }
+  if (!theirs) {
+    await deleteFromSync(write, [{ id: itemId, revision }])
+    return isCopied ? 'queued' : 'settled'
+  }
+  await putFromServer(write, vaults, [{ entity: theirs.entity, revision }])
+  if (!ours && !isCopiedInConflict(theirs.entity)) {
+    await store.deleteItem(itemId)
+    return 'queued'
+  }
+  if (ours?.type === 'synced_settings' && theirs.entity.type === 'synced_settings') {
+    const merged = mergeSyncedSettings(ours, theirs.entity)
+    if (!isSameContent(merged, theirs.entity)) {
+      await store.putItem({ ...merged, updatedAt: context.clock() })
+      return 'queued'
+    }
+  }
+  return isCopied ? 'queued' : 'settled'
+}

@@ -1,0 +1,35 @@
+import type { Vault } from '#core-model/records/entities'
+import type { Store } from '#store/store'
+import type { EngineContext } from './context.ts'
+import { queueOn } from './item-write.ts'
+import { Marks } from './marks.ts'
+
+/** By vault: what gave the revisions of its items. */
+const SOURCES = 'sync.sources'
+
+/**
+ * A vault that an account and a shared folder have kept in turn holds revisions that mean nothing to the one it comes
+ * to. All of its items are compared with what is there.
+ */
+export async function restartMovedVaults({ store, source, write }: EngineContext, vaults: readonly Vault[]) {
+  const sources = Object(await store.meta.get(SOURCES)) as Record<string, string>
+  const moved = vaults.filter(({ id }) => sources[id] !== source)
+  if (moved.length === 0) return
+  await write(async (inner) => {
+    for (const { id } of moved) {
+      if (sources[id] !== undefined) await restartVault(inner, id)
+      sources[id] = source
+    }
+    await inner.meta.set(SOURCES, sources)
+  })
+}
+
+async function restartVault(store: Store, vaultId: string): Promise<void> {
+  const items = await store.listItems({ vaultId })
+  const marks = new Marks(store)
+  await marks.forget(items.map(({ id }) => id))
+  await marks.save()
+  const unnumbered = items.filter(({ localOnly }) => !localOnly).map(({ seq: _, ...item }) => item)
+  await queueOn(store, unnumbered, 0)
+  await store.cursors.set(vaultId, '0')
+}

@@ -1,0 +1,286 @@
+import type { SyncReport } from '#core-model/account/sync-records'
+import { fromB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import type { Vault } from '#core-model/records/entities'
+import { TaskQueue } from '#core-model/task-queue'
+import type { VaultKeyWire, VaultWire } from '#contract/api/vaults'
+import { signedVaultPolicy } from '#crypto/checker/vault-trust'
+import type { KeyRing } from '#crypto/envelope'
+import { unwrapVaultKey } from '#crypto/keys'
+import type { ApiClient } from '../client/api-client.ts'
+import { NETWORK, toVelmarchError } from '../client/errors.ts'
+import { openVaultName } from '../client/vault-name.ts'
+import type { EngineContext } from './context.ts'
+import { removeVault } from './detach.ts'
+import { quarantineIndex } from './quarantine.ts'
+import { addError, emptyReport, mergeReport } from './report.ts'
+import { type TeamTrust, TRUST_CLOSE_CODES, type VaultGate } from './team-trust.ts'
+
+const logger = createLogger('core-sync')
+
+const NOT_ACCEPTED = 'TEAM_NOT_ACCEPTED'
+const DELETED = 'TEAM_VAULT_DELETED'
+const WITHHELD = 'TEAM_VAULT_WITHHELD'
+/** These concern the whole account. */
+const FAILS_THE_REFRESH: ReadonlySet<string> = new Set([
+  NETWORK,
+  'PASSWORD_CHANGED',
+  'DEVICE_REVOKED',
+  'ACCOUNT_DELETED',
+])
+/** Nobody can vouch for the vault's keys until the next reading. */
+const CLOSES_THE_VAULT: ReadonlySet<string> = new Set([
+  'MEMBER_KEY_CHANGED',
+  'CRYPTO_BAD_SIGNATURE',
+  'TEAM_KEY_UNVERIFIED',
+])
+
+interface Collaborators {
+  context: EngineContext
+  api: Pick<ApiClient, 'vaults.list'>
+  trust: TeamTrust
+  refreshMs: number
+  afterTrustRefresh(vaults: readonly VaultWire[]): Promise<void>
+}
+
+/** Which vaults the account has, and their keys, as the server lists them and the teams have signed them. */
+export class VaultList {
+  readonly #with: Collaborators
+  readonly #queue = new TaskQueue()
+  #next: { reports: SyncReport[]; done: Promise<void> } | undefined
+  #isStale = true
+  #readAt = -Infinity
+
+  constructor(collaborators: Collaborators) {
+    this.#with = collaborators
+  }
+
+  get isStale(): boolean {
+    return this.#isStale
+  }
+
+  markStale(): void {
+    this.#isStale = true
+    this.#with.trust.teamsChanged()
+  }
+
+  async refreshWhenDue(report: SyncReport): Promise<void> {
+    const { context, refreshMs } = this.#with
+    const isOld = context.clock() - this.#readAt >= refreshMs
+    // A new key may open what is in quarantine.
+    if (this.#isStale || isOld || (await quarantineIndex(context.store)).length > 0) await this.refresh(report)
+  }
+
+  /** One at a time. Whoever asks while one runs shares the next, and hears of its problems. */
+  refresh(report: SyncReport = emptyReport()): Promise<void> {
+    if (this.#next) {
+      this.#next.reports.push(report)
+      return this.#next.done
+    }
+    const reports = [report]
+    const done = this.#queue.run(async () => {
+      this.#next = undefined
+      const own = emptyReport()
+      // What changes from here on asks for another reading.
+      this.#isStale = false
+      try {
+        await this.#read(own)
+        this.#readAt = this.#with.context.clock()
+      } catch (error) {
+        this.#isStale = true
+        throw error
+      } finally {
+        for (const one of reports) mergeReport(one, own)
+      }
+    })
+    this.#next = { reports, done }
+    return done
+  }
+
+  /** Those that take part in sync. One that is not accepted yet is read, but never written. */
+  async open(): Promise<Vault[]> {
+    const { store, session } = this.#with.context
+    const open = []
+    for (const vault of await store.listVaults()) {
+      const isClosed = session.closedVaults.has(vault.id) && !session.pullOnly.has(vault.id)
+      if (isSyncedVault(vault) && !isClosed && (await session.ring(vault.id)).size > 0) open.push(vault)
+    }
+    return open
+  }
+
+  /** `onlyGone`: refused while the server still lists the team. */
+  async removeTeam(teamId: string, onlyGone: boolean): Promise<void> {
+    const { context, trust } = this.#with
+    await (onlyGone ? trust.forget(teamId) : trust.drop(teamId))
+    for (const vault of await context.store.listVaults())
+      if (vault.kind === 'team' && vault.teamId === teamId) await this.#loseVault(vault)
+    this.markStale()
+  }
+
+  async #read(report: SyncReport): Promise<void> {
+    const { context, api, trust, afterTrustRefresh } = this.#with
+    const listed = await api['vaults.list']()
+    await trust.refresh(listed, report)
+    await afterTrustRefresh(listed).catch((error: unknown) => {
+      logger.warn('after the trust refresh', { code: toVelmarchError(error).code })
+    })
+    const known = new Map((await context.store.listVaults()).map((vault) => [vault.id, vault]))
+    for (const vault of listed) await this.#readVault(vault, known.get(vault.id), report)
+    const listedIds = new Set(listed.map(({ id }) => id))
+    for (const vault of known.values())
+      if (isSyncedVault(vault) && !listedIds.has(vault.id)) await this.#settleUnlisted(vault, report)
+  }
+
+  async #readVault(vault: VaultWire, known: Vault | undefined, report: SyncReport): Promise<void> {
+    const { context, trust } = this.#with
+    const { session, crypto, clock, write } = context
+    const { id, teamId } = vault
+    if (TRUST_CLOSE_CODES.has(session.closedVaults.get(id) ?? '')) session.closedVaults.delete(id)
+    session.pullOnly.delete(id)
+
+    const gate = teamId === null ? undefined : trust.gate(id)
+    if (teamId !== null && !(await this.#passGate(vault, teamId, gate, known, report))) return
+
+    const ring = await session.ring(id)
+    const code = teamId === null ? null : await trust.justifyRing(vault, ring)
+    if (code !== null) {
+      session.closedVaults.set(id, code)
+      addError(report, code)
+      logger.warn('team vault key not verified', { vaultId: id, code })
+      return
+    }
+    await this.#openKeys(vault, ring, report)
+    if (teamId !== null) this.#noteWriteVersion(vault, teamId, gate, ring)
+    if (ring.size === 0) return
+
+    const statement = gate?.kind === 'open' && gate.mode === 'signed' ? gate.statement : undefined
+    const signed = statement && session.userId ? signedVaultPolicy(statement, id, session.userId, clock()) : null
+    const isPending = session.pullOnly.has(id)
+    const recordSessions = signed?.recordSessions ?? vault.recordSessions
+    const record: Vault = {
+      ...{ id, teamId, kind: vault.kind, keyVersion: vault.keyVersion, rotationRequired: vault.rotationRequired },
+      name:
+        openVaultName(crypto, ring, id, vault.encName) ?? known?.name ?? (teamId === null ? 'Personal' : 'Team vault'),
+      permission: isPending ? 'view' : (signed?.permission ?? vault.permission),
+      loggingEnabled: signed?.loggingEnabled ?? vault.loggingEnabled,
+      ...(recordSessions !== undefined && { recordSessions }),
+      ...(isPending && { held: 'pending' }),
+    }
+    await write((store) => store.upsertVault(record))
+  }
+
+  /** Whether the vault's keys may be opened. */
+  async #passGate(
+    vault: VaultWire,
+    teamId: string,
+    gate: VaultGate | undefined,
+    known: Vault | undefined,
+    report: SyncReport,
+  ): Promise<boolean> {
+    const { context, trust } = this.#with
+    const { closedVaults, pullOnly } = context.session
+    if (gate?.kind === 'open') return true
+    if (gate?.kind === 'closed') {
+      if (gate.code === DELETED && known) {
+        if (!(await trust.keepsDeletedCopy(teamId, vault.id, known.name))) {
+          await this.#removeVault(known)
+          return false
+        }
+        await this.#holdDeleted(known)
+      }
+      closedVaults.set(vault.id, gate.code)
+      addError(report, gate.code)
+      return false
+    }
+    await trust.notePending(vault)
+    closedVaults.set(vault.id, NOT_ACCEPTED)
+    if (!gate?.statement) return false
+    pullOnly.add(vault.id)
+    return true
+  }
+
+  async #openKeys(vault: VaultWire, ring: KeyRing, report: SyncReport): Promise<void> {
+    const { context, trust } = this.#with
+    const { session, write } = context
+    const missing = vault.keys.filter(({ keyVersion }) => !ring.has(keyVersion))
+    for (const envelope of missing.toSorted((a, b) => a.keyVersion - b.keyVersion)) {
+      const { keyVersion } = envelope
+      try {
+        const key = await this.#openKey(vault, envelope)
+        await write((store) => session.putVaultKey(vault.id, keyVersion, key, store))
+        if (vault.teamId !== null) trust.markJustified(vault.id, keyVersion)
+      } catch (error) {
+        const failure = toVelmarchError(error)
+        const { code } = failure
+        if (FAILS_THE_REFRESH.has(code)) throw failure
+        addError(report, code)
+        logger.warn('vault key could not be opened', { vaultId: vault.id, code })
+        if (CLOSES_THE_VAULT.has(code)) session.closedVaults.set(vault.id, code)
+        if (code !== 'TEAM_KEY_BAD_ENVELOPE') return
+      }
+    }
+  }
+
+  async #openKey(vault: VaultWire, envelope: VaultKeyWire): Promise<Uint8Array> {
+    const { context, trust } = this.#with
+    if (vault.teamId !== null) return trust.openEnvelope(vault, envelope)
+    const { kek } = context.session
+    if (!kek) throw new VelmarchError('LOCKED', 'Password required to unwrap vault key')
+    return unwrapVaultKey(context.crypto, kek, vault.id, envelope.keyVersion, fromB64U(envelope.wrapped))
+  }
+
+  /** A team that signs its keys says under which one to write. While this device lacks that, it writes nothing. */
+  #noteWriteVersion({ id }: VaultWire, teamId: string, gate: VaultGate | undefined, ring: KeyRing): void {
+    const { context, trust } = this.#with
+    const { writeVersions } = context.session
+    const statement = gate && 'statement' in gate ? gate.statement : undefined
+    if (statement?.v !== 3) {
+      writeVersions.delete(id)
+      return
+    }
+    const signed = statement.vaults.find(({ vaultId }) => vaultId === id)
+    if (!signed) return
+    const isClosed = statement.closedVersions.some(({ vaultId, k }) => vaultId === id && k === signed.keyVersion)
+    writeVersions.set(id, isClosed ? 0 : signed.keyVersion)
+    if (isClosed || !ring.has(signed.keyVersion)) trust.noteKeyMissing(teamId, id, signed.keyVersion)
+  }
+
+  /** The server no longer lists the vault. On its word alone nothing of a team is deleted. */
+  async #settleUnlisted(vault: Vault, report: SyncReport): Promise<void> {
+    const { context, trust } = this.#with
+    const { id, teamId, name } = vault
+    if (teamId === null) {
+      await context.guard?.snapshot('vault-removed')
+      await this.#removeVault(vault)
+    } else if (await trust.keepsDeletedCopy(teamId, id, name)) {
+      context.session.closedVaults.set(id, DELETED)
+      await this.#holdDeleted(vault)
+    } else if (await trust.keepsWithheldVault(teamId, id)) {
+      context.session.closedVaults.set(id, WITHHELD)
+      addError(report, WITHHELD)
+    } else await this.#loseVault(vault)
+  }
+
+  async #holdDeleted(vault: Vault): Promise<void> {
+    if (vault.held === 'deleted') return
+    await this.#with.context.write((store) => store.upsertVault({ ...vault, held: 'deleted', permission: 'view' }))
+  }
+
+  async #loseVault(vault: Vault): Promise<void> {
+    await this.#removeVault(vault)
+    await this.#with.context.guard?.vaultAccessLost(vault.id)
+  }
+
+  async #removeVault({ id }: Vault): Promise<void> {
+    const { session, write } = this.#with.context
+    await write(async (store) => {
+      await removeVault(store, id)
+      await store.cursors.set(id, '0')
+    })
+    session.forgetVault(id)
+    session.closedVaults.delete(id)
+  }
+}
+
+export const isSyncedVault = ({ kind }: Vault): boolean => kind !== 'local'

@@ -1,0 +1,22 @@
+import { join } from 'node:path'
+import { startServer } from './servers.ts'
+
+const MAIN = join(import.meta.dirname, '../../server/main.ts')
+
+/** The account server as a process of its own, which can be killed, and started again on what it has left. */
+export async function startAccountServerProcess(data: string) {
+  const environment = (port: number) => [`VELMARCH_SERVER_PORT=${port}`, `VELMARCH_SERVER_DATA=${data}`]
+  const start = (port?: number) => startServer('env', (free) => [...environment(free), process.execPath, MAIN], port)
+  let running = await start()
+  const { port } = running
+  return {
+    url: `http://localhost:${port}`,
+    port,
+    async killAndRestart() {
+      running.process.kill('SIGKILL')
+      await running.stop()
+      running = await start(port)
+    },
+    stop: () => running.stop(),
+  }
+}

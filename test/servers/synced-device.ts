@@ -1,0 +1,50 @@
+import { defaultSettings, type Settings } from '#core-model/settings/settings'
+import type { CryptoProvider } from '#crypto/provider'
+import { createSodiumProvider } from '#crypto/sodium'
+import { openNodeSqlite } from '#store/driver'
+import { Store } from '#store/store'
+import { createApiClient } from '#sync/client/api-client'
+import type { Fetch } from '#sync/client/server-fetch'
+import { SessionKeys } from '#sync/client/session-keys'
+import type { EngineOptions } from '#sync/items/context'
+import { createSyncEngine } from '#sync/items/engine'
+import type { Person } from './account-server.ts'
+
+const sodium = await createSodiumProvider()
+const PROFILE_KEY = new Uint8Array(32).fill(7)
+
+export interface DeviceOptions extends Partial<Omit<EngineOptions, 'settings'>> {
+  path?: string
+  settings?: Partial<Settings>
+  /** Between the device and its server. */
+  fetch?: Fetch
+  crypto?: CryptoProvider
+}
+
+/** A profile whose account is signed in, with its real store and its real engine, which runs only when it is told to. */
+export async function openDevice(serverUrl: string, person: Person, options: DeviceOptions = {}) {
+  const { path = ':memory:', settings: changed, fetch, crypto = sodium, ...engineOptions } = options
+  const driver = openNodeSqlite(path)
+  const secrets = { get: async () => PROFILE_KEY, set: async () => {} }
+  const store = await Store.open({ driver, secrets, crypto, profileId: 'default' })
+  const session = new SessionKeys(store)
+  const { userId, userKeys, kek } = person
+  // Copies: the end of an account wipes them.
+  Object.assign(session, { userId, userKeys: structuredClone(userKeys), kek: new Uint8Array(kek) })
+  const settings = { ...defaultSettings(), ...changed }
+  const api = createApiClient({ baseUrl: serverUrl, getToken: () => person.token, fetch, client: 'velmarch-test/1' })
+  const engine = createSyncEngine({
+    ...{ store, crypto, api, session, settings: () => settings },
+    ...engineOptions,
+    timing: { pollIntervalMs: 0, ...engineOptions.timing },
+  })
+  return {
+    ...{ person, vault: person.vault, store, session, settings, api, engine, driver },
+    /** In the middle of whatever it does. */
+    async close() {
+      engine.dispose()
+      await driver.close()
+    },
+  }
+}
+export type Device = Awaited<ReturnType<typeof openDevice>>
