@@ -27,23 +27,23 @@ export interface EngineContext {
   readonly pullLimit: number
   readonly pushBatch: number
   readonly guard?: SyncGuard | undefined
-  clock(): number
+  readonly clock: () => number
   /**
    * A transaction of the store, and the only way by which a stage changes it. Refused once the run's account has ended,
    * or a run that is still under way would bring back what was removed with it.
    */
   readonly write: <Result>(body: (store: Store) => Promise<Result>) => Promise<Result>
-  syncCredentials(): boolean
-  syncLogs(): boolean
+  readonly syncCredentials: () => boolean
+  readonly syncLogs: () => boolean
   /** Those that can be read now. */
-  openVaults(): Promise<Vault[]>
+  readonly openVaults: () => Promise<Vault[]>
   /** All that do not belong to this device alone. */
-  syncedVaults(): Promise<Map<string, Vault>>
-  teamPolicy(teamId: string): ReturnType<TeamTrust['appliedPolicy']>
+  readonly syncedVaults: () => Promise<Map<string, Vault>>
+  readonly teamPolicy: (teamId: string) => ReturnType<TeamTrust['appliedPolicy']>
   /** Reads the vaults and their keys again. */
-  refreshVaults(report: SyncReport): Promise<void>
+  readonly refreshVaults: (report: SyncReport) => Promise<void>
   /** Removes what this device keeps beside an item that sync deletes. */
-  dropLocalTraces(store: Store, itemId: string): Promise<void>
+  readonly dropLocalTraces: (store: Store, itemId: string) => Promise<void>
 }
 
 export interface EngineOptions {
@@ -52,7 +52,7 @@ export interface EngineOptions {
   /** Of the account that is signed in. */
   api: ApiClient
   session: SessionKeys
-  settings(): Settings
+  settings: () => Settings
   /** Without one the server is only polled. */
   realtime?: RealtimeConnector | undefined
   guard?: SyncGuard | undefined

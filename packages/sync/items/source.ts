@@ -29,7 +29,7 @@ async function restartVault(store: Store, vaultId: string): Promise<void> {
   const marks = new Marks(store)
   await marks.forget(items.map(({ id }) => id))
   await marks.save()
-  const unnumbered = items.filter(({ localOnly }) => !localOnly).map(({ seq: _, ...item }) => item)
+  const unnumbered = items.filter(({ localOnly }) => !localOnly).map((item) => ({ ...item, seq: undefined }))
   await queueOn(store, unnumbered, 0)
   await store.cursors.set(vaultId, '0')
 }

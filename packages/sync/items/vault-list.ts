@@ -41,7 +41,7 @@ interface Collaborators {
   api: Pick<ApiClient, 'vaults.list'>
   trust: TeamTrust
   refreshMs: number
-  afterTrustRefresh(vaults: readonly VaultWire[]): Promise<void>
+  afterTrustRefresh: (vaults: readonly VaultWire[]) => Promise<void>
 }
 
 /** Which vaults the account has, and their keys, as the server lists them and the teams have signed them. */
