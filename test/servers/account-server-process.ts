@@ -12,7 +12,7 @@ export async function startAccountServerProcess(data: string) {
   return {
     url: `http://localhost:${port}`,
     port,
-    async killAndRestart() {
+    killAndRestart: async () => {
       running.process.kill('SIGKILL')
       await running.stop()
       running = await start(port)

@@ -1,3 +1,4 @@
+import { onTestFinished } from 'vitest'
 import { defaultSettings, type Settings } from '#core-model/settings/settings'
 import type { CryptoProvider } from '#crypto/provider'
 import { createSodiumProvider } from '#crypto/sodium'
@@ -8,7 +9,8 @@ import type { Fetch } from '#sync/client/server-fetch'
 import { SessionKeys } from '#sync/client/session-keys'
 import type { EngineOptions } from '#sync/items/context'
 import { createSyncEngine } from '#sync/items/engine'
-import type { Person } from './account-server.ts'
+import { type Person, signInAgain, signUp, startAccountServer } from './account-server.ts'
+import { startHostileProxy } from './hostile-proxy.ts'
 
 const sodium = await createSodiumProvider()
 const PROFILE_KEY = new Uint8Array(32).fill(7)
@@ -48,3 +50,23 @@ export async function openDevice(serverUrl: string, person: Person, options: Dev
   }
 }
 export type Device = Awaited<ReturnType<typeof openDevice>>
+
+/** Two devices of one account, for the running test. Both are up to date, and the first has a proxy before the server. */
+export async function twoDevices(options: DeviceOptions = {}) {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const ada = await signUp(server, 'ada')
+  const first = await openDevice(proxy.url, ada, options)
+  const second = await openDevice(server.url, await signInAgain(server, ada))
+  for (const device of [first, second]) onTestFinished(() => device.close())
+  await sync(first, second)
+  return { server, proxy, first, second, vault: ada.vault }
+}
+
+/** One after the other, without any problem. */
+export async function sync(...devices: Device[]): Promise<void> {
+  for (const { engine } of devices) {
+    const { errors } = await engine.syncNow()
+    if (errors.length > 0) throw new Error(`The run met ${errors.join(', ')}`)
+  }
+}

@@ -83,18 +83,20 @@ function addressOf(route: Route, params: unknown, query: unknown): string {
 
 const textOf = (params: unknown, name: string): string => String(Reflect.get(Object(params), name))
 
+/** Decoded piece by piece, as it comes: a full page at once would hold up the event loop. */
 async function readText(response: Response): Promise<string> {
-  const chunks: Uint8Array[] = []
+  const decoder = new TextDecoder()
+  let text = ''
   let length = 0
   const reader = response.body?.getReader()
   for (;;) {
     const { value } = (reader && (await answered(reader.read()))) ?? {}
-    if (!value) return Buffer.concat(chunks).toString()
+    if (!value) return text + decoder.decode()
     length += value.length
     if (length > ANSWER_MAX_BYTES) {
       await reader?.cancel()
       throw new VelmarchError('SYNC_ERROR', 'The answer of the sync server is too long')
     }
-    chunks.push(value)
+    text += decoder.decode(value, { stream: true })
   }
 }

@@ -1,33 +1,234 @@
-import { expect, onTestFinished, test } from 'vitest'
-import { type Host } from '#core-model/hosts/hosts'
-import { hostIn, identityIn, tagIn } from '../../../test/profile/records.ts'
-import { signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
-import { type Device, type DeviceOptions, openDevice } from '../../../test/servers/synced-device.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { SyncState } from '#core-model/account/sync-records'
+import { toB64U, utf8 } from '#core-model/bytes'
+import { newId } from '#core-model/ids'
+import type { SessionLog } from '#core-model/terminal/session-log'
+import type { VaultWire } from '#contract/api/vaults'
+import { createVaultKey } from '#crypto/keys'
+import { sealVaultKeyForMember } from '#crypto/member-keys'
+import { crypto } from '../../../test/profile/profile.ts'
+import { base, hostIn, tagIn } from '../../../test/profile/records.ts'
+import { signUp } from '../../../test/servers/account-server.ts'
+import { type Device, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
+import { sealVaultName } from '../client/vault-name.ts'
+import { type RealtimeEvents, RealtimeListener, webSocketConnect, wsTicket } from './realtime.ts'
 
-async function twoDevices(options: DeviceOptions = {}, others: DeviceOptions = {}) {
-  const server = await startAccountServer()
-  const ada = await signUp(server, 'ada')
-  const open = async (person: typeof ada, with_: DeviceOptions) => {
-    const device = await openDevice(server.url, person, with_)
+const refusal = (code: string, status = 401) => ({ status, body: { code, message: code } })
+
+test('who asks during a run shares one more', async () => {
+  const { proxy, first } = await twoDevices()
+  let pulls = 0
+  let asked: Promise<unknown>[] = []
+  proxy.on('sync.pull', async (_, forward) => {
+    if (++pulls === 1) asked = Array.from({ length: 3 }, () => first.engine.syncNow())
+    return forward()
+  })
+  await first.engine.syncNow()
+  const reports = await Promise.all(asked)
+  expect(new Set(reports).size).toBe(1)
+  expect(pulls).toBe(2)
+})
+
+test('an edit reaches the other device by itself', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const connected = async ({ person }: Device) => {
+    const authorize = () => wsTicket(server.url, person.token)
+    const device = await openDevice(server.url, person, { realtime: webSocketConnect(server.url, authorize) })
     onTestFinished(() => device.close())
+    const opened = new Promise<void>((resolve) => device.engine.onRealtimeOpen(resolve))
+    device.engine.start()
+    await Promise.all([opened, device.engine.first])
     return device
   }
-  const first = await open(ada, options)
-  const second = await open(await signInAgain(server, ada), others)
-  for (const device of [first, second]) await sync(device)
-  return { server, ada, first, second, open }
-}
+  const [writer, reader] = [await connected(first), await connected(second)]
+  const host = hostIn(vault)
+  await writer.store.putItem(host)
+  await expect.poll(() => reader.store.getItem(host.id)).toMatchObject({ label: host.label })
+})
 
-async function sync(...devices: Device[]) {
-  for (const { engine } of devices) expect(await engine.syncNow()).toMatchObject({ errors: [] })
-}
-const hosts = async ({ store }: Device) =>
-  (await store.listItems({ type: 'host' })).map(({ label }) => label).toSorted()
+test('a revoked device keeps what is its own, and a run under way brings nothing of a team back', async () => {
+  const ended = vi.fn()
+  const lost: string[] = []
+  const guard = { snapshot: async () => {}, vaultAccessLost: async (id: string) => void lost.push(id) }
+  let events: RealtimeEvents | undefined
+  const realtime = (heard: RealtimeEvents) => {
+    events = heard
+    return { close: () => {}, send: () => true }
+  }
+  const { proxy, first, second, vault } = await twoDevices({ onWipe: ended, guard, realtime })
+  const [personal] = await first.store.listVaults()
+  const team = { ...personal!, id: newId(), kind: 'team' as const, teamId: newId() }
+  await first.store.upsertVault(team)
+  const [own, shared, unsent] = [hostIn(vault), hostIn(team), hostIn(vault)]
+  await first.store.putItem(shared, { fromSync: { revision: 1 } })
+  await second.store.putItem(own)
+  await sync(second, first)
+  await first.store.putItem(unsent)
+  await first.store.meta.set('sync.account', { userId: 'u', serverUrl: 's', email: 'e', token: 't' })
 
-test('what one device saves, edits and deletes reaches the other', async () => {
-  const { first, second } = await twoDevices()
-  const host = hostIn(first.vault, { label: 'relay', config: { password: 'correct horse' } })
-  await first.store.putItem(host)
+  const late = hostIn(vault)
+  await second.store.putItem(late)
+  await sync(second)
+  const states: SyncState[] = []
+  first.engine.onState((state) => states.push(state))
+  proxy.on('sync.pull', async (_, forward) => {
+    const answer = await forward()
+    events!.onMessage({ type: 'device-revoked' })
+    await vi.waitFor(() => expect(ended).toHaveBeenCalled())
+    return answer
+  })
+  first.engine.start()
+  await first.engine.first
+
+  expect(ended).toHaveBeenCalledExactlyOnceWith('DEVICE_REVOKED')
+  expect(states.at(-1)).toMatchObject({ status: 'error', error: 'DEVICE_REVOKED', pending: 0 })
+  expect(await first.store.listVaults()).toEqual([{ ...personal, kind: 'local' }])
+  const left = (await first.store.listItems()).map(({ id }) => id)
+  expect(new Set(left)).toEqual(new Set([own.id, unsent.id]))
+  expect(lost).toEqual([team.id])
+  expect(await first.store.outbox.count([vault.id])).toBe(1)
+  expect(await first.store.meta.get('sync.keptVaults')).toEqual({
+    [vault.id]: { userId: 'u', serverUrl: 's', email: 'e' },
+  })
+  expect(await first.engine.syncNow()).toMatchObject({ errors: ['NOT_SIGNED_IN'] })
+})
+
+test('after a password change elsewhere, sync waits for the new one', async () => {
+  const onPasswordChanged = vi.fn()
+  const { proxy, first } = await twoDevices({ onPasswordChanged })
+  const restore = proxy.on('sync.pull', async () => refusal('PASSWORD_CHANGED'))
+  for (let run = 0; run < 2; run++) expect(await first.engine.syncNow()).toMatchObject({ errors: ['PASSWORD_CHANGED'] })
+  expect(onPasswordChanged).toHaveBeenCalledOnce()
+  restore()
+  first.session.needsPassword = false
+  await sync(first)
+})
+
+test('the content of session logs travels once they may, and one that is refused keeps back no other', async () => {
+  const { proxy, first, second, vault } = await twoDevices()
+  const log = (hostLabel: string): SessionLog => ({
+    ...base(vault),
+    ...{ type: 'session_log', hostId: null, hostLabel, protocol: 'ssh', startedAt: 1, endedAt: 2, byteLength: 6 },
+    ...{ chunkCount: 2, truncated: false, charset: 'UTF-8', cols: 80, rows: 24, bookmarked: false, comment: '' },
+    ...{ authorUserId: null, deviceName: 'laptop' },
+  })
+  const [refused, taken] = [log('refused'), log('taken')]
+  for (const { id } of [refused, taken])
+    for (const index of [0, 1]) await first.store.logChunks.put(id, index, utf8(`${index}`))
+  await first.store.putItems([{ entity: refused }, { entity: taken }])
   await sync(first, second)
-  expect(await second.store.getItem(host.id)).toMatchObject({ label: 'relay', config: { password: 'correct horse' } })
+  expect(await second.store.listItems({ type: 'session_log' })).toEqual([])
+
+  first.settings['sync.syncLogs'] = true
+  const sent: string[] = []
+  proxy.on('logs.chunks.put', async ({ path }, forward) => {
+    if (path.includes(refused.id)) return refusal('CONFLICT', 409)
+    sent.push(path.slice(-1))
+    return forward()
+  })
+  for (let run = 0; run < 2; run++)
+    expect(await first.engine.syncNow()).toMatchObject({ errors: ['LOG_UPLOAD_FAILED'] })
+  expect(sent).toEqual(['0', '1'])
+  await sync(second)
+  expect(await second.engine.downloadLog(taken.id, vault.id, 2)).toBe(2)
+  expect(await second.store.logChunks.get(taken.id, 1)).toEqual(utf8('1'))
+
+  // It was recorded anew: what was fetched before must not be mixed with the rest.
+  await first.store.putItem({ ...taken, updatedAt: 3, endedAt: 3 })
+  await first.engine.syncNow()
+  await sync(second)
+  expect(await second.store.logChunks.list(taken.id)).toEqual([])
+})
+
+test('the realtime channel comes back after 1 to 30 seconds, and at once when it is told to', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const connections: RealtimeEvents[] = []
+  const heard = vi.fn()
+  const connect = (events: RealtimeEvents) => {
+    connections.push(events)
+    return { close: () => {}, send: () => true }
+  }
+  const listener = new RealtimeListener(
+    connect,
+    { onOpen: () => {}, onMessage: () => {}, onClose: heard },
+    { minBackoffMs: 1000, maxBackoffMs: 30_000 },
+  )
+  expect(listener.send({ type: 'presence', vaultId: newId(), entityIds: [] })).toBe(false)
+  listener.start()
+  const waitOf = () => {
+    const before = connections.length
+    connections.at(-1)!.onClose(1006)
+    const from = Date.now()
+    while (connections.length === before) vi.advanceTimersToNextTimer()
+    return (Date.now() - from) / 1000
+  }
+  expect(Array.from({ length: 7 }, waitOf)).toEqual([1, 2, 4, 8, 16, 30, 30])
+  connections.at(-1)!.onOpen()
+  expect(waitOf()).toBe(1)
+  listener.restart()
+  expect(connections).toHaveLength(10)
+  listener.stop()
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+test('a vault whose key is refused as old is read again, and its changes go under the new key', async () => {
+  const { proxy, first, second, vault } = await twoDevices()
+  const lists: string[] = []
+  proxy.on('vaults.list', async ({ path }, forward) => {
+    lists.push(path)
+    return forward()
+  })
+  proxy.on('sync.push', async () => {
+    proxy.on('sync.push', (_, forward) => forward())
+    return refusal('STALE_KEY_VERSION', 409)
+  })
+  await first.store.putItem(tagIn(vault, 'urgent'))
+  await sync(first, second)
+  expect(lists).toHaveLength(1)
+  expect(await second.store.listItems({ type: 'tag' })).toHaveLength(1)
+})
+
+test("a team's vault comes with its key, stays out with a forged one, and goes when the access ends", async () => {
+  const lost: string[] = []
+  const guard = { snapshot: async () => {}, vaultAccessLost: async (id: string) => void lost.push(id) }
+  const { server, proxy, first } = await twoDevices({ guard })
+  const bob = await signUp(server, 'bob')
+  const { userId, userKeys } = first.person
+  const teamVault = async (name: string) => {
+    const [vaultId, vaultKey] = [newId(), createVaultKey(crypto)]
+    const { sealed, signature } = await sealVaultKeyForMember(crypto, {
+      ...{ vaultId, vaultKey, keyVersion: 1, recipient: { userId, ...userKeys } },
+      ...{ senderSignSk: bob.userKeys.signSk, pins: { get: async () => undefined, put: async () => {} } },
+    })
+    const key = { keyVersion: 1, wrapped: toB64U(sealed), signature: toB64U(signature), senderUserId: bob.userId }
+    const vault: VaultWire = {
+      ...{ id: vaultId, kind: 'team', teamId: newId(), keyVersion: 1, permission: 'edit', loggingEnabled: true },
+      ...{ encName: sealVaultName(crypto, vaultKey, 1, vaultId, name), rotationRequired: false, keys: [key] },
+    }
+    return vault
+  }
+  const [good, forged] = [await teamVault('Operations'), await teamVault('Forged')]
+  forged.keys[0]!.signature = good.keys[0]!.signature!
+  const { boxPk, signPk } = bob.userKeys
+  proxy.on('users.keys.get', async () => ({
+    status: 200,
+    body: { userId: bob.userId, boxPk: toB64U(boxPk), signPk: toB64U(signPk) },
+  }))
+  const restore = proxy.on('vaults.list', async (_, forward) => {
+    const answer = await forward()
+    return { ...answer, body: [...(Array.isArray(answer.body) ? answer.body : []), good, forged] }
+  })
+  first.engine.markVaultsStale()
+  expect(await first.engine.syncNow()).toMatchObject({ errors: ['CRYPTO_BAD_SIGNATURE'] })
+  expect((await first.store.listVaults()).map(({ name }) => name).toSorted()).toEqual(['Operations', 'Personal'])
+  await first.store.putItem(hostIn(good), { fromSync: { revision: 1 } })
+
+  restore()
+  first.engine.markVaultsStale()
+  await first.engine.syncNow()
+  expect((await first.store.listVaults()).map(({ name }) => name)).toEqual(['Personal'])
+  expect(await first.store.listItems({ vaultId: good.id })).toEqual([])
+  expect((await first.store.getVaultKeys(good.id)).size).toBe(0)
+  expect(lost).toEqual([good.id])
 })

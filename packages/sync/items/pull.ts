@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncReport } from '#core-model/account/sync-records'
 import { EntityType } from '#core-model/base'
 import { fromB64U } from '#core-model/bytes'
@@ -117,7 +118,10 @@ async function nextPage(
 ): Promise<SyncPullResponse | undefined> {
   const cursors = Object.fromEntries([...reads].map(([id, { cursor }]) => [id, cursor]))
   try {
-    return await api['sync.pull']({ body: { cursors, limit: pullLimit } })
+    const page = await api['sync.pull']({ body: { cursors, limit: pullLimit } })
+    // Reading a full page was a slice of its own.
+    await nextTurn()
+    return page
   } catch (error) {
     const failure = toVelmarchError(error)
     if (failure.code !== 'CURSOR_EXPIRED') throw failure

@@ -1,0 +1,341 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { ENTITY_TYPES } from '#core-model/base'
+import { toB64U, toHex } from '#core-model/bytes'
+import type { Host } from '#core-model/hosts/hosts'
+import { newId } from '#core-model/ids'
+import type { Entity } from '#core-model/records/entities'
+import type { CryptoProvider } from '#crypto/provider'
+import { createSodiumProvider } from '#crypto/sodium'
+import { base, groupIn, hostIn, identityIn, keyIn, tagIn } from '../../../test/profile/records.ts'
+import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { tryToLoseEdits } from '../../../test/servers/sync-trial.ts'
+import { type Device, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { watchLog } from '../../../test/system/log.ts'
+
+const get = async <Type extends Entity>({ store }: Device, { id }: Type) => store.getItem(id)
+const hostsOf = ({ store }: Device) => store.listItems({ type: 'host' })
+const labels = async (device: Device) => (await hostsOf(device)).map(({ label }) => label).toSorted()
+const edit = ({ store }: Device, item: Entity) => store.putItem({ ...item, updatedAt: Date.now() })
+
+test('three devices end equal and lose no edit, whatever is lost or killed between them', async () => {
+  let state = 20_261_226
+  // A fixed sequence, so that a failure comes again.
+  const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below
+  const server = await startAccountServer()
+  const { hosts } = await tryToLoseEdits({ server, folder: temporaryFolder(), steps: 60, random })
+  expect(hosts).toBeGreaterThan(0)
+})
+
+test('nothing readable leaves the device: not on the wire, nor in the files or the log of the server', async () => {
+  const log = watchLog()
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const wire: string[] = []
+  const device = await openDevice(server.url, ada, {
+    fetch: async (url, request) => {
+      const answer = await fetch(url, request)
+      wire.push(url, JSON.stringify(request), await answer.clone().text())
+      return answer
+    },
+  })
+  onTestFinished(() => device.close())
+  const host = hostIn(ada.vault, {
+    label: 'Mail relay',
+    address: 'relay.example.org',
+    config: { username: 'postmaster', password: 'correct horse' },
+  })
+  await device.store.putItems([{ entity: host }, { entity: keyIn(ada.vault, { privateKey: 'BEGIN PRIVATE' }) }])
+  await sync(device)
+  const files = readdirSync(server.data).map((name) => readFileSync(join(server.data, name)))
+  const all = Buffer.concat([...files, Buffer.from(wire.join('\n')), Buffer.from(JSON.stringify(log))])
+  // What is searched does hold the item.
+  expect(all.includes(host.id)).toBe(true)
+  const keys = [ada.vault.key, ada.kek, ada.userKeys.boxSk, ada.userKeys.signSk]
+  const secrets = [
+    ...['Mail relay', 'relay.example.org', 'postmaster', 'correct horse', 'BEGIN PRIVATE', 'Personal'],
+    ...keys.flatMap((key) => [Buffer.from(key), toB64U(key), toHex(key), Buffer.from(key).toString('base64')]),
+  ]
+  expect(secrets.filter((secret) => all.includes(secret))).toEqual([])
+})
+
+test('the device that comes second keeps its version of a host as a copy, with the password that never leaves it', async () => {
+  const { first, second, vault } = await twoDevices()
+  const host = hostIn(vault, { label: 'relay' })
+  await first.store.putItem(host)
+  await sync(first, second)
+
+  second.settings['sync.syncCredentials'] = false
+  await second.store.secrets.set(`cred:${host.id}:password`, 'correct horse')
+  await edit(first, { ...host, notes: 'first' })
+  await edit(second, { ...host, notes: 'second' })
+  await sync(first)
+  expect(await second.engine.syncNow()).toMatchObject({ conflicts: 1, errors: [] })
+  await sync(first)
+  expect(await labels(first)).toEqual(['relay', 'relay (conflict)'])
+  expect(await hostsOf(second)).toEqual([
+    expect.objectContaining({ id: host.id, notes: 'first', config: { password: 'correct horse' } }),
+    expect.objectContaining({ notes: 'second', config: { password: 'correct horse' } }),
+  ])
+  expect((await hostsOf(first)).map(({ config }) => config)).toEqual([{}, {}])
+})
+
+test('a password kept on this device survives each push of its host, and goes when the person empties the field', async () => {
+  const { first, second, vault } = await twoDevices({ settings: { 'sync.syncCredentials': false } })
+  const [host, identity] = [hostIn(vault), identityIn(vault, { password: 'hunter2' })]
+  const secret = () => first.store.secrets.get(`cred:${host.id}:password`)
+  await first.store.secrets.set(`cred:${host.id}:password`, 'correct horse')
+  await first.store.putItems([{ entity: host }, { entity: identity }])
+  await sync(first, second)
+  expect(await secret()).toBe('correct horse')
+  expect(await get(second, host)).toMatchObject({ config: {} })
+  expect(await get(second, identity)).toBeUndefined()
+
+  await edit(first, { ...host, config: { password: null } })
+  await sync(first)
+  expect(await secret()).toBeNull()
+
+  await edit(first, { ...host, config: { password: 'new' } })
+  await sync(first, second)
+  expect(await get(second, host)).toMatchObject({ config: {} })
+  first.settings['sync.syncCredentials'] = true
+  await sync(first, second)
+  expect(await get(second, host)).toMatchObject({ config: { password: 'new' } })
+  expect(await get(second, identity)).toMatchObject({ password: 'hunter2' })
+})
+
+test('after a lost answer, an item that was edited or deleted since is no conflict with itself', async () => {
+  const { proxy, first, second, vault } = await twoDevices()
+  const [key, gone] = [keyIn(vault, { label: 'old' }), hostIn(vault)]
+  await first.store.putItems([{ entity: key }, { entity: gone }])
+  const restore = proxy.on('sync.push', async (_, forward) => {
+    await forward()
+    return undefined
+  })
+  expect(await first.engine.syncNow()).toMatchObject({ errors: ['NETWORK'] })
+  expect(first.engine.state).toMatchObject({ status: 'offline', error: 'NETWORK', pending: 2 })
+  restore()
+
+  await edit(first, { ...key, label: 'new' })
+  await first.store.deleteItem(gone.id)
+  expect(await first.engine.syncNow()).toMatchObject({ conflicts: 0, errors: [] })
+  expect(first.engine.state).toMatchObject({ status: 'idle', pending: 0 })
+  await sync(second)
+  expect(await get(second, key)).toMatchObject({ label: 'new' })
+  expect(await get(second, gone)).toBeUndefined()
+})
+
+test('an edit that comes while a push or a pull is under way is kept', async () => {
+  const { proxy, first, second, vault } = await twoDevices()
+  const tag = tagIn(vault, 'first')
+  await first.store.putItem(tag)
+  await sync(first, second)
+  await edit(first, { ...tag, name: 'earlier' })
+  proxy.on('sync.push', async (_, forward) => {
+    const answer = await forward()
+    await edit(first, { ...tag, name: 'later' })
+    proxy.on('sync.push', (__, pass) => pass())
+    return answer
+  })
+  await sync(first, second)
+  expect(await get(second, tag)).toMatchObject({ name: 'later' })
+
+  const host = hostIn(vault, { label: 'theirs' })
+  await second.store.putItem(host)
+  await sync(second, first)
+  await edit(second, { ...host, notes: 'theirs' })
+  await sync(second)
+  proxy.on('sync.pull', async (_, forward) => {
+    const answer = await forward()
+    await edit(first, { ...host, notes: 'ours' })
+    proxy.on('sync.pull', (__, pass) => pass())
+    return answer
+  })
+  await sync(first)
+  expect((await hostsOf(first)).map(({ notes }) => notes).toSorted()).toEqual(['ours', 'theirs'])
+})
+
+test('a read that breaks off forgets no deletion, nor what the server no longer has', async () => {
+  const { proxy, first, second, vault } = await twoDevices({ timing: { pullLimit: 2 } })
+  const hosts = Array.from({ length: 12 }, (_, n) => hostIn(vault, { label: `${n}` }))
+  await first.store.putItems(hosts.map((entity) => ({ entity })))
+  await sync(first, second)
+  await second.store.deleteItems(hosts.slice(0, 2))
+  await edit(second, { ...hosts[2]!, label: 'edited' })
+  await sync(second)
+  let pages = 0
+  proxy.on('sync.pull', async (_, forward) => (++pages === 2 ? undefined : forward()))
+  expect(await first.engine.syncNow()).toMatchObject({ errors: ['NETWORK'] })
+  await sync(first)
+  expect(await labels(first)).toEqual(await labels(second))
+
+  // A deletion that the server has forgotten: only a whole read tells.
+  const missing = hosts[5]!
+  await first.store.cursors.set(vault.id, '0')
+  let page = 0
+  proxy.on('sync.pull', async (_, forward) => {
+    if (++page === 2) return undefined
+    const answer = await forward()
+    if ('items' in answer.body) answer.body.items = answer.body.items.filter(({ id }) => id !== missing.id)
+    return answer
+  })
+  expect(await first.engine.syncNow()).toMatchObject({ errors: ['NETWORK'] })
+  await sync(first)
+  expect(await get(first, missing)).toBeUndefined()
+  expect(await hostsOf(first)).toHaveLength(9)
+})
+
+test('what cannot go keeps nothing else waiting', async () => {
+  const { first, second, vault } = await twoDevices({ timing: { pushBatch: 2 } })
+  const closed = { id: newId() }
+  const [personal] = await first.store.listVaults()
+  await first.store.upsertVault({ ...personal!, ...closed, kind: 'team', teamId: newId() })
+  first.session.closedVaults.set(closed.id, 'TEAM_VAULT_WITHHELD')
+  const tooLong = keyIn(vault, { publicKey: 'x'.repeat(300_000) })
+  const items = [tagIn(closed, 'a'), tagIn(closed, 'b'), tooLong, ...['c', 'd', 'e'].map((name) => tagIn(vault, name))]
+  for (const item of items) await first.store.putItem(item)
+
+  expect(await first.engine.syncNow()).toMatchObject({ pushed: 3, errors: ['SYNC_ITEM_TOO_LARGE'] })
+  expect(first.engine.state).toMatchObject({ status: 'idle', pending: 3 })
+  await sync(second)
+  expect(await second.store.listItems({ type: 'tag' })).toHaveLength(3)
+
+  await edit(first, { ...tooLong, publicKey: 'short' })
+  await sync(first, second)
+  expect(await get(second, tooLong)).toMatchObject({ publicKey: 'short' })
+})
+
+test('many deletions wait for a person, who lets them happen or keeps the items everywhere', async () => {
+  const reasons: string[] = []
+  const guard = {
+    snapshot: async (reason: string) => void reasons.push(reason),
+    vaultAccessLost: async () => {},
+  }
+  const { first, second, vault } = await twoDevices({ guard })
+  const fill = async () => {
+    const hosts = Array.from({ length: 6 }, () => hostIn(vault))
+    await second.store.putItems(hosts.map((entity) => ({ entity })))
+    await sync(second, first)
+    await second.store.deleteItems(hosts)
+    await sync(second, first)
+    expect(await hostsOf(first)).toHaveLength(6)
+    expect(first.engine.state.held).toEqual({ total: 6, byType: { host: { remove: 6, of: 6 } } })
+  }
+  await fill()
+  expect(reasons).toEqual(['sync', 'sync-delete'])
+  await first.engine.resolveHeld('apply')
+  expect(first.engine.state.held).toBeUndefined()
+  expect(await hostsOf(first)).toEqual([])
+
+  await fill()
+  await first.engine.resolveHeld('keep')
+  await sync(first, second)
+  expect(await hostsOf(second)).toHaveLength(6)
+})
+
+test('an older version from the server is refused, and the newer one sent again with the next edit', async () => {
+  const { proxy, first, second, vault } = await twoDevices()
+  const host = hostIn(vault, { notes: 'old' })
+  await second.store.putItem(host)
+  let old: string | null = null
+  const remember = proxy.on('sync.pull', async (_, forward) => {
+    const answer = await forward()
+    if ('items' in answer.body) old = answer.body.items[0]!.data
+    return answer
+  })
+  await sync(second, first)
+  remember()
+  await edit(second, { ...host, notes: 'new' })
+  await sync(second, first)
+
+  await edit(second, { ...host, notes: 'newest' })
+  await sync(second)
+  const lie = proxy.on('sync.pull', async (_, forward) => {
+    const answer = await forward()
+    if ('items' in answer.body) for (const item of answer.body.items) item.data = old
+    return answer
+  })
+  expect(await first.engine.syncNow()).toMatchObject({ quarantined: 1 })
+  expect(await get(first, host)).toMatchObject({ notes: 'new' })
+  expect(first.engine.state.rolledBack).toBe(1)
+  lie()
+
+  await edit(second, { ...host, notes: 'after all' })
+  await sync(second, first)
+  expect(await get(first, host)).toMatchObject({ notes: 'after all' })
+  expect(first.engine.state.rolledBack).toBeUndefined()
+})
+
+test('a vault that may only be read takes back what the server has', async () => {
+  const { first, second, vault } = await twoDevices()
+  const [edited, deleted, added] = [hostIn(vault), groupIn(vault), hostIn(vault)]
+  await second.store.putItems([{ entity: edited }, { entity: deleted }])
+  await sync(second, first)
+  const [personal] = await first.store.listVaults()
+  await first.store.upsertVault({ ...personal!, permission: 'view' })
+  await edit(first, { ...edited, label: 'not allowed' })
+  await first.store.deleteItem(deleted.id)
+  await first.store.putItem(added)
+  await sync(first, first)
+  expect(await hostsOf(first)).toEqual(await hostsOf(second))
+  expect(await get(first, deleted)).toEqual(await get(second, deleted))
+})
+
+test('a vault that comes back from a shared folder is compared anew, and loses neither side', async () => {
+  const { first, second, vault } = await twoDevices()
+  const [same, edited] = [hostIn(vault, { label: 'same' }), hostIn(vault, { label: 'edited' })]
+  await first.store.putItems([{ entity: same }, { entity: edited }])
+  await sync(first, second)
+  // A folder counts in microseconds, and has numbered the versions on.
+  for (const host of [same, { ...edited, notes: 'in the folder' }])
+    await first.store.putItem({ ...host, seq: 40 }, { fromSync: { revision: 1.7e15 } })
+  await first.store.meta.set('sync.sources', { [vault.id]: 'folder' })
+  await edit(second, { ...edited, notes: 'in the account' })
+  await sync(second, first, second)
+  const notes = (await hostsOf(second)).map(({ label, notes: text }: Host) => [label, text])
+  expect(Object.fromEntries(notes)).toEqual({
+    edited: 'in the account',
+    'edited (conflict)': 'in the folder',
+    same: '',
+  })
+  expect(await labels(first)).toEqual(await labels(second))
+})
+
+test('an idle run opens no stored item', async () => {
+  const sodium = await createSodiumProvider()
+  const opened: string[] = []
+  const crypto: CryptoProvider = {
+    ...sodium,
+    aeadDecrypt: (ciphertext, ad, ...rest) => {
+      opened.push(Buffer.from(ad).toString())
+      return sodium.aeadDecrypt(ciphertext, ad, ...rest)
+    },
+  }
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const path = join(temporaryFolder(), 'profile.db')
+  const command: Entity = {
+    ...base(ada.vault),
+    type: 'command_history',
+    hostId: null,
+    command: 'uptime',
+    executedAt: 1,
+  }
+  const before = await openDevice(server.url, ada, { path })
+  await sync(before)
+  await before.store.putItems([{ entity: command }, { entity: hostIn(ada.vault) }])
+  await sync(before)
+  await before.close()
+
+  const device = await openDevice(server.url, ada, { path, crypto })
+  onTestFinished(() => device.close())
+  // Its own changes come back to it, once.
+  await sync(device)
+  opened.length = 0
+  await sync(device)
+  // What is left are small values of sync's own.
+  expect(opened.length).toBeGreaterThan(0)
+  expect(opened.filter((ad) => ENTITY_TYPES.some((type) => ad.endsWith(`|${type}`)))).toEqual([])
+})

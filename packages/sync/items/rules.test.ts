@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import type { EntityType } from '#core-model/base'
+import { newId } from '#core-model/ids'
+import type { SyncedSettings } from '#core-model/settings/synced-settings'
+import { base, hostIn } from '../../../test/profile/records.ts'
+import { makeConflictCopy, mergeSyncedSettings } from './conflicts.ts'
+import { type PlannedDeletion, sortDeletions } from './held.ts'
+import { isBelowMark, isRollback, nextSeq } from './marks.ts'
+
+const vault = { id: newId() }
+
+test('deletions wait when they are many, most of their type, or of host keys', () => {
+  const planned = (type: EntityType, count: number): PlannedDeletion[] =>
+    Array.from({ length: count }, () => ({ id: newId(), vaultId: vault.id, type, revision: 1 }))
+  const cases: [planned: PlannedDeletion[], live: number, isHolding: boolean, held: number][] = [
+    [planned('host', 5), 9, false, 5],
+    [planned('host', 5), 10, false, 0],
+    [planned('host', 4), 4, false, 0],
+    [[...planned('host', 4), ...planned('tag', 16)], 100, false, 0],
+    [[...planned('host', 4), ...planned('tag', 17)], 100, false, 21],
+    [planned('command_history', 500), 500, true, 0],
+    [[...planned('known_host', 1), ...planned('host', 1)], 100, false, 1],
+    [planned('host', 1), 100, true, 1],
+  ]
+  for (const [deletions, live, isHolding, held] of cases) {
+    const counts = new Map(deletions.map(({ type }) => [type, live]))
+    expect(sortDeletions(deletions, counts, isHolding).held).toHaveLength(held)
+  }
+})
+
+test('an older version is known by its number, else by its time', () => {
+  const served = (seq?: number, updatedAt = 5) => ({ id: vault.id, seq, updatedAt })
+  const marks = [
+    [{ at: 9, seq: 8 }, served(7), true],
+    [{ at: 9, seq: 7 }, served(7), false],
+    [{ at: 9, seq: 7, deleted: true }, served(7), true],
+    [{ at: 9 }, served(1), false],
+    [{ at: 9, seq: 1 }, served(undefined, 8), true],
+    [{ at: 9, deleted: true }, served(undefined, 9), true],
+    [undefined, served(), false],
+  ] as const
+  for (const [mark, version, isBelow] of marks) expect(isBelowMark(mark, version)).toBe(isBelow)
+  expect(isRollback(served(3), served(2))).toBe(true)
+  expect(isRollback(served(undefined, 9), served(2, 1))).toBe(false)
+  expect(isRollback(served(3, 9), served(undefined, 8))).toBe(true)
+  expect([nextSeq(served(), undefined), nextSeq(served(4), { at: 1, seq: 9 })]).toEqual([1, 10])
+})
+
+test('a copy says in its name what it is, however long that was', () => {
+  const copy = makeConflictCopy(hostIn(vault, { label: 'x'.repeat(256) }), newId(), 7)
+  expect(copy).toMatchObject({ label: `${'x'.repeat(245)} (conflict)`, createdAt: 7, updatedAt: 7 })
+})
+
+test('settings of two devices come together, and the server wins where both chose', () => {
+  const [one, two, three] = [newId(), newId(), newId()]
+  const head = (epoch: number, digit: string) => ({ epoch, hash: digit.repeat(64) })
+  const settings = (fields: Partial<SyncedSettings>): SyncedSettings => ({
+    ...{ ...base(vault), type: 'synced_settings', values: {} },
+    ...fields,
+  })
+  const local = settings({
+    values: { fontSize: 12, bell: 'none' },
+    teamHeads: { [one]: head(5, 'a'), [two]: head(5, 'a'), [three]: head(1, 'a') },
+  })
+  const server = settings({ values: { fontSize: 14 }, teamHeads: { [one]: head(4, 'b'), [two]: head(5, 'b') } })
+  expect(mergeSyncedSettings(local, server)).toEqual({
+    ...server,
+    values: { fontSize: 14, bell: 'none' },
+    teamHeads: { [one]: head(5, 'a'), [two]: head(5, 'b'), [three]: head(1, 'a') },
+  })
+})
