@@ -10,7 +10,7 @@ import type { Store } from '#store/store'
 import type { ApiClient } from '../client/api-client.ts'
 import { NETWORK, toVelmarchError } from '../client/errors.ts'
 import type { EngineContext } from './context.ts'
-import { LOGS_WITHHELD } from './push.ts'
+import { LOGS_WITHHELD } from './batch.ts'
 import { addError } from './report.ts'
 
 const logger = createLogger('core-sync')

@@ -72,8 +72,10 @@ export class Marks {
 
   async #shardOf(itemId: string): Promise<Shard> {
     const key = shardKey(itemId)
-    let shard = this.#shards.get(key)
-    if (!shard) this.#shards.set(key, (shard = Object(await this.#store.meta.get(key)) as Shard))
+    const known = this.#shards.get(key)
+    if (known) return known
+    const shard: Shard = Object(await this.#store.meta.get(key))
+    this.#shards.set(key, shard)
     return shard
   }
 }

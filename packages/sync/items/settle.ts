@@ -12,7 +12,7 @@ import { mergeLocalCredentials } from './credentials.ts'
 import { keptItems } from './held.ts'
 import { deleteFromSync, type ItemWrite, putFromServer, queueOn } from './item-write.ts'
 import { decodeWire, isOutdated } from './pull.ts'
-import { quarantine, SYNC_ROLLBACK } from './quarantine.ts'
+import { clearQuarantine, quarantine, SYNC_ROLLBACK } from './quarantine.ts'
 
 /** A change as it went to the server. */
 export interface SentChange {
@@ -112,6 +112,11 @@ async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]
   }
   await store.outbox.ack(acknowledged)
   await store.putItems(unchanged)
+  // An older version that the server gave has now been replaced there.
+  await clearQuarantine(
+    store,
+    accepted.map(({ answer }) => answer.itemId),
+  )
 }
 
 /**

@@ -12,7 +12,7 @@ const SOURCES = 'sync.sources'
  * to. All of its items are compared with what is there.
  */
 export async function restartMovedVaults({ store, source, write }: EngineContext, vaults: readonly Vault[]) {
-  const sources = Object(await store.meta.get(SOURCES)) as Record<string, string>
+  const sources: Record<string, string> = Object(await store.meta.get(SOURCES))
   const moved = vaults.filter(({ id }) => sources[id] !== source)
   if (moved.length === 0) return
   await write(async (inner) => {

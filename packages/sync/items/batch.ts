@@ -1,0 +1,164 @@
+import { z } from 'zod'
+import type { SyncReport } from '#core-model/account/sync-records'
+import { toB64U } from '#core-model/bytes'
+import { newId } from '#core-model/ids'
+import type { Entity, Vault } from '#core-model/records/entities'
+import { ITEM_DATA_MAX, type SyncPushChange } from '#contract/api/sync'
+import { sealItem } from '#crypto/envelope'
+import type { OutboxEntry } from '#store/side-tables'
+import type { Store } from '#store/store'
+import type { EngineContext } from './context.ts'
+import {
+  CREDENTIALS_WITHHELD,
+  isLocalOnlyByPolicy,
+  saveStrippedSecrets,
+  stripCredentials,
+  type Stripped,
+} from './credentials.ts'
+import { Marks, nextSeq } from './marks.ts'
+import { addError } from './report.ts'
+import type { SentChange } from './settle.ts'
+
+export const LOGS_WITHHELD = 'sync.logsWithheld'
+const IN_FLIGHT = 'sync.inflightPush'
+/** Of sealed data: half of what the server takes, since 500 changes could come to 175 MB. */
+const BATCH_MAX_LENGTH = 8 * 1024 * 1024
+/** All of it has to go again, though its items may have grown since. */
+const SENT_AGAIN_MAX_LENGTH = 15 * 1024 * 1024
+
+/**
+ * A push whose answer has not been seen. It goes again under the same key until it has, so that the server tells what
+ * it took the first time; the keys of its rows tell which items were edited since.
+ */
+const PushInFlight = z.object({ key: z.string(), rows: z.array(z.object({ itemId: z.string(), idemKey: z.string() })) })
+type PushInFlight = z.infer<typeof PushInFlight>
+
+export interface Batch {
+  key: string
+  changes: SyncPushChange[]
+  sent: Map<string, SentChange>
+  /** More is waiting than fits into one push. */
+  isCut: boolean
+}
+
+export async function pushInFlight(store: Store): Promise<PushInFlight | undefined> {
+  return PushInFlight.safeParse(await store.meta.get(IN_FLIGHT)).data
+}
+
+/** The answer has come. */
+export const forgetPushInFlight = (store: Store) => store.meta.set(IN_FLIGHT, null)
+
+/** Seals what waits for these vaults, and notes it as sent before it goes. */
+export async function nextBatch(
+  context: EngineContext,
+  writable: ReadonlyMap<string, Vault>,
+  report: SyncReport,
+): Promise<Batch | undefined> {
+  const { store, pushBatch } = context
+  const inFlight = await pushInFlight(store)
+  for (;;) {
+    const found = inFlight ? await store.outbox.find(inFlight.rows.map(({ itemId }) => itemId)) : undefined
+    const sentBefore = [...(found?.values() ?? [])].filter(({ vaultId }) => writable.has(vaultId))
+    const isSentAgain = sentBefore.length > 0
+    const rows = isSentAgain ? sentBefore : await store.outbox.waiting([...writable.keys()], pushBatch)
+    if (rows.length === 0) return undefined
+
+    const prepared = await prepareAll(context, rows, writable, isSentAgain ? SENT_AGAIN_MAX_LENGTH : BATCH_MAX_LENGTH)
+    const going = prepared.filter((one) => 'change' in one)
+    const firstKeys = new Map(isSentAgain ? inFlight?.rows.map(({ itemId, idemKey }) => [itemId, idemKey]) : [])
+    const keyOf = (row: OutboxEntry) => firstKeys.get(row.itemId) ?? row.idemKey
+    const push: PushInFlight = {
+      key: (isSentAgain && inFlight?.key) || newId(),
+      rows: going.map(({ row }) => ({ itemId: row.itemId, idemKey: keyOf(row) })),
+    }
+    await context.write(async (inner) => {
+      for (const one of prepared) await keepBack(inner, one, report)
+      if (going.length > 0) await inner.meta.set(IN_FLIGHT, push)
+    })
+    if (going.length > 0)
+      return {
+        key: push.key,
+        changes: going.map(({ change }) => change),
+        sent: new Map(going.map(({ row, payload }) => [row.itemId, { idemKey: keyOf(row), payload }])),
+        isCut: !isSentAgain && (rows.length === pushBatch || prepared.length < rows.length),
+      }
+    // Rows that cannot go stay in the queue; all others have left it, and more may follow.
+    if (prepared.every((one) => 'failure' in one)) return undefined
+  }
+}
+
+type Prepared = { row: OutboxEntry } & (
+  | { change: SyncPushChange; payload: Entity | null; secrets: Stripped['secrets']; isWithheld: boolean }
+  /** The item is not to leave the device; the mark tells later that it waits for a setting. */
+  | { staysFor: typeof CREDENTIALS_WITHHELD | typeof LOGS_WITHHELD | 'ever' }
+  | { failure: string }
+  | { isGone: true }
+)
+
+async function prepareAll(
+  context: EngineContext,
+  rows: readonly OutboxEntry[],
+  vaults: ReadonlyMap<string, Vault>,
+  maxLength: number,
+): Promise<Prepared[]> {
+  const marks = new Marks(context.store)
+  const prepared: Prepared[] = []
+  let length = 0
+  for (const row of rows) {
+    const one = await prepare(context, marks, row, vaults.get(row.vaultId)!)
+    length += 'change' in one ? (one.change.data?.length ?? 0) : 0
+    if (length > maxLength && prepared.length > 0) break
+    prepared.push(one)
+  }
+  return prepared
+}
+
+async function prepare(context: EngineContext, marks: Marks, row: OutboxEntry, vault: Vault): Promise<Prepared> {
+  const { store, session, crypto } = context
+  const { itemId: id, type, op, vaultId } = row
+  if (type === 'ca_issued') return op === 'delete' ? { row, isGone: true } : { row, staysFor: 'ever' }
+  const key = await session.latest(vaultId)
+  if (!key) return { row, failure: 'NO_VAULT_KEY' }
+  const change = { id, vaultId, type, baseRevision: String(row.baseRevision), keyVersion: key.keyVersion }
+  if (op === 'delete')
+    return { row, change: { ...change, deleted: true, data: null }, payload: null, secrets: {}, isWithheld: false }
+
+  const item = await store.getItem(id)
+  if (!item) return { row, isGone: true }
+  if (type === 'session_log' && item.revision === 0 && !context.syncLogs()) return { row, staysFor: LOGS_WITHHELD }
+  const syncCredentials = context.syncCredentials()
+  if (isLocalOnlyByPolicy(item, vault, syncCredentials))
+    return { row, staysFor: isLocalOnlyByPolicy(item, vault, true) ? 'ever' : CREDENTIALS_WITHHELD }
+
+  const { revision: _revision, dirty: _dirty, localOnly: _localOnly, ...entity } = item
+  entity.seq = nextSeq(item, await marks.of(id))
+  if (session.userId) entity.updatedBy = session.userId
+  const keysOnly =
+    vault.teamId !== null &&
+    context.teamPolicy(vault.teamId).some((policy) => policy.key === 'hosts.keysOnly' && policy.value === true)
+  const stripped = stripCredentials(entity, vault, { syncCredentials, keysOnly })
+  const data = toB64U(sealItem(crypto, key.key, key.keyVersion, { id, type, vaultId }, stripped.entity))
+  if (data.length > ITEM_DATA_MAX) return { row, failure: 'SYNC_ITEM_TOO_LARGE' }
+  const { entity: payload, secrets } = stripped
+  const isWithheld = !syncCredentials && Object.values(secrets).some((text) => text !== null)
+  return { row, change: { ...change, deleted: false, data }, payload, secrets, isWithheld }
+}
+
+async function keepBack(store: Store, one: Prepared, report: SyncReport): Promise<void> {
+  const { row } = one
+  if ('change' in one) {
+    await saveStrippedSecrets(store, row.itemId, one.secrets)
+    if (one.isWithheld) await store.meta.set(CREDENTIALS_WITHHELD, true)
+  } else if ('failure' in one) {
+    await store.outbox.fail(row.seq, one.failure)
+    addError(report, one.failure)
+  } else if ('isGone' in one) {
+    // Unless the item was deleted only now, and its deletion has taken the row.
+    const now = (await store.outbox.find([row.itemId])).get(row.itemId)
+    if (now?.idemKey === row.idemKey) await store.outbox.ack([row.seq])
+  } else {
+    const item = await store.getItem(row.itemId)
+    if (item) await store.putItem(item, { localOnly: true })
+    if (one.staysFor !== 'ever') await store.meta.set(one.staysFor, true)
+  }
+}
