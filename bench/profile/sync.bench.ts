@@ -15,11 +15,11 @@ const ada = await signUp(server, 'ada')
 const first = await openDevice(server.url, ada, { path: join(folder, 'first.db') })
 await first.engine.syncNow()
 const { groups, hosts, tags, identities, keys } = makeLibrary(20_000, 500)
-await first.store.putItems(
-  [...tags, ...keys, ...identities, ...groups, ...hosts].map((item) => ({
-    entity: { ...item, vaultId: ada.vault.id },
-  })),
-)
+const entries = [...tags, ...keys, ...identities, ...groups, ...hosts].map((item) => ({
+  entity: { ...item, vaultId: ada.vault.id },
+}))
+// What the rest is to be compared with, on a machine that is busy.
+await time('20,000 hosts stored without a server', () => first.store.putItems(entries))
 await time('all of them pushed', () => settle(first))
 
 const second = await openDevice(server.url, await signInAgain(server, ada), { path: join(folder, 'second.db') })
@@ -29,6 +29,8 @@ const [host] = await second.store.listItems({ type: 'host' })
 await second.store.putItem({ ...host!, notes: 'moved' })
 await time('one edit pushed', () => second.engine.syncNow())
 await time('and pulled', () => first.engine.syncNow())
+await second.store.cursors.set(ada.vault.id, '0')
+await time('everything read again', () => second.engine.syncNow())
 console.log((await second.store.listItems({ type: 'host' })).length, 'hosts')
 
 for (const device of [first, second]) await device.close()
