@@ -7,13 +7,15 @@ import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
 import type { CryptoProvider } from '#crypto/provider'
-import { createSodiumProvider } from '#crypto/sodium'
 import { base, groupIn, hostIn, identityIn, keyIn, tagIn } from '../../../test/profile/records.ts'
-import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { crypto, openApp } from '../../../test/profile/profile.ts'
+import { signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { tryToLoseEdits } from '../../../test/servers/sync-trial.ts'
 import { type Device, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchLog } from '../../../test/system/log.ts'
+import { SessionKeys } from '../client/session-keys.ts'
+import { createSyncEngine } from './engine.ts'
 
 const get = async <Type extends Entity>({ store }: Device, { id }: Type) => store.getItem(id)
 const hostsOf = ({ store }: Device) => store.listItems({ type: 'host' })
@@ -304,13 +306,12 @@ test('a vault that comes back from a shared folder is compared anew, and loses n
 })
 
 test('an idle run opens no stored item', async () => {
-  const sodium = await createSodiumProvider()
   const opened: string[] = []
-  const crypto: CryptoProvider = {
-    ...sodium,
+  const counting: CryptoProvider = {
+    ...crypto,
     aeadDecrypt: (ciphertext, ad, ...rest) => {
       opened.push(Buffer.from(ad).toString())
-      return sodium.aeadDecrypt(ciphertext, ad, ...rest)
+      return crypto.aeadDecrypt(ciphertext, ad, ...rest)
     },
   }
   const server = await startAccountServer()
@@ -329,7 +330,7 @@ test('an idle run opens no stored item', async () => {
   await sync(before)
   await before.close()
 
-  const device = await openDevice(server.url, ada, { path, crypto })
+  const device = await openDevice(server.url, ada, { path, crypto: counting })
   onTestFinished(() => device.close())
   // Its own changes come back to it, once.
   await sync(device)
@@ -338,4 +339,43 @@ test('an idle run opens no stored item', async () => {
   // What is left are small values of sync's own.
   expect(opened.length).toBeGreaterThan(0)
   expect(opened.filter((ad) => ENTITY_TYPES.some((type) => ad.endsWith(`|${type}`)))).toEqual([])
+})
+
+test('the passwords of a whole profile outlast the change that keeps them on this device', async () => {
+  const { server, second, vault } = await twoDevices()
+  const person = await signInAgain(server, second.person)
+  const path = join(temporaryFolder(), 'profile.db')
+  const open = async () => {
+    const app = await openApp(path)
+    const session = new SessionKeys(app.store)
+    Object.assign(session, { userId: person.userId, userKeys: person.userKeys, kek: person.kek })
+    const settings = () => app.settings.get()
+    const engine = createSyncEngine({ store: app.store, crypto, api: person.api, session, settings })
+    await engine.syncNow()
+    const passwordOf = async (host: Host) => Object(await app.entities.require(host.id)).config.password
+    return { app, engine, passwordOf }
+  }
+  const before = await open()
+  const [edited, untouched] = [hostIn(vault, { label: 'edited' }), hostIn(vault, { label: 'untouched' })]
+  for (const host of [edited, untouched])
+    await before.app.entities.save({ ...host, config: { password: `of ${host.label}` } })
+  await before.engine.syncNow()
+  await before.app.settings.set({ 'sync.syncCredentials': false })
+  await before.engine.syncNow()
+
+  // Two devices edit one host, so that a copy is made of it.
+  await sync(second)
+  expect((await hostsOf(second)).map(({ config }) => config)).toEqual([{}, {}])
+  await edit(second, { ...edited, notes: 'theirs' })
+  await sync(second)
+  const shown = (await before.app.entities.list('host')).find(({ id }) => id === edited.id)!
+  await before.app.entities.save({ ...shown, notes: 'ours' })
+  expect(await before.engine.syncNow()).toMatchObject({ conflicts: 1, errors: [] })
+  await before.app.close()
+
+  const { app, passwordOf } = await open()
+  onTestFinished(() => app.close())
+  expect([await passwordOf(edited), await passwordOf(untouched)]).toEqual(['of edited', 'of untouched'])
+  const copy = (await app.entities.list('host')).find(({ notes }) => notes === 'ours')!
+  expect(copy).toMatchObject({ label: 'edited (conflict)', config: { password: 'of edited' } })
 })

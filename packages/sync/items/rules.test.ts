@@ -1,12 +1,16 @@
 import { expect, test } from 'vitest'
 import type { EntityType } from '#core-model/base'
 import { newId } from '#core-model/ids'
+import type { Vault } from '#core-model/records/entities'
 import type { SyncedSettings } from '#core-model/settings/synced-settings'
-import { base, hostIn } from '../../../test/profile/records.ts'
+import { base, hostIn, identityIn, keyIn, vaultWith } from '../../../test/profile/records.ts'
 import { makeConflictCopy, mergeSyncedSettings } from './conflicts.ts'
+import { isLocalOnlyByPolicy, stripCredentials } from './credentials.ts'
 import { type PlannedDeletion, sortDeletions } from './held.ts'
 import { isBelowMark, isRollback, nextSeq } from './marks.ts'
+import { realtimeUrl } from './realtime.ts'
 
+const PROXY = { type: 'socks5', host: 'proxy.example.org', port: 1080, password: 'q' } as const
 const vault = { id: newId() }
 
 test('deletions wait when they are many, most of their type, or of host keys', () => {
@@ -44,6 +48,32 @@ test('an older version is known by its number, else by its time', () => {
   expect(isRollback(served(undefined, 9), served(2, 1))).toBe(false)
   expect(isRollback(served(3, 9), served(undefined, 8))).toBe(true)
   expect([nextSeq(served(), undefined), nextSeq(served(4), { at: 1, seq: 9 })]).toEqual([1, 10])
+})
+
+test('what a team takes without passwords keeps them on this device', () => {
+  const team: Vault = { ...vaultWith('edit'), teamId: newId() }
+  const policy = { syncCredentials: true, keysOnly: true }
+  const host = hostIn(team, { config: { username: 'ops', password: 'p', proxy: PROXY } })
+  expect(stripCredentials(host, team, policy)).toEqual({
+    entity: { ...host, config: { username: 'ops', proxy: PROXY } },
+    secrets: { password: 'p' },
+  })
+  const identity = identityIn(team, { password: 'p' })
+  expect(stripCredentials(identity, team, policy)).toEqual({
+    entity: { ...identity, password: null },
+    secrets: { password: 'p' },
+  })
+  const hardware = keyIn(team, { keyType: 'hardware' })
+  expect([hardware, keyIn(team), identity].map((item) => isLocalOnlyByPolicy(item, team, false))).toEqual([
+    ...[true, false, false],
+  ])
+})
+
+test('the realtime channel has its own address at the root of the server', () => {
+  expect(realtimeUrl('https://sync.example.org/base', { ticket: 't' })).toBe(
+    'wss://sync.example.org/api/v1/ws?ticket=t',
+  )
+  expect(realtimeUrl('http://localhost:8470', { token: 't' })).toBe('ws://localhost:8470/api/v1/ws?token=t')
 })
 
 test('a copy says in its name what it is, however long that was', () => {
