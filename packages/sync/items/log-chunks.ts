@@ -61,18 +61,25 @@ export class LogChunks {
 
   /** Gives the number of chunks that were sent. */
   async upload(logId: string, vaultId: string): Promise<number> {
-    const { store, session, crypto } = this.#context
+    const { store, session, crypto, write } = this.#context
     const key = await session.latest(vaultId)
     if (!key) throw new VelmarchError('NO_VAULT_KEY', `No key for vault ${vaultId}`)
-    const uploaded = new Set(await uploadedChunks(store, logId))
-    const missing = (await store.logChunks.list(logId)).filter((index) => !uploaded.has(index))
+    const savedAt = (await store.getItem(logId))?.updatedAt
+    const uploaded = await uploadedChunks(store, logId)
+    const missing = (await store.logChunks.list(logId)).filter((index) => !uploaded.includes(index))
     for (const index of missing) {
       const bytes = await store.logChunks.get(logId, index)
       const sealed = sealBytes(crypto, key.key, key.keyVersion, { logId, vaultId, index }, bytes)
       const body = { keyVersion: key.keyVersion, data: toB64U(sealed) }
       await this.#api['logs.chunks.put']({ params: { id: vaultId, logId, idx: index }, body })
-      uploaded.add(index)
-      await this.#setUploaded(logId, [...uploaded])
+      uploaded.push(index)
+      // A log that was saved anew meanwhile may hold other chunks under the same numbers: the next run sends them all.
+      const isSame = await write(async (inner) => {
+        if ((await inner.getItem(logId))?.updatedAt !== savedAt) return false
+        await setUploaded(inner, logId, uploaded)
+        return true
+      })
+      if (!isSame) break
     }
     return missing.length
   }
@@ -88,19 +95,14 @@ export class LogChunks {
       const bytes = openBytes(crypto, ring, { logId, vaultId, index }, fromB64U(data))
       await write((inner) => inner.logChunks.put(logId, index, bytes))
     }
-    await this.#setUploaded(logId, await store.logChunks.list(logId))
+    await write(async (inner) => setUploaded(inner, logId, await inner.logChunks.list(logId)))
     return missing.length
   }
 
   async deleteRemote(logId: string, vaultId: string): Promise<void> {
     await this.#api['logs.delete']({ params: { id: vaultId, logId } })
     this.#uploaded.delete(logId)
-    await this.#setUploaded(logId, null)
-  }
-
-  #setUploaded(logId: string, indexes: readonly number[] | null): Promise<void> {
-    const ascending = indexes && indexes.toSorted((a, b) => a - b)
-    return this.#context.write((store) => store.meta.set(logUploadedMetaKey(logId), ascending))
+    await this.#context.write((store) => setUploaded(store, logId, null))
   }
 
   /** Logs that ended earlier are past the time for which their team keeps them. */
@@ -130,7 +132,11 @@ export async function requeueWithheldLogs({ store, syncLogs, syncedVaults, write
 export async function dropLogChunks(store: Store, logId: string): Promise<void> {
   if ((await store.logChunks.list(logId)).length === 0) return
   await store.logChunks.deleteLog(logId)
-  await store.meta.set(logUploadedMetaKey(logId), null)
+  await setUploaded(store, logId, null)
+}
+
+function setUploaded(store: Store, logId: string, indexes: readonly number[] | null): Promise<void> {
+  return store.meta.set(logUploadedMetaKey(logId), indexes && indexes.toSorted((a, b) => a - b))
 }
 
 async function uploadedChunks(store: Store, logId: string): Promise<number[]> {
