@@ -2,6 +2,7 @@ import { strict as assert } from 'node:assert'
 import { join } from 'node:path'
 import { canonicalJson } from '#core-model/canonical-json'
 import type { Host } from '#core-model/hosts/hosts'
+import type { Entity } from '#core-model/records/entities'
 import { contentOf } from '#core-model/records/stamps'
 import type { Store } from '#store/store'
 import { hostIn, identityIn, tagIn } from '../profile/records.ts'
@@ -28,6 +29,7 @@ export async function tryToLoseEdits({ server, folder, steps, random }: Trial): 
   const written = new Set<string>()
   let words = 0
   const deleted = new Set<string>()
+  const graveyard: Entity[] = []
   let hasFaults = true
 
   const faulty = async (url: string, request: RequestInit) => {
@@ -52,12 +54,17 @@ export async function tryToLoseEdits({ server, folder, steps, random }: Trial): 
       const items = await inner.listItems({ type: ['host', 'tag', 'identity'], vaultId: vault.id })
       const item = items[random(items.length)]
       const updatedAt = Date.now()
-      if (!item || random(4) === 0) {
+      const restored = random(15) === 0 && graveyard[random(graveyard.length || 1)]
+      // As an old snapshot brings it back: under its old id, and on whichever device.
+      if (restored && !(await inner.getItem(restored.id)))
+        await inner.putItem({ ...restored, updatedAt, seq: undefined })
+      else if (!item || random(4) === 0) {
         const other = random(2) === 0 ? tagIn(vault, word) : identityIn(vault, { label: word, password: word })
         isWritten = random(3) > 0
         await inner.putItem(isWritten ? hostIn(vault, { notes: word }) : other)
       } else if (random(6) === 0) {
         if (item.type === 'host') for (const gone of wordsOf(item)) deleted.add(gone)
+        graveyard.push(item)
         await inner.deleteItem(item.id)
       } else if (item.type === 'host') {
         isWritten = true

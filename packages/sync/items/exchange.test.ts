@@ -23,13 +23,14 @@ const labels = async (device: Device) => (await hostsOf(device)).map(({ label })
 const edit = ({ store }: Device, item: Entity) => store.putItem({ ...item, updatedAt: Date.now() })
 
 test('three devices end equal and lose no edit, whatever is lost or killed between them', async () => {
-  let state = 20_261_226
+  let state = 31_676
   // A fixed sequence, so that a failure comes again.
   const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below
   const server = await startAccountServer()
-  const { hosts } = await tryToLoseEdits({ server, folder: temporaryFolder(), steps: 60, random })
+  const { hosts } = await tryToLoseEdits({ server, folder: temporaryFolder(), steps: 80, random })
   expect(hosts).toBeGreaterThan(0)
-})
+  // Some hundred runs, on a machine that may have others to do.
+}, 180_000)
 
 test('nothing readable leaves the device: not on the wire, nor in the files or the log of the server', async () => {
   const log = watchLog()
