@@ -61,7 +61,10 @@ export interface EngineOptions {
   deviceId?: (() => Promise<string>) | undefined
   appVersion?: string | undefined
   clock?: (() => number) | undefined
-  /** Runs after each reading of the teams, with the vaults that the server lists. A failure is logged. */
+  /**
+   * Runs within each reading of the vaults, with those that the server lists. It may ask for another reading, but not
+   * wait for it. A failure is logged.
+   */
   afterTrustRefresh?: ((vaults: readonly VaultWire[]) => Promise<void>) | undefined
   /** The account has ended on this device, whose data is already detached from it. */
   onWipe?: ((code: string) => unknown) | undefined

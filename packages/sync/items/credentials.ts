@@ -43,11 +43,14 @@ export function stripCredentials(
       },
     }
   }
-  if (keysOnly && isConfigured(entity) && typeof entity.config.password === 'string') {
+  // Here the item itself holds its password, so that one without has none.
+  if (keysOnly && isConfigured(entity)) {
     const { password, ...config } = entity.config
-    return { entity: { ...entity, config }, secrets: { password } }
+    return typeof password === 'string'
+      ? { entity: { ...entity, config }, secrets: { password } }
+      : { entity, secrets: { password: null } }
   }
-  if (keysOnly && entity.type === 'identity' && typeof entity.password === 'string')
+  if (keysOnly && entity.type === 'identity')
     return { entity: { ...entity, password: null }, secrets: { password: entity.password } }
   return { entity, secrets: {} }
 }

@@ -58,6 +58,7 @@ test('what a team takes without passwords keeps them on this device', () => {
     entity: { ...host, config: { username: 'ops', proxy: PROXY } },
     secrets: { password: 'p' },
   })
+  expect(stripCredentials(hostIn(team), team, policy).secrets).toEqual({ password: null })
   const identity = identityIn(team, { password: 'p' })
   expect(stripCredentials(identity, team, policy)).toEqual({
     entity: { ...identity, password: null },
