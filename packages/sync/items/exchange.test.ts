@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { ENTITY_TYPES } from '#core-model/base'
 import { toB64U, toHex } from '#core-model/bytes'
 import type { Host } from '#core-model/hosts/hosts'
+import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
 import type { CryptoProvider } from '#crypto/provider'
@@ -188,6 +189,24 @@ test('a read that breaks off forgets no deletion, nor what the server no longer 
   await sync(first)
   expect(await get(first, missing)).toBeUndefined()
   expect(await hostsOf(first)).toHaveLength(9)
+})
+
+test('a device that was away for months misses no deletion, and keeps what only it has', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const hosts = ['kept', 'gone', 'edited'].map((label) => hostIn(vault, { label }))
+  await first.store.putItems(hosts.map((entity) => ({ entity })))
+  await sync(first, second)
+  await first.store.deleteItems(hosts.slice(1))
+  await first.store.putItem(hostIn(vault, { label: 'new' }))
+  await sync(first)
+  // By then the server has forgotten the deletions, too.
+  server.advance(91 * DAY_MS)
+  server.sweep()
+  await edit(second, { ...hosts[2]!, notes: 'only here' })
+  await second.store.putItem(hostIn(vault, { label: 'own' }))
+  await sync(second, first)
+  expect(await labels(second)).toEqual(['edited', 'kept', 'new', 'own'])
+  expect(await labels(first)).toEqual(await labels(second))
 })
 
 test('what cannot go keeps nothing else waiting', async () => {
