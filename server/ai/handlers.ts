@@ -3,7 +3,7 @@ import type { AiCompleteBody } from '#contract/api/session'
 import { createLogger } from '#core-model/logger'
 import type { Handlers, ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
-import { INSTRUCTIONS, SELECTED_LABEL } from './instructions.ts'
+import { AI_INSTRUCTIONS, SELECTED_LABEL } from '#core-model/ai/instructions'
 
 const logger = createLogger('server.ai')
 
@@ -28,7 +28,7 @@ async function complete(
       body: JSON.stringify({
         model: ai.model,
         messages: [
-          { role: 'system', content: INSTRUCTIONS[body.kind] },
+          { role: 'system', content: AI_INSTRUCTIONS[body.kind] },
           { role: 'user', content: messageOf(body) },
         ],
       }),

@@ -11,7 +11,7 @@ import { yieldIfOverdue } from '#store/time-slice'
 import { scriptOf, withoutThoughts } from './answer.ts'
 import { testConnection } from './connection-test.ts'
 import { askProvider, isRefusal, withinLimits } from './http.ts'
-import { AI_INSTRUCTIONS, type AiRequestKind, SELECTED_LABEL } from './instructions.ts'
+import { AI_INSTRUCTIONS, type AiRequestKind, SELECTED_LABEL } from '#core-model/ai/instructions'
 import { type AiAnswer, providerMessage, WIRE_FORMS } from './providers.ts'
 
 /** The selection's limit, in characters and then in bytes. */
