@@ -65,20 +65,32 @@ function allowedFor(id: HttpRouteId): readonly Who[] {
 /** Every valid request names the same team and vault. */
 const SAMPLE_ID = String(sampleOf(routes['devices.revoke'].params.shape.id))
 
+/** A valid request of each route, made once. */
+const requests = new Map(
+  httpRoutes.map(([id, route]) => {
+    const { params, query, body } = { params: undefined, query: undefined, body: undefined, ...routes[id] }
+    const named = Object(sampleOf(params))
+    const path = pathOf(route).replace(/:(\w+)/g, (_, name) => encodeURIComponent(String(Reflect.get(named, name))))
+    const search = Object.entries(Object(sampleOf(query))).map(([name, value]) => [name, String(value)])
+    return [
+      id,
+      {
+        address: `${path}?${new URLSearchParams(search).toString()}`,
+        method: route.method,
+        ...(body && { body: JSON.stringify(sampleOf(body)) }),
+      },
+    ]
+  }),
+)
+
 async function ask({ url }: TestServer, id: HttpRouteId, person: Person | undefined): Promise<ErrorBody | null> {
-  const { params, query, body, ...route } = { params: undefined, query: undefined, body: undefined, ...routes[id] }
-  const named = Object(sampleOf(params))
-  const path = pathOf(route).replace(/:(\w+)/g, (_, name) => encodeURIComponent(String(Reflect.get(named, name))))
-  const search = new URLSearchParams(
-    Object.entries(Object(sampleOf(query))).map(([name, value]) => [name, String(value)]),
-  )
-  const answer = await fetch(`${url}${path}?${search.toString()}`, {
-    method: route.method,
+  const { address, ...request } = requests.get(id)!
+  const answer = await fetch(url + address, {
+    ...request,
     headers: {
-      ...(body && { 'content-type': 'application/json' }),
+      ...(request.body && { 'content-type': 'application/json' }),
       ...(person && { authorization: `Bearer ${person.token}` }),
     },
-    ...(body && { body: JSON.stringify(sampleOf(body)) }),
   })
   return answer.ok ? null : ErrorBody.parse(await answer.json())
 }

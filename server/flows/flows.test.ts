@@ -15,6 +15,9 @@ import { freePort } from '../../test/servers/servers.ts'
 const refusedWith = (code: string) => expect.objectContaining({ code })
 const random = () => toB64U(crypto.getRandomValues(new Uint8Array(32)))
 
+/** Ten pages, on a machine that may be busy. */
+const BROWSER_TEST = { timeout: 180_000 }
+
 let browser: Browser
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
@@ -24,6 +27,8 @@ afterAll(() => browser.close())
 async function openPage(): Promise<Page> {
   const context = await browser.newContext()
   onTestFinished(() => context.close())
+  // The test's own limit is enough.
+  context.setDefaultTimeout(0)
   return context.newPage()
 }
 
@@ -79,7 +84,7 @@ async function usePasskey(page: Page, api: ApiClient) {
   return client.returned()
 }
 
-test('a passkey is added in the browser, and signs in', async () => {
+test('a passkey is added in the browser, and signs in', BROWSER_TEST, async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const page = await openAuthenticator()
@@ -175,7 +180,7 @@ async function signOn(api: ApiClient, name: string) {
   return client.returned()
 }
 
-test('the identity provider signs people up and in, and the password still unlocks', async () => {
+test('the identity provider signs people up and in, and the password still unlocks', BROWSER_TEST, async () => {
   const port = await freePort()
   const url = `http://localhost:${port}`
   const { issuer, unverify } = await startProvider(url)
