@@ -136,7 +136,7 @@ test('everybody may ask what is theirs, and a refusal changes nothing', async ()
     expect(stored(server)).toBe(before)
     for (const id of allowed!) {
       const refusal = await ask(server, id, people.get(who))
-      expect(refusal?.code, `${who}: ${id}`).not.toBe('UNAUTHORIZED')
+      expect(refusal?.code ?? '', `${who}: ${id}`).not.toMatch(/^(UNAUTHORIZED|INTERNAL)$/)
       expect(refusal?.message, `${who}: ${id}`).not.toBe('You may not do this')
     }
   }

@@ -9,6 +9,7 @@ import { newId } from '#core-model/ids'
 import { type ApiClient, createApiClient } from '#sync/client/api-client'
 import { findBrowser } from '../../app/desktop/browser.ts'
 import { type Person, signInAgain, signUp, startAccountServer } from '../../test/servers/account-server.ts'
+import type { ServerConfig } from '../config.ts'
 import { startHttpServer } from '../../test/servers/http.ts'
 import { freePort } from '../../test/servers/servers.ts'
 
@@ -184,7 +185,7 @@ test('the identity provider signs people up and in, and the password still unloc
   const port = await freePort()
   const url = `http://localhost:${port}`
   const { issuer, unverify } = await startProvider(url)
-  const sso = { issuer, clientId: 'velmarch', clientSecret: 'secret', mode: 'hybrid' } as const
+  const sso: ServerConfig['sso'] = { issuer, clientId: 'velmarch', clientSecret: 'secret', mode: 'hybrid' }
   const server = await startAccountServer({ port, url, sso, signup: 'invited' })
   const api = createApiClient({ baseUrl: url })
   await signUp(server, 'first')
@@ -212,6 +213,10 @@ test('the identity provider signs people up and in, and the password still unloc
   await ada['account.patch']({ body: { email: 'new@example.com', authKey } })
   const again = await exchange('ada')
   expect(again).toMatchObject({ email: 'new@example.com', accountExists: true, kdf })
+  sso.mode = 'enforced'
+  await expect(api['auth.login']({ body: { email: again.email, authKey, device } })).rejects.toEqual(
+    refusedWith('SSO_REQUIRED'),
+  )
   const signIn = (key: string) => api['auth.sso.login']({ body: { ssoTicket: again.ssoTicket, authKey: key, device } })
   await expect(signIn(random())).rejects.toEqual(refusedWith('INVALID_CREDENTIALS'))
   await signIn(authKey)

@@ -1,5 +1,4 @@
 import { MINUTE_MS } from '#core-model/expiry'
-import { fromB64U } from '#core-model/bytes'
 import { refuse, type RefusalCode } from '../refusal.ts'
 import { digestOf, matches, newToken } from '../secrets.ts'
 import { Tickets } from '../tickets.ts'
@@ -42,7 +41,7 @@ export class Flows<Task, Result> {
   ): { state: string; expiresAt: number } {
     if (!LOOPBACK_RETURN.test(redirectUri) || clientBindingHash === undefined)
       refuse(this.#refusal, 'The browser can only return to the application that sent it')
-    const flow = { task, redirectUri, bindingHash: fromB64U(clientBindingHash) }
+    const flow = { task, redirectUri, bindingHash: Uint8Array.from(Buffer.from(clientBindingHash, 'base64url')) }
     const { ticket, expiresAt } = this.#flows.issue(flow)
     return { state: ticket, expiresAt }
   }
