@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { HOUR_MS, MINUTE_MS } from '#core-model/expiry'
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '#core-model/expiry'
 
 export interface Limit {
   max: number
@@ -17,6 +17,8 @@ export const LIMITS = {
   failedSecondFactor: { max: 5, withinMs: 15 * MINUTE_MS },
   mail: { max: 50, withinMs: HOUR_MS },
   aiCall: { max: 100, withinMs: HOUR_MS },
+  /** Of one vault's key, by others than the team's owner. */
+  rotation: { max: 3, withinMs: DAY_MS },
 } satisfies Record<string, Limit>
 export type LimitName = keyof typeof LIMITS
 

@@ -28,9 +28,13 @@ export class Limits {
 
   /** Refuses whoever has used a limit up. */
   check(name: LimitName, caller: string): void {
-    const window = this.#open(`${name}:${caller}`)
-    if (!window || window.count < this.#limits[name].max) return
-    refuse('RATE_LIMITED', 'Too many attempts. Try again later.', { retryAt: window.until })
+    if (!this.isUsedUp(name, caller)) return
+    const retryAt = this.#open(`${name}:${caller}`)?.until
+    refuse('RATE_LIMITED', 'Too many attempts. Try again later.', { retryAt })
+  }
+
+  isUsedUp(name: LimitName, caller: string): boolean {
+    return (this.#open(`${name}:${caller}`)?.count ?? 0) >= this.#limits[name].max
   }
 
   /** For what counts only when it failed. */

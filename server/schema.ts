@@ -102,6 +102,8 @@ const MIGRATIONS = [
     digest_sent_at INTEGER,
     owner_priority_until INTEGER,
     pruned_before INTEGER,
+    -- By key: what members are held to until a change that another than the owner signed reaches them.
+    late_policies TEXT NOT NULL DEFAULT '{}',
     created_at INTEGER NOT NULL
   ) STRICT;
   CREATE INDEX teams_by_owner ON teams (owner_id);
@@ -187,6 +189,7 @@ const MIGRATIONS = [
     log_id TEXT NOT NULL,
     idx INTEGER NOT NULL,
     key_version INTEGER NOT NULL,
+    stored_at INTEGER NOT NULL,
     data TEXT NOT NULL,
     PRIMARY KEY (vault_id, log_id, idx)
   ) STRICT;
@@ -195,13 +198,18 @@ const MIGRATIONS = [
     team_id TEXT NOT NULL REFERENCES teams ON DELETE CASCADE,
     epoch INTEGER NOT NULL,
     signer_id TEXT NOT NULL,
-    body TEXT NOT NULL,
-    -- Against the statement before it, where that is shorter.
-    patch TEXT,
     signature TEXT NOT NULL,
     received_at INTEGER NOT NULL,
+    -- The revision of the rules that the owner signed with, 0 before version 3. Null where another member signed.
+    owner_revision INTEGER,
+    -- It went on after the tail was full, since it only makes the team safer.
+    in_band INTEGER NOT NULL DEFAULT 0,
+    -- Against the statement before it, where that is shorter. The long ones stand last, so that the rest is read alone.
+    patch TEXT,
+    body TEXT NOT NULL,
     PRIMARY KEY (team_id, epoch)
   ) STRICT;
+  CREATE INDEX anchors ON statements (team_id, epoch) WHERE owner_revision IS NOT NULL;
 
   CREATE TABLE proposals (
     team_id TEXT NOT NULL REFERENCES teams ON DELETE CASCADE,

@@ -3,12 +3,13 @@ import { createLogger } from '#core-model/logger'
 import { purgeAccounts } from './accounts/deletion.ts'
 import type { ServerContext } from './handler.ts'
 import { forgetDeletions } from './sync/forget-deletions.ts'
+import { TEAM_SWEEPS } from './teams/sweeps.ts'
 
 const logger = createLogger('server.sweep')
 
 /** Removes what has had its time. */
 type Sweep = (context: ServerContext) => void
-const SWEEPS: readonly Sweep[] = [({ limits }) => limits.sweep(), forgetDeletions, purgeAccounts]
+const SWEEPS: readonly Sweep[] = [({ limits }) => limits.sweep(), forgetDeletions, ...TEAM_SWEEPS]
 
 /** `others` belong to what is not stored. */
 export function startSweeps(context: ServerContext, others: readonly Sweep[]) {

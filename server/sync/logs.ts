@@ -1,13 +1,13 @@
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 
-export function putChunk({ database }: ServerContext, { params, body }: ServerRequest<'logs.chunks.put'>): {} {
+export function putChunk({ database, now }: ServerContext, { params, body }: ServerRequest<'logs.chunks.put'>): {} {
   const { id, logId, idx } = params
   if (!database.get('SELECT 1 FROM vaults WHERE id = ? AND logging = 1', id))
     refuse('CONFLICT', 'This vault keeps no session logs')
   database.run(
-    'INSERT OR REPLACE INTO log_chunks (vault_id, log_id, idx, key_version, data) VALUES (?, ?, ?, ?, ?)',
-    ...[id, logId, idx, body.keyVersion, body.data],
+    'INSERT OR REPLACE INTO log_chunks (vault_id, log_id, idx, key_version, stored_at, data) VALUES (?, ?, ?, ?, ?, ?)',
+    ...[id, logId, idx, body.keyVersion, now(), body.data],
   )
   return {}
 }

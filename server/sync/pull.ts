@@ -2,6 +2,7 @@ import { PULL_LIMIT, type SyncPullResponse } from '#contract/api/sync'
 import { type OpenVault, openVaults } from '../access.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
+import { closedByPolicies } from '../teams/policies.ts'
 import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, toWire } from './items.ts'
 
 /** How far a device has read a vault, and which deletions were forgotten when it read that. */
@@ -13,7 +14,9 @@ interface Cursor {
 /** The next changes of the vaults asked for. Those that are closed to the account are passed over. */
 export function pull(context: ServerContext, { body, session }: ServerRequest<'sync.pull'>): SyncPullResponse {
   const asked = new Map(Object.entries(body.cursors))
-  const vaults = openVaults(context, session.userId).filter(({ id }) => asked.has(id))
+  const open = openVaults(context, session.userId).filter(({ id }) => asked.has(id))
+  const closed = closedByPolicies(context, session, open)
+  const vaults = open.filter(({ id }) => !closed.has(id))
   const read = vaults.map((vault) => ({ vault, cursor: parseCursor(asked.get(vault.id)!, vault) }))
   const expired = read.filter(({ vault, cursor }) => isExpired(cursor, vault))
   if (expired.length > 0)

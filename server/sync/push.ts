@@ -1,9 +1,10 @@
 import type { SyncPushChange, SyncPushResult } from '#contract/api/sync'
-import { openVault } from '../access.ts'
+import { type OpenVault, openVault } from '../access.ts'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { noticeChange } from '../live/notices.ts'
 import { refuse } from '../refusal.ts'
+import { closedByPolicies, mayNotAddHosts } from '../teams/policies.ts'
 import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, toWire } from './items.ts'
 
 /** By item: the revision that this batch gave it, as a text. */
@@ -55,7 +56,8 @@ export function push(
  * Each refusal makes the device do something else with its changes. After "FORBIDDEN" it gives them up, so that this
  * means nothing but a vault that may only be read.
  */
-function assertWritable(context: ServerContext, { userId }: Session, changes: SyncPushChange[]): void {
+function assertWritable(context: ServerContext, session: Session, changes: SyncPushChange[]): void {
+  const { userId } = session
   const byVault = Map.groupBy(changes, ({ vaultId }) => vaultId)
   const vaults = new Map([...byVault.keys()].map((id) => [id, openVault(context, userId, id)]))
   const where = (test: (vaultId: string) => boolean) => ({ vaultIds: [...byVault.keys()].filter(test) })
@@ -65,11 +67,38 @@ function assertWritable(context: ServerContext, { userId }: Session, changes: Sy
   const readOnly = where((id) => vaults.get(id)?.permission === 'view')
   if (readOnly.vaultIds.length > 0) refuse('FORBIDDEN', 'These vaults may only be read', readOnly)
 
+  assertPolicies(
+    context,
+    session,
+    [...vaults.values()].filter((vault) => vault !== undefined),
+    changes,
+  )
+
   const keyVersionOf = (id: string) => vaults.get(id)?.keyVersion ?? 0
   const ahead = where((id) => byVault.get(id)!.some(({ keyVersion }) => keyVersion > keyVersionOf(id)))
   if (ahead.vaultIds.length > 0) refuse('CONFLICT', 'These vaults do not have that key yet', ahead)
   if (changes.some(({ vaultId, keyVersion }) => keyVersion < keyVersionOf(vaultId)))
     refuse('STALE_KEY_VERSION', 'A vault has a newer key')
+}
+
+/** Until the member meets the policies of a team, the changes to its vaults wait on the device. */
+function assertPolicies(
+  context: ServerContext,
+  session: Session,
+  vaults: readonly OpenVault[],
+  changes: SyncPushChange[],
+): void {
+  const closed = closedByPolicies(context, session, vaults)
+  const [code] = closed.values()
+  if (code) {
+    const vaultIds = [...closed].filter(([, other]) => other === code).map(([id]) => id)
+    refuse(code, 'A policy of the team is not met', { vaultIds })
+  }
+  const isNewHost = (change: SyncPushChange) =>
+    change.type === 'host' && !change.deleted && (readItem(context, change)?.data ?? null) === null
+  const guarded = vaults.filter((vault) => mayNotAddHosts(context, session.userId, vault)).map(({ id }) => id)
+  const vaultIds = guarded.filter((id) => changes.some((change) => change.vaultId === id && isNewHost(change)))
+  if (vaultIds.length > 0) refuse('TEAM_POLICY_HOSTS', 'The team leaves adding hosts to others', { vaultIds })
 }
 
 function readItem({ database }: ServerContext, { vaultId, id }: SyncPushChange): ItemRow | undefined {

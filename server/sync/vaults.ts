@@ -3,9 +3,12 @@ import { type OpenVault, openVault, openVaults, readersOf } from '../access.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { noticeVaults } from '../live/notices.ts'
 import { refuse } from '../refusal.ts'
+import { closedByPolicies } from '../teams/policies.ts'
 
 export function listVaults(context: ServerContext, { session }: ServerRequest<'vaults.list'>): VaultWire[] {
-  return openVaults(context, session.userId).map((vault) => withKeys(context, session.userId, vault))
+  const vaults = openVaults(context, session.userId)
+  const closed = closedByPolicies(context, session, vaults)
+  return vaults.filter(({ id }) => !closed.has(id)).map((vault) => withKeys(context, session.userId, vault))
 }
 
 /** A vault as it is open to this account. */

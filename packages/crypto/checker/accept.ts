@@ -32,7 +32,8 @@ export interface PublicKeys {
   signPk: Uint8Array
 }
 
-export interface AcceptContext extends Pick<CheckContext, 'now' | 'ownerSignerRev' | 'seenDeleted'> {
+type Known = 'side' | 'now' | 'ownerSignerRev' | 'seenDeleted' | 'maxReportedVersion'
+export interface AcceptContext extends Pick<CheckContext, Known> {
   /** The body, when it was rebuilt from a patch. */
   bytes?: Uint8Array
 }
@@ -45,7 +46,7 @@ interface Signer {
   isSelf: boolean
 }
 
-/** The device's door for statements: only what comes out of it is trusted. */
+/** The door for statements, of a device and of the account server: only what comes out of it is trusted. */
 export async function checkStatement(
   provider: CryptoProvider,
   teamId: string,
@@ -101,7 +102,7 @@ function checkV3(
   context: AcceptContext,
 ): void {
   const { epoch, authz, catalogue: number, issuedAt } = s
-  const { now = Infinity, ownerSignerRev, seenDeleted } = context
+  const { side = 'device', now = Infinity, ownerSignerRev, seenDeleted, maxReportedVersion } = context
   if (s.signedBy !== signer.userId) reject('signedBy is not the signer', { epoch })
   if (!KNOWN_AUTHZ.includes(authz) || !catalogue(number)) {
     if (signsHere(prev, signer)) throw updateNeeded({ epoch, authz, catalogue: number })
@@ -129,10 +130,11 @@ function checkV3(
   if (isOwner) mustKeepOwnerKey(statement, signer)
   else if (s.ownerId === signer.userId) mustHaveOfferedKey(statement, signer)
   const refusal = authorizeChange(statement, s, signer.userId, {
-    side: 'device',
+    side,
     now,
     ownerSignerRev,
     seenDeleted,
+    maxReportedVersion,
     signerFp: isOwner ? undefined : signer.fp,
     bytes: { prev: prev.bytes.length, next: size },
   })

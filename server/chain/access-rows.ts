@@ -1,0 +1,59 @@
+import type { VaultAccess } from '#core-model/account/team-views'
+import type { TeamStatement } from '#crypto/statements/codec'
+import type { ServerContext } from '../handler.ts'
+
+type AccessRow = { userId: string; permission: VaultAccess; expiresAt: number | null }
+
+/**
+ * Brings the access to a team's vaults to what is signed. A vault that nobody has signed in yet keeps what it has. Whoever
+ * loses access may still know the key, so that the vault needs a new one.
+ */
+export function applyAccess({ database }: ServerContext, teamId: string, head: TeamStatement): void {
+  const others = database.all<{ userId: string }>(
+    `SELECT user_id AS userId FROM members JOIN teams ON teams.id = team_id WHERE team_id = ? AND user_id <> owner_id`,
+    teamId,
+  )
+  const signed = signedAccess(head, new Set(others.map(({ userId }) => userId)))
+  const vaults = database.all<{ id: string; isDeleted: number }>(
+    'SELECT id, deleted_at IS NOT NULL AS isDeleted FROM vaults WHERE team_id = ?',
+    teamId,
+  )
+  for (const { id, isDeleted } of vaults) {
+    const rows = isDeleted ? [] : signed.get(id)
+    if (!rows) continue
+    const wanted = new Map(rows.map((row) => [row.userId, row]))
+    const stored = database.all<AccessRow>(
+      'SELECT user_id AS userId, permission, expires_at AS expiresAt FROM access WHERE vault_id = ?',
+      id,
+    )
+    for (const { userId, permission, expiresAt } of stored) {
+      const row = wanted.get(userId)
+      if (row?.permission === permission && row.expiresAt === expiresAt) wanted.delete(userId)
+      if (row) continue
+      database.run('DELETE FROM access WHERE vault_id = ? AND user_id = ?', id, userId)
+      database.run(
+        `UPDATE vaults SET rotation_required = 1
+         WHERE id = ?1 AND EXISTS (SELECT 1 FROM envelopes WHERE vault_id = ?1 AND user_id = ?2)
+           -- A new owner goes on without a row.
+           AND NOT EXISTS (SELECT 1 FROM teams WHERE teams.id = team_id AND owner_id = ?2)`,
+        ...[id, userId],
+      )
+    }
+    for (const { userId, permission, expiresAt } of wanted.values())
+      database.run('INSERT OR REPLACE INTO access VALUES (?, ?, ?, ?)', id, userId, permission, expiresAt)
+  }
+}
+
+/**
+ * By vault. The owner has access without a row. Between a hand-over and the new owner's first statement the old one is
+ * still signed as the owner, and goes on with what that statement will say.
+ */
+function signedAccess({ ownerId, vaults }: TeamStatement, others: ReadonlySet<string>): Map<string, AccessRow[]> {
+  const oldOwner = { userId: ownerId, permission: 'edit' as const, expiresAt: null }
+  return new Map(
+    vaults.map(({ vaultId, access }) => {
+      const rows = access.map((row) => ({ ...row, expiresAt: row.expiresAt ?? null }))
+      return [vaultId, [...rows, oldOwner].filter(({ userId }) => others.has(userId))]
+    }),
+  )
+}

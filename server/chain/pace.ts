@@ -1,0 +1,55 @@
+import { MINUTE_MS } from '#core-model/expiry'
+import { classifyRelaxations } from '#crypto/checker/classify'
+import { eq } from '#crypto/checker/compare'
+import type { TeamStatement } from '#crypto/statements/codec'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { audit } from '../audit.ts'
+import type { ServerContext, Session } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+
+/** How far a device's clock may be behind ours. */
+const CLOCK_SLACK_MS = 5 * MINUTE_MS
+
+/**
+ * Refuses other signers than the owner who rotate a vault's key too often, or date a relaxation so that it would not wait.
+ * Later would be too late: with the statement the key is committed.
+ */
+export function assertPace(context: ServerContext, teamId: string, prev: TeamStatementV3, next: TeamStatementV3): void {
+  const { database, limits, now } = context
+  const versions = new Map(prev.vaults.map(({ vaultId, keyVersion }) => [vaultId, keyVersion]))
+  for (const { vaultId, keyVersion } of next.vaults) {
+    if (keyVersion <= (versions.get(vaultId) ?? keyVersion)) continue
+    if (limits.isUsedUp('rotation', vaultId)) {
+      const event = { type: 'vault.rotation_limited', actorId: next.signedBy, meta: { vaultId } }
+      database.afterEnd(() => audit(context, teamId, event))
+      refuse('TEAM_ROTATION_LIMIT', "This vault's key was rotated three times today")
+    }
+    database.afterCommit(() => limits.count('rotation', vaultId))
+  }
+
+  const earliest = now() + prev.governance.relaxDelayMinutes * MINUTE_MS - CLOCK_SLACK_MS
+  const isEarly = next.policy.items.some(
+    (item) =>
+      item.effectiveAt !== undefined &&
+      item.effectiveAt < earliest &&
+      !prev.policy.items.some((old) => old.key === item.key && eq({ ...old, reason: 0 }, { ...item, reason: 0 })),
+  )
+  if (isEarly) refuse('TEAM_RELAX_TOO_EARLY', 'This relaxation takes effect before the delay that the owner set')
+}
+
+/** A stolen session must neither delete a vault nor relax a policy. The owner's answer to a refused change does not ask. */
+export function assertStepUp(
+  { database, now }: ServerContext,
+  teamId: string,
+  prev: TeamStatement,
+  next: TeamStatement,
+  { stepUpUntil }: Session,
+): void {
+  if ((stepUpUntil ?? 0) > now() || (next.v === 3 && next.supersedes)) return
+  const kept = new Set(next.vaults.map(({ vaultId }) => vaultId))
+  const isLive = (vaultId: string) =>
+    database.get('SELECT 1 FROM vaults WHERE id = ? AND team_id = ? AND deleted_at IS NULL', vaultId, teamId)
+  const deletesVault = prev.vaults.some(({ vaultId }) => !kept.has(vaultId) && isLive(vaultId))
+  const relaxes = prev.v === 3 && next.v === 3 && classifyRelaxations(prev, next).length > 0
+  if (deletesVault || relaxes) refuse('STEP_UP_REQUIRED', 'Confirm that it is you')
+}

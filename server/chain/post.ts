@@ -1,0 +1,166 @@
+import type { TeamStatementWire } from '#contract/api/team-chain'
+import { DisplayName } from '#contract/api/values'
+import { fromB64U, toB64U } from '#core-model/bytes'
+import { isVelmarchError } from '#core-model/errors'
+import { compareSemver } from '#core-model/semver'
+import { checkStatement, type TrustedStatement } from '#crypto/checker/accept'
+import { decodePublicKeys } from '#crypto/member-keys'
+import { teamStatementHash } from '#crypto/statements/codec'
+import type { ServerContext, ServerRequest, Session } from '../handler.ts'
+import { noticeTeam } from '../live/notices.ts'
+import { refuse } from '../refusal.ts'
+import { versionOf } from '../version.ts'
+import { applyStatement } from './apply.ts'
+import { assertRoom } from './caps.ts'
+import { makeTeamPatch } from './make-patch.ts'
+import { assertPace, assertStepUp } from './pace.ts'
+import { bytesOf } from './tail.ts'
+
+/** The owner's device signs anew at once; until then the others wait. */
+const OWNER_PRIORITY_MS = 60_000
+
+/** Takes the next statement of a team, if every device of the team will take it too. */
+export async function postStatement(
+  context: ServerContext,
+  { params: { id: teamId }, body: wire, session }: ServerRequest<'teams.statements.post'>,
+): Promise<{}> {
+  const { database } = context
+  const prev = database.transaction(() => readPrevious(context, teamId, wire, session))
+  const next = await check(context, teamId, prev, wire, session.userId)
+  database.transaction(() => {
+    // Another one may have come meanwhile.
+    assertNext(context, teamId, wire, session)
+    store(context, teamId, prev, next, session)
+    applyStatement(context, teamId, prev?.statement, next.statement, session.userId)
+    noticeTeam(context, teamId, session)
+  })
+  return {}
+}
+
+function readPrevious(
+  context: ServerContext,
+  teamId: string,
+  wire: TeamStatementWire,
+  session: Session,
+): TrustedStatement | null {
+  assertNext(context, teamId, wire, session)
+  const statement = context.heads.of(teamId)
+  if (!statement) return null
+  const signed = context.database.get<TeamStatementWire & Record<string, string | number>>(
+    'SELECT epoch, signer_id AS signerId, body, signature FROM statements WHERE team_id = ? AND epoch = ?',
+    ...[teamId, statement.epoch],
+  )!
+  const bytes = fromB64U(signed.body)
+  return { signed, statement, bytes, hash: teamStatementHash(bytes) }
+}
+
+function assertNext(
+  { database, heads, now }: ServerContext,
+  teamId: string,
+  { epoch, signerId }: TeamStatementWire,
+  { userId }: Session,
+): void {
+  if (signerId !== userId) refuse('FORBIDDEN', 'Only their own account signs for a member')
+  const team = database.get<{ ownerId: string; priorityUntil: number | null }>(
+    'SELECT owner_id AS ownerId, owner_priority_until AS priorityUntil FROM teams WHERE id = ?',
+    teamId,
+  )
+  if (!team) refuse('FORBIDDEN', 'You may not do this')
+  const isOwner = team.ownerId === userId
+  if (epoch !== (heads.of(teamId)?.epoch ?? 0) + 1) {
+    if (isOwner)
+      database.afterEnd(() =>
+        database.run('UPDATE teams SET owner_priority_until = ? WHERE id = ?', now() + OWNER_PRIORITY_MS, teamId),
+      )
+    refuse('TEAM_STATEMENT_EPOCH', 'The team has changed meanwhile')
+  }
+  if (!isOwner && (team.priorityUntil ?? 0) > now())
+    refuse('TEAM_OWNER_PRIORITY', 'The owner is changing the team right now')
+}
+
+/** By the rules that every device applies. */
+async function check(
+  context: ServerContext,
+  teamId: string,
+  prev: TrustedStatement | null,
+  wire: TeamStatementWire,
+  userId: string,
+): Promise<TrustedStatement> {
+  const { database, crypto, now } = context
+  const stored = database.get<{ boxPk: string; signPk: string }>(
+    'SELECT box_pk AS boxPk, sign_pk AS signPk FROM users WHERE id = ?',
+    userId,
+  )!
+  const keys = decodePublicKeys(stored)
+  const revision = database.get<{ highest: number | null }>(
+    'SELECT max(owner_revision) AS highest FROM statements WHERE team_id = ?',
+    teamId,
+  )
+  const maxReportedVersion = highestVersion(context, teamId, userId)
+  let next: TrustedStatement
+  try {
+    next = await checkStatement(
+      crypto,
+      teamId,
+      prev,
+      wire,
+      async () => keys,
+      { userId, keys },
+      {
+        side: 'server',
+        now: now(),
+        ownerSignerRev: revision?.highest ?? 0,
+        ...(maxReportedVersion !== undefined && { maxReportedVersion }),
+      },
+    )
+  } catch (error) {
+    if (!isVelmarchError(error)) throw error
+    const { rule = 'shape', path = 'body' }: { rule?: unknown; path?: unknown } = Object(error.details)
+    refuse('TEAM_CHANGE_NOT_ALLOWED', error.message, { rule, path })
+  }
+  // Every member's device reads it in the list of teams.
+  if (!DisplayName.safeParse(next.statement.name).success)
+    refuse('TEAM_CHANGE_NOT_ALLOWED', 'A team name has 1 to 256 characters', { rule: 'shape', path: 'name' })
+  return next
+}
+
+/** What a signer may demand of others goes by what others have. */
+function highestVersion({ database }: ServerContext, teamId: string, signerId: string): string | undefined {
+  const devices = database.all<{ client: string }>(
+    `SELECT DISTINCT app_version AS client FROM devices JOIN members ON members.user_id = devices.user_id
+     WHERE team_id = ? AND devices.user_id <> ? AND revoked_at IS NULL AND app_version IS NOT NULL`,
+    ...[teamId, signerId],
+  )
+  const versions = devices.map(({ client }) => versionOf(client)).filter((version) => version !== null)
+  return versions.toSorted(compareSemver).at(-1)
+}
+
+function store(
+  context: ServerContext,
+  teamId: string,
+  prev: TrustedStatement | null,
+  { signed, statement, bytes }: TrustedStatement,
+  session: Session,
+): void {
+  const { database, now } = context
+  const { epoch, signerId, body, signature } = signed
+  const isOwner = statement.ownerId === signerId
+  if (isOwner && !database.get('SELECT 1 FROM teams WHERE id = ? AND owner_id = ?', teamId, signerId))
+    refuse('FORBIDDEN', 'The team has another owner')
+
+  const made = prev && makeTeamPatch(prev.bytes, bytes)
+  const patch = made && made.length < bytes.length ? toB64U(made) : null
+  let isInBand = false
+  if (!isOwner && prev?.statement.v === 3 && statement.v === 3) {
+    const length = bytesOf((patch ?? body).length)
+    isInBand = assertRoom(context, teamId, prev.statement, statement, { body: bytes.length, patch: length })
+    assertPace(context, teamId, prev.statement, statement)
+  }
+  if (prev) assertStepUp(context, teamId, prev.statement, statement, session)
+  const ownerRevision = statement.v === 3 ? statement.signerRev : 0
+  database.run(
+    `INSERT INTO statements (team_id, epoch, signer_id, signature, received_at, owner_revision, in_band, patch, body)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    ...[teamId, epoch, signerId, signature, now(), isOwner ? ownerRevision : null, Number(isInBand), patch, body],
+  )
+}

@@ -1,0 +1,64 @@
+import type { TeamProposalWire } from '#contract/api/team-chain'
+import { openTeamProposal, PROPOSAL_MAX_AGE_MS } from '#crypto/statements/proposal'
+import { audit } from '../audit.ts'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { noticeVaults } from '../live/notices.ts'
+import { refuse } from '../refusal.ts'
+import { ownerOf } from '../teams/vaults.ts'
+import { openSigned } from './signed-documents.ts'
+
+/** Of one member at a time. */
+const MAX_OPEN = 20
+
+export function postProposal(
+  context: ServerContext,
+  { params: { id }, body, session }: ServerRequest<'teams.proposals.post'>,
+): { proposalId: string } {
+  const { database, now } = context
+  const { userId } = session
+  const { proposalId, teamId, proposer, expiresAt } = openSigned(context, userId, (crypto, signPk) =>
+    openTeamProposal(crypto, body, signPk),
+  )
+  if (teamId !== id || proposer !== userId || expiresAt <= now())
+    refuse('VALIDATION', 'This proposal is not for this team, not from this account, or has expired')
+  const { open } = database.get<{ open: number }>(
+    'SELECT count(*) AS open FROM proposals WHERE team_id = ? AND proposer_id = ? AND outcome IS NULL AND expires_at > ?',
+    ...[id, userId, now()],
+  )!
+  if (open >= MAX_OPEN) refuse('RATE_LIMITED', 'The owner has to answer your other proposals first')
+  const isNew = database.run(
+    `INSERT INTO proposals (team_id, id, proposer_id, body, signature, received_at, expires_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
+    // A date far ahead would keep it for ever.
+    ...[id, proposalId, userId, body.body, body.signature, now(), Math.min(expiresAt, now() + PROPOSAL_MAX_AGE_MS)],
+  )
+  if (!isNew) refuse('CONFLICT', 'There is such a proposal already')
+  audit(context, id, { type: 'team.proposal.created', actorId: userId })
+  noticeVaults(context, [ownerOf(context, id) ?? ''], session)
+  return { proposalId }
+}
+
+export function listProposals(
+  { database, now }: ServerContext,
+  { params }: ServerRequest<'teams.proposals.list'>,
+): { proposals: TeamProposalWire[] } {
+  const proposals = database.all<TeamProposalWire & Record<string, string | number>>(
+    `SELECT id AS proposalId, proposer_id AS proposer, body, signature, received_at AS receivedAt
+     FROM proposals WHERE team_id = ? AND outcome IS NULL AND expires_at > ? ORDER BY received_at`,
+    ...[params.id, now()],
+  )
+  return { proposals }
+}
+
+export function resolveProposal(
+  context: ServerContext,
+  { params: { id, proposalId }, body: { outcome }, session }: ServerRequest<'teams.proposals.resolve'>,
+): {} {
+  const isResolved = context.database.run(
+    'UPDATE proposals SET outcome = ? WHERE team_id = ? AND id = ? AND outcome IS NULL AND expires_at > ?',
+    ...[outcome, id, proposalId, context.now()],
+  )
+  if (!isResolved) refuse('CONFLICT', 'This proposal is not open any more')
+  audit(context, id, { type: 'team.proposal.resolved', actorId: session.userId, meta: { outcome } })
+  return {}
+}

@@ -1,0 +1,19 @@
+import { fromB64U } from '#core-model/bytes'
+import { type CryptoProvider, isCryptoError } from '#crypto/provider'
+import type { ServerContext } from '../handler.ts'
+import { refuse } from '../refusal.ts'
+
+/** Reads what an account has signed. What does not verify is worth nothing to anybody. */
+export function openSigned<Document>(
+  { database, crypto }: ServerContext,
+  userId: string,
+  open: (crypto: CryptoProvider, signPk: Uint8Array) => Document,
+): Document {
+  const { signPk } = database.get<{ signPk: string }>('SELECT sign_pk AS signPk FROM users WHERE id = ?', userId)!
+  try {
+    return open(crypto, fromB64U(signPk))
+  } catch (error) {
+    if (!isCryptoError(error)) throw error
+    refuse('VALIDATION', error.message)
+  }
+}

@@ -1,0 +1,111 @@
+import type { VaultMemberView, VaultWire } from '#contract/api/vaults'
+import { openVault } from '../access.ts'
+import { audit } from '../audit.ts'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { noticeTeam } from '../live/notices.ts'
+import { refuse } from '../refusal.ts'
+import { viewVault } from '../sync/vaults.ts'
+import { ownerOf, putEnvelope, readTeamVault } from './vaults.ts'
+
+/** The owner has access without being listed. */
+export function listVaultMembers(
+  { database }: ServerContext,
+  { params }: ServerRequest<'vaults.members.list'>,
+): VaultMemberView[] {
+  return database.all<VaultMemberView & Record<string, string | number | null>>(
+    `SELECT users.id AS userId, email, name, permission, expires_at AS expiresAt
+     FROM access JOIN vaults ON vaults.id = vault_id
+       JOIN members ON members.team_id = vaults.team_id AND members.user_id = access.user_id
+       JOIN users ON users.id = access.user_id
+     WHERE vault_id = ? ORDER BY users.id`,
+    params.id,
+  )
+}
+
+/** Brings a member the keys of a vault that the team has signed them access to. */
+export function grantAccess(
+  context: ServerContext,
+  { params: { id, userId }, body, session }: ServerRequest<'vaults.members.grant'>,
+): {} {
+  const { database } = context
+  const { permission, keys, expiresAt = null } = body
+  const { teamId, row, signed, isOwner } = readSigned(context, id, userId)
+  if (!database.get('SELECT 1 FROM members WHERE team_id = ? AND user_id = ?', teamId, userId))
+    refuse('CONFLICT', 'They have not joined the team')
+  const isAgreed = isOwner || (row?.permission === permission && (row.expiresAt ?? null) === expiresAt)
+  if (!signed || !isAgreed) refuse('TEAM_POLICY_SIGNED', 'The team has not signed this access')
+
+  const mayReplace = ownerOf(context, teamId) === session.userId
+  for (const key of keys) {
+    if (key.keyVersion > signed.keyVersion) refuse('CONFLICT', 'The vault does not have that key yet')
+    putEnvelope(context, id, userId, key, mayReplace)
+  }
+  // Who joined after the statement was signed has no row yet.
+  if (!isOwner) database.run('INSERT OR REPLACE INTO access VALUES (?, ?, ?, ?)', id, userId, permission, expiresAt)
+  audit(context, teamId, { type: 'vault.shared', actorId: session.userId, userId, meta: { vaultId: id } })
+  noticeTeam(context, teamId, session)
+  return {}
+}
+
+export function revokeAccess(
+  context: ServerContext,
+  { params: { id, userId }, session }: ServerRequest<'vaults.members.revoke'>,
+): {} {
+  const { teamId, row, isOwner } = readSigned(context, id, userId)
+  if (row || isOwner) refuse('TEAM_POLICY_SIGNED', 'The team has signed that they have access')
+  const { database } = context
+  const hadKeys = database.run('DELETE FROM envelopes WHERE vault_id = ? AND user_id = ?', id, userId)
+  const hadAccess = database.run('DELETE FROM access WHERE vault_id = ? AND user_id = ?', id, userId)
+  if (hadKeys + hadAccess === 0) return {}
+  if (hadAccess) database.run('UPDATE vaults SET rotation_required = 1 WHERE id = ?', id)
+  audit(context, teamId, { type: 'vault.unshared', actorId: session.userId, userId, meta: { vaultId: id } })
+  noticeTeam(context, teamId, session)
+  return {}
+}
+
+/** What the team has signed of a member's access to a vault. */
+function readSigned(context: ServerContext, vaultId: string, userId: string) {
+  const { teamId } = readTeamVault(context, vaultId)
+  const signed = context.heads.of(teamId)?.vaults.find((vault) => vault.vaultId === vaultId)
+  const row = signed?.access.find((entry) => entry.userId === userId)
+  return { teamId, signed, row, isOwner: ownerOf(context, teamId) === userId }
+}
+
+/** The next key of a vault, whose statement is signed. It comes sealed for everybody who keeps access, or not at all. */
+export function rotateVault(
+  context: ServerContext,
+  { params: { id }, body, session }: ServerRequest<'vaults.rotate'>,
+): VaultWire {
+  const { database } = context
+  const { newKeyVersion, keys } = body
+  const permission = openVault(context, session.userId, id)?.permission ?? 'view'
+  if (permission === 'view') refuse('FORBIDDEN', 'Only those who may edit a vault rotate its key')
+  const { teamId, keyVersion } = readTeamVault(context, id)
+  const signed = context.heads.of(teamId)?.vaults.find(({ vaultId }) => vaultId === id)
+  if (signed?.keyVersion !== newKeyVersion) refuse('TEAM_POLICY_SIGNED', 'The team has signed another key version')
+  if (keyVersion === newKeyVersion) return viewVault(context, session.userId, id)
+
+  const envelopes = new Map(keys.filter((key) => key.keyVersion === newKeyVersion).map((key) => [key.userId, key]))
+  for (const userId of keepersOf(context, id)) {
+    const envelope = envelopes.get(userId)
+    if (!envelope) refuse('CONFLICT', 'Somebody who keeps access would be left without the new key')
+    putEnvelope(context, id, userId, envelope, true)
+  }
+  database.run('UPDATE vaults SET key_version = ?, rotation_required = 0 WHERE id = ?', newKeyVersion, id)
+  audit(context, teamId, { type: 'vault.rotated', actorId: session.userId, meta: { vaultId: id } })
+  noticeTeam(context, teamId, session)
+  return viewVault(context, session.userId, id)
+}
+
+/** Also those who still wait for the vault's first key. */
+function keepersOf({ database, now }: ServerContext, vaultId: string): string[] {
+  const rows = database.all<{ userId: string }>(
+    `SELECT owner_id AS userId FROM vaults JOIN teams ON teams.id = team_id WHERE vaults.id = ?1
+     UNION
+     SELECT access.user_id FROM access JOIN vaults ON vaults.id = vault_id
+       JOIN members ON members.team_id = vaults.team_id AND members.user_id = access.user_id
+     WHERE vault_id = ?1 AND (expires_at IS NULL OR expires_at > ?2)`,
+    ...[vaultId, now()],
+  )
+  return rows.map(({ userId }) => userId)
+}

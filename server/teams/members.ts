@@ -1,0 +1,74 @@
+import type { CreateInviteResponse, TeamView } from '#contract/api/teams'
+import { DAY_MS } from '#core-model/expiry'
+import { emailKey } from '../accounts/users.ts'
+import { audit } from '../audit.ts'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { noticeTeam } from '../live/notices.ts'
+import { refuse } from '../refusal.ts'
+import { digestOf, newToken } from '../secrets.ts'
+import { leaveTeam } from './leave.ts'
+import { ownerOf } from './vaults.ts'
+import { viewTeam } from './view.ts'
+
+const INVITE_MS = 7 * DAY_MS
+
+/** For the account of one address. The link says nothing about the team. */
+export function createInvite(
+  context: ServerContext,
+  { params: { id }, body: { email }, session }: ServerRequest<'teams.invites.create'>,
+): CreateInviteResponse {
+  const { database, now, config } = context
+  const isMember = database.get(
+    'SELECT 1 FROM members JOIN users ON users.id = user_id WHERE team_id = ? AND email_key = ?',
+    ...[id, emailKey(email)],
+  )
+  if (isMember) refuse('CONFLICT', 'They are in the team already')
+  const [token, expiresAt] = [newToken(), now() + INVITE_MS]
+  database.run(
+    'INSERT INTO invites (token_digest, team_id, email_key, expires_at) VALUES (?, ?, ?, ?)',
+    ...[digestOf(token), id, emailKey(email), expiresAt],
+  )
+  audit(context, id, { type: 'invite.created', actorId: session.userId })
+  return { token, link: `${config.url}/invite/${token}`, expiresAt }
+}
+
+/** Every refusal is the same: whoever finds an invite learns nothing from it. */
+export function acceptInvite(
+  context: ServerContext,
+  { params: { token }, session: { userId, ...device } }: ServerRequest<'invites.accept'>,
+): TeamView {
+  const { database, now } = context
+  const invite = database.get<{ teamId: string }>(
+    `SELECT team_id AS teamId FROM invites JOIN users ON users.email_key = invites.email_key
+     WHERE token_digest = ? AND users.id = ? AND expires_at > ?`,
+    ...[digestOf(token), userId, now()],
+  )
+  if (!invite) refuse('NOT_FOUND', 'This invite is not for this account, was used, or has expired')
+  const { teamId } = invite
+  database.run('DELETE FROM invites WHERE token_digest = ?', digestOf(token))
+  const isNew = database.run('INSERT OR IGNORE INTO members VALUES (?, ?, ?)', teamId, userId, now())
+  if (isNew) audit(context, teamId, { type: 'member.added', actorId: userId, userId })
+  noticeTeam(context, teamId, { userId, ...device })
+  return viewTeam(context, teamId)
+}
+
+export function forgetInvites({ database, now }: ServerContext): void {
+  database.run('DELETE FROM invites WHERE expires_at <= ?', now())
+}
+
+/** Somebody leaves, which signs nothing, or was signed out of the team before. */
+export function removeMember(
+  context: ServerContext,
+  { params: { id, userId }, body: { mode }, session }: ServerRequest<'teams.members.remove'>,
+): {} {
+  const { database, heads } = context
+  const ownerId = ownerOf(context, id)
+  if (userId === ownerId) refuse('CONFLICT', 'The owner hands the team over first')
+  if (mode === 'delete' && session.userId !== ownerId) refuse('FORBIDDEN', 'Only the owner deletes an account')
+  if (!database.get('SELECT 1 FROM members WHERE team_id = ? AND user_id = ?', id, userId)) return {}
+  if (userId !== session.userId && heads.of(id)?.members.some((member) => member.userId === userId))
+    refuse('TEAM_POLICY_SIGNED', 'The team has signed that they are a member')
+  if (mode === 'delete') refuse('NOT_IMPLEMENTED', 'This server does not delete the accounts of others')
+  leaveTeam(context, id, userId, session.userId)
+  return {}
+}

@@ -1,0 +1,115 @@
+import { DAY_MS } from '#core-model/expiry'
+import type { PolicyKey } from '#core-model/policy/policy-catalogue'
+import { compareSemver, isSemver } from '#core-model/semver'
+import { classifyChange, defOf, effectiveItem, type PolicyState } from '#crypto/checker/classify'
+import { eq } from '#crypto/checker/compare'
+import { isPlainMember, isSigner } from '#crypto/checker/permissions'
+import type { TeamStatement } from '#crypto/statements/codec'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import type { OpenVault } from '../access.ts'
+import type { ServerContext, Session } from '../handler.ts'
+import type { RefusalCode } from '../refusal.ts'
+import { versionOf } from '../version.ts'
+
+/** Members who were not asked get a day to meet these, unless the owner set them. */
+const LATE_KEYS = ['auth.require2fa', 'auth.requirePasskey', 'apps.minVersion'] as const
+type LateKey = (typeof LATE_KEYS)[number]
+type LatePolicies = Partial<Record<LateKey, { until: number; before: PolicyState }>>
+
+/** What a signed policy item says now. */
+export function policyOf(context: ServerContext, head: TeamStatement | undefined, key: PolicyKey): PolicyState {
+  if (head?.v !== 3) return { mode: 'unset' }
+  return effectiveItem(
+    head.policy.items.find((item) => item.key === key),
+    context.now(),
+  )
+}
+
+/** Keeps what a non-owner's statement tightens as it was, for a day. */
+export function noteLatePolicies(
+  context: ServerContext,
+  teamId: string,
+  prev: TeamStatementV3,
+  next: TeamStatementV3,
+  signerId: string,
+): void {
+  const late = readLate(context, teamId)
+  for (const key of LATE_KEYS) {
+    const after = policyOf(context, next, key)
+    if (eq(policyOf(context, prev, key), after)) continue
+    const before = inForce(context, late, prev, key)
+    const change = classifyChange(defOf(next.catalogue, key), before, after)
+    const isStricter = change === 'tightening' || change === 'added'
+    if (isStricter && signerId !== next.ownerId) late[key] = { until: context.now() + DAY_MS, before }
+    else delete late[key]
+  }
+  context.database.run('UPDATE teams SET late_policies = ? WHERE id = ?', JSON.stringify(late), teamId)
+}
+
+/** Why the vaults of a team are closed to a member's session; by vault. The owner is spared. */
+export function closedByPolicies(
+  context: ServerContext,
+  session: Session,
+  vaults: readonly OpenVault[],
+): Map<string, RefusalCode> {
+  const byTeam = new Map<string, RefusalCode | undefined>()
+  const closed = new Map<string, RefusalCode>()
+  for (const { id, teamId, permission } of vaults) {
+    if (teamId === null || permission === 'owner') continue
+    if (!byTeam.has(teamId)) byTeam.set(teamId, unmetPolicy(context, session, teamId))
+    const code = byTeam.get(teamId)
+    if (code) closed.set(id, code)
+  }
+  return closed
+}
+
+function unmetPolicy(context: ServerContext, session: Session, teamId: string): RefusalCode | undefined {
+  const { userId, deviceId, factor } = session
+  const head = context.heads.of(teamId)
+  if (head?.v !== 3) {
+    const isAsked = context.database.get('SELECT 1 FROM teams WHERE id = ? AND require_2fa = 1', teamId)
+    return isAsked && !hasSecondFactor(context, userId) ? 'TEAM_2FA_REQUIRED' : undefined
+  }
+  if (!LATE_KEYS.some((key) => head.policy.items.some((item) => item.key === key))) return undefined
+  const late = readLate(context, teamId)
+  const [twoFactor, passkey, minVersion] = LATE_KEYS.map((key) => inForce(context, late, head, key).value)
+
+  const member = head.members.find((row) => row.userId === userId)
+  const needsPasskey = passkey === 'everyone' || (passkey === 'signers' && member && !isPlainMember(member))
+  if (needsPasskey && factor !== 'passkey') return 'TEAM_PASSKEY_REQUIRED'
+  if (twoFactor === true && !hasSecondFactor(context, userId)) return 'TEAM_2FA_REQUIRED'
+  if (!isSemver(minVersion)) return undefined
+  const device = context.database.get<{ client: string | null }>(
+    'SELECT app_version AS client FROM devices WHERE user_id = ? AND id = ?',
+    ...[userId, deviceId],
+  )
+  const version = versionOf(device?.client)
+  return version === null || compareSemver(version, minVersion) < 0 ? 'APP_TOO_OLD' : undefined
+}
+
+/** Whether the team leaves adding hosts to its signers, and this member is none. */
+export function mayNotAddHosts(context: ServerContext, userId: string, { teamId, permission }: OpenVault): boolean {
+  if (teamId === null || permission === 'owner') return false
+  const head = context.heads.of(teamId)
+  if (policyOf(context, head, 'hosts.membersMayAdd').value !== false) return false
+  return head?.v === 3 && !isSigner(head, userId)
+}
+
+function inForce(context: ServerContext, late: LatePolicies, head: TeamStatementV3, key: LateKey): PolicyState {
+  const waiting = late[key]
+  return waiting && waiting.until > context.now() ? waiting.before : policyOf(context, head, key)
+}
+
+function readLate({ database }: ServerContext, teamId: string): LatePolicies {
+  const team = database.get<{ late: string }>('SELECT late_policies AS late FROM teams WHERE id = ?', teamId)
+  return team ? JSON.parse(team.late) : {}
+}
+
+function hasSecondFactor({ database }: ServerContext, userId: string): boolean {
+  const row = database.get(
+    `SELECT 1 FROM users WHERE id = ?1
+       AND (totp_secret IS NOT NULL OR EXISTS (SELECT 1 FROM passkeys WHERE user_id = ?1))`,
+    userId,
+  )
+  return row !== undefined
+}

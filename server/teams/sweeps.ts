@@ -1,0 +1,58 @@
+import { DAY_MS } from '#core-model/expiry'
+import { audit } from '../audit.ts'
+import { pruneChains } from '../chain/prune.ts'
+import type { ServerContext } from '../handler.ts'
+import { noticeTeam } from '../live/notices.ts'
+import { forgetInvites } from './members.ts'
+import { policyOf } from './policies.ts'
+import { forgetDeletedTeams } from './teams.ts'
+import { purgeVaults } from './vaults.ts'
+
+/** Access closes by itself at its end. Here the keys go, and the vault needs a new one. */
+function endExpiredAccess(context: ServerContext): void {
+  const { database, now } = context
+  const ended = database.all<{ vaultId: string; userId: string; teamId: string; ownerId: string }>(
+    `SELECT DISTINCT access.vault_id AS vaultId, access.user_id AS userId, team_id AS teamId, owner_id AS ownerId
+     FROM access JOIN vaults ON vaults.id = access.vault_id JOIN teams ON teams.id = team_id
+       JOIN envelopes ON envelopes.vault_id = access.vault_id AND envelopes.user_id = access.user_id
+     WHERE expires_at <= ?`,
+    now(),
+  )
+  for (const { vaultId, userId, teamId, ownerId } of ended) {
+    database.run('DELETE FROM envelopes WHERE vault_id = ? AND user_id = ?', vaultId, userId)
+    database.run('UPDATE vaults SET rotation_required = 1 WHERE id = ?', vaultId)
+    audit(context, teamId, { type: 'vault.access_expired', actorId: ownerId, userId, meta: { vaultId } })
+    noticeTeam(context, teamId)
+  }
+}
+
+/** What a team does not say stays for ever. */
+function applyRetention(context: ServerContext): void {
+  const { database, heads, now } = context
+  for (const { id } of database.all<{ id: string }>('SELECT id FROM teams')) {
+    const head = heads.of(id)
+    const before = (days: unknown) => (typeof days === 'number' && days > 0 ? now() - days * DAY_MS : 0)
+    const auditBefore = before(policyOf(context, head, 'audit.retentionDays').value)
+    if (auditBefore > 0) database.run('DELETE FROM audit WHERE team_id = ? AND at < ?', id, auditBefore)
+    const logsBefore = before(policyOf(context, head, 'retention.sessionLogsMaxDays').value)
+    if (logsBefore > 0)
+      database.run(
+        'DELETE FROM log_chunks WHERE stored_at < ? AND vault_id IN (SELECT id FROM vaults WHERE team_id = ?)',
+        ...[logsBefore, id],
+      )
+  }
+}
+
+function forgetProposals({ database, now }: ServerContext): void {
+  database.run('DELETE FROM proposals WHERE expires_at <= ?', now())
+}
+
+export const TEAM_SWEEPS = [
+  forgetInvites,
+  forgetDeletedTeams,
+  forgetProposals,
+  purgeVaults,
+  endExpiredAccess,
+  applyRetention,
+  pruneChains,
+]

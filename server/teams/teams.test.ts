@@ -1,0 +1,147 @@
+import { expect, test } from 'vitest'
+import { newId } from '#core-model/ids'
+import { createVaultKey } from '#crypto/keys'
+import { createSodiumProvider } from '#crypto/sodium'
+import { type Person, signUp, startAccountServer, type TestServer } from '../../test/servers/account-server.ts'
+import {
+  amend,
+  commitmentOf,
+  createSignedTeam,
+  fingerprintOf,
+  join,
+  keysFor,
+  sealedFor,
+  share,
+  type TeamVault,
+} from '../../test/servers/signed-team.ts'
+
+const crypto = await createSodiumProvider()
+
+const codeOf = (answer: Promise<unknown>): Promise<string> =>
+  answer.then(
+    () => 'ok',
+    ({ code }) => code,
+  )
+
+async function people<const Name extends string>(server: TestServer, ...names: Name[]) {
+  const made = await Promise.all(names.map((name) => signUp(server, name)))
+  return Object.fromEntries(names.map((name, index) => [name, made[index]!])) as Record<Name, Person>
+}
+
+function save({ api }: Person, { id: vaultId, keys }: TeamVault, data: string) {
+  const change = {
+    id: newId(),
+    vaultId,
+    type: 'host' as const,
+    baseRevision: '0',
+    keyVersion: keys.length,
+    deleted: false,
+  }
+  return api['sync.push']({ body: { idempotencyKey: newId(), changes: [{ ...change, data }] } })
+}
+
+async function read({ api }: Person, { id }: TeamVault) {
+  const { items } = await api['sync.pull']({ body: { cursors: { [id]: '0' } } })
+  return items.map(({ data }) => data)
+}
+
+/** As the owner's device does it: the statement first, then the key for everybody who keeps access. */
+async function rotate(owner: Person, teamId: string, vault: TeamVault, keepers: Person[]) {
+  vault.keys.push(createVaultKey(crypto))
+  const newKeyVersion = vault.keys.length
+  await amend(owner, teamId, ({ vaults }) => {
+    const row = vaults.find(({ vaultId }) => vaultId === vault.id)!
+    row.keyVersion = newKeyVersion
+    row.keyCommits.push(commitmentOf(vault, newKeyVersion))
+  })
+  const send = async (to: Person[]) => {
+    const keys = await Promise.all(
+      to.map(async (person) => ({ ...(await sealedFor(owner, vault, person)).at(-1)!, userId: person.userId })),
+    )
+    return owner.api['vaults.rotate']({ params: { id: vault.id }, body: { newKeyVersion, keys } })
+  }
+  expect(await codeOf(send(keepers.slice(1)))).toBe('CONFLICT')
+  return send(keepers)
+}
+
+test('a member joins, reads a shared vault, and reads nothing new once removed', async () => {
+  const server = await startAccountServer()
+  const { ada, ben, eve } = await people(server, 'ada', 'ben', 'eve')
+  const { teamId, vault } = await createSignedTeam(ada)
+
+  const { token } = await ada.api['teams.invites.create']({
+    params: { id: teamId },
+    body: { email: 'BEN@example.com' },
+  })
+  const accept = ({ api }: Person) => codeOf(api['invites.accept']({ params: { token } }))
+  expect([await accept(eve), await accept(ben), await accept(ben)]).toEqual(['NOT_FOUND', 'ok', 'NOT_FOUND'])
+  expect(await codeOf(eve.api['teams.get']({ params: { id: teamId } }))).toBe('FORBIDDEN')
+  await amend(ada, teamId, ({ members }) =>
+    members.push({ userId: ben.userId, fp: fingerprintOf(ben), role: 'member', confirmedBy: ada.userId }),
+  )
+
+  await save(ada, vault, 'b2xk')
+  expect(await read(ben, vault)).toEqual([])
+  const unsigned = { permission: 'edit' as const, keys: await sealedFor(ada, vault, ben) }
+  const grant = () => ada.api['vaults.members.grant']({ params: { id: vault.id, userId: ben.userId }, body: unsigned })
+  expect(await codeOf(grant())).toBe('TEAM_POLICY_SIGNED')
+  await share(ada, teamId, vault, { person: ben, permission: 'view' })
+  expect(await keysFor(ben, vault.id, ada)).toEqual(vault.keys)
+  expect(await read(ben, vault)).toEqual(['b2xk'])
+  expect(await codeOf(save(ben, vault, 'bmV3'))).toBe('FORBIDDEN')
+
+  await join(ada, teamId, eve)
+  await share(ada, teamId, vault, { person: eve, permission: 'edit' })
+  const remove = () =>
+    ada.api['teams.members.remove']({ params: { id: teamId, userId: ben.userId }, body: { mode: 'convert' } })
+  expect(await codeOf(remove())).toBe('TEAM_POLICY_SIGNED')
+  await amend(ada, teamId, (statement) => {
+    statement.members = statement.members.filter(({ userId }) => userId !== ben.userId)
+    statement.removed.push({ userId: ben.userId, fp: fingerprintOf(ben) })
+    for (const row of statement.vaults) row.access = row.access.filter(({ userId }) => userId !== ben.userId)
+  })
+  expect(await read(ben, vault)).toEqual([])
+  await remove()
+  const listed = async () => (await ada.api['vaults.list']()).find(({ id }) => id === vault.id)
+  expect(await listed()).toMatchObject({ rotationRequired: true, keyVersion: 1, loggingEnabled: true })
+
+  expect(await rotate(ada, teamId, vault, [ada, eve])).toMatchObject({ rotationRequired: false, keyVersion: 2 })
+  await save(eve, vault, 'bmV3')
+  expect(await keysFor(eve, vault.id, ada)).toEqual(vault.keys)
+  expect(await read(eve, vault)).toEqual(['b2xk', 'bmV3'])
+  expect([await read(ben, vault), await keysFor(ben, vault.id, ada)]).toEqual([[], []])
+})
+
+test('a team changes hands, and its old owner goes on editing', async () => {
+  const server = await startAccountServer()
+  const { ada, ben } = await people(server, 'ada', 'ben')
+  const { teamId, vault } = await createSignedTeam(ada)
+  const at = { params: { id: teamId } }
+  await join(ada, teamId, ben)
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  const offer = () => ada.api['teams.transfer']({ ...at, body: { toUserId: ben.userId } })
+  expect(await codeOf(offer())).toBe('TEAM_POLICY_SIGNED')
+  await amend(ada, teamId, (statement) => {
+    statement.transferTo = { userId: ben.userId, fp: fingerprintOf(ben) }
+  })
+  await ben.api['teams.transfer.decline'](at)
+  expect(await codeOf(ben.api['teams.transfer.accept'](at))).toBe('FORBIDDEN')
+  await offer()
+  expect(await ben.api['teams.transfer.accept'](at)).toMatchObject({ ownerId: ben.userId, pendingOwnerId: null })
+
+  // The statement still names the old owner, who may sign as one no more.
+  expect(await codeOf(amend(ada, teamId, (statement) => (statement.transferTo = null)))).toBe('FORBIDDEN')
+  await save(ada, vault, 'b2xk')
+  await amend(ben, teamId, (statement) => {
+    const { members, vaults } = statement
+    Object.assign(statement, { ownerId: ben.userId, transferTo: null })
+    for (const row of members) row.role = row.userId === ben.userId ? 'owner' : 'member'
+    const upTo = [{ vaultId: vault.id, keyVersion: 1 }]
+    statement.formerOwners = [{ userId: ada.userId, fp: fingerprintOf(ada), upTo }]
+    for (const row of vaults) row.access = [{ userId: ada.userId, permission: 'edit' }]
+  })
+  await save(ada, vault, 'bmV3')
+  expect(await read(ben, vault)).toEqual(['b2xk', 'bmV3'])
+  const [listed] = (await ben.api['vaults.list']()).filter(({ teamId: id }) => id === teamId)
+  expect(listed).toMatchObject({ permission: 'owner', rotationRequired: false })
+})

@@ -1,0 +1,128 @@
+import type { DeletedVaultView, NewVaultKeyForUser, VaultKeyWire, VaultWire } from '#contract/api/vaults'
+import { isPurged } from '#crypto/statements/statement-v3'
+import { audit } from '../audit.ts'
+import { restoreVault as restoreStored } from '../chain/apply.ts'
+import type { ServerContext, ServerRequest } from '../handler.ts'
+import { noticeTeam } from '../live/notices.ts'
+import { refuse } from '../refusal.ts'
+import { viewVault } from '../sync/vaults.ts'
+
+interface NewVault {
+  id: string
+  encName: string
+  keys: NewVaultKeyForUser[]
+}
+
+export function createVault(context: ServerContext, { body, session }: ServerRequest<'vaults.create'>): VaultWire {
+  createTeamVault(context, body.teamId, body, session.userId)
+  noticeTeam(context, body.teamId, session)
+  return viewVault(context, session.userId, body.id)
+}
+
+/** Opens to its maker and to the team's owner, until a statement lists it. */
+export function createTeamVault(context: ServerContext, teamId: string, vault: NewVault, makerId: string): void {
+  const { database } = context
+  const { id, encName, keys } = vault
+  const isNew = database.run(
+    `INSERT INTO vaults (id, team_id, enc_name, key_version, logging)
+     SELECT ?1, ?2, ?3, 1, 0 WHERE NOT EXISTS (SELECT 1 FROM spent_vault_ids WHERE id = ?1) ON CONFLICT DO NOTHING`,
+    ...[id, teamId, encName],
+  )
+  if (!isNew) refuse('CONFLICT', 'There is a vault with this id already')
+  const ownerId = ownerOf(context, teamId)
+  if (![makerId, ownerId].every((userId) => keys.some((key) => key.userId === userId)))
+    refuse('VALIDATION', "The vault's key must come sealed for its maker and for the team's owner")
+  if (makerId !== ownerId) database.run("INSERT INTO access VALUES (?, ?, 'edit', NULL)", id, makerId)
+  for (const key of keys)
+    if (key.userId === makerId || key.userId === ownerId) putEnvelope(context, id, key.userId, key, false)
+  audit(context, teamId, { type: 'vault.created', actorId: makerId, meta: { vaultId: id } })
+}
+
+/** Only the owner puts another in the place of one that is there. */
+export function putEnvelope(
+  { database }: ServerContext,
+  vaultId: string,
+  userId: string,
+  { keyVersion, wrapped, senderUserId = null, signature = null }: VaultKeyWire,
+  replaces: boolean,
+): void {
+  database.run(
+    `INSERT OR ${replaces ? 'REPLACE' : 'IGNORE'} INTO envelopes
+       (vault_id, user_id, key_version, wrapped, sender_id, signature) VALUES (?, ?, ?, ?, ?, ?)`,
+    ...[vaultId, userId, keyVersion, wrapped, senderUserId, signature],
+  )
+}
+
+/** From version 3 on, the statement has deleted the vault already, and can bring it back for a while. */
+export function deleteVault(
+  context: ServerContext,
+  { params: { id }, session }: ServerRequest<'vaults.delete'>,
+): { purgeAfter?: number } {
+  const { teamId, purgeAfter } = readTeamVault(context, id)
+  const head = context.heads.of(teamId)
+  const isOwner = ownerOf(context, teamId) === session.userId
+  const isSignedOut = head?.v === 3 && head.deletedVaults.some(({ vaultId }) => vaultId === id)
+  if (!isOwner && !isSignedOut) refuse('TEAM_PROPOSAL_REQUIRED', 'Propose it to the owner')
+  if (head?.vaults.some(({ vaultId }) => vaultId === id))
+    refuse('TEAM_POLICY_SIGNED', 'The team has signed that it keeps this vault')
+  if (purgeAfter !== null) return { purgeAfter }
+  noticeTeam(context, teamId, session)
+  forgetVaults(context, 'id = ?', id)
+  audit(context, teamId, { type: 'vault.deleted', actorId: session.userId, meta: { vaultId: id } })
+  return {}
+}
+
+/** Before its statement, which the owner's device signs next. */
+export function restoreVault(
+  context: ServerContext,
+  { params: { id }, session }: ServerRequest<'vaults.restore'>,
+): VaultWire {
+  const { teamId } = readTeamVault(context, id)
+  const head = context.heads.of(teamId)
+  const isGone = head?.v === 3 && head.deletedVaults.some((entry) => entry.vaultId === id && isPurged(entry))
+  if (isGone) refuse('CONFLICT', 'The team has signed that this vault is gone for good')
+  restoreStored(context, teamId, id, session.userId)
+  noticeTeam(context, teamId, session)
+  return viewVault(context, session.userId, id)
+}
+
+export function listDeletedVaults({ database }: ServerContext, { params }: ServerRequest<'teams.vaults.deleted'>) {
+  const vaults = database.all<DeletedVaultView & Record<string, string | number>>(
+    `SELECT id AS vaultId, enc_name AS encName, key_version AS keyVersion, deleted_by AS deletedBy,
+       deleted_at AS deletedAt, purge_after AS purgeAfter
+     FROM vaults WHERE team_id = ? AND deleted_at IS NOT NULL ORDER BY deleted_at DESC`,
+    params.id,
+  )
+  return { vaults }
+}
+
+export function purgeVaults(context: ServerContext): void {
+  const due = context.database.all<{ id: string; teamId: string; deletedBy: string }>(
+    'SELECT id, team_id AS teamId, deleted_by AS deletedBy FROM vaults WHERE purge_after <= ?',
+    context.now(),
+  )
+  for (const { id, teamId, deletedBy } of due) {
+    audit(context, teamId, { type: 'vault.purged', actorId: deletedBy, meta: { vaultId: id } })
+    forgetVaults(context, 'id = ?', id)
+  }
+}
+
+/** For good, with all that is in them. Their ids are never taken again. */
+export function forgetVaults({ database }: ServerContext, which: 'id = ?' | 'team_id = ?', id: string): void {
+  database.run(`INSERT OR IGNORE INTO spent_vault_ids SELECT id FROM vaults WHERE ${which}`, id)
+  database.run(`DELETE FROM vaults WHERE ${which}`, id)
+}
+
+/** Also a deleted one. */
+export function readTeamVault({ database }: ServerContext, id: string) {
+  const vault = database.get<{ teamId: string | null; keyVersion: number; purgeAfter: number | null }>(
+    'SELECT team_id AS teamId, key_version AS keyVersion, purge_after AS purgeAfter FROM vaults WHERE id = ?',
+    id,
+  )
+  if (!vault?.teamId) refuse('FORBIDDEN', 'You may not do this')
+  return { ...vault, teamId: vault.teamId }
+}
+
+export function ownerOf({ database }: ServerContext, teamId: string): string | undefined {
+  return database.get<{ ownerId: string }>('SELECT owner_id AS ownerId FROM teams WHERE id = ?', teamId)?.ownerId
+}
