@@ -30,7 +30,7 @@ async function signedIn(locked: boolean, answers: Partial<AccountPort> = {}) {
       })
       return { account, start: note('start'), stop: note('stop'), on: () => () => {} }
     },
-    folderSync: () => ({ init: note('init'), follow: note('follow'), close: note('close') }),
+    folderSync: () => ({ init: note('init'), pause: note('pause'), follow: note('follow'), close: note('close') }),
   })
   const heard: unknown[] = []
   profile.app.account.onAccountEvent((event) => heard.push(event))

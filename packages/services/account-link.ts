@@ -1,4 +1,5 @@
 import type { AccountStatus } from '#core-model/account/account-records'
+import type { SyncState } from '#core-model/account/sync-records'
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import { createAccountService } from './account.ts'
@@ -21,6 +22,9 @@ export interface SyncSummary {
   items: number
 }
 
+/** As long as nothing has synchronised. */
+const AT_REST: SyncState = { status: 'idle', pending: 0 }
+
 interface Profile {
   context: ServiceContext
   guard: SyncGuard
@@ -37,9 +41,11 @@ export class AccountLink {
   readonly account
   readonly #profile: Profile
   readonly #events = new Emitter<[AccountEvent]>(logger.warn, 'account event listener failed')
+  readonly #states = new Emitter<[SyncState]>(logger.warn, 'sync state listener failed')
   #port: SyncPort | undefined
   #stopListening: (() => void) | undefined
   #folderSync: FolderSyncPort | undefined
+  #syncState = AT_REST
   #isActive = false
   #isLoggingOut = false
 
@@ -66,6 +72,14 @@ export class AccountLink {
     return (this.#isActive && this.#port) || null
   }
 
+  get syncState(): SyncState {
+    return this.#syncState
+  }
+
+  onSyncState(listener: (state: SyncState) => void): () => void {
+    return this.#states.on(listener)
+  }
+
   async open(): Promise<void> {
     const { context, guard, folderSync } = this.#profile
     this.#createPort()
@@ -73,6 +87,7 @@ export class AccountLink {
     await this.#profile.readPolicies()
     const { mode, locked } = await this.account.status()
     if (mode === 'account' && !locked) await this.startSync()
+    else if (locked) this.#tellState({ status: 'error', error: 'PASSWORD_CHANGED', pending: 0 })
     const signedIn = async () => (await this.account.status()).mode === 'account'
     this.#folderSync = folderSync?.({ ...context, guard, signedIn })
     await this.#folderSync?.init()
@@ -118,10 +133,27 @@ export class AccountLink {
   #createPort(): void {
     const { context, guard, sync } = this.#profile
     this.#stopListening?.()
-    this.#port = sync?.({ ...context, guard, onWipe: (code) => this.handleAccountEnded(code) })
-    this.#stopListening = this.#port?.on('state', () => {
+    this.#port = sync?.({
+      ...{ ...context, guard },
+      onWipe: (code) => this.handleAccountEnded(code),
+      whileSigningIn: async (step) => {
+        await this.#folderSync?.pause()
+        try {
+          return await step()
+        } finally {
+          await this.#folderSync?.follow()
+        }
+      },
+    })
+    this.#stopListening = this.#port?.on('state', (state) => {
+      this.#tellState(state)
       this.#profile.readPolicies().catch((error: unknown) => logger.warn('team policies not read', { error }))
     })
+  }
+
+  #tellState(state: SyncState): void {
+    this.#syncState = state
+    this.#states.emit(state)
   }
 
   async #logout(logout: () => Promise<void>): Promise<void> {
@@ -143,6 +175,7 @@ export class AccountLink {
     this.#createPort()
     await this.#profile.readPolicies()
     await this.#profile.readEverything()
+    this.#tellState(code === null ? AT_REST : { status: 'error', error: code, pending: 0 })
     this.#profile.onEnded(code)
     await this.#folderSync?.follow()
   }

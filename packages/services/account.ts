@@ -1,5 +1,6 @@
 import { assertNewPassword } from '#core-model/account/account-password'
 import type { AccountStatus } from '#core-model/account/account-records'
+import type { SyncReport } from '#core-model/account/sync-records'
 import type { ReportId, TeamReport } from '#core-model/account/team-reports'
 import type {
   ProposalOpInput,
@@ -128,6 +129,16 @@ export const ROUTE_METHODS = [
   'revertTeamRelaxation',
   'teamReports',
   'recordReportExport',
+  'passkeys',
+  'startPasskeyRegistration',
+  'finishPasskeyRegistration',
+  'renamePasskey',
+  'removePasskey',
+  'recoveryStatus',
+  'createRecoveryKit',
+  'disableRecoveryKit',
+  'syncNow',
+  'resolveHeld',
 ] as const
 type RouteMethod = (typeof ROUTE_METHODS)[number]
 
@@ -150,7 +161,7 @@ interface Credentials extends OnServer {
   password: string
 }
 /** What stands in for the code of a second factor, if anything does. */
-interface SignInFactors extends SecondFactor {
+export interface SignInFactors extends SecondFactor {
   passkeyTicket?: string | undefined
 }
 export interface Reauth extends SecondFactor {
@@ -190,6 +201,7 @@ export interface AccountPort extends RouteCalls, SignInPort, TeamPort {
   createRecoveryKit(): Promise<{ printable: string; text: string; createdAt: number }>
   disableRecoveryKit(): Promise<void>
 
+  syncNow(): Promise<SyncReport>
   /** Carries out the deletions that wait, or sends the items back. */
   resolveHeld(choice: 'keep' | 'apply'): Promise<void>
 }
@@ -202,7 +214,8 @@ interface SignInPort {
   recoverWithKit(
     input: OnServer & SecondFactor & { recoveryKey: string; newPassword: string; ssoTicket?: string | undefined },
   ): Promise<AccountStatus>
-  unlock(password: string): Promise<void>
+  /** After a change of the password elsewhere it is a new sign-in, which may ask for a second factor. */
+  unlock(password: string, factors?: SignInFactors): Promise<void>
   changePassword(oldPassword: string, newPassword: string): Promise<void>
   resetAccount(currentPassword?: string): Promise<void>
 }
@@ -307,8 +320,12 @@ export function createAccountService({ port: currentPort, onSignedIn, onSignedOu
       return afterSignIn(await port().signup(input))
     },
     login: async (input: Parameters<AccountPort['login']>[0]) => afterSignIn(await port().login(input)),
-    unlock: async (password: string) => {
-      await port().unlock(password)
+    ssoSignup: async (input: Parameters<AccountPort['ssoSignup']>[0]) => afterSignIn(await port().ssoSignup(input)),
+    ssoLogin: async (input: Parameters<AccountPort['ssoLogin']>[0]) => afterSignIn(await port().ssoLogin(input)),
+    recoverWithKit: async (input: Parameters<AccountPort['recoverWithKit']>[0]) =>
+      afterSignIn(await port().recoverWithKit(input)),
+    unlock: async (password: string, factors?: SignInFactors) => {
+      await port().unlock(password, factors)
       await onSignedIn()
     },
     changePassword: async (oldPassword: string, newPassword: string) => {

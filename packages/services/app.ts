@@ -1,3 +1,4 @@
+import type { SyncState } from '#core-model/account/sync-records'
 import { ENTITY_TYPES } from '#core-model/base'
 import { Emitter } from '#core-model/emitter'
 import type { DeviceKind } from '#core-model/appearance/fonts'
@@ -164,6 +165,14 @@ export class VelmarchApp {
   /** However the account has left this device. The code is null when the person did it here. */
   onAccountEnded(listener: (code: string | null) => void): () => void {
     return this.#accountEnds.on(listener)
+  }
+
+  get syncState(): SyncState {
+    return this.#link.syncState
+  }
+
+  onSyncState(listener: (state: SyncState) => void): () => void {
+    return this.#link.onSyncState(listener)
   }
 
   syncSummary(): Promise<SyncSummary> {

@@ -1,3 +1,4 @@
+import type { SyncState } from '#core-model/account/sync-records'
 import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import type { AccountPort } from './account.ts'
 import type { ServiceContext } from './context.ts'
@@ -8,7 +9,13 @@ export interface SyncGuard {
   vaultAccessLost(vaultId: string): Promise<unknown>
 }
 
-type SyncContext = Pick<ServiceContext, 'store' | 'crypto' | 'settings'> & { guard: SyncGuard }
+type BaseContext = Pick<ServiceContext, 'store' | 'crypto' | 'settings'> & { guard: SyncGuard }
+export interface SyncContext extends BaseContext {
+  /** The account has ended on this device. */
+  onWipe: (code?: string) => Promise<void>
+  /** What synchronises without an account rests while one takes the profile's data in. */
+  whileSigningIn: <Result>(step: () => Promise<Result>) => Promise<Result>
+}
 
 /** Who is on which hosts of one vault: all of them, each time. */
 export interface PresenceMessage {
@@ -31,15 +38,17 @@ export interface SyncPort {
   readonly realtime?: RealtimePort
   start(): unknown
   stop(): unknown
-  on(event: 'state', listener: () => void): () => void
+  on(event: 'state', listener: (state: SyncState) => void): () => void
 }
-export type SyncFactory = (context: SyncContext & { onWipe: (code?: string) => Promise<void> }) => SyncPort
+export type SyncFactory = (context: SyncContext) => SyncPort
 
 /** Synchronises through a shared folder, while no account is signed in. */
 export interface FolderSyncPort {
   init(): Promise<unknown>
+  /** Until `follow`, whoever is signed in. */
+  pause(): Promise<unknown>
   /** An account has signed in or ended. */
   follow(): Promise<unknown>
   close(): Promise<unknown>
 }
-export type FolderSyncFactory = (context: SyncContext & { signedIn: () => Promise<boolean> }) => FolderSyncPort
+export type FolderSyncFactory = (context: BaseContext & { signedIn: () => Promise<boolean> }) => FolderSyncPort

@@ -7,6 +7,8 @@ export interface LoopbackRedirect {
   /** Until it is called, no return is taken. */
   expectState(state: string): void
   waitForCode(timeoutMs: number): Promise<string>
+  /** Whoever waits, now or later, fails with this. */
+  cancel(why: VelmarchError): void
   close(): void
 }
 
@@ -40,12 +42,13 @@ export async function startLoopbackRedirect(): Promise<LoopbackRedirect> {
     expectState: (state) => void (expectedState = state),
     async waitForCode(timeoutMs) {
       const late = new VelmarchError('SSO_TIMEOUT', 'Single sign-on was not completed in time')
-      const timer = setTimeout(() => outcome.resolve(late), timeoutMs)
+      const timer = setTimeout(() => outcome.resolve(late), timeoutMs).unref()
       const code = await outcome.promise
       clearTimeout(timer)
       if (typeof code !== 'string') throw code
       return code
     },
+    cancel: (why) => outcome.resolve(why),
     close: () => server.close().closeAllConnections(),
   }
 }

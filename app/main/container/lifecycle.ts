@@ -199,7 +199,12 @@ export class ProfileLifecycle implements ProfileContext {
         changes.push(change)
         void this.#emitter.emit('entitiesChanged', change)
       }),
-      app.onAccountEnded((code) => void this.#emitter.emit('accountEnded', code)),
+      app.onSyncState((state) => events.emit('sync.state', state)),
+      app.onAccountEnded((code) => {
+        events.emit('settings.changed', rendererSettings(app.settings.get()))
+        events.emit('lock.state', this.lockStatus())
+        void this.#emitter.emit('accountEnded', code)
+      }),
       () => changes.dispose(),
     ]
     language.choose(current.language)

@@ -1,9 +1,84 @@
+import { VelmarchError } from '#core-model/errors'
+import { API_PREFIX } from '#contract/api/route'
+import { accountAuthKey, deleteAccount, restoreAccount } from '#sync/account/sessionless'
+import { checkNewPassword } from '../account/leaked-password.ts'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
-import { LOCAL_ONLY, refuseAbsent } from './absent.ts'
 
 export function registerAccountHandlers(router: Router, container: AppContainer): void {
-  router.handle('account.status', () => container.app.account.status())
+  const account = () => container.app.account
+  const crypto = () => container.app.entities.context.crypto
+  const authKeyFor = (password: string) => accountAuthKey(account(), crypto(), password)
+
+  router.handle('account.status', () => account().status())
+  router.handle('account.signup', async (input) => {
+    const status = await account().signup(input)
+    checkNewPassword(container, input.password, 'signup')
+    return status
+  })
+  router.handle('account.login', (input) => account().login(input))
+  router.handle('account.unlock', async ({ password, ...factors }) => {
+    await account().unlock(password, factors)
+    return account().status()
+  })
+  router.handle('account.logout', () => account().logout())
+  router.handle('account.update', async ({ password, ...change }) => {
+    if (change.email === undefined && change.handle === undefined) return account()['account.patch'](change)
+    if (!password) throw new VelmarchError('VALIDATION', 'Changing the email or handle needs the current password')
+    return account()['account.patch']({ ...change, authKey: await authKeyFor(password) })
+  })
+  router.handle('account.changePassword', async ({ oldPassword, newPassword }) => {
+    await account().changePassword(oldPassword, newPassword)
+    checkNewPassword(container, newPassword, 'change')
+  })
+  router.handle('account.reset', ({ currentPassword }) => account().resetAccount(currentPassword))
+  router.handle('account.delete', ({ password }) => deleteAccount(account(), crypto(), password))
+  router.handle('account.restore', ({ serverUrl, ...credentials }) => {
+    const server = { serverUrl, fetch: container.options.fetch }
+    return restoreAccount(crypto(), server, credentials, account().kdfFloor())
+  })
+  router.handle('account.safetyNumber', async () => ({ safetyNumber: await account().mySafetyNumber() }))
+
+  router.handle('account.verifyEmail.start', () => account()['account.email.verify.start']())
+  router.handle('account.verifyEmail.confirm', async (code) => void (await account()['account.email.verify'](code)))
+  router.handle('account.2fa.setup', () => account()['account.twoFactor.setup']())
+  // A window that reads the status after the answer sees the change.
+  router.handle('account.2fa.enable', async (code) => {
+    const enabled = await account()['account.twoFactor.enable'](code)
+    await account()['account.get']()
+    return enabled
+  })
+  router.handle('account.2fa.disable', async (code) => {
+    await account()['account.twoFactor.disable'](code)
+    await account()['account.get']()
+  })
+  router.handle('account.devices', () => account()['devices.list']())
+  router.handle('account.revokeDevice', async ({ deviceId: id }) => void (await account()['devices.revoke']({ id })))
+  router.handle('account.session', () => account().sessionInfo())
+  router.handle('account.stepUp', (proof) => account().stepUp(proof))
+
+  router.handle('recovery.status', () => account().recoveryStatus())
+  router.handle('recovery.create', () => account().createRecoveryKit())
+  router.handle('recovery.disable', () => account().disableRecoveryKit())
+  router.handle('recovery.recover', async (input) => {
+    const status = await account().recoverWithKit(input)
+    checkNewPassword(container, input.newPassword, 'recover')
+    return status
+  })
+
+  router.handle('keys.publish', async ({ keyIds, password }) => {
+    const publicKeys: string[] = []
+    for (const id of keyIds) {
+      const key = await container.app.entities.get(id)
+      if (key?.type !== 'key') throw new VelmarchError('NOT_FOUND', `Key ${id} not found`, { id })
+      const line = key.publicKey?.trim()
+      if (line) publicKeys.push(line)
+    }
+    await account()['devices.currentSshKeys.put']({ publicKeys, authKey: await authKeyFor(password) })
+    const [{ handle }, { serverUrl }] = await Promise.all([account()['account.get'](), account().status()])
+    const url = handle && serverUrl ? new URL(`${API_PREFIX}/k/${encodeURIComponent(handle)}`, serverUrl).href : null
+    return { published: publicKeys.length, handle, url }
+  })
+
   router.handle('policy.locks', () => container.app.policy.locks())
-  refuseAbsent(router, ['account.', 'auth.', 'recovery.', 'keys.publish'], ...LOCAL_ONLY)
 }

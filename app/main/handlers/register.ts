@@ -19,6 +19,7 @@ import { registerKeyHandlers } from './keys.ts'
 import { registerLockHandlers } from './lock.ts'
 import { registerLogHandlers } from './logs.ts'
 import { registerNotificationHandlers } from './notifications.ts'
+import { registerPasskeyHandlers } from './passkeys.ts'
 import { registerProbeHandlers } from './probes.ts'
 import { registerProfileHandlers } from './profile.ts'
 import { registerRecordingHandlers } from './recordings.ts'
@@ -28,6 +29,7 @@ import { registerShareHandlers } from './share.ts'
 import { registerShellHandlers } from './shell.ts'
 import { registerSnippetHandlers } from './snippets.ts'
 import { registerSshConfigHandlers } from './ssh-config.ts'
+import { registerSsoHandlers } from './sso.ts'
 import { registerStepCaHandlers } from './step-ca.ts'
 import { registerSyncHandlers } from './sync.ts'
 import { registerTeamHandlers } from './teams.ts'
@@ -55,6 +57,7 @@ const HANDLER_GROUPS: readonly ((router: Router, container: AppContainer, shell:
   registerLockHandlers,
   registerLogHandlers,
   registerNotificationHandlers,
+  registerPasskeyHandlers,
   registerProbeHandlers,
   registerProfileHandlers,
   registerRecordingHandlers,
@@ -64,6 +67,7 @@ const HANDLER_GROUPS: readonly ((router: Router, container: AppContainer, shell:
   registerShellHandlers,
   registerSnippetHandlers,
   registerSshConfigHandlers,
+  registerSsoHandlers,
   registerStepCaHandlers,
   registerSyncHandlers,
   registerTeamHandlers,

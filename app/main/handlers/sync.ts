@@ -1,10 +1,14 @@
+import { VelmarchError } from '#core-model/errors'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
-import { LOCAL_ONLY, refuseAbsent } from './absent.ts'
 
 export function registerSyncHandlers(router: Router, container: AppContainer): void {
-  router.handle('sync.status', () => ({ status: 'idle', pending: 0 }))
+  router.handle('sync.status', () => container.app.syncState)
   router.handle('sync.summary', () => container.app.syncSummary())
-  refuseAbsent(router, ['sync.now'], 'Not signed in: nothing to sync', 'LOCAL_ONLY')
-  refuseAbsent(router, ['sync.resolveHeld'], ...LOCAL_ONLY)
+  router.handle('sync.now', async () => {
+    const { sync, account } = container.app
+    if (!sync) throw new VelmarchError('LOCAL_ONLY', 'Not signed in: nothing to sync')
+    return account.syncNow()
+  })
+  router.handle('sync.resolveHeld', ({ choice }) => container.app.account.resolveHeld(choice))
 }

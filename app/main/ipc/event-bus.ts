@@ -23,6 +23,7 @@ const RESENT_BY: { readonly [E in EventChannel]?: keyof EventPayload<E> | null }
   'macro.state': 'runId',
   'discovery.state': null,
   'presence.state': null,
+  'sync.state': null,
 }
 
 /** Carries what the main process tells windows unasked. Every operation answers how many windows it reached. */

@@ -1,5 +1,6 @@
 import { homedir, hostname } from 'node:os'
 import { NO_PROTOCOLS, linkFromArgv, memoryProtocols } from '#sessions/links'
+import { createAccountSync } from '#sync/account/port'
 import type { DesktopShell, ShellWindow } from '../../desktop/desktop-shell.ts'
 import { CliLink } from '../cli/link.ts'
 import { AppContainer } from '../container/container.ts'
@@ -122,13 +123,14 @@ export class MainProcess {
     const { launch, sidecar, container: replacements } = this.#options
     const desktop = this.#desktop
     const isRealRun = launch.isPackaged && launch.smokeMode === 'off'
+    const deviceName = hostname()
     return {
       paths,
       home: homedir(),
       downloadsDir: () => desktop.folder('downloads'),
       appVersion: APP_VERSION,
       platform,
-      deviceName: hostname(),
+      deviceName,
       core: sidecar,
       events: this.events,
       secureStorage: await secureStorageStatus(desktop.secrets, platform, paths.secrets),
@@ -145,6 +147,7 @@ export class MainProcess {
       focusedPage: () => this.windows.focused()?.pageId,
       activateWindow: (pageId) => this.windows.activate(pageId),
       fetch,
+      createSync: createAccountSync({ deviceName, platform, appVersion: APP_VERSION, fetch }),
       ...replacements,
     }
   }

@@ -152,6 +152,7 @@ export const INVOKE_CHANNELS = [
   'account.status',
   'account.signup',
   'account.login',
+  'account.unlock',
   'account.logout',
   'account.update',
   'account.changePassword',

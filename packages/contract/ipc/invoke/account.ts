@@ -18,6 +18,11 @@ export const accountInvokes = {
     in: SignIn.extend({ ...secondFactor, passkeyTicket: z.string().optional() }),
     out: AccountStatus,
   },
+  /** For the account that is signed in: after a change of its password elsewhere, and for what needs the password. */
+  'account.unlock': {
+    in: z.object({ password: Password, ...secondFactor, passkeyTicket: z.string().optional() }),
+    out: AccountStatus,
+  },
   'account.logout': { in: Nothing, out: Nothing },
   'account.update': {
     in: z.object({

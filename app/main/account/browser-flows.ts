@@ -1,0 +1,90 @@
+import type { VelmarchError } from '#core-model/errors'
+import { type LoopbackRedirect, startLoopbackRedirect } from './loopback.ts'
+
+/** The longest that a window waits for the browser when it does not say. */
+const DEFAULT_WAIT_MS = 300_000
+const LEAST_WAIT_MS = 1000
+/** Whatever a server says: Node.js takes a longer timer for none at all. */
+const LONGEST_FLOW_MS = 24 * 3_600_000
+
+export interface BrowserFlow {
+  /** The server's name for it. */
+  state: string
+  expiresAt: number
+  /** Proves to the server that whoever ends it has begun it. */
+  flowSecret: string
+}
+
+/** For how long to wait: never longer than the flow lives, but for the browser's last second. */
+export function waitTime({ expiresAt }: BrowserFlow, timeoutMs = DEFAULT_WAIT_MS): number {
+  return Math.min(timeoutMs, Math.max(LEAST_WAIT_MS, expiresAt - Date.now()))
+}
+
+/** Sign-ins that are under way on a page of the system's browser. */
+export class BrowserFlows<Flow extends BrowserFlow> {
+  readonly #unknown: () => VelmarchError
+  readonly #flows = new Map<string, { flow: Flow; listener: LoopbackRedirect; expiry: NodeJS.Timeout }>()
+
+  /** `unknown`: why a state is refused that names none of them, or no longer does. */
+  constructor(unknown: () => VelmarchError) {
+    this.#unknown = unknown
+  }
+
+  /** `begin` asks the server for the page, and `show` opens it. */
+  async start(
+    begin: (redirectUri: string) => Promise<Flow>,
+    show: (flow: Flow) => unknown,
+  ): Promise<Flow & { redirectUri: string }> {
+    const listener = await startLoopbackRedirect()
+    const { redirectUri } = listener
+    try {
+      const flow = await begin(redirectUri)
+      const { state, expiresAt } = flow
+      listener.expectState(state)
+      await show(flow)
+      this.cancel(state)
+      const lifetime = Math.min(Math.max(0, expiresAt - Date.now()), LONGEST_FLOW_MS)
+      const expiry = setTimeout(() => this.cancel(state), lifetime).unref()
+      this.#flows.set(state, { flow, listener, expiry })
+      return { ...flow, redirectUri }
+    } catch (error) {
+      listener.close()
+      throw error
+    }
+  }
+
+  get(state: string): Flow | undefined {
+    return this.#flows.get(state)?.flow
+  }
+
+  /** Waits for the browser's return, and exchanges its code. However that goes, the flow has ended. */
+  async finish<Result>(
+    state: string,
+    timeoutMs: number | undefined,
+    exchange: (flow: Flow, result: { state: string; code: string; flowSecret: string }) => Promise<Result>,
+  ): Promise<Result> {
+    const found = this.#flows.get(state)
+    if (!found) throw this.#unknown()
+    const { flow, listener, expiry } = found
+    clearTimeout(expiry)
+    try {
+      const code = await listener.waitForCode(waitTime(flow, timeoutMs))
+      return await exchange(flow, { state, code, flowSecret: flow.flowSecret })
+    } finally {
+      this.cancel(state)
+    }
+  }
+
+  cancel(state: string): void {
+    const found = this.#flows.get(state)
+    if (!found) return
+    this.#flows.delete(state)
+    clearTimeout(found.expiry)
+    found.listener.cancel(this.#unknown())
+    found.listener.close()
+  }
+
+  close(): void {
+    for (const state of this.#flows.keys()) this.cancel(state)
+  }
+}

@@ -1,0 +1,73 @@
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { passkeyExchange, passkeySignInStart, type ServerAddress } from '#sync/account/sessionless'
+import { type BrowserFlow, BrowserFlows, waitTime } from '../account/browser-flows.ts'
+import { type LoopbackRedirect, startLoopbackRedirect } from '../account/loopback.ts'
+import type { AppContainer } from '../container/container.ts'
+import type { Router } from '../ipc/router.ts'
+import type { ShellDeps } from './shell-deps.ts'
+
+interface PasskeyFlow extends BrowserFlow {
+  server: ServerAddress
+  ceremonyUrl: string
+}
+
+/** Passkeys are used and made on a page of the account server, in the system's browser. */
+export function registerPasskeyHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
+  const account = () => container.app.account
+  const flows = new BrowserFlows<PasskeyFlow>(
+    () => new VelmarchError('PASSKEY_INVALID', 'No passkey sign-in in progress for this state'),
+  )
+  /** One at a time. */
+  let adding: LoopbackRedirect | undefined
+  const cancelAdding = () => adding?.cancel(new VelmarchError('PASSKEY_CANCELLED', 'Adding the passkey was cancelled'))
+  container.onClose('services', () => {
+    flows.close()
+    cancelAdding()
+  })
+
+  router.handle('auth.passkey.start', async ({ serverUrl }) => {
+    const server = { serverUrl, fetch: container.options.fetch }
+    const { crypto } = container.app.entities.context
+    const { state, ceremonyUrl, expiresAt } = await flows.start(
+      async (redirectUri) => ({ ...(await passkeySignInStart(crypto, server, redirectUri)), server }),
+      (flow) => shell.openExternal(flow.ceremonyUrl),
+    )
+    return { state, ceremonyUrl, expiresAt }
+  })
+  router.handle('auth.passkey.exchange', ({ state, timeoutMs }) =>
+    flows.finish(state, timeoutMs, ({ server }, result) => passkeyExchange(server, result)).catch(rethrow),
+  )
+  router.handle('auth.passkey.cancel', ({ state }) => flows.cancel(state))
+
+  router.handle('account.passkeys.list', () => account().passkeys())
+  router.handle('account.passkeys.add', async ({ name, timeoutMs, ...reauth }) => {
+    const listener = await startLoopbackRedirect()
+    cancelAdding()
+    adding = listener
+    try {
+      const flow = await account().startPasskeyRegistration(listener.redirectUri, reauth)
+      const { state, flowSecret } = flow
+      listener.expectState(state)
+      await shell.openExternal(flow.ceremonyUrl)
+      const code = await listener.waitForCode(waitTime(flow, timeoutMs))
+      return await account().finishPasskeyRegistration({ state, code, flowSecret, name })
+    } catch (error) {
+      return rethrow(error)
+    } finally {
+      listener.close()
+      if (adding === listener) adding = undefined
+    }
+  })
+  router.handle('account.passkeys.cancelAdd', cancelAdding)
+  router.handle('account.passkeys.rename', ({ id, name }) => account().renamePasskey(id, name))
+  router.handle('account.passkeys.remove', ({ id, ...reauth }) => account().removePasskey(id, reauth))
+}
+
+/** The listener knows sign-ins only. */
+function rethrow(error: unknown): never {
+  if (isVelmarchError(error, 'SSO_PROVIDER_ERROR'))
+    throw new VelmarchError('PASSKEY_INVALID', 'The passkey was not used or was refused')
+  if (isVelmarchError(error, 'SSO_TIMEOUT'))
+    throw new VelmarchError('PASSKEY_TIMEOUT', 'The passkey request was not completed in time')
+  throw error
+}

@@ -1,0 +1,312 @@
+import type { AccountStatus } from '#core-model/account/account-records'
+import type { SyncReport, SyncState } from '#core-model/account/sync-records'
+import { Emitter } from '#core-model/emitter'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import { formatClientHeader } from '#contract/api/route'
+import type { DeviceInfo, KdfParams } from '#contract/api/values'
+import { type AccountKeys, type KdfCost, kdfCostForPlatform, kdfFloorFor } from '#crypto/kdf'
+import type { PresenceMessage, RealtimePort, SyncContext } from '#services/sync-ports'
+import { type ApiClient, createApiClient } from '../client/api-client.ts'
+import { toVelmarchError } from '../client/errors.ts'
+import { type Fetch, type ServerFetch, serverFetch } from '../client/server-fetch.ts'
+import { SessionKeys } from '../client/session-keys.ts'
+import type { EngineTiming, SyncEngine } from '../items/context.ts'
+import { ACCOUNT_META, detachAccount } from '../items/detach.ts'
+import { createSyncEngine } from '../items/engine.ts'
+import { webSocketConnect, wsTicket } from '../items/realtime.ts'
+import type { AccountContext } from './context.ts'
+import { joinLocalVaults } from './join.ts'
+import { type AccountMeta, decodeUserKeys, readAccount } from './record.ts'
+
+const logger = createLogger('core-sync')
+
+/** Lasts until the account leaves this device. */
+const DEVICE_ID_META = 'sync.deviceId'
+
+export interface AccountClientOptions extends SyncContext {
+  deviceName: string
+  /** As the server is told it. */
+  platform: string
+  appVersion: string
+  fetch?: Fetch | undefined
+  /** In place of the platform's. */
+  kdfCost?: KdfCost | undefined
+  timing?: Partial<EngineTiming> | undefined
+}
+
+/**
+ * The account of one profile: its session, its keys and its sync engine. Once the account has left, the profile takes a
+ * new client.
+ */
+export class AccountClient implements AccountContext, RealtimePort {
+  readonly store
+  readonly crypto
+  readonly session: SessionKeys
+  readonly kdfCost: KdfCost
+  readonly kdfFloor: KdfCost
+  readonly clock = Date.now
+
+  readonly #options: AccountClientOptions
+  readonly #states = new Emitter<[SyncState]>(logger.warn, 'sync state listener failed')
+  readonly #presence = new Emitter<[PresenceMessage]>(logger.warn, 'presence listener failed')
+  readonly #opened = new Emitter(logger.warn, 'realtime listener failed')
+  #account: AccountMeta | undefined
+  #loaded: Promise<void> | undefined
+  #engine: SyncEngine | undefined
+  #joining: Promise<void> | undefined
+  #isRunning = false
+
+  constructor(options: AccountClientOptions) {
+    const { store, crypto, platform, kdfCost } = options
+    this.#options = options
+    this.store = store
+    this.crypto = crypto
+    this.session = new SessionKeys(store)
+    this.kdfCost = kdfCost ?? kdfCostForPlatform(platform)
+    this.kdfFloor = kdfFloorFor(kdfCost)
+  }
+
+  async status(): Promise<AccountStatus> {
+    await this.#load()
+    if (!this.#account) return { mode: 'local', locked: false }
+    const { serverUrl, needsPassword, userId, email, name, totpEnabled, handle, ...flags } = this.#account
+    const { emailVerified, canVerifyEmail } = flags
+    const user = { id: userId, email, name, totpEnabled, handle, emailVerified, canVerifyEmail }
+    return { mode: 'account', serverUrl, user, locked: needsPassword }
+  }
+
+  async start(): Promise<void> {
+    this.#isRunning = true
+    await this.#load()
+    if (this.#isRunning) this.#engine?.start()
+  }
+
+  stop(): void {
+    this.#isRunning = false
+    this.#engine?.stop()
+  }
+
+  engine(): SyncEngine | undefined {
+    return this.#engine
+  }
+
+  async requireEngine(): Promise<SyncEngine> {
+    await this.#load()
+    if (!this.#engine) throw notSignedIn()
+    return this.#engine
+  }
+
+  onState(listener: (state: SyncState) => void): () => void {
+    return this.#states.on(listener)
+  }
+
+  async syncNow(): Promise<SyncReport> {
+    const engine = await this.requireEngine()
+    engine.markVaultsStale()
+    return engine.syncNow()
+  }
+
+  sendPresence(vaultId: string, entityIds: string[]): boolean {
+    return this.#engine?.sendPresence(vaultId, entityIds) ?? false
+  }
+
+  onPresence(listener: (message: PresenceMessage) => void): () => void {
+    return this.#presence.on(listener)
+  }
+
+  onRealtimeOpen(listener: () => void): () => void {
+    return this.#opened.on(listener)
+  }
+
+  async account(): Promise<AccountMeta> {
+    await this.#load()
+    if (!this.#account) throw notSignedIn()
+    return this.#account
+  }
+
+  async api(): Promise<ApiClient> {
+    const { serverUrl } = await this.account()
+    return this.#apiOf(serverUrl)
+  }
+
+  apiAt(serverUrl: string, token?: string): ApiClient {
+    return this.#connect(serverUrl, () => token)
+  }
+
+  fetchAt(serverUrl: string): ServerFetch {
+    return serverFetch(serverUrl, this.#options.fetch)
+  }
+
+  async knownKdf(email: string, serverUrl: string): Promise<KdfParams | undefined> {
+    await this.#load()
+    const known = this.#account
+    return known?.email === email && known.serverUrl === serverUrl ? known.kdf : undefined
+  }
+
+  async device(): Promise<DeviceInfo> {
+    const { deviceName: name, platform } = this.#options
+    const id = await this.store.transaction(async ({ meta }) => {
+      const saved = await meta.get(DEVICE_ID_META)
+      if (typeof saved === 'string') return saved
+      const made = newId()
+      await meta.set(DEVICE_ID_META, made)
+      return made
+    })
+    return { id, name, platform }
+  }
+
+  update(change: Partial<AccountMeta>): Promise<AccountMeta> {
+    return this.store.transaction(async ({ meta }) => {
+      // It may have left while the server answered, and must not come back.
+      if (!this.#account || !(await meta.get(ACCOUNT_META))) throw notSignedIn()
+      const changed = { ...this.#account, ...change }
+      await meta.set(ACCOUNT_META, changed)
+      this.#take(changed)
+      return changed
+    })
+  }
+
+  async establish(account: AccountMeta, keys: AccountKeys): Promise<AccountStatus> {
+    await this.#load()
+    await this.#options.whileSigningIn(async () => {
+      this.#dropEngine()
+      if (this.#account && this.#account.userId !== account.userId) await this.#leave()
+      const joining = { ...account, isJoining: true }
+      await this.store.transaction(async ({ meta }) => {
+        await meta.set(DEVICE_ID_META, account.deviceId)
+        await meta.set(ACCOUNT_META, joining)
+      })
+      this.#take(joining)
+      this.holdKeys(keys)
+      this.#attachEngine(joining)
+      await this.#join()
+    })
+    return this.status()
+  }
+
+  holdKeys({ kek, authKey }: AccountKeys): void {
+    this.session.kek = new Uint8Array(kek)
+    this.session.authKey = new Uint8Array(authKey)
+  }
+
+  async withoutSync<Result>(step: () => Promise<Result>): Promise<Result> {
+    const result = await this.endSync(step)
+    this.#resumeSync()
+    return result
+  }
+
+  /** For a step that ends the account. If it fails, sync goes on. */
+  async endSync<Result>(step: () => Promise<Result>): Promise<Result> {
+    this.#dropEngine()
+    try {
+      return await step()
+    } catch (error) {
+      this.#resumeSync()
+      throw error
+    }
+  }
+
+  /** The account leaves this device, which keeps the personal vault. The server hears of it if it can be reached. */
+  async logout(): Promise<void> {
+    await this.#load()
+    if (!this.#account) return
+    this.#dropEngine()
+    const api = await this.api()
+    await api['auth.logout']({ body: {} }).catch((error: unknown) => {
+      logger.warn('the server did not hear of the sign-out', { code: toVelmarchError(error).code })
+    })
+    await this.#leave()
+    await this.#options.onWipe()
+  }
+
+  async #leave(): Promise<void> {
+    this.#account = undefined
+    await detachAccount(this.store)
+    this.session.clear()
+  }
+
+  #load(): Promise<void> {
+    return (this.#loaded ??= readAccount(this.store).then((account) => {
+      if (!account) return
+      this.#take(account)
+      this.#attachEngine(account)
+    }))
+  }
+
+  #take(account: AccountMeta): void {
+    const { userId, userKeys, needsPassword } = account
+    this.#account = account
+    Object.assign(this.session, { userId, userKeys: decodeUserKeys(userKeys), needsPassword })
+  }
+
+  #dropEngine(): void {
+    this.#engine?.dispose()
+    this.#engine = undefined
+  }
+
+  #resumeSync(): void {
+    if (this.#account && !this.#engine) this.#attachEngine(this.#account)
+  }
+
+  #attachEngine({ serverUrl }: AccountMeta): void {
+    const { store, crypto, session } = this
+    const { settings, guard, appVersion, fetch, timing, onWipe } = this.#options
+    const token = () => this.#account?.token
+    const engine = createSyncEngine({
+      ...{ store, crypto, session, settings, guard, serverUrl, appVersion, timing },
+      api: this.#apiOf(serverUrl),
+      deviceId: async () => (await this.device()).id,
+      realtime: webSocketConnect(serverUrl, async () => {
+        const current = token()
+        return current === undefined ? undefined : wsTicket(serverUrl, current, fetch)
+      }),
+      onPasswordChanged: () => this.update({ needsPassword: true }),
+      onWipe: (code) => {
+        this.#account = this.#engine = undefined
+        return onWipe(code)
+      },
+    })
+    this.#engine = engine
+    engine.onState((state) => {
+      this.#states.emit(state)
+      if (state.status === 'idle') void this.#join()
+    })
+    engine.onPresence((message) => this.#presence.emit(message))
+    engine.onRealtimeOpen(() => this.#opened.emit())
+    if (this.#isRunning) engine.start()
+  }
+
+  /** Left to a later run when the server cannot be reached now. */
+  #join(): Promise<void> {
+    const engine = this.#engine
+    if (!this.#account?.isJoining || !engine) return Promise.resolve()
+    this.#joining ??= this.#moveIn(engine, this.#account)
+      .catch((error: unknown) => {
+        logger.warn('local data has not joined the account yet', { code: toVelmarchError(error).code })
+      })
+      .finally(() => (this.#joining = undefined))
+    return this.#joining
+  }
+
+  async #moveIn(engine: SyncEngine, { personalVaultId }: AccountMeta): Promise<void> {
+    await engine.refreshVaults()
+    // Another account may have signed in meanwhile.
+    if (this.#engine !== engine) return
+    await joinLocalVaults(this.store, personalVaultId)
+    await this.update({ isJoining: false })
+  }
+
+  /** In the session of the moment, as long as the account is one of this server. */
+  #apiOf(serverUrl: string): ApiClient {
+    return this.#connect(serverUrl, () => (this.#account?.serverUrl === serverUrl ? this.#account.token : undefined))
+  }
+
+  #connect(serverUrl: string, getToken: () => string | undefined): ApiClient {
+    const { appVersion, fetch } = this.#options
+    return createApiClient({ baseUrl: serverUrl, getToken, fetch, client: formatClientHeader('desktop', appVersion) })
+  }
+}
+
+const notSignedIn = () => new VelmarchError('NOT_SIGNED_IN', 'No account on this device')

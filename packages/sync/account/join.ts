@@ -1,0 +1,38 @@
+import { cutText } from '#core-model/text/cut-text'
+import type { Store } from '#store/store'
+import { KEPT_VAULTS, KeptVaults } from '../items/detach.ts'
+import { queueOn } from '../items/item-write.ts'
+import { Marks } from '../items/marks.ts'
+
+const VAULT_NAME_MAX = 64
+
+/**
+ * What the profile held before the sign-in moves into the account's personal vault, and is sent from there. What was
+ * kept of another account stays where it is, under a name that says whose it is.
+ */
+export async function joinLocalVaults(store: Store, personalVaultId: string): Promise<void> {
+  const kept = KeptVaults.safeParse(await store.meta.get(KEPT_VAULTS)).data ?? {}
+  for (const vault of await store.listVaults()) {
+    if (vault.kind !== 'local') continue
+    const owner = kept[vault.id]
+    if (!owner) await moveVault(store, vault.id, personalVaultId)
+    else if (!vault.name.endsWith(` (${owner.email})`))
+      await store.upsertVault({ ...vault, name: cutText(`${vault.name} (${owner.email})`, VAULT_NAME_MAX) })
+  }
+}
+
+/** At once or not at all: an item is never between two vaults. */
+function moveVault(store: Store, from: string, vaultId: string): Promise<void> {
+  return store.transaction(async (inner) => {
+    // Of deletions the account needs to hear nothing.
+    await inner.outbox.ackVault(from)
+    const items = await inner.listItems({ vaultId: from })
+    // A shared folder may have numbered them, which means nothing to the account.
+    const marks = new Marks(inner)
+    await marks.forget(items.map(({ id }) => id))
+    await marks.save()
+    const moved = items.map((item) => ({ ...item, vaultId, seq: undefined }))
+    await queueOn(inner, moved, 0)
+    await inner.deleteVault(from)
+  })
+}

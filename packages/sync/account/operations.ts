@@ -1,0 +1,184 @@
+import { toB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { cleanDeviceName } from '#core-model/files/names'
+import type { UserView } from '#contract/api/account'
+import { API_PREFIX } from '#contract/api/route'
+import { ErrorBody } from '#contract/api/values'
+import type { AccountPort } from '#services/account'
+import { refusal } from '../client/errors.ts'
+import type { AccountClient } from './client.ts'
+import { askKdf } from './kdf.ts'
+import { type AccountMeta, emailFlagsOf, profileOf } from './record.ts'
+import { changePassword, reauthBody, resetAccount, startPasskeyRegistration } from './password.ts'
+import { createRecoveryKit, disableRecoveryKit, recoverWithKit } from './recovery.ts'
+import { login, signup, ssoLogin, ssoSignup, unlock } from './sign-in.ts'
+import type { TeamOperation } from './teams.ts'
+
+/** All that the account answers, but for its teams. */
+export const accountOperations = (client: AccountClient): Omit<AccountPort, TeamOperation> => ({
+  ...signInOperations(client),
+  ...profileOperations(client),
+  ...deviceOperations(client),
+  ...passkeyOperations(client),
+  ...vaultOperations(client),
+})
+
+const signInOperations = (client: AccountClient) =>
+  ({
+    status: () => client.status(),
+    kdfFloor: () => client.kdfFloor,
+    signup: (input) => signup(client, input),
+    login: (input) => login(client, input),
+    ssoSignup: (input) => ssoSignup(client, input),
+    ssoLogin: (input) => ssoLogin(client, input),
+    unlock: (password, factors) => unlock(client, password, factors),
+    changePassword: (current, next) => changePassword(client, current, next),
+    resetAccount: (password) => resetAccount(client, password),
+    recoverWithKit: (input) => recoverWithKit(client, input),
+    createRecoveryKit: () => createRecoveryKit(client),
+    disableRecoveryKit: () => disableRecoveryKit(client),
+    recoveryStatus: async () => (await client.api())['account.recovery.get'](),
+
+    'health.get': async () => (await client.api())['health.get'](),
+    'auth.prelogin': async ({ email }) => {
+      const account = await client.account()
+      const known = account.email === email ? account.kdf : undefined
+      return { kdf: await askKdf(await client.api(), email, client.kdfFloor, known) }
+    },
+    'auth.signup': async (body) => (await client.api())['auth.signup']({ body }),
+    'auth.login': async (body) => (await client.api())['auth.login']({ body }),
+    'auth.logout': () => client.logout(),
+    sessionInfo: async () => (await client.api())['auth.session.get'](),
+    stepUp: async (proof) => {
+      const body = 'passkeyTicket' in proof ? proof : await reauthBody(client, proof)
+      return (await client.api())['auth.stepUp']({ body })
+    },
+  }) satisfies Partial<AccountPort>
+
+function profileOperations(client: AccountClient) {
+  const teamsChanged = () => client.engine()?.trust.teamsChanged()
+
+  /** Unless another account has signed in meanwhile. */
+  async function remember({ id }: UserView, change: Partial<AccountMeta>) {
+    if ((await client.account()).userId === id) await client.update(change)
+  }
+
+  return {
+    'account.get': async () => {
+      const user = await (await client.api())['account.get']()
+      await remember(user, profileOf(user))
+      return user
+    },
+    'account.patch': async (body) => {
+      const user = await (await client.api())['account.patch']({ body })
+      teamsChanged()
+      const { totpEnabled: _, ...change } = profileOf(user)
+      await remember(user, change)
+      return user
+    },
+    'account.email.verify.start': async () => (await client.api())['account.email.verify.start']({ body: {} }),
+    'account.email.verify': async (body) => {
+      const user = await (await client.api())['account.email.verify']({ body })
+      teamsChanged()
+      await remember(user, emailFlagsOf(user))
+      return user
+    },
+    'account.password': async (body) => (await client.api())['account.password']({ body }),
+    'account.reset': async (body) => (await client.api())['account.reset']({ body }),
+    'account.twoFactor.setup': async () => (await client.api())['account.twoFactor.setup']({ body: {} }),
+    'account.twoFactor.enable': async (body) => {
+      const enabled = await (await client.api())['account.twoFactor.enable']({ body })
+      teamsChanged()
+      return enabled
+    },
+    'account.twoFactor.disable': async (body) => {
+      await (await client.api())['account.twoFactor.disable']({ body })
+      teamsChanged()
+    },
+    'account.delete': async (body) => {
+      const api = await client.api()
+      return client.endSync(() => api['account.delete']({ body }))
+    },
+    'account.restore': async (body) => (await client.api())['account.restore']({ body }),
+  } satisfies Partial<AccountPort>
+}
+
+const deviceOperations = (client: AccountClient) =>
+  ({
+    'devices.list': async () => {
+      const devices = await (await client.api())['devices.list']()
+      return devices.map((device) => ({ ...device, name: cleanDeviceName(device.name) }))
+    },
+    'devices.revoke': async (params) => (await client.api())['devices.revoke']({ params }),
+    'devices.currentSshKeys.put': async (body) => (await client.api())['devices.currentSshKeys.put']({ body }),
+    'devices.handleKeys.get': async ({ handle }) => {
+      const { serverUrl } = await client.account()
+      const response = await client.fetchAt(serverUrl)(`${API_PREFIX}/k/${encodeURIComponent(handle)}`, {})
+      const text = await response.text()
+      if (response.ok) return text
+      const { code = 'NOT_FOUND' } = errorIn(text)
+      throw refusal(response.status, { code, message: `GET /k/${handle} failed` })
+    },
+    /** Its own keys an account never takes from the server. */
+    'users.keys.get': async ({ id }) => {
+      await client.account()
+      const { userId, userKeys } = client.session
+      if (id === userId && userKeys) return { userId, boxPk: toB64U(userKeys.boxPk), signPk: toB64U(userKeys.signPk) }
+      return (await client.api())['users.keys.get']({ params: { id } })
+    },
+  }) satisfies Partial<AccountPort>
+
+const passkeyOperations = (client: AccountClient) =>
+  ({
+    passkeys: async () => (await (await client.api())['account.passkeys.list']()).passkeys,
+    startPasskeyRegistration: (redirectUri, reauth) => startPasskeyRegistration(client, redirectUri, reauth),
+    finishPasskeyRegistration: async (body) => (await client.api())['account.passkeys.register.finish']({ body }),
+    renamePasskey: async (id, name) =>
+      (await client.api())['account.passkeys.rename']({ params: { id }, body: { name } }),
+    removePasskey: async (id, reauth) => {
+      const body = await reauthBody(client, reauth)
+      await (await client.api())['account.passkeys.delete']({ params: { id }, body })
+    },
+  }) satisfies Partial<AccountPort>
+
+const vaultOperations = (client: AccountClient) =>
+  ({
+    syncNow: () => client.syncNow(),
+    resolveHeld: async (choice) => (await client.requireEngine()).resolveHeld(choice),
+    'vaults.list': async () => (await client.api())['vaults.list'](),
+    'vaults.create': async (body) => (await client.api())['vaults.create']({ body }),
+    'vaults.update': async (params, body) => {
+      const vault = (await client.store.listVaults()).find(({ id }) => id === params.id)
+      // A team signs what applies to its vaults.
+      if (vault?.kind === 'team') throw new VelmarchError('NOT_AVAILABLE', 'This build has no teams')
+      return (await client.api())['vaults.update']({ params, body })
+    },
+    'logs.chunks.put': async (params, body) => (await client.api())['logs.chunks.put']({ params, body }),
+    'logs.chunks.get': async (params) => (await client.api())['logs.chunks.get']({ params }),
+    'logs.delete': async (params) => (await client.api())['logs.delete']({ params }),
+    'ai.complete': async (body) => (await client.api())['ai.complete']({ body }),
+    'teams.audit.get': async (params, query) => (await client.api())['teams.audit.get']({ params, query }),
+    exportTeamAudit: async (teamId, { format, from, to, types = [] }) => {
+      const { serverUrl, token } = await client.account()
+      const query = new URLSearchParams({ format })
+      if (from !== undefined) query.set('from', String(from))
+      if (to !== undefined) query.set('to', String(to))
+      if (types.length > 0) query.set('types', types.join(','))
+      const path = `${API_PREFIX}/teams/${encodeURIComponent(teamId)}/audit/export?${query.toString()}`
+      const response = await client.fetchAt(serverUrl)(path, { headers: { authorization: `Bearer ${token}` } })
+      if (response.ok && response.body) return response.body
+      const { code = 'SYNC_ERROR', message = `Audit export failed (${response.status})` } = errorIn(
+        await response.text().catch(() => ''),
+      )
+      throw refusal(response.status, { code, message })
+    },
+  }) satisfies Partial<AccountPort>
+
+/** What the server says of a refusal, in an answer that is text. */
+function errorIn(text: string): Partial<ErrorBody> {
+  try {
+    return ErrorBody.partial().safeParse(JSON.parse(text)).data ?? {}
+  } catch {
+    return {}
+  }
+}

@@ -1,0 +1,162 @@
+import { assertNewPassword } from '#core-model/account/account-password'
+import { fromB64U, toB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import type { Vault } from '#core-model/records/entities'
+import type { PasskeyReauth } from '#contract/api/sign-in'
+import type { WrappedPersonalVaultKey } from '#contract/api/account'
+import type { VaultWire } from '#contract/api/vaults'
+import { type AccountKeys, maxKdfCost, newKdfParams } from '#crypto/kdf'
+import {
+  createSsoFlowBinding,
+  createUserKeys,
+  createVaultKey,
+  rewrapForNewPassword,
+  type WrappedVaultKey,
+  wipeUserKeys,
+  wrapUserKeys,
+} from '#crypto/keys'
+import type { Reauth } from '#services/account'
+import { removeVault } from '../items/detach.ts'
+import type { AccountContext } from './context.ts'
+import { askKdf, wipeAccountKeys, withAccountKeys } from './kdf.ts'
+import { encodeUserKeys } from './record.ts'
+import { FIRST_KEY_VERSION, newPersonalVault, openUserKeys } from './sign-in.ts'
+
+/** The account's keys stay; only what they are sealed under changes. */
+export async function changePassword(context: AccountContext, current: string, next: string): Promise<void> {
+  assertNewPassword(next)
+  const { crypto, kdfCost, kdfFloor } = context
+  const account = await context.account()
+  const api = await context.api()
+  const currentParams = await askKdf(api, account.email, kdfFloor, account.kdf)
+  await withAccountKeys(context, current, currentParams, async (keys) => {
+    wipeUserKeys(openUserKeys(context, keys, account, 'Wrong current password'))
+    const changed = await rewrapForNewPassword(crypto, {
+      ...{ userId: account.userId, oldKek: keys.kek, newPassword: next, currentParams },
+      ...{ minCost: kdfCost, floor: kdfFloor },
+      wrappedUserKeys: fromB64U(account.wrappedUserKeys),
+      wrappedVaultKeys: personalVaultKeys(await api['vaults.list']()),
+    })
+    try {
+      const wrappedUserKeys = toB64U(changed.wrappedUserKeys)
+      await context.withoutSync(async () => {
+        const { token } = await api['account.password']({
+          body: {
+            authKey: toB64U(keys.authKey),
+            newAuthKey: toB64U(changed.authKey),
+            newKdf: changed.params,
+            newWrappedUserKeys: wrappedUserKeys,
+            personalVaultKeys: changed.wrappedVaultKeys.map(wireKey),
+          },
+        })
+        await context.update({ token, kdf: changed.params, wrappedUserKeys, needsPassword: false })
+        context.holdKeys(changed)
+      })
+    } finally {
+      wipeAccountKeys(changed)
+    }
+  })
+}
+
+/**
+ * New keys and an empty personal vault, under the same password. Without the password, the keys that are in memory
+ * prove it.
+ */
+export async function resetAccount(context: AccountContext, password?: string): Promise<void> {
+  const { crypto, session, kdfCost, kdfFloor } = context
+  const account = await context.account()
+  if (password === undefined) {
+    const { kek, authKey } = session
+    if (!kek || !authKey) throw new VelmarchError('LOCKED', 'The current password is required to reset the account')
+    return replaceKeys(context, toB64U(authKey), account.kdf, { kek, authKey })
+  }
+  const current = await askKdf(await context.api(), account.email, kdfFloor, account.kdf)
+  const currentAuthKey = await withAccountKeys(context, password, current, async ({ authKey }) => toB64U(authKey))
+  const kdf = newKdfParams(crypto, maxKdfCost(current, kdfCost))
+  return withAccountKeys(context, password, kdf, (keys) => replaceKeys(context, currentAuthKey, kdf, keys))
+}
+
+const NEW_VAULT: Omit<Vault, 'id'> = {
+  kind: 'personal',
+  name: 'Personal',
+  teamId: null,
+  permission: 'owner',
+  keyVersion: FIRST_KEY_VERSION,
+  loggingEnabled: true,
+  rotationRequired: false,
+}
+
+async function replaceKeys(
+  context: AccountContext,
+  currentAuthKey: string,
+  kdf: ReturnType<typeof newKdfParams>,
+  keys: AccountKeys,
+): Promise<void> {
+  const { crypto, store, session } = context
+  const account = await context.account()
+  const api = await context.api()
+  const userKeys = createUserKeys(crypto)
+  const vaultKey = createVaultKey(crypto)
+  const personalVaultId = newId()
+  const wrappedUserKeys = toB64U(wrapUserKeys(crypto, keys.kek, account.userId, userKeys))
+  await context.withoutSync(async () => {
+    await api['account.reset']({
+      body: {
+        ...{ confirm: 'DELETE', currentAuthKey, userId: account.userId, kdf, wrappedUserKeys },
+        authKey: toB64U(keys.authKey),
+        boxPk: toB64U(userKeys.boxPk),
+        signPk: toB64U(userKeys.signPk),
+        personalVault: newPersonalVault(context, keys.kek, personalVaultId, vaultKey),
+      },
+    })
+    const old = (await store.listVaults()).filter(({ kind }) => kind === 'personal')
+    // Together: a profile without a personal vault could not even keep its settings.
+    await store.transaction(async (inner) => {
+      for (const { id } of old) await removeVault(inner, id)
+      await inner.upsertVault({ ...NEW_VAULT, id: personalVaultId })
+      await session.putVaultKey(personalVaultId, FIRST_KEY_VERSION, vaultKey, inner)
+    })
+    for (const { id } of old) session.forgetVault(id)
+    await context.update({ kdf, wrappedUserKeys, userKeys: encodeUserKeys(userKeys), personalVaultId })
+    context.holdKeys(keys)
+  })
+  await context.engine()?.refreshVaults()
+}
+
+/** Shows again who asks, for what a stolen session must not do. */
+export async function reauthBody(
+  context: AccountContext,
+  { password, totp, recoveryCode }: Reauth,
+): Promise<PasskeyReauth> {
+  const { email, kdf: known } = await context.account()
+  const kdf = await askKdf(await context.api(), email, context.kdfFloor, known)
+  return withAccountKeys(context, password, kdf, async ({ authKey }) => ({
+    authKey: toB64U(authKey),
+    ...(totp && { totp }),
+    ...(recoveryCode && { recoveryCode }),
+  }))
+}
+
+export async function startPasskeyRegistration(context: AccountContext, redirectUri: string, reauth: Reauth) {
+  const proof = await reauthBody(context, reauth)
+  const { flowSecret, clientBindingHash } = createSsoFlowBinding(context.crypto)
+  const api = await context.api()
+  const started = await api['account.passkeys.register.start']({ body: { redirectUri, clientBindingHash, ...proof } })
+  return { ...started, flowSecret }
+}
+
+/** Every version of every personal vault's key. */
+function personalVaultKeys(vaults: readonly VaultWire[]): WrappedVaultKey[] {
+  return vaults
+    .filter(({ kind }) => kind === 'personal')
+    .flatMap(({ id, keys }) =>
+      keys.map(({ keyVersion, wrapped }) => ({ vaultId: id, keyVersion, wrapped: fromB64U(wrapped) })),
+    )
+}
+
+export const wireKey = ({ vaultId, keyVersion, wrapped }: WrappedVaultKey): WrappedPersonalVaultKey => ({
+  vaultId,
+  keyVersion,
+  wrapped: toB64U(wrapped),
+})

@@ -1,0 +1,18 @@
+import type { SyncFactory } from '#services/sync-ports'
+import { AccountClient, type AccountClientOptions } from './client.ts'
+import { accountOperations } from './operations.ts'
+import { teamOperations } from './teams.ts'
+
+/** Account sync for profiles, which make a new one of it whenever an account has ended. */
+export function createAccountSync(device: Omit<AccountClientOptions, keyof Parameters<SyncFactory>[0]>): SyncFactory {
+  return (context) => {
+    const client = new AccountClient({ ...device, ...context })
+    return {
+      account: { ...accountOperations(client), ...teamOperations },
+      realtime: client,
+      start: () => client.start(),
+      stop: () => client.stop(),
+      on: (_, listener) => client.onState(listener),
+    }
+  }
+}

@@ -1,0 +1,74 @@
+import { z } from 'zod'
+import { fromB64U, toB64U } from '#core-model/bytes'
+import { createLogger } from '#core-model/logger'
+import type { UserView } from '#contract/api/account'
+import { KdfParams } from '#contract/api/values'
+import type { UserKeys } from '#crypto/keys'
+import type { Store } from '#store/store'
+import { ACCOUNT_META } from '../items/detach.ts'
+
+const logger = createLogger('core-sync')
+
+/** The account that is signed in on this device, as its profile keeps it. */
+export const AccountMeta = z.object({
+  serverUrl: z.string(),
+  /** Of the session. */
+  token: z.string(),
+  userId: z.string(),
+  email: z.string(),
+  name: z.string(),
+  totpEnabled: z.boolean(),
+  handle: z.string().nullable(),
+  deviceId: z.string(),
+  /** No server may ask for weaker ones later. */
+  kdf: KdfParams,
+  /** As the server has them, to check a password without it. */
+  wrappedUserKeys: z.string(),
+  /** So that sync goes on after a restart without the password. */
+  userKeys: z.object({ boxPk: z.string(), boxSk: z.string(), signPk: z.string(), signSk: z.string() }),
+  personalVaultId: z.string(),
+  /** The password was changed elsewhere. */
+  needsPassword: z.boolean(),
+  emailVerified: z.boolean().optional(),
+  canVerifyEmail: z.boolean().optional(),
+  /** What was in the profile before the sign-in is not in the account yet. */
+  isJoining: z.boolean().optional(),
+})
+export type AccountMeta = z.infer<typeof AccountMeta>
+
+export async function readAccount(store: Pick<Store, 'meta'>): Promise<AccountMeta | undefined> {
+  const saved = await store.meta.get(ACCOUNT_META)
+  if (saved === undefined || saved === null) return undefined
+  const { data, error } = AccountMeta.safeParse(saved)
+  // The profile must open all the same: what it holds does not depend on the account.
+  if (error)
+    logger.error('the saved account cannot be read', { fields: error.issues.map(({ path }) => path.join('.')) })
+  return data
+}
+
+/** What the account's server says of it. A flag that it leaves out stays as it was. */
+export const profileOf = (user: UserView) => ({
+  email: user.email,
+  name: user.name,
+  totpEnabled: user.totpEnabled,
+  handle: user.handle,
+  ...emailFlagsOf(user),
+})
+export const emailFlagsOf = ({ emailVerified, canVerifyEmail }: UserView) => ({
+  ...(emailVerified !== undefined && { emailVerified }),
+  ...(canVerifyEmail !== undefined && { canVerifyEmail }),
+})
+
+export const encodeUserKeys = ({ boxPk, boxSk, signPk, signSk }: UserKeys): AccountMeta['userKeys'] => ({
+  boxPk: toB64U(boxPk),
+  boxSk: toB64U(boxSk),
+  signPk: toB64U(signPk),
+  signSk: toB64U(signSk),
+})
+
+export const decodeUserKeys = ({ boxPk, boxSk, signPk, signSk }: AccountMeta['userKeys']): UserKeys => ({
+  boxPk: fromB64U(boxPk),
+  boxSk: fromB64U(boxSk),
+  signPk: fromB64U(signPk),
+  signSk: fromB64U(signSk),
+})

@@ -1,0 +1,101 @@
+import { assertNewPassword } from '#core-model/account/account-password'
+import type { AccountStatus } from '#core-model/account/account-records'
+import { fromB64U, toB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { assertNoKdfDowngrade } from '#crypto/kdf'
+import {
+  deriveRecoveryAuthKey,
+  makeRecoveryKit,
+  parseRecoveryKey,
+  recoverAccount,
+  recoveryKitText,
+} from '#crypto/recovery'
+import type { AccountPort } from '#services/account'
+import type { AccountContext } from './context.ts'
+import { wipeAccountKeys } from './kdf.ts'
+import { wireKey } from './password.ts'
+import { encodeUserKeys, profileOf } from './record.ts'
+import { findPersonalVault } from './sign-in.ts'
+
+/** A new key for the account, which replaces the one before. It is shown once and kept nowhere. */
+export async function createRecoveryKit(context: AccountContext) {
+  const { crypto, session } = context
+  const { userId, email, serverUrl, needsPassword } = await context.account()
+  const { kek, authKey } = session
+  if (!kek || !authKey || needsPassword)
+    throw new VelmarchError('LOCKED', 'Unlock the account to create a recovery kit')
+  const kit = makeRecoveryKit(crypto, userId, kek)
+  try {
+    const api = await context.api()
+    await api['account.recovery.put']({
+      body: {
+        authKey: toB64U(authKey),
+        recoveryAuthKey: toB64U(kit.authKey),
+        wrappedKek: toB64U(kit.wrappedKek),
+      },
+    })
+  } finally {
+    kit.recoveryKey.fill(0)
+  }
+  const { printable } = kit
+  const createdAt = context.clock()
+  return { printable, createdAt, text: recoveryKitText({ email, serverUrl, printable, createdAt }) }
+}
+
+export async function disableRecoveryKit(context: AccountContext): Promise<void> {
+  const api = await context.api()
+  const { authKey } = context.session
+  if (!authKey) throw new VelmarchError('LOCKED', 'Unlock the account to disable the recovery kit')
+  await api['account.recovery.delete']({ body: { authKey: toB64U(authKey) } })
+}
+
+/** Signs in with the printed key instead of the password, and sets a new password. The kit stays valid. */
+export async function recoverWithKit(
+  context: AccountContext,
+  input: Parameters<AccountPort['recoverWithKit']>[0],
+): Promise<AccountStatus> {
+  const { serverUrl, email, newPassword, totp, recoveryCode, ssoTicket } = input
+  assertNewPassword(newPassword)
+  const { crypto, kdfCost, kdfFloor } = context
+  const recoveryKey = parseRecoveryKey(input.recoveryKey)
+  try {
+    const api = context.apiAt(serverUrl)
+    const proof = { email, recoveryAuthKey: toB64U(deriveRecoveryAuthKey(recoveryKey)), totp, recoveryCode }
+    const found = await api['auth.recover.start']({ body: proof })
+    assertNoKdfDowngrade(found.kdf, kdfFloor, await context.knownKdf(email, serverUrl))
+    const recovered = await recoverAccount(crypto, {
+      ...{ userId: found.userId, recoveryKey, newPassword, currentParams: found.kdf },
+      ...{ minCost: kdfCost, floor: kdfFloor },
+      wrappedKek: fromB64U(found.wrappedKek),
+      wrappedUserKeys: fromB64U(found.wrappedUserKeys),
+      wrappedVaultKeys: found.personalVaultKeys.map((key) => ({ ...key, wrapped: fromB64U(key.wrapped) })),
+    })
+    try {
+      const device = await context.device()
+      const wrappedUserKeys = toB64U(recovered.wrappedUserKeys)
+      const { token, user } = await api['auth.recover.complete']({
+        body: {
+          ...{ ...proof, ssoTicket, device },
+          newAuthKey: toB64U(recovered.authKey),
+          newKdf: recovered.params,
+          newWrappedUserKeys: wrappedUserKeys,
+          personalVaultKeys: recovered.wrappedVaultKeys.map(wireKey),
+          wrappedKek: toB64U(recovered.wrappedKek),
+        },
+      })
+      const account = {
+        ...{ serverUrl, token, kdf: recovered.params, wrappedUserKeys, ...profileOf(user) },
+        userId: user.id,
+        deviceId: device.id,
+        userKeys: encodeUserKeys(recovered.userKeys),
+        personalVaultId: await findPersonalVault(context.apiAt(serverUrl, token)),
+        needsPassword: false,
+      }
+      return await context.establish(account, recovered)
+    } finally {
+      wipeAccountKeys(recovered)
+    }
+  } finally {
+    recoveryKey.fill(0)
+  }
+}

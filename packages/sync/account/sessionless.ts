@@ -1,0 +1,101 @@
+import { toB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import type { SsoExchangeResponse } from '#contract/api/sign-in'
+import { createSsoFlowBinding } from '#crypto/keys'
+import type { CryptoProvider } from '#crypto/provider'
+import type { AccountService } from '#services/account'
+import { createApiClient } from '../client/api-client.ts'
+import type { Fetch } from '../client/server-fetch.ts'
+import { askKdf, withAccountKeys } from './kdf.ts'
+
+/** Where a call without a session goes. */
+export interface ServerAddress {
+  serverUrl: string
+  fetch?: Fetch | undefined
+}
+/** What the browser came back with, and what proves that this device sent it. */
+export interface FlowResult {
+  state: string
+  code: string
+  flowSecret: string
+}
+
+const apiOf = ({ serverUrl, fetch }: ServerAddress) => createApiClient({ baseUrl: serverUrl, fetch })
+
+/** Takes back a deletion of an account. It signs nobody in. */
+export async function restoreAccount(
+  crypto: CryptoProvider,
+  server: ServerAddress,
+  { email, password }: { email: string; password: string },
+  kdfFloor: ReturnType<AccountService['kdfFloor']>,
+): Promise<void> {
+  const api = apiOf(server)
+  const kdf = await askKdf(api, email, kdfFloor)
+  await withAccountKeys({ crypto, kdfFloor }, password, kdf, ({ authKey }) =>
+    api['account.restore']({ body: { email, authKey: toB64U(authKey) } }),
+  )
+}
+
+/** Proves the password of the account that is signed in. */
+export async function accountAuthKey(
+  account: Pick<AccountService, 'status' | 'kdfFloor' | 'auth.prelogin'>,
+  crypto: CryptoProvider,
+  password: string,
+): Promise<string> {
+  const { user } = await account.status()
+  if (!user) throw new VelmarchError('NOT_SIGNED_IN', 'Not signed in')
+  const { kdf } = await account['auth.prelogin']({ email: user.email })
+  const kdfFloor = account.kdfFloor()
+  return withAccountKeys({ crypto, kdfFloor }, password, kdf, async ({ authKey }) => toB64U(authKey))
+}
+
+/** The server keeps the account for a while; this device is signed out at once. */
+export async function deleteAccount(
+  account: Pick<AccountService, 'status' | 'kdfFloor' | 'auth.prelogin' | 'account.delete' | 'logout'>,
+  crypto: CryptoProvider,
+  password: string,
+): Promise<{ restorableUntil: number }> {
+  const deleted = await account['account.delete']({ authKey: await accountAuthKey(account, crypto, password) })
+  await account.logout()
+  return deleted
+}
+
+export const ssoConfig = (server: ServerAddress) => apiOf(server)['auth.sso.config']()
+
+export async function ssoStart(crypto: CryptoProvider, server: ServerAddress, redirectUri: string) {
+  const { flowSecret, clientBindingHash } = createSsoFlowBinding(crypto)
+  const started = await apiOf(server)['auth.sso.start']({ body: { redirectUri, clientBindingHash } })
+  const { authorizationUrl, state, expiresAt } = started
+  return { authorizationUrl, state, expiresAt, flowSecret }
+}
+
+/** Through a team's identity provider. */
+export async function samlStart(
+  crypto: CryptoProvider,
+  server: ServerAddress,
+  organization: string,
+  redirectUri: string,
+) {
+  const { flowSecret, clientBindingHash } = createSsoFlowBinding(crypto)
+  const body = { organization, redirectUri, clientBindingHash }
+  return { ...(await apiOf(server)['auth.saml.start']({ body })), flowSecret }
+}
+
+export async function passkeySignInStart(crypto: CryptoProvider, server: ServerAddress, redirectUri: string) {
+  const { flowSecret, clientBindingHash } = createSsoFlowBinding(crypto)
+  return { ...(await apiOf(server)['auth.passkey.start']({ body: { redirectUri, clientBindingHash } })), flowSecret }
+}
+
+export const ssoExchange = async (server: ServerAddress, body: FlowResult) =>
+  ticketOf(await apiOf(server)['auth.sso.exchange']({ body }))
+
+export const samlExchange = async (server: ServerAddress, body: FlowResult) =>
+  ticketOf(await apiOf(server)['auth.saml.exchange']({ body }))
+
+export async function passkeyExchange(server: ServerAddress, body: FlowResult) {
+  const { passkeyTicket, expiresAt, email } = await apiOf(server)['auth.passkey.exchange']({ body })
+  return { passkeyTicket, expiresAt, email }
+}
+
+/** The sign-in that follows asks for the parameters itself, and checks them. */
+const ticketOf = ({ kdf: _, ...ticket }: SsoExchangeResponse) => ticket

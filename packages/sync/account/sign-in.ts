@@ -1,0 +1,177 @@
+import { assertNewPassword } from '#core-model/account/account-password'
+import type { AccountStatus } from '#core-model/account/account-records'
+import { fromB64U, toB64U } from '#core-model/bytes'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import type { LoginResponse, SignupBody, SignupResponse } from '#contract/api/account'
+import type { DeviceInfo, KdfParams } from '#contract/api/values'
+import { type AccountKeys, newKdfParams } from '#crypto/kdf'
+import { createUserKeys, createVaultKey, unwrapUserKeys, type UserKeys, wrapUserKeys, wrapVaultKey } from '#crypto/keys'
+import { isCryptoError } from '#crypto/provider'
+import type { AccountPort, SignInFactors } from '#services/account'
+import type { ApiClient } from '../client/api-client.ts'
+import { NETWORK } from '../client/errors.ts'
+import { sealVaultName } from '../client/vault-name.ts'
+import type { AccountContext } from './context.ts'
+import { askKdf, withAccountKeys } from './kdf.ts'
+import { type AccountMeta, encodeUserKeys, profileOf } from './record.ts'
+
+type Input<Method extends 'signup' | 'ssoSignup' | 'login' | 'ssoLogin'> = Parameters<AccountPort[Method]>[0]
+
+export function signup(context: AccountContext, input: Input<'signup'>): Promise<AccountStatus> {
+  return signupVia(context, input, (api, body) => api['auth.signup']({ body }))
+}
+
+export function ssoSignup(
+  context: AccountContext,
+  { ssoTicket, ...input }: Input<'ssoSignup'>,
+): Promise<AccountStatus> {
+  return signupVia(context, input, (api, body) => api['auth.sso.signup']({ body: { ...body, ssoTicket } }))
+}
+
+export function login(
+  context: AccountContext,
+  { serverUrl, email, password, ...factors }: Input<'login'>,
+): Promise<AccountStatus> {
+  return loginVia(context, { serverUrl, email, password }, (api, proof) =>
+    api['auth.login']({ body: { email, ...proof, ...factors } }),
+  )
+}
+
+export function ssoLogin(
+  context: AccountContext,
+  { serverUrl, email, password, ...proofs }: Input<'ssoLogin'>,
+): Promise<AccountStatus> {
+  return loginVia(context, { serverUrl, email, password }, (api, proof) =>
+    api['auth.sso.login']({ body: { ...proof, ...proofs } }),
+  )
+}
+
+/**
+ * Checks the password of the account that is signed in, also without its server, and takes its keys into memory. After
+ * a change elsewhere it signs in with the new password, which may need a second factor.
+ */
+export async function unlock(context: AccountContext, password: string, factors: SignInFactors = {}): Promise<void> {
+  const { crypto, kdfFloor } = context
+  const account = await context.account()
+  const { email, userId } = account
+  const api = await context.api()
+  const kdf = await askKdf(api, email, kdfFloor, account.kdf).catch((error: unknown) => {
+    if (isVelmarchError(error, NETWORK)) return account.kdf
+    throw error
+  })
+  await withAccountKeys(context, password, kdf, async (keys) => {
+    if (!account.needsPassword && kdf.salt === account.kdf.salt) {
+      openUserKeys(context, keys, account, 'Wrong password')
+      context.holdKeys(keys)
+      context.engine()?.markVaultsStale()
+      return
+    }
+    const body = { email, authKey: toB64U(keys.authKey), device: await context.device(), ...factors }
+    await context.withoutSync(async () => {
+      const { token, wrappedUserKeys } = await api['auth.login']({ body })
+      const userKeys = encodeUserKeys(unwrapUserKeys(crypto, keys.kek, userId, fromB64U(wrappedUserKeys)))
+      await context.update({ token, kdf, wrappedUserKeys, userKeys, needsPassword: false })
+      context.holdKeys(keys)
+    })
+  })
+}
+
+/** The account's keys, which only its password opens. */
+export function openUserKeys(
+  { crypto }: Pick<AccountContext, 'crypto'>,
+  { kek }: AccountKeys,
+  { userId, wrappedUserKeys }: Pick<AccountMeta, 'userId' | 'wrappedUserKeys'>,
+  refusal: string,
+): UserKeys {
+  try {
+    return unwrapUserKeys(crypto, kek, userId, fromB64U(wrappedUserKeys))
+  } catch (error) {
+    if (isCryptoError(error, 'CRYPTO_DECRYPT_FAILED')) throw new VelmarchError('INVALID_CREDENTIALS', refusal)
+    throw error
+  }
+}
+
+/** By a new session, which nothing here holds yet. */
+export async function findPersonalVault(api: Pick<ApiClient, 'vaults.list'>): Promise<string> {
+  const vault = (await api['vaults.list']()).find(({ kind }) => kind === 'personal')
+  if (!vault) throw new VelmarchError('NOT_FOUND', 'Account has no personal vault')
+  return vault.id
+}
+
+interface Credentials {
+  serverUrl: string
+  email: string
+  password: string
+}
+
+async function signupVia(
+  context: AccountContext,
+  { serverUrl, email, name, password }: Credentials & { name: string },
+  send: (api: ApiClient, body: SignupBody) => Promise<SignupResponse>,
+): Promise<AccountStatus> {
+  assertNewPassword(password)
+  const { crypto, session } = context
+  const kdf = newKdfParams(crypto, context.kdfCost)
+  return withAccountKeys(context, password, kdf, async (keys) => {
+    const device = await context.device()
+    const userKeys = createUserKeys(crypto)
+    const vaultKey = createVaultKey(crypto)
+    const [userId, vaultId] = [newId(), newId()]
+    const wrappedUserKeys = toB64U(wrapUserKeys(crypto, keys.kek, userId, userKeys))
+    const { token, user } = await send(context.apiAt(serverUrl), {
+      ...{ userId, email, name, kdf, wrappedUserKeys, device },
+      authKey: toB64U(keys.authKey),
+      boxPk: toB64U(userKeys.boxPk),
+      signPk: toB64U(userKeys.signPk),
+      personalVault: newPersonalVault(context, keys.kek, vaultId, vaultKey),
+    })
+    await session.putVaultKey(vaultId, FIRST_KEY_VERSION, vaultKey)
+    const account: AccountMeta = {
+      ...{ serverUrl, token, userId, kdf, wrappedUserKeys, ...profileOf(user) },
+      deviceId: device.id,
+      userKeys: encodeUserKeys(userKeys),
+      personalVaultId: vaultId,
+      needsPassword: false,
+    }
+    return context.establish(account, keys)
+  })
+}
+
+export const FIRST_KEY_VERSION = 1
+
+export function newPersonalVault(
+  { crypto }: Pick<AccountContext, 'crypto'>,
+  kek: Uint8Array,
+  id: string,
+  key: Uint8Array,
+): SignupBody['personalVault'] {
+  return {
+    id,
+    encName: sealVaultName(crypto, key, FIRST_KEY_VERSION, id, 'Personal'),
+    wrappedKey: toB64U(wrapVaultKey(crypto, kek, id, FIRST_KEY_VERSION, key)),
+  }
+}
+
+async function loginVia(
+  context: AccountContext,
+  { serverUrl, email, password }: Credentials,
+  send: (api: ApiClient, proof: { authKey: string; device: DeviceInfo }) => Promise<LoginResponse>,
+): Promise<AccountStatus> {
+  const api = context.apiAt(serverUrl)
+  const kdf: KdfParams = await askKdf(api, email, context.kdfFloor, await context.knownKdf(email, serverUrl))
+  return withAccountKeys(context, password, kdf, async (keys) => {
+    const device = await context.device()
+    const { token, user, wrappedUserKeys } = await send(api, { authKey: toB64U(keys.authKey), device })
+    const userKeys = unwrapUserKeys(context.crypto, keys.kek, user.id, fromB64U(wrappedUserKeys))
+    const account: AccountMeta = {
+      ...{ serverUrl, token, kdf, wrappedUserKeys, ...profileOf(user) },
+      userId: user.id,
+      deviceId: device.id,
+      userKeys: encodeUserKeys(userKeys),
+      personalVaultId: await findPersonalVault(context.apiAt(serverUrl, token)),
+      needsPassword: false,
+    }
+    return context.establish(account, keys)
+  })
+}
