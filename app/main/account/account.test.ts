@@ -1,44 +1,171 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { KdfCost } from '#crypto/kdf'
+import { type AccountClientOptions } from '#sync/account/client'
 import { createAccountSync } from '#sync/account/port'
-import { containerForTest, type TestContainer } from '../../../test/main/container.ts'
+import type { Fetch } from '#sync/client/server-fetch'
+import type { TestContainer } from '../../../test/main/container.ts'
+import { installation } from '../../../test/main/installation.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 
 /** The least that the server takes. */
 const CHEAP: KdfCost = { opslimit: 1, memlimit: 8 * 1024 * 1024 }
 const PASSWORD = 'correct horse'
 
-const deviceOf = (deviceName: string) =>
-  containerForTest({
-    createSync: createAccountSync({ deviceName, platform: 'linux', appVersion: '1.0.0', kdfCost: CHEAP }),
+/** The application on a computer of its own, which can be started again. */
+const computer = (deviceName: string, options: Partial<AccountClientOptions> = {}) =>
+  installation({
+    createSync: createAccountSync({
+      ...{ deviceName, platform: 'linux', appVersion: '1.0.0', kdfCost: CHEAP },
+      ...options,
+    }),
   })
+const credentials = (serverUrl: string, name = 'ada') => ({
+  ...{ serverUrl, email: `${name}@example.com`, password: PASSWORD },
+})
 
-async function addHost({ container }: TestContainer, label: string, password: string) {
+async function addHost({ container }: TestContainer, label: string) {
   const { entities, vaults } = container.app
-  return entities.save(hostIn(await vaults.personal(), { label, config: { password } }))
+  return entities.save(hostIn(await vaults.personal(), { label, config: { password: `of ${label}` } }))
 }
-const hosts = async ({ container }: TestContainer) =>
-  (await container.app.entities.list('host')).map(({ label, config }) => [label, config.password]).toSorted()
+/** Each with its password, by the name of its vault. */
+async function hosts({ container }: TestContainer) {
+  const { entities, vaults } = container.app
+  const names = new Map((await vaults.list()).map(({ id, name }) => [id, name]))
+  const lines = (await entities.list('host')).map(
+    ({ label, config, vaultId }) => `${names.get(vaultId)}: ${label}, ${config.password}`,
+  )
+  return lines.toSorted((a, b) => a.localeCompare(b))
+}
+const sync = async (device: TestContainer) =>
+  expect(await device.invoke('sync.now')).toMatchObject({ errors: [], conflicts: 0 })
 
 test('hosts from before and after the sign-up are on the second device, with their passwords', async () => {
+  const { url } = await startAccountServer()
+  const first = await computer('first').start()
+  await addHost(first, 'before')
+  await first.invoke('account.signup', { ...credentials(url), name: 'Ada' })
+  await addHost(first, 'after')
+  await sync(first)
+
+  const second = await computer('second').start()
+  await addHost(second, 'its own')
+  expect(await second.invoke('account.login', credentials(url))).toMatchObject({ mode: 'account', locked: false })
+  await sync(second)
+  await sync(first)
+  const all = ['Personal: after, of after', 'Personal: before, of before', 'Personal: its own, of its own']
+  expect([await hosts(first), await hosts(second)]).toEqual([all, all])
+})
+
+test('after a restart sync goes on without the password, which is checked without the server too', async () => {
   const server = await startAccountServer()
-  const credentials = { serverUrl: server.url, email: 'ada@example.com', password: PASSWORD }
-  const first = await deviceOf('first')
-  await addHost(first, 'before', 'one')
-  console.log(await first.invoke('account.signup', { ...credentials, name: 'Ada' }))
-  await addHost(first, 'after', 'two')
-  console.log(await first.invoke('sync.now'))
-  const second = await deviceOf('second')
-  await addHost(second, 'own', 'three')
-  console.log(await second.invoke('account.login', credentials))
-  console.log(await second.invoke('sync.now'))
-  console.log(await first.invoke('sync.now'))
-  const all = [
-    ['after', 'two'],
-    ['before', 'one'],
-    ['own', 'three'],
-  ]
-  expect(await hosts(second)).toEqual(all)
-  expect(await hosts(first)).toEqual(all)
+  const proxy = await startHostileProxy(server.url)
+  const computers = [computer('first'), computer('second')] as const
+  const first = await computers[0].start()
+  await first.invoke('account.signup', { ...credentials(proxy.url), name: 'Ada' })
+  const second = await computers[1].start()
+  await second.invoke('account.login', credentials(proxy.url))
+  await addHost(first, 'new')
+
+  const again = await computers[1].start()
+  await again.until('sync.state', ({ status }) => status === 'idle')
+  await sync(first)
+  await sync(again)
+  expect(await hosts(again)).toEqual(['Personal: new, of new'])
+
+  const offline = async () => undefined
+  for (const route of ['auth.prelogin', 'auth.login'] as const) proxy.on(route, offline)
+  await expect(again.invoke('account.unlock', { password: 'wrong' })).rejects.toMatchObject({
+    code: 'INVALID_CREDENTIALS',
+  })
+  expect(await again.invoke('account.unlock', { password: PASSWORD })).toMatchObject({ locked: false })
+})
+
+test('a sign-out keeps every host here, and the next sign-in brings what changed meanwhile', async () => {
+  const { url } = await startAccountServer()
+  const first = await computer('first').start()
+  await first.invoke('account.signup', { ...credentials(url), name: 'Ada' })
+  await addHost(first, 'old')
+  await first.invoke('account.logout')
+  expect(await first.invoke('account.status')).toEqual({ mode: 'local', locked: false })
+  await addHost(first, 'signed out')
+  expect(await hosts(first)).toEqual(['Personal: old, of old', 'Personal: signed out, of signed out'])
+
+  await first.invoke('account.login', credentials(url))
+  await sync(first)
+  const second = await computer('second').start()
+  await second.invoke('account.login', credentials(url))
+  await sync(second)
+  expect(await hosts(second)).toEqual(await hosts(first))
+  expect(await hosts(second)).toHaveLength(2)
+})
+
+test('another account gets nothing of the one before, whose hosts stay here, and neither server the other token', async () => {
+  const [one, other] = [await startAccountServer(), await startAccountServer()]
+  const tokens = new Map<string, Set<string>>()
+  const noteToken: Fetch = (address, request) => {
+    const token = new Headers(request.headers).get('authorization')
+    if (token) tokens.set(token, (tokens.get(token) ?? new Set()).add(new URL(address).origin))
+    return fetch(address, request)
+  }
+  const device = await computer('first', { fetch: noteToken }).start()
+  await addHost(device, 'mine')
+  await device.invoke('account.signup', { ...credentials(one.url), name: 'Ada' })
+  await sync(device)
+  await device.invoke('account.signup', { ...credentials(other.url, 'bob'), name: 'Bob' })
+  await addHost(device, 'new')
+  await sync(device)
+  expect(await hosts(device)).toEqual(['Personal (ada@example.com): mine, of mine', 'Personal: new, of new'])
+  expect([...tokens.values()].map((origins) => [...origins])).toEqual([[one.url], [other.url]])
+
+  const second = await computer('second').start()
+  await second.invoke('account.login', credentials(other.url, 'bob'))
+  await sync(second)
+  expect(await hosts(second)).toEqual(['Personal: new, of new'])
+})
+
+test('what could not join at the sign-in joins once the server answers again', async () => {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  proxy.on('vaults.list', async () => undefined)
+  const machine = computer('first')
+  const before = await machine.start()
+  await addHost(before, 'before')
+  await before.invoke('account.signup', { ...credentials(proxy.url), name: 'Ada' })
+  expect(await hosts(before)).toEqual(['Personal: before, of before'])
+
+  const device = await machine.start()
+  proxy.on('vaults.list', (_, forward) => forward())
+  await device.invoke('sync.now')
+  await device.until('sync.state', ({ status, pending }) => status === 'idle' && pending === 0)
+  const second = await computer('second').start()
+  await second.invoke('account.login', credentials(proxy.url))
+  await expect
+    .poll(() =>
+      sync(device)
+        .then(() => sync(second))
+        .then(() => hosts(second)),
+    )
+    .toHaveLength(1)
+})
+
+test('a server that wants the password hashed more weakly than before gets nothing made of it', async () => {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const device = await computer('first', { kdfCost: { ...CHEAP, opslimit: 3 } }).start()
+  await device.invoke('account.signup', { ...credentials(proxy.url), name: 'Ada' })
+  proxy.on('auth.prelogin', async (_, forward) => {
+    const { status, body } = await forward()
+    return { status, body: { kdf: { ...body.kdf, opslimit: 2 } } }
+  })
+  let hasSent = false
+  proxy.on('auth.login', (_, forward) => {
+    hasSent = true
+    return forward()
+  })
+  const weaker = { code: 'KDF_DOWNGRADE', details: { opslimit: 2 } }
+  await expect(device.invoke('account.login', credentials(proxy.url))).rejects.toMatchObject(weaker)
+  await expect(device.invoke('account.unlock', { password: PASSWORD })).rejects.toMatchObject(weaker)
+  expect(hasSent).toBe(false)
 })

@@ -40,7 +40,9 @@ export function registerAccountHandlers(router: Router, container: AppContainer)
   router.handle('account.safetyNumber', async () => ({ safetyNumber: await account().mySafetyNumber() }))
 
   router.handle('account.verifyEmail.start', () => account()['account.email.verify.start']())
-  router.handle('account.verifyEmail.confirm', async (code) => void (await account()['account.email.verify'](code)))
+  router.handle('account.verifyEmail.confirm', async (code) => {
+    await account()['account.email.verify'](code)
+  })
   router.handle('account.2fa.setup', () => account()['account.twoFactor.setup']())
   // A window that reads the status after the answer sees the change.
   router.handle('account.2fa.enable', async (code) => {
@@ -53,7 +55,9 @@ export function registerAccountHandlers(router: Router, container: AppContainer)
     await account()['account.get']()
   })
   router.handle('account.devices', () => account()['devices.list']())
-  router.handle('account.revokeDevice', async ({ deviceId: id }) => void (await account()['devices.revoke']({ id })))
+  router.handle('account.revokeDevice', async ({ deviceId: id }) => {
+    await account()['devices.revoke']({ id })
+  })
   router.handle('account.session', () => account().sessionInfo())
   router.handle('account.stepUp', (proof) => account().stepUp(proof))
 

@@ -98,4 +98,6 @@ export async function passkeyExchange(server: ServerAddress, body: FlowResult) {
 }
 
 /** The sign-in that follows asks for the parameters itself, and checks them. */
-const ticketOf = ({ kdf: _, ...ticket }: SsoExchangeResponse) => ticket
+const ticketOf = ({ ssoTicket, expiresAt, email, name, accountExists }: SsoExchangeResponse) => ({
+  ...{ ssoTicket, expiresAt, email, name, accountExists },
+})
