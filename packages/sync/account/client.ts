@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { AccountStatus } from '#core-model/account/account-records'
 import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import { Emitter } from '#core-model/emitter'
@@ -24,6 +25,8 @@ const logger = createLogger('core-sync')
 
 /** Lasts until the account leaves this device. */
 const DEVICE_ID_META = 'sync.deviceId'
+/** A server that is silent must not keep anybody signed in. */
+const LOGOUT_WAIT_MS = 5000
 
 export interface AccountClientOptions extends SyncContext {
   deviceName: string
@@ -197,7 +200,6 @@ export class AccountClient implements AccountContext, RealtimePort {
     return result
   }
 
-  /** For a step that ends the account. If it fails, sync goes on. */
   async endSync<Result>(step: () => Promise<Result>): Promise<Result> {
     this.#dropEngine()
     try {
@@ -214,9 +216,10 @@ export class AccountClient implements AccountContext, RealtimePort {
     if (!this.#account) return
     this.#dropEngine()
     const api = await this.api()
-    await api['auth.logout']({ body: {} }).catch((error: unknown) => {
+    const told = api['auth.logout']({ body: {} }).catch((error: unknown) => {
       logger.warn('the server did not hear of the sign-out', { code: toVelmarchError(error).code })
     })
+    await Promise.race([told, delay(LOGOUT_WAIT_MS, undefined, { ref: false })])
     await this.#leave()
     await this.#options.onWipe()
   }
@@ -282,7 +285,7 @@ export class AccountClient implements AccountContext, RealtimePort {
   #join(): Promise<void> {
     const engine = this.#engine
     if (!this.#account?.isJoining || !engine) return Promise.resolve()
-    this.#joining ??= this.#moveIn(engine, this.#account)
+    this.#joining ??= this.#moveIn(engine)
       .catch((error: unknown) => {
         logger.warn('local data has not joined the account yet', { code: toVelmarchError(error).code })
       })
@@ -290,11 +293,11 @@ export class AccountClient implements AccountContext, RealtimePort {
     return this.#joining
   }
 
-  async #moveIn(engine: SyncEngine, { personalVaultId }: AccountMeta): Promise<void> {
+  async #moveIn(engine: SyncEngine): Promise<void> {
     await engine.refreshVaults()
     // Another account may have signed in meanwhile.
     if (this.#engine !== engine) return
-    await joinLocalVaults(this.store, personalVaultId)
+    await joinLocalVaults(this.store)
     await this.update({ isJoining: false })
   }
 

@@ -37,9 +37,11 @@ export interface AccountContext {
   /** Puts the keys that the password gave to those of the session. They are copied. */
   holdKeys(keys: AccountKeys): void
   /**
-   * No sync run is under way meanwhile: with the session that the step ends, it would take the account for lost.
+   * No sync run is under way meanwhile: with the session that the step replaces, it would take the account for lost.
    * Afterwards sync goes on.
    */
   withoutSync<Result>(step: () => Promise<Result>): Promise<Result>
+  /** For a step that signs in anew, or ends the account. Sync goes on only if it fails. */
+  endSync<Result>(step: () => Promise<Result>): Promise<Result>
   engine(): SyncEngine | undefined
 }

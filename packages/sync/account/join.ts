@@ -1,3 +1,4 @@
+import { VelmarchError } from '#core-model/errors'
 import { cutText } from '#core-model/text/cut-text'
 import type { Store } from '#store/store'
 import { KEPT_VAULTS, KeptVaults } from '../items/detach.ts'
@@ -10,12 +11,15 @@ const VAULT_NAME_MAX = 64
  * What the profile held before the sign-in moves into the account's personal vault, and is sent from there. What was
  * kept of another account stays where it is, under a name that says whose it is.
  */
-export async function joinLocalVaults(store: Store, personalVaultId: string): Promise<void> {
+export async function joinLocalVaults(store: Store): Promise<void> {
   const kept = KeptVaults.safeParse(await store.meta.get(KEPT_VAULTS)).data ?? {}
-  for (const vault of await store.listVaults()) {
+  const vaults = await store.listVaults()
+  const personal = vaults.find(({ kind }) => kind === 'personal')
+  if (!personal) throw new VelmarchError('NOT_FOUND', 'The personal vault is not here yet')
+  for (const vault of vaults) {
     if (vault.kind !== 'local') continue
     const owner = kept[vault.id]
-    if (!owner) await moveVault(store, vault.id, personalVaultId)
+    if (!owner) await moveVault(store, vault.id, personal.id)
     else if (!vault.name.endsWith(` (${owner.email})`))
       await store.upsertVault({ ...vault, name: cutText(`${vault.name} (${owner.email})`, VAULT_NAME_MAX) })
   }

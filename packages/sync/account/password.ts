@@ -118,7 +118,7 @@ async function replaceKeys(
       await session.putVaultKey(personalVaultId, FIRST_KEY_VERSION, vaultKey, inner)
     })
     for (const { id } of old) session.forgetVault(id)
-    await context.update({ kdf, wrappedUserKeys, userKeys: encodeUserKeys(userKeys), personalVaultId })
+    await context.update({ kdf, wrappedUserKeys, userKeys: encodeUserKeys(userKeys) })
     context.holdKeys(keys)
   })
   await context.engine()?.refreshVaults()

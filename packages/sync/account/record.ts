@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { fromB64U, toB64U } from '#core-model/bytes'
 import { createLogger } from '#core-model/logger'
-import type { UserView } from '#contract/api/account'
+import type { SignupResponse, UserView } from '#contract/api/account'
 import { KdfParams } from '#contract/api/values'
 import type { UserKeys } from '#crypto/keys'
 import type { Store } from '#store/store'
@@ -26,7 +26,6 @@ export const AccountMeta = z.object({
   wrappedUserKeys: z.string(),
   /** So that sync goes on after a restart without the password. */
   userKeys: z.object({ boxPk: z.string(), boxSk: z.string(), signPk: z.string(), signSk: z.string() }),
-  personalVaultId: z.string(),
   /** The password was changed elsewhere. */
   needsPassword: z.boolean(),
   emailVerified: z.boolean().optional(),
@@ -44,6 +43,24 @@ export async function readAccount(store: Pick<Store, 'meta'>): Promise<AccountMe
   if (error)
     logger.error('the saved account cannot be read', { fields: error.issues.map(({ path }) => path.join('.')) })
   return data
+}
+
+/** Of a new session. */
+export function newAccount(
+  { token, user }: SignupResponse,
+  {
+    userKeys,
+    ...known
+  }: Pick<AccountMeta, 'serverUrl' | 'deviceId' | 'kdf' | 'wrappedUserKeys'> & {
+    userKeys: UserKeys
+  },
+): AccountMeta {
+  return {
+    ...{ ...known, ...profileOf(user), token },
+    userId: user.id,
+    userKeys: encodeUserKeys(userKeys),
+    needsPassword: false,
+  }
 }
 
 /** What the account's server says of it. A flag that it leaves out stays as it was. */

@@ -14,8 +14,8 @@ import type { AccountPort } from '#services/account'
 import type { AccountContext } from './context.ts'
 import { wipeAccountKeys } from './kdf.ts'
 import { wireKey } from './password.ts'
-import { encodeUserKeys, profileOf } from './record.ts'
-import { findPersonalVault } from './sign-in.ts'
+import { newAccount } from './record.ts'
+import { assertPersonalVault } from './sign-in.ts'
 
 /** A new key for the account, which replaces the one before. It is shown once and kept nowhere. */
 export async function createRecoveryKit(context: AccountContext) {
@@ -70,10 +70,10 @@ export async function recoverWithKit(
       wrappedUserKeys: fromB64U(found.wrappedUserKeys),
       wrappedVaultKeys: found.personalVaultKeys.map((key) => ({ ...key, wrapped: fromB64U(key.wrapped) })),
     })
-    try {
+    const complete = async () => {
       const device = await context.device()
       const wrappedUserKeys = toB64U(recovered.wrappedUserKeys)
-      const { token, user } = await api['auth.recover.complete']({
+      const signedIn = await api['auth.recover.complete']({
         body: {
           ...{ ...proof, ssoTicket, device },
           newAuthKey: toB64U(recovered.authKey),
@@ -83,18 +83,12 @@ export async function recoverWithKit(
           wrappedKek: toB64U(recovered.wrappedKek),
         },
       })
-      const account = {
-        ...{ serverUrl, token, kdf: recovered.params, wrappedUserKeys, ...profileOf(user) },
-        userId: user.id,
-        deviceId: device.id,
-        userKeys: encodeUserKeys(recovered.userKeys),
-        personalVaultId: await findPersonalVault(context.apiAt(serverUrl, token)),
-        needsPassword: false,
-      }
-      return await context.establish(account, recovered)
-    } finally {
-      wipeAccountKeys(recovered)
+      await assertPersonalVault(context.apiAt(serverUrl, signedIn.token))
+      const { params: kdf, userKeys } = recovered
+      const account = newAccount(signedIn, { serverUrl, deviceId: device.id, kdf, wrappedUserKeys, userKeys })
+      return context.establish(account, recovered)
     }
+    return await context.endSync(complete).finally(() => wipeAccountKeys(recovered))
   } finally {
     recoveryKey.fill(0)
   }

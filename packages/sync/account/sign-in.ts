@@ -14,7 +14,7 @@ import { NETWORK } from '../client/errors.ts'
 import { sealVaultName } from '../client/vault-name.ts'
 import type { AccountContext } from './context.ts'
 import { askKdf, withAccountKeys } from './kdf.ts'
-import { type AccountMeta, encodeUserKeys, profileOf } from './record.ts'
+import { type AccountMeta, encodeUserKeys, newAccount } from './record.ts'
 
 type Input<Method extends 'signup' | 'ssoSignup' | 'login' | 'ssoLogin'> = Parameters<AccountPort[Method]>[0]
 
@@ -92,11 +92,11 @@ export function openUserKeys(
   }
 }
 
-/** By a new session, which nothing here holds yet. */
-export async function findPersonalVault(api: Pick<ApiClient, 'vaults.list'>): Promise<string> {
-  const vault = (await api['vaults.list']()).find(({ kind }) => kind === 'personal')
-  if (!vault) throw new VelmarchError('NOT_FOUND', 'Account has no personal vault')
-  return vault.id
+/** Before the account is saved: without such a vault, this device could not join it. */
+export async function assertPersonalVault(api: Pick<ApiClient, 'vaults.list'>): Promise<void> {
+  const vaults = await api['vaults.list']()
+  if (!vaults.some(({ kind }) => kind === 'personal'))
+    throw new VelmarchError('NOT_FOUND', 'Account has no personal vault')
 }
 
 interface Credentials {
@@ -119,7 +119,7 @@ async function signupVia(
     const vaultKey = createVaultKey(crypto)
     const [userId, vaultId] = [newId(), newId()]
     const wrappedUserKeys = toB64U(wrapUserKeys(crypto, keys.kek, userId, userKeys))
-    const { token, user } = await send(context.apiAt(serverUrl), {
+    const signedUp = await send(context.apiAt(serverUrl), {
       ...{ userId, email, name, kdf, wrappedUserKeys, device },
       authKey: toB64U(keys.authKey),
       boxPk: toB64U(userKeys.boxPk),
@@ -127,13 +127,7 @@ async function signupVia(
       personalVault: newPersonalVault(context, keys.kek, vaultId, vaultKey),
     })
     await session.putVaultKey(vaultId, FIRST_KEY_VERSION, vaultKey)
-    const account: AccountMeta = {
-      ...{ serverUrl, token, userId, kdf, wrappedUserKeys, ...profileOf(user) },
-      deviceId: device.id,
-      userKeys: encodeUserKeys(userKeys),
-      personalVaultId: vaultId,
-      needsPassword: false,
-    }
+    const account = newAccount(signedUp, { serverUrl, deviceId: device.id, kdf, wrappedUserKeys, userKeys })
     return context.establish(account, keys)
   })
 }
@@ -160,18 +154,14 @@ async function loginVia(
 ): Promise<AccountStatus> {
   const api = context.apiAt(serverUrl)
   const kdf: KdfParams = await askKdf(api, email, context.kdfFloor, await context.knownKdf(email, serverUrl))
-  return withAccountKeys(context, password, kdf, async (keys) => {
+  const signIn = async (keys: AccountKeys) => {
     const device = await context.device()
-    const { token, user, wrappedUserKeys } = await send(api, { authKey: toB64U(keys.authKey), device })
+    const signedIn = await send(api, { authKey: toB64U(keys.authKey), device })
+    const { token, user, wrappedUserKeys } = signedIn
     const userKeys = unwrapUserKeys(context.crypto, keys.kek, user.id, fromB64U(wrappedUserKeys))
-    const account: AccountMeta = {
-      ...{ serverUrl, token, kdf, wrappedUserKeys, ...profileOf(user) },
-      userId: user.id,
-      deviceId: device.id,
-      userKeys: encodeUserKeys(userKeys),
-      personalVaultId: await findPersonalVault(context.apiAt(serverUrl, token)),
-      needsPassword: false,
-    }
+    await assertPersonalVault(context.apiAt(serverUrl, token))
+    const account = newAccount(signedIn, { serverUrl, deviceId: device.id, kdf, wrappedUserKeys, userKeys })
     return context.establish(account, keys)
-  })
+  }
+  return withAccountKeys(context, password, kdf, (keys) => context.endSync(() => signIn(keys)))
 }

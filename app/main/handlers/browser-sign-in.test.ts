@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import { ssoClientBindingHash } from '#crypto/keys'
+import { containerForTest } from '../../../test/main/container.ts'
+import { startAccountServer } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+
+const KDF = { alg: 'argon2id13', salt: '', opslimit: 3, memlimit: 2 ** 28 } as const
+const PERSON = { email: 'ada@example.com', name: 'Ada' }
+const PAGE = 'https://login.example.com/authorize?client=1'
+
+/** A server whose part in the browser is played by the test. */
+async function setUp() {
+  const expiresAt = Date.now() + 600_000
+  const [main, server] = [await containerForTest(), await startHostileProxy((await startAccountServer()).url)]
+  const sent: { redirectUri?: string; clientBindingHash?: string | undefined; flowSecret?: string | undefined }[] = []
+  const ticket = { ssoTicket: 'ticket', expiresAt, ...PERSON, accountExists: true }
+  server.on('auth.sso.start', async ({ body }) => {
+    sent.push(body)
+    return { status: 200, body: { authorizationUrl: PAGE, state: `state-${sent.length}`, nonce: 'n', expiresAt } }
+  })
+  server.on('auth.saml.start', async ({ body }) => {
+    sent.push(body)
+    return { status: 200, body: { authorizationUrl: PAGE, state: `state-${sent.length}`, teamName: 'Ops', expiresAt } }
+  })
+  for (const route of ['auth.sso.exchange', 'auth.saml.exchange'] as const)
+    server.on(route, async ({ body }) => {
+      sent.push(body)
+      return { status: 200, body: { ...ticket, kdf: KDF } }
+    })
+  server.on('auth.passkey.start', async ({ body }) => {
+    sent.push(body)
+    return { status: 200, body: { ceremonyUrl: PAGE, state: `state-${sent.length}`, expiresAt } }
+  })
+  const returnTo = async (query: string) => (await fetch(`${sent[0]?.redirectUri}?${query}`)).status
+  return { main, serverUrl: server.url, sent, ticket, returnTo }
+}
+
+test('a sign-in through the browser ends on the device that began it, with the code of its own page', async () => {
+  const { main, serverUrl, sent, ticket, returnTo } = await setUp()
+  const { state } = await main.invoke('auth.sso.start', { serverUrl })
+  expect(main.desktop.opened).toEqual([PAGE])
+
+  const exchanged = main.invoke('auth.sso.exchange', { state })
+  expect(await returnTo('state=another&code=stolen')).toBe(400)
+  expect(await returnTo(`state=${state}&code=right`)).toBe(200)
+  expect(await exchanged).toEqual(ticket)
+  const [started, ended] = sent
+  expect(started).not.toHaveProperty('flowSecret')
+  expect(ended).toMatchObject({ state, code: 'right' })
+  expect(ssoClientBindingHash(ended?.flowSecret ?? '')).toBe(started?.clientBindingHash)
+  await expect(main.invoke('auth.sso.exchange', { state })).rejects.toMatchObject({ code: 'SSO_INVALID' })
+})
+
+test("a team's own page opens once, and only when the person agrees", async () => {
+  const { main, serverUrl } = await setUp()
+  const { state, ...shown } = await main.invoke('auth.sso.start', { serverUrl, organization: 'ops' })
+  expect(shown).toMatchObject({ teamName: 'Ops', idpHost: 'login.example.com' })
+  expect(main.desktop.opened).toEqual([])
+  await main.invoke('auth.sso.open', { state })
+  await expect(main.invoke('auth.sso.open', { state })).rejects.toMatchObject({ code: 'SSO_INVALID' })
+  expect(main.desktop.opened).toEqual([PAGE])
+})
+
+test('whoever waits for the browser hears at once that the sign-in was cancelled', async () => {
+  const { main, serverUrl, returnTo } = await setUp()
+  const { state } = await main.invoke('auth.sso.start', { serverUrl })
+  const exchanged = main.invoke('auth.sso.exchange', { state })
+  await Promise.all([
+    expect(exchanged).rejects.toMatchObject({ code: 'SSO_INVALID' }),
+    main.invoke('auth.sso.cancel', { state }),
+  ])
+  await expect(returnTo(`state=${state}&code=late`)).rejects.toThrow('fetch failed')
+})
+
+test.each([
+  ['refused', undefined, 'PASSKEY_INVALID'],
+  ['never used', 1, 'PASSKEY_TIMEOUT'],
+])('a passkey that was %s signs nobody in', async (_, timeoutMs, code) => {
+  const { main, serverUrl, returnTo } = await setUp()
+  const { state } = await main.invoke('auth.passkey.start', { serverUrl })
+  const exchanged = main.invoke('auth.passkey.exchange', { state, timeoutMs })
+  if (!timeoutMs) void returnTo(`state=${state}`)
+  await expect(exchanged).rejects.toMatchObject({ code })
+})
