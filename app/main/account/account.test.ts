@@ -1,45 +1,8 @@
 import { expect, test } from 'vitest'
-import type { KdfCost } from '#crypto/kdf'
-import { type AccountClientOptions } from '#sync/account/client'
-import { createAccountSync } from '#sync/account/port'
 import type { Fetch } from '#sync/client/server-fetch'
-import type { TestContainer } from '../../../test/main/container.ts'
-import { installation } from '../../../test/main/installation.ts'
-import { hostIn } from '../../../test/profile/records.ts'
+import { addHost, CHEAP, computer, credentials, hosts, PASSWORD, sync } from '../../../test/main/accounts.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
-
-/** The least that the server takes. */
-const CHEAP: KdfCost = { opslimit: 1, memlimit: 8 * 1024 * 1024 }
-const PASSWORD = 'correct horse'
-
-/** The application on a computer of its own, which can be started again. */
-const computer = (deviceName: string, options: Partial<AccountClientOptions> = {}) =>
-  installation({
-    createSync: createAccountSync({
-      ...{ deviceName, platform: 'linux', appVersion: '1.0.0', kdfCost: CHEAP },
-      ...options,
-    }),
-  })
-const credentials = (serverUrl: string, name = 'ada') => ({
-  ...{ serverUrl, email: `${name}@example.com`, password: PASSWORD },
-})
-
-async function addHost({ container }: TestContainer, label: string) {
-  const { entities, vaults } = container.app
-  return entities.save(hostIn(await vaults.personal(), { label, config: { password: `of ${label}` } }))
-}
-/** Each with its password, by the name of its vault. */
-async function hosts({ container }: TestContainer) {
-  const { entities, vaults } = container.app
-  const names = new Map((await vaults.list()).map(({ id, name }) => [id, name]))
-  const lines = (await entities.list('host')).map(
-    ({ label, config, vaultId }) => `${names.get(vaultId)}: ${label}, ${config.password}`,
-  )
-  return lines.toSorted((a, b) => a.localeCompare(b))
-}
-const sync = async (device: TestContainer) =>
-  expect(await device.invoke('sync.now')).toMatchObject({ errors: [], conflicts: 0 })
 
 test('hosts from before and after the sign-up are on the second device, with their passwords', async () => {
   const { url } = await startAccountServer()

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { AccountStatus } from '#core-model/account/account-records'
 import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import { Emitter } from '#core-model/emitter'
-import { VelmarchError } from '#core-model/errors'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { formatClientHeader } from '#contract/api/route'
@@ -10,7 +10,7 @@ import type { DeviceInfo, KdfParams } from '#contract/api/values'
 import { type AccountKeys, type KdfCost, kdfCostForPlatform, kdfFloorFor } from '#crypto/kdf'
 import type { PresenceMessage, RealtimePort, SyncContext } from '#services/sync-ports'
 import { type ApiClient, createApiClient } from '../client/api-client.ts'
-import { toVelmarchError } from '../client/errors.ts'
+import { NETWORK, toVelmarchError } from '../client/errors.ts'
 import { type Fetch, type ServerFetch, serverFetch } from '../client/server-fetch.ts'
 import { SessionKeys } from '../client/session-keys.ts'
 import type { EngineTiming, SyncEngine } from '../items/context.ts'
@@ -256,16 +256,24 @@ export class AccountClient implements AccountContext, RealtimePort {
   #attachEngine({ serverUrl }: AccountMeta): void {
     const { store, crypto, session } = this
     const { settings, guard, appVersion, fetch, timing, onWipe } = this.#options
-    const token = () => this.#account?.token
     const engine = createSyncEngine({
       ...{ store, crypto, session, settings, guard, serverUrl, appVersion, timing },
       api: this.#apiOf(serverUrl),
       deviceId: async () => (await this.device()).id,
       realtime: webSocketConnect(serverUrl, async () => {
-        const current = token()
-        return current === undefined ? undefined : wsTicket(serverUrl, current, fetch)
+        const token = this.#account?.token
+        if (token === undefined) return undefined
+        return wsTicket(serverUrl, token, fetch).catch((error: unknown) => {
+          // The session may have ended, and a run finds out how.
+          if (!isVelmarchError(error, NETWORK)) void engine.syncNow()
+          throw error
+        })
       }),
-      onPasswordChanged: () => this.update({ needsPassword: true }),
+      // If it cannot be saved, the next start learns it from the server again.
+      onPasswordChanged: () =>
+        this.update({ needsPassword: true }).catch((error: unknown) => {
+          logger.warn('the change of the password was not noted', { code: toVelmarchError(error).code })
+        }),
       onWipe: (code) => {
         this.#account = this.#engine = undefined
         return onWipe(code)

@@ -115,7 +115,7 @@ async function replaceKeys(
     await store.transaction(async (inner) => {
       for (const { id } of old) await removeVault(inner, id)
       await inner.upsertVault({ ...NEW_VAULT, id: personalVaultId })
-      await session.putVaultKey(personalVaultId, FIRST_KEY_VERSION, vaultKey, inner)
+      await inner.putVaultKey(personalVaultId, FIRST_KEY_VERSION, vaultKey)
     })
     for (const { id } of old) session.forgetVault(id)
     await context.update({ kdf, wrappedUserKeys, userKeys: encodeUserKeys(userKeys) })

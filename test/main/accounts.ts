@@ -1,0 +1,56 @@
+import { expect } from 'vitest'
+import type { KdfCost } from '#crypto/kdf'
+import type { AccountClientOptions } from '#sync/account/client'
+import { createAccountSync } from '#sync/account/port'
+import { hostIn } from '../profile/records.ts'
+import { startAccountServer } from '../servers/account-server.ts'
+import { startHostileProxy } from '../servers/hostile-proxy.ts'
+import type { TestContainer } from './container.ts'
+import { installation } from './installation.ts'
+
+/** The least that the server takes. */
+export const CHEAP: KdfCost = { opslimit: 1, memlimit: 8 * 1024 * 1024 }
+export const PASSWORD = 'correct horse'
+
+/** The application on a computer of its own, which can be started again. */
+export const computer = (deviceName: string, options: Partial<AccountClientOptions> = {}) =>
+  installation({
+    createSync: createAccountSync({
+      ...{ deviceName, platform: 'linux', appVersion: '1.0.0', kdfCost: CHEAP },
+      ...options,
+    }),
+  })
+
+export const credentials = (serverUrl: string, name = 'ada') => ({
+  ...{ serverUrl, email: `${name}@example.com`, password: PASSWORD },
+})
+
+/** Of one account, on a server of its own behind a proxy. */
+export async function twoDevices() {
+  const proxy = await startHostileProxy((await startAccountServer()).url)
+  const machines = [computer('first'), computer('second')] as const
+  const first = await machines[0].start()
+  await first.invoke('account.signup', { ...credentials(proxy.url), name: 'Ada' })
+  const second = await machines[1].start()
+  await second.invoke('account.login', credentials(proxy.url))
+  return { proxy, machines, first, second }
+}
+
+export async function addHost({ container }: TestContainer, label: string) {
+  const { entities, vaults } = container.app
+  return entities.save(hostIn(await vaults.personal(), { label, config: { password: `of ${label}` } }))
+}
+
+/** Each with its password, by the name of its vault. */
+export async function hosts({ container }: TestContainer) {
+  const { entities, vaults } = container.app
+  const names = new Map((await vaults.list()).map(({ id, name }) => [id, name]))
+  const lines = (await entities.list('host')).map(
+    ({ label, config, vaultId }) => `${names.get(vaultId)}: ${label}, ${config.password}`,
+  )
+  return lines.toSorted((a, b) => a.localeCompare(b))
+}
+
+export async function sync(device: TestContainer) {
+  expect(await device.invoke('sync.now')).toMatchObject({ errors: [], conflicts: 0 })
+}
