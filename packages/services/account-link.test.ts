@@ -6,6 +6,7 @@ import { fakeAccount, VAULT_ON_SERVER } from '../../test/profile/account.ts'
 import { openProfile } from '../../test/profile/profile.ts'
 import { base, hostIn } from '../../test/profile/records.ts'
 import type { AccountPort } from './account.ts'
+import type { SyncContext } from './sync-ports.ts'
 
 /** A profile whose sync only notes what it is told. */
 async function signedIn(locked: boolean, answers: Partial<AccountPort> = {}) {
@@ -13,9 +14,11 @@ async function signedIn(locked: boolean, answers: Partial<AccountPort> = {}) {
   const note = (step: string) => async () => void steps.push(step)
   let status: AccountStatus = { mode: 'account', serverUrl: 'https://sync.example', locked }
   let end = async (_code?: string) => {}
+  let context: SyncContext | undefined
   const profile = await openProfile(undefined, {
     policies: undefined,
-    sync: ({ onWipe }) => {
+    sync: (given) => {
+      const { onWipe } = (context = given)
       steps.push('made')
       end = (code) => {
         status = { mode: 'local', locked: false }
@@ -34,7 +37,8 @@ async function signedIn(locked: boolean, answers: Partial<AccountPort> = {}) {
   })
   const heard: unknown[] = []
   profile.app.account.onAccountEvent((event) => heard.push(event))
-  return { ...profile, steps, heard, end: (code: string) => end(code) }
+  const { whileSigningIn } = context!
+  return { ...profile, whileSigningIn, steps, heard, end: (code: string) => end(code) }
 }
 
 test('an account that needs its password syncs once it has it; its policies hold from the start', async () => {
@@ -52,6 +56,13 @@ test('a sign-out ends the account once, and is no revocation', async () => {
   await app.account.logout()
   expect(steps).toEqual(['made', 'start', 'init', 'stop', 'made', 'follow'])
   expect([app.sync, heard]).toEqual([null, []])
+})
+
+test('folder sync rests while an account takes the data in, and goes on if that fails', async () => {
+  const { steps, whileSigningIn } = await signedIn(false)
+  steps.length = 0
+  await expect(whileSigningIn(async () => Promise.reject(new Error(steps.join())))).rejects.toThrow('pause')
+  expect(steps).toEqual(['pause', 'follow'])
 })
 
 test('a revoked device goes on by itself, without the policies, and everybody reads anew', async () => {

@@ -171,13 +171,6 @@ export interface Reauth extends SecondFactor {
 /** The account as account sync provides it. What changes a team signs the change on this device first. */
 export interface AccountPort extends RouteCalls, SignInPort, TeamPort {
   status(): Promise<AccountStatus>
-  signup(input: Credentials & { name: string }): Promise<AccountStatus>
-  login(input: Credentials & { totp?: string; recoveryCode?: string; passkeyTicket?: string }): Promise<AccountStatus>
-  unlock(password: string): Promise<unknown>
-  changePassword(oldPassword: string, newPassword: string): Promise<unknown>
-  resetAccount(currentPassword?: string): Promise<unknown>
-  shareVault(vaultId: string, userId: string, permission: VaultPermission, expiresAt?: number | null): Promise<unknown>
-  rotateVault(vaultId: string): Promise<unknown>
   /** The chunks of a session log that this device lacks. */
   downloadLog?(logId: string, vaultId: string, chunkCount: number): Promise<unknown>
   /** The weakest key derivation that it accepts. */

@@ -5,7 +5,7 @@ import { createAccountSync } from '#sync/account/port'
 import { hostIn } from '../profile/records.ts'
 import { startAccountServer } from '../servers/account-server.ts'
 import { startHostileProxy } from '../servers/hostile-proxy.ts'
-import type { TestContainer } from './container.ts'
+import type { TestContainer, TestOptions } from './container.ts'
 import { installation } from './installation.ts'
 
 /** The least that the server takes. */
@@ -13,8 +13,13 @@ export const CHEAP: KdfCost = { opslimit: 1, memlimit: 8 * 1024 * 1024 }
 export const PASSWORD = 'correct horse'
 
 /** The application on a computer of its own, which can be started again. */
-export const computer = (deviceName: string, options: Partial<AccountClientOptions> = {}) =>
+export const computer = (
+  deviceName: string,
+  options: Partial<AccountClientOptions> = {},
+  container: TestOptions = {},
+) =>
   installation({
+    ...container,
     createSync: createAccountSync({
       ...{ deviceName, platform: 'linux', appVersion: '1.0.0', kdfCost: CHEAP },
       ...options,

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { passwordSha1Hex, splitSha1 } from '#crypto/leaked'
 import type { Fetch } from '#sync/client/server-fetch'
 import { addHost, CHEAP, computer, credentials, hosts, PASSWORD, sync } from '../../../test/main/accounts.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
@@ -131,4 +132,21 @@ test('a server that wants the password hashed more weakly than before gets nothi
   await expect(device.invoke('account.login', credentials(proxy.url))).rejects.toMatchObject(weaker)
   await expect(device.invoke('account.unlock', { password: PASSWORD })).rejects.toMatchObject(weaker)
   expect(hasSent).toBe(false)
+})
+
+test('a new password that is known to be out is told in every window, and sent nowhere', async () => {
+  const { url } = await startAccountServer()
+  const { prefix, suffix } = splitSha1(passwordSha1Hex(PASSWORD))
+  const asked: string[] = []
+  const range: typeof fetch = async (address) => {
+    asked.push(String(address))
+    return new Response(`${suffix}:7`)
+  }
+  const device = await computer('first', {}, { fetch: range }).start()
+  await device.invoke('account.signup', { ...credentials(url), name: 'Ada' })
+  expect(asked).toEqual([])
+  await device.container.app.settings.set({ 'security.leakedPasswordCheck': true })
+  await device.invoke('account.signup', { ...credentials(url, 'bob'), name: 'Bob' })
+  expect(await device.until('security.passwordLeaked')).toEqual({ context: 'signup', count: 7 })
+  expect(asked).toEqual([expect.stringMatching(new RegExp(`/${prefix}$`))])
 })

@@ -30,13 +30,16 @@ function moveVault(store: Store, from: string, vaultId: string): Promise<void> {
   return store.transaction(async (inner) => {
     // Of deletions the account needs to hear nothing.
     await inner.outbox.ackVault(from)
-    const items = await inner.listItems({ vaultId: from })
-    // A shared folder may have numbered them, which means nothing to the account.
+    const items = (await inner.listItems({ vaultId: from })).map((item) => ({ ...item, vaultId }))
+    // The numbers that a shared folder gave mean nothing to the account.
+    const isNumbered = ({ revision, seq }: (typeof items)[number]) => revision > 0 || seq !== undefined
+    const renumbered = items.filter(isNumbered).map((item) => ({ ...item, seq: undefined }))
     const marks = new Marks(inner)
-    await marks.forget(items.map(({ id }) => id))
+    await marks.forget(renumbered.map(({ id }) => id))
     await marks.save()
-    const moved = items.map((item) => ({ ...item, vaultId, seq: undefined }))
-    await queueOn(inner, moved, 0)
+    await queueOn(inner, renumbered, 0)
+    const fresh = items.filter((item) => !isNumbered(item))
+    await queueOn(inner, fresh)
     await inner.deleteVault(from)
   })
 }

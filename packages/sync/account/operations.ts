@@ -144,6 +144,7 @@ const passkeyOperations = (client: AccountClient) =>
 const vaultOperations = (client: AccountClient) =>
   ({
     syncNow: () => client.syncNow(),
+    downloadLog: async (...log) => (await client.requireEngine()).downloadLog(...log),
     resolveHeld: async (choice) => (await client.requireEngine()).resolveHeld(choice),
     'vaults.list': async () => (await client.api())['vaults.list'](),
     'vaults.create': async (body) => (await client.api())['vaults.create']({ body }),

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { openProfile } from '../../../test/profile/profile.ts'
+import { hostIn } from '../../../test/profile/records.ts'
+import { KEPT_VAULTS } from '../items/detach.ts'
+import { joinLocalVaults } from './join.ts'
+
+test('local data joins the account as new to its server, and what was kept of another account stays', async () => {
+  const { store, personal, addVault } = await openProfile()
+  const local = { kind: 'local', teamId: null } as const
+  const [own, other] = [await addVault(local), await addVault({ ...local, name: 'Personal '.repeat(7) })]
+  await store.meta.set(KEPT_VAULTS, { [other.id]: { userId: 'u', serverUrl: 's', email: 'bob@example.com' } })
+  const [numbered, stays, gone, his] = [hostIn(own), hostIn(own), hostIn(own), hostIn(other)]
+  // As a shared folder numbers them.
+  await store.putItem({ ...numbered, seq: 1e15 }, { fromSync: { revision: 1e15 } })
+  await store.putItem(stays, { localOnly: true })
+  for (const host of [gone, his]) await store.putItem(host)
+  await store.deleteItem(gone.id)
+
+  await joinLocalVaults(store)
+  await joinLocalVaults(store)
+  const waiting = await store.outbox.waiting([personal.id, own.id], 10)
+  expect(waiting).toMatchObject([{ itemId: numbered.id, vaultId: personal.id, baseRevision: 0 }])
+  expect(await store.getItem(numbered.id)).toMatchObject({ vaultId: personal.id, revision: 0 })
+  expect(await store.getItem(numbered.id)).not.toHaveProperty('seq')
+  expect(await store.getItem(stays.id)).toMatchObject({ vaultId: personal.id, localOnly: true })
+  expect(await store.getItem(his.id)).toMatchObject({ vaultId: other.id })
+  const names = (await store.listVaults()).filter(({ kind }) => kind === 'local').map(({ name }) => name)
+  expect(names).toEqual([`${other.name} (bob@example.com)`.slice(0, 64)])
+})
