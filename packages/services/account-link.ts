@@ -175,8 +175,10 @@ export class AccountLink {
     this.#createPort()
     await this.#profile.readPolicies()
     await this.#profile.readEverything()
-    this.#tellState(code === null ? AT_REST : { status: 'error', error: code, pending: 0 })
+    this.#tellState(AT_REST)
     this.#profile.onEnded(code)
+    // Last: what was told of the account goes with it, and this must stay.
+    if (code !== null) this.#tellState({ status: 'error', error: code, pending: 0 })
     await this.#folderSync?.follow()
   }
 }

@@ -139,7 +139,7 @@ test('a new password that is known to be out is told in every window, and sent n
   const { prefix, suffix } = splitSha1(passwordSha1Hex(PASSWORD))
   const asked: string[] = []
   const range: typeof fetch = async (address) => {
-    asked.push(String(address))
+    asked.push(new Request(address).url)
     return new Response(`${suffix}:7`)
   }
   const device = await computer('first', {}, { fetch: range }).start()

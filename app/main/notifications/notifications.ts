@@ -75,6 +75,8 @@ export class DesktopNotifications {
     this.#hub = hub
     hub.store.onChange(() => (this.#telling ??= setTimeout(() => this.#tellWindows(), TELL_WINDOWS_MS)))
     hub.onTriggers((sessionId, triggers) => events.emit('notifications.triggersChanged', { sessionId, triggers }))
+    hub.syncState(app.syncState)
+    app.onSyncState((state) => hub.syncState(state))
     void hub.checkAccount()
     const unfinished = await meta.get(UNFINISHED_META)
     if (Array.isArray(unfinished)) hub.unfinishedTransfers(unfinished.length)

@@ -281,6 +281,8 @@ export class AccountClient implements AccountContext, RealtimePort {
     })
     this.#engine = engine
     engine.onState((state) => {
+      // The profile itself tells of the account's end.
+      if (!this.session.userId) return
       this.#states.emit(state)
       if (state.status === 'idle') void this.#join()
     })
