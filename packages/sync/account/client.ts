@@ -5,6 +5,7 @@ import { Emitter } from '#core-model/emitter'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
+import { TaskQueue } from '#core-model/task-queue'
 import { formatClientHeader } from '#contract/api/route'
 import type { DeviceInfo, KdfParams } from '#contract/api/values'
 import { type AccountKeys, type KdfCost, kdfCostForPlatform, kdfFloorFor } from '#crypto/kdf'
@@ -55,10 +56,10 @@ export class AccountClient implements AccountContext, RealtimePort {
   readonly #states = new Emitter<[SyncState]>(logger.warn, 'sync state listener failed')
   readonly #presence = new Emitter<[PresenceMessage]>(logger.warn, 'presence listener failed')
   readonly #opened = new Emitter(logger.warn, 'realtime listener failed')
+  readonly #joins = new TaskQueue()
   #account: AccountMeta | undefined
   #loaded: Promise<void> | undefined
   #engine: SyncEngine | undefined
-  #joining: Promise<void> | undefined
   #isRunning = false
 
   constructor(options: AccountClientOptions) {
@@ -175,7 +176,10 @@ export class AccountClient implements AccountContext, RealtimePort {
     await this.#load()
     await this.#options.whileSigningIn(async () => {
       this.#dropEngine()
-      if (this.#account && this.#account.userId !== account.userId) await this.#leave()
+      if (this.#account && this.#account.userId !== account.userId) {
+        void this.#endSession(this.#account)
+        await this.#leave()
+      }
       const joining = { ...account, isJoining: true }
       await this.store.transaction(async ({ meta }) => {
         await meta.set(DEVICE_ID_META, account.deviceId)
@@ -215,13 +219,17 @@ export class AccountClient implements AccountContext, RealtimePort {
     await this.#load()
     if (!this.#account) return
     this.#dropEngine()
-    const api = await this.api()
-    const told = api['auth.logout']({ body: {} }).catch((error: unknown) => {
-      logger.warn('the server did not hear of the sign-out', { code: toVelmarchError(error).code })
-    })
-    await Promise.race([told, delay(LOGOUT_WAIT_MS, undefined, { ref: false })])
+    await Promise.race([this.#endSession(this.#account), delay(LOGOUT_WAIT_MS, undefined, { ref: false })])
     await this.#leave()
     await this.#options.onWipe()
+  }
+
+  async #endSession({ serverUrl, token }: AccountMeta): Promise<void> {
+    await this.apiAt(serverUrl, token)
+      ['auth.logout']({ body: {} })
+      .catch((error: unknown) => {
+        logger.warn('the server did not hear of the sign-out', { code: toVelmarchError(error).code })
+      })
   }
 
   async #leave(): Promise<void> {
@@ -293,22 +301,19 @@ export class AccountClient implements AccountContext, RealtimePort {
 
   /** Left to a later run when the server cannot be reached now. */
   #join(): Promise<void> {
-    const engine = this.#engine
-    if (!this.#account?.isJoining || !engine) return Promise.resolve()
-    this.#joining ??= this.#moveIn(engine)
-      .catch((error: unknown) => {
+    return this.#joins.run(async () => {
+      const engine = this.#engine
+      if (!this.#account?.isJoining || !engine) return
+      try {
+        await engine.refreshVaults()
+        // Another account may have signed in meanwhile.
+        if (this.#engine !== engine) return
+        await joinLocalVaults(this.store)
+        await this.update({ isJoining: false })
+      } catch (error) {
         logger.warn('local data has not joined the account yet', { code: toVelmarchError(error).code })
-      })
-      .finally(() => (this.#joining = undefined))
-    return this.#joining
-  }
-
-  async #moveIn(engine: SyncEngine): Promise<void> {
-    await engine.refreshVaults()
-    // Another account may have signed in meanwhile.
-    if (this.#engine !== engine) return
-    await joinLocalVaults(this.store)
-    await this.update({ isJoining: false })
+      }
+    })
   }
 
   /** In the session of the moment, as long as the account is one of this server. */

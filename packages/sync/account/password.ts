@@ -121,7 +121,6 @@ async function replaceKeys(
     await context.update({ kdf, wrappedUserKeys, userKeys: encodeUserKeys(userKeys) })
     context.holdKeys(keys)
   })
-  await context.engine()?.refreshVaults()
 }
 
 /** Shows again who asks, for what a stolen session must not do. */
