@@ -46,23 +46,34 @@ test('after a restart sync goes on without the password, which is checked withou
   expect(await again.invoke('account.unlock', { password: PASSWORD })).toMatchObject({ locked: false })
 })
 
-test('a sign-out keeps every host here, and the next sign-in brings what changed meanwhile', async () => {
+test('what changes while signed out reaches the account, even with another one in between', async () => {
   const { url } = await startAccountServer()
   const first = await computer('first').start()
   await first.invoke('account.signup', { ...credentials(url), name: 'Ada' })
+  const deleted = await addHost(first, 'deleted')
   await addHost(first, 'old')
+  await sync(first)
+
   await first.invoke('account.logout')
   expect(await first.invoke('account.status')).toEqual({ mode: 'local', locked: false })
-  await addHost(first, 'signed out')
-  expect(await hosts(first)).toEqual(['Personal: old, of old', 'Personal: signed out, of signed out'])
+  const { entities } = first.container.app
+  await entities.delete([deleted.id])
+  const [old] = await entities.list('host')
+  await entities.save({ ...old!, label: 'edited' })
+  await addHost(first, 'new')
 
+  await first.invoke('account.signup', { ...credentials(url, 'bob'), name: 'Bob' })
+  await addHost(first, 'his')
+  await sync(first)
+  await first.invoke('account.logout')
   await first.invoke('account.login', credentials(url))
   await sync(first)
+  const own = ['Personal: edited, of old', 'Personal: new, of new']
+  expect(await hosts(first)).toEqual(['Personal (bob@example.com): his, of his', ...own])
   const second = await computer('second').start()
   await second.invoke('account.login', credentials(url))
   await sync(second)
-  expect(await hosts(second)).toEqual(await hosts(first))
-  expect(await hosts(second)).toHaveLength(2)
+  expect(await hosts(second)).toEqual(own)
 })
 
 test('another account gets nothing of the one before, whose hosts stay here, and neither server the other token', async () => {
