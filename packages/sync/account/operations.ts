@@ -7,7 +7,7 @@ import { ErrorBody } from '#contract/api/values'
 import type { AccountPort } from '#services/account'
 import { refusal } from '../client/errors.ts'
 import type { AccountClient } from './client.ts'
-import { askKdf } from './kdf.ts'
+import { askKdf, askOwnKdf } from './kdf.ts'
 import { type AccountMeta, emailFlagsOf, profileOf } from './record.ts'
 import { changePassword, reauthBody, resetAccount, startPasskeyRegistration } from './password.ts'
 import { createRecoveryKit, disableRecoveryKit, recoverWithKit } from './recovery.ts'
@@ -41,9 +41,8 @@ const signInOperations = (client: AccountClient) =>
 
     'health.get': async () => (await client.api())['health.get'](),
     'auth.prelogin': async ({ email }) => {
-      const account = await client.account()
-      const known = account.email === email ? account.kdf : undefined
-      return { kdf: await askKdf(await client.api(), email, client.kdfFloor, known) }
+      const isOwn = (await client.account()).email === email
+      return { kdf: await (isOwn ? askOwnKdf(client) : askKdf(await client.api(), email, client.kdfFloor)) }
     },
     'auth.signup': async (body) => (await client.api())['auth.signup']({ body }),
     'auth.login': async (body) => (await client.api())['auth.login']({ body }),

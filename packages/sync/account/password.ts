@@ -19,7 +19,7 @@ import {
 import type { Reauth } from '#services/account'
 import { removeVault } from '../items/detach.ts'
 import type { AccountContext } from './context.ts'
-import { askKdf, wipeAccountKeys, withAccountKeys } from './kdf.ts'
+import { askOwnKdf, wipeAccountKeys, withAccountKeys } from './kdf.ts'
 import { encodeUserKeys } from './record.ts'
 import { FIRST_KEY_VERSION, newPersonalVault, openUserKeys } from './sign-in.ts'
 
@@ -27,9 +27,9 @@ import { FIRST_KEY_VERSION, newPersonalVault, openUserKeys } from './sign-in.ts'
 export async function changePassword(context: AccountContext, current: string, next: string): Promise<void> {
   assertNewPassword(next)
   const { crypto, kdfCost, kdfFloor } = context
-  const account = await context.account()
   const api = await context.api()
-  const currentParams = await askKdf(api, account.email, kdfFloor, account.kdf)
+  const currentParams = await askOwnKdf(context)
+  const account = await context.account()
   await withAccountKeys(context, current, currentParams, async (keys) => {
     wipeUserKeys(openUserKeys(context, keys, account, 'Wrong current password'))
     const changed = await rewrapForNewPassword(crypto, {
@@ -64,14 +64,14 @@ export async function changePassword(context: AccountContext, current: string, n
  * prove it.
  */
 export async function resetAccount(context: AccountContext, password?: string): Promise<void> {
-  const { crypto, session, kdfCost, kdfFloor } = context
+  const { crypto, session, kdfCost } = context
   const account = await context.account()
   if (password === undefined) {
     const { kek, authKey } = session
     if (!kek || !authKey) throw new VelmarchError('LOCKED', 'The current password is required to reset the account')
     return replaceKeys(context, toB64U(authKey), account.kdf, { kek, authKey })
   }
-  const current = await askKdf(await context.api(), account.email, kdfFloor, account.kdf)
+  const current = await askOwnKdf(context)
   const currentAuthKey = await withAccountKeys(context, password, current, async ({ authKey }) => toB64U(authKey))
   const kdf = newKdfParams(crypto, maxKdfCost(current, kdfCost))
   return withAccountKeys(context, password, kdf, (keys) => replaceKeys(context, currentAuthKey, kdf, keys))
@@ -128,9 +128,7 @@ export async function reauthBody(
   context: AccountContext,
   { password, totp, recoveryCode }: Reauth,
 ): Promise<PasskeyReauth> {
-  const { email, kdf: known } = await context.account()
-  const kdf = await askKdf(await context.api(), email, context.kdfFloor, known)
-  return withAccountKeys(context, password, kdf, async ({ authKey }) => ({
+  return withAccountKeys(context, password, await askOwnKdf(context), async ({ authKey }) => ({
     authKey: toB64U(authKey),
     ...(totp && { totp }),
     ...(recoveryCode && { recoveryCode }),

@@ -13,7 +13,7 @@ import type { ApiClient } from '../client/api-client.ts'
 import { NETWORK } from '../client/errors.ts'
 import { sealVaultName } from '../client/vault-name.ts'
 import type { AccountContext } from './context.ts'
-import { askKdf, withAccountKeys } from './kdf.ts'
+import { askKdf, askOwnKdf, withAccountKeys } from './kdf.ts'
 import { type AccountMeta, encodeUserKeys, newAccount } from './record.ts'
 
 type Input<Method extends 'signup' | 'ssoSignup' | 'login' | 'ssoLogin'> = Parameters<AccountPort[Method]>[0]
@@ -52,14 +52,12 @@ export function ssoLogin(
  * a change elsewhere it signs in with the new password, which may need a second factor.
  */
 export async function unlock(context: AccountContext, password: string, factors: SignInFactors = {}): Promise<void> {
-  const { crypto, kdfFloor } = context
-  const account = await context.account()
-  const { email, userId } = account
-  const api = await context.api()
-  const kdf = await askKdf(api, email, kdfFloor, account.kdf).catch((error: unknown) => {
-    if (isVelmarchError(error, NETWORK)) return account.kdf
+  const kdf = await askOwnKdf(context).catch(async (error: unknown) => {
+    if (isVelmarchError(error, NETWORK)) return (await context.account()).kdf
     throw error
   })
+  const account = await context.account()
+  const { email, userId } = account
   await withAccountKeys(context, password, kdf, async (keys) => {
     if (!account.needsPassword && kdf.salt === account.kdf.salt) {
       openUserKeys(context, keys, account, 'Wrong password')
@@ -68,9 +66,10 @@ export async function unlock(context: AccountContext, password: string, factors:
       return
     }
     const body = { email, authKey: toB64U(keys.authKey), device: await context.device(), ...factors }
+    const api = await context.api()
     await context.withoutSync(async () => {
       const { token, wrappedUserKeys } = await api['auth.login']({ body })
-      const userKeys = encodeUserKeys(unwrapUserKeys(crypto, keys.kek, userId, fromB64U(wrappedUserKeys)))
+      const userKeys = encodeUserKeys(unwrapUserKeys(context.crypto, keys.kek, userId, fromB64U(wrappedUserKeys)))
       await context.update({ token, kdf, wrappedUserKeys, userKeys, needsPassword: false })
       context.holdKeys(keys)
     })
