@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { passwordSha1Hex, splitSha1 } from '#crypto/leaked'
 import type { Fetch } from '#sync/client/server-fetch'
 import { addHost, CHEAP, computer, credentials, hosts, PASSWORD, sync } from '../../../test/main/accounts.ts'
+import { keyIn } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 
@@ -143,6 +144,29 @@ test('a server that wants the password hashed more weakly than before gets nothi
   await expect(device.invoke('account.login', credentials(proxy.url))).rejects.toMatchObject(weaker)
   await expect(device.invoke('account.unlock', { password: PASSWORD })).rejects.toMatchObject(weaker)
   expect(hasSent).toBe(false)
+})
+
+test('published keys can be read under the handle of the account', async () => {
+  const { url } = await startAccountServer()
+  const device = await computer('first').start()
+  await device.invoke('account.signup', { ...credentials(url), name: 'Ada' })
+  await device.invoke('account.update', { handle: 'ada', password: PASSWORD })
+  const { entities, vaults } = device.container.app
+  const vault = await vaults.personal()
+  const line = `ssh-ed25519 ${Buffer.from('\0\0\0\x0bssh-ed25519\0\0\0\x20'.padEnd(51, 'k')).toString('base64')}`
+  const keys = [keyIn(vault, { publicKey: ` ${line}\n` }), keyIn(vault, { publicKey: '' })]
+  for (const key of keys) await entities.save(key)
+  const keyIds = keys.map(({ id }) => id)
+
+  const unknown = device.invoke('keys.publish', { keyIds: [...keyIds, vault.id], password: PASSWORD })
+  await expect(unknown).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  const published = await device.invoke('keys.publish', { keyIds, password: PASSWORD })
+  expect(published).toEqual({ published: 1, handle: 'ada', url: `${url}/api/v1/k/ada` })
+  expect(await (await fetch(published.url!)).text()).toContain(line)
+  expect(await device.container.app.account['devices.handleKeys.get']({ handle: 'ada' })).toContain(line)
+  await expect(device.container.app.account['devices.handleKeys.get']({ handle: 'nobody' })).rejects.toMatchObject({
+    message: 'GET /k/nobody failed',
+  })
 })
 
 test('a new password that is known to be out is told in every window, and sent nowhere', async () => {

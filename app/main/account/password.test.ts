@@ -1,0 +1,142 @@
+import { URI } from 'otpauth'
+import { expect, test } from 'vitest'
+import { addHost, computer, credentials, hosts, PASSWORD, sync, twoDevices } from '../../../test/main/accounts.ts'
+
+const NEXT = 'battery staple'
+const wrong = { code: 'INVALID_CREDENTIALS' }
+
+test('after a change of the password the other device waits for it, and loses nothing meanwhile', async () => {
+  const { first, second } = await twoDevices()
+  await expect(first.invoke('account.changePassword', { oldPassword: NEXT, newPassword: NEXT })).rejects.toMatchObject(
+    wrong,
+  )
+  await first.invoke('account.changePassword', { oldPassword: PASSWORD, newPassword: NEXT })
+  await addHost(first, 'after')
+  await sync(first)
+
+  await second.until('sync.state', ({ error }) => error === 'PASSWORD_CHANGED')
+  expect(await second.invoke('account.status')).toMatchObject({ mode: 'account', locked: true })
+  await addHost(second, 'meanwhile')
+  await expect(second.invoke('account.unlock', { password: PASSWORD })).rejects.toMatchObject(wrong)
+  expect(await second.invoke('account.unlock', { password: NEXT })).toMatchObject({ locked: false })
+  await sync(second)
+  await sync(first)
+  const all = ['Personal: after, of after', 'Personal: meanwhile, of meanwhile']
+  expect([await hosts(first), await hosts(second)]).toEqual([all, all])
+})
+
+test('where the account has a second factor, a new password is not enough', async () => {
+  const { proxy, first, second } = await twoDevices()
+  const { otpauthUrl } = await first.invoke('account.2fa.setup')
+  const codes = URI.parse(otpauthUrl)
+  const { recoveryCodes } = await first.invoke('account.2fa.enable', { code: codes.generate() })
+  expect(await first.invoke('account.status')).toMatchObject({ user: { totpEnabled: true } })
+  await first.invoke('account.changePassword', { oldPassword: PASSWORD, newPassword: NEXT })
+
+  await second.until('sync.state', ({ error }) => error === 'PASSWORD_CHANGED')
+  const asked = { code: 'TOTP_REQUIRED' }
+  await expect(second.invoke('account.unlock', { password: NEXT })).rejects.toMatchObject(asked)
+  const [recoveryCode, other] = recoveryCodes
+  expect(await second.invoke('account.unlock', { password: NEXT, recoveryCode })).toMatchObject({ locked: false })
+  await sync(second)
+
+  const third = await computer('third').start()
+  const signIn = { ...credentials(proxy.url), password: NEXT }
+  await expect(third.invoke('account.login', signIn)).rejects.toMatchObject(asked)
+  await third.invoke('account.login', { ...signIn, recoveryCode: other })
+  await sync(third)
+})
+
+test('an address that was changed on another device does not make the password wrong', async () => {
+  const { first, second } = await twoDevices()
+  await expect(first.invoke('account.update', { email: 'new@example.com' })).rejects.toMatchObject({
+    code: 'VALIDATION',
+  })
+  await first.invoke('account.update', { email: 'new@example.com', password: PASSWORD })
+  await second.invoke('account.changePassword', { oldPassword: PASSWORD, newPassword: NEXT })
+  expect(await second.invoke('account.status')).toMatchObject({ user: { email: 'new@example.com' } })
+})
+
+test('a device that was removed from the account keeps its hosts, sent or not', async () => {
+  const { first, second } = await twoDevices()
+  await addHost(first, 'dear')
+  await sync(first)
+  await sync(second)
+  await addHost(second, 'unsent')
+  const removed = (await first.invoke('account.devices')).find(({ current }) => !current)
+  expect(removed).toMatchObject({ name: 'second', platform: 'linux' })
+  await first.invoke('account.revokeDevice', { deviceId: removed!.id })
+  await second.until('sync.state', ({ error }) => error === 'DEVICE_REVOKED')
+  expect(await second.invoke('account.status')).toEqual({ mode: 'local', locked: false })
+  expect(await hosts(second)).toEqual(['Personal: dear, of dear', 'Personal: unsent, of unsent'])
+})
+
+test('with the recovery kit a new device gets all hosts and a new password, and the kit stays good', async () => {
+  const { proxy, first, machines } = await twoDevices()
+  await addHost(first, 'dear')
+  await sync(first)
+
+  const again = await machines[0].start()
+  await expect(again.invoke('recovery.create')).rejects.toMatchObject({ code: 'LOCKED' })
+  await again.invoke('account.unlock', { password: PASSWORD })
+  const { printable, text } = await again.invoke('recovery.create')
+  expect(text).toContain(printable)
+  expect(await again.invoke('recovery.status')).toMatchObject({ enabled: true })
+
+  const { password: _, ...account } = credentials(proxy.url)
+  for (const newPassword of [NEXT, 'horse battery']) {
+    const third = await computer(newPassword).start()
+    const typed = printable.toLowerCase().replaceAll('-', ' ')
+    await third.invoke('recovery.recover', { ...account, recoveryKey: typed, newPassword })
+    await sync(third)
+    expect(await hosts(third)).toEqual(['Personal: dear, of dear'])
+    await expect(third.invoke('account.unlock', { password: PASSWORD })).rejects.toMatchObject(wrong)
+    await third.invoke('account.unlock', { password: newPassword })
+  }
+})
+
+test('a reset begins again with an empty vault, which syncs', async () => {
+  const { proxy, first, second, machines } = await twoDevices()
+  await addHost(first, 'old')
+  await sync(first)
+  await first.invoke('account.reset', { confirm: 'DELETE' })
+  expect(await hosts(first)).toEqual([])
+  await addHost(first, 'new')
+  await sync(first)
+
+  await second.until('sync.state', ({ error }) => error === 'PASSWORD_CHANGED')
+  await second.invoke('account.unlock', { password: PASSWORD })
+  await sync(second)
+  expect(await hosts(second)).toEqual(['Personal: new, of new'])
+
+  const again = await machines[0].start()
+  await expect(again.invoke('account.reset', { confirm: 'DELETE' })).rejects.toMatchObject({ code: 'LOCKED' })
+  await again.invoke('account.reset', { confirm: 'DELETE', currentPassword: PASSWORD })
+  const third = await computer('third').start()
+  await third.invoke('account.login', credentials(proxy.url))
+  await sync(third)
+  expect(await hosts(third)).toEqual([])
+})
+
+test('a deleted account leaves every host here, and comes back with them', async () => {
+  const { proxy, first, second } = await twoDevices()
+  await addHost(first, 'dear')
+  await sync(first)
+  await sync(second)
+  const deletion = { confirm: 'DELETE', password: NEXT } as const
+  await expect(first.invoke('account.delete', deletion)).rejects.toMatchObject(wrong)
+  await sync(first)
+  await first.invoke('account.delete', { ...deletion, password: PASSWORD })
+  expect(await first.invoke('account.status')).toEqual({ mode: 'local', locked: false })
+
+  await second.until('sync.state', ({ error }) => error === 'ACCOUNT_DELETED')
+  await expect.poll(() => second.invoke('account.status')).toEqual({ mode: 'local', locked: false })
+  expect(await second.invoke('notifications.list')).toMatchObject({ items: [{ kind: 'sync.failed' }] })
+  const kept = ['Personal: dear, of dear']
+  expect([await hosts(first), await hosts(second)]).toEqual([kept, kept])
+
+  await first.invoke('account.restore', credentials(proxy.url))
+  await first.invoke('account.login', credentials(proxy.url))
+  await sync(first)
+  expect(await hosts(first)).toEqual(kept)
+})
