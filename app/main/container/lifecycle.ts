@@ -199,7 +199,10 @@ export class ProfileLifecycle implements ProfileContext {
         changes.push(change)
         void this.#emitter.emit('entitiesChanged', change)
       }),
-      app.onSyncState((state) => events.emit('sync.state', state)),
+      app.onSyncState((state) => {
+        events.emit('sync.state', state)
+        void this.#emitter.emit('syncState', state)
+      }),
       app.onAccountEnded((code) => {
         events.emit('settings.changed', rendererSettings(app.settings.get()))
         events.emit('lock.state', this.lockStatus())
@@ -209,6 +212,7 @@ export class ProfileLifecycle implements ProfileContext {
     ]
     language.choose(current.language)
     void this.#emitter.emit('opened', app)
+    void this.#emitter.emit('syncState', app.syncState)
   }
 
   /** Locking closes nothing. What windows did not hear meanwhile, they hear at the unlock. */

@@ -1,3 +1,4 @@
+import type { SyncState } from '#core-model/account/sync-records'
 import type { Settings } from '#core-model/settings/settings'
 import type { CoreClient } from '#rpc/client'
 import type { VelmarchApp } from '#services/app'
@@ -46,6 +47,8 @@ export interface ProfileEvents {
   unlocked: []
   settingsChanged: [settings: Settings, previous: Settings]
   entitiesChanged: [change: ChangeEvent]
+  /** How sync stands: once after `opened`, and at every change. */
+  syncState: [state: SyncState]
   /** The account has left this device, and the profile goes on by itself. The code is null after a sign-out. */
   accountEnded: [code: string | null]
 

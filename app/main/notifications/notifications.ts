@@ -33,6 +33,7 @@ export class DesktopNotifications {
     context.on('sessionsMade', ({ manager, offs }) => offs.push(this.hub.attachSessions(manager)))
     context.on('locked', () => this.#hub?.locked())
     context.on('unlocked', () => this.#tellWindows())
+    context.on('syncState', (state) => this.#hub?.syncState(state))
     context.on('accountEnded', () => this.#hub?.store.clear())
     context.on('pageLost', (pageId) => this.#shown.delete(pageId))
     context.onClose('storage', async () => {
@@ -75,8 +76,6 @@ export class DesktopNotifications {
     this.#hub = hub
     hub.store.onChange(() => (this.#telling ??= setTimeout(() => this.#tellWindows(), TELL_WINDOWS_MS)))
     hub.onTriggers((sessionId, triggers) => events.emit('notifications.triggersChanged', { sessionId, triggers }))
-    hub.syncState(app.syncState)
-    app.onSyncState((state) => hub.syncState(state))
     void hub.checkAccount()
     const unfinished = await meta.get(UNFINISHED_META)
     if (Array.isArray(unfinished)) hub.unfinishedTransfers(unfinished.length)

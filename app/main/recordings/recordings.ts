@@ -30,6 +30,8 @@ export class RecordingServices {
     context.on('entitiesChanged', ({ types }) => {
       if (types.includes('host') || types.includes('group')) void this.applyPolicy()
     })
+    // It may have brought the vaults of a team, which can ask for recordings.
+    context.on('syncState', ({ status }) => status === 'idle' && this.applyPolicy())
   }
 
   get logs(): SessionLogs {
@@ -45,7 +47,7 @@ export class RecordingServices {
     return this.#recorders
   }
 
-  /** Also for whoever brings in the vaults of a team: it may ask for recordings. Never fails. */
+  /** Never fails. */
   async applyPolicy(): Promise<void> {
     await this.#recorders?.applyPolicy().catch((error: unknown) => {
       logger.warn('applying the recording policy failed', { error: messageOf(error) })
