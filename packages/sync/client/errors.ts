@@ -5,6 +5,10 @@ import type { ErrorBody } from '#contract/api/values'
 export const NETWORK = 'NETWORK'
 const MALFORMED = 'SYNC_ERROR'
 
+/** These say nothing of what was asked for: the line is down, or the account is no longer signed in here. */
+const OF_THE_ACCOUNT: ReadonlySet<string> = new Set([NETWORK, 'PASSWORD_CHANGED', 'DEVICE_REVOKED', 'ACCOUNT_DELETED'])
+export const concernsAccount = ({ code }: VelmarchError): boolean => OF_THE_ACCOUNT.has(code)
+
 /** What a server refused: its own code and message, and its details beside the status. */
 export function refusal(status: number, { code, message, details }: ErrorBody): VelmarchError {
   return new VelmarchError(code, message, details === undefined ? { status } : { status, details })
@@ -19,6 +23,11 @@ export function toVelmarchError(error: unknown): VelmarchError {
 export function httpStatus(error: VelmarchError): number | undefined {
   const status = memberOf(error.details, 'status')
   return typeof status === 'number' ? status : undefined
+}
+
+/** An older server does not know what it was asked for. */
+export function isMissingRoute(error: VelmarchError): boolean {
+  return [404, 501].includes(httpStatus(error) ?? 0) || error.code === 'NOT_IMPLEMENTED'
 }
 
 /** What the server added to its refusal. */

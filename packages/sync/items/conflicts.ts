@@ -25,12 +25,23 @@ export function isSameContent(one: Entity, other: Entity): boolean {
   return canonicalJson(contentOf(one)) === canonicalJson(contentOf(other))
 }
 
-/** The server's choices win; what only this device has chosen is added. */
+/**
+ * The server's choices win; what only this device has chosen is added. What devices tell each other of their teams is
+ * lost on neither side.
+ */
 export function mergeSyncedSettings(local: SyncedSettings, server: SyncedSettings): SyncedSettings {
   const merged = { ...server, values: { ...local.values, ...server.values } }
   if (!local.teamHeads && !server.teamHeads) return merged
   const teamHeads = { ...local.teamHeads }
   for (const [teamId, head] of Object.entries(server.teamHeads ?? {}))
     if (head.epoch >= (teamHeads[teamId]?.epoch ?? 0)) teamHeads[teamId] = head
-  return { ...merged, teamHeads }
+  const ownerDevices = { ...local.ownerDevices }
+  for (const [deviceId, device] of Object.entries(server.ownerDevices ?? {}))
+    if (device.at >= (ownerDevices[deviceId]?.at ?? 0)) ownerDevices[deviceId] = device
+  const resolvedProposals = { ...local.resolvedProposals, ...server.resolvedProposals }
+  return {
+    ...{ ...merged, teamHeads },
+    ...(Object.keys(ownerDevices).length > 0 && { ownerDevices }),
+    ...(Object.keys(resolvedProposals).length > 0 && { resolvedProposals }),
+  }
 }

@@ -9,7 +9,7 @@ import type { Store } from '#store/store'
 import type { ApiClient } from '../client/api-client.ts'
 import type { SessionKeys } from '../client/session-keys.ts'
 import type { RealtimeConnector } from './realtime.ts'
-import type { TeamTrust, TeamTrustPorts } from './team-trust.ts'
+import type { ShownOwner, TeamTrust, TeamTrustPorts } from './team-trust.ts'
 
 /** What the stages of a sync run work with, whatever keeps the items: an account server or a shared folder. */
 export interface EngineContext {
@@ -124,7 +124,7 @@ export interface SyncEngine extends RealtimePort {
   /** For the team flows. What the person decides goes through the engine, which syncs afterwards. */
   readonly trust: TeamTrust
   teamTrust(): Promise<TeamTrustView[]>
-  acceptTeam(teamId: string): Promise<void>
+  acceptTeam(teamId: string, shown?: ShownOwner): Promise<void>
   acceptVault(vaultId: string): Promise<void>
   acceptOwnerKeyChange(teamId: string, fingerprint: string): Promise<void>
   keepOwnerKey(teamId: string): Promise<void>

@@ -6,6 +6,7 @@ import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { PresenceMessage } from '#services/sync-ports'
 import { NETWORK, toVelmarchError } from '../client/errors.ts'
+import { trustSignedTeams } from '../team-trust/team-trust.ts'
 import type { EngineContext, EngineOptions, EngineTiming, SyncEngine } from './context.ts'
 import { detachAccount, dropTraces } from './detach.ts'
 import { forgetPushedKept, heldSummary, resolveHeld } from './held.ts'
@@ -14,8 +15,7 @@ import { quarantined, SYNC_ROLLBACK } from './quarantine.ts'
 import { RealtimeListener } from './realtime.ts'
 import { addError, emptyReport } from './report.ts'
 import { syncItems } from './run.ts'
-import type { TeamTrust } from './team-trust.ts'
-import { trustUnsignedTeams } from './unsigned-teams.ts'
+import type { ShownOwner, TeamTrust } from './team-trust.ts'
 import { isSyncedVault, VaultList } from './vault-list.ts'
 
 const logger = createLogger('core-sync')
@@ -68,7 +68,7 @@ class AccountSync implements SyncEngine {
     const { store, crypto, api, session, settings, guard, realtime, clock = Date.now } = options
     this.#options = options
     this.#timing = { ...TIMING, ...options.timing }
-    this.trust = (options.teamTrust ?? trustUnsignedTeams)({
+    this.trust = (options.teamTrust ?? trustSignedTeams)({
       ...{ store, crypto, api, session, clock },
       ...{ serverUrl: options.serverUrl, deviceId: options.deviceId, appVersion: options.appVersion },
       deviceGate: () => ({ appLock: settings()['security.appLock'].enabled }),
@@ -222,9 +222,9 @@ class AccountSync implements SyncEngine {
     return this.trust.views(mark)
   }
 
-  async acceptTeam(teamId: string): Promise<void> {
+  async acceptTeam(teamId: string, shown?: ShownOwner): Promise<void> {
     await this.#vaults.refresh()
-    await this.#decide(this.trust.acceptTeam(teamId))
+    await this.#decide(this.trust.acceptTeam(teamId, shown))
   }
 
   acceptVault(vaultId: string): Promise<void> {

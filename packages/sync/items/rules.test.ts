@@ -92,11 +92,20 @@ test('settings of two devices come together, and the server wins where both chos
   const local = settings({
     values: { fontSize: 12, bell: 'none' },
     teamHeads: { [one]: head(5, 'a'), [two]: head(5, 'a'), [three]: head(1, 'a') },
+    ownerDevices: { laptop: { verifierRev: 2, at: 2 } },
+    resolvedProposals: { ['a'.repeat(22)]: 1 },
   })
-  const server = settings({ values: { fontSize: 14 }, teamHeads: { [one]: head(4, 'b'), [two]: head(5, 'b') } })
+  const server = settings({
+    values: { fontSize: 14 },
+    teamHeads: { [one]: head(4, 'b'), [two]: head(5, 'b') },
+    ownerDevices: { laptop: { verifierRev: 1, at: 1 }, desk: { verifierRev: 1, at: 1 } },
+    resolvedProposals: { ['b'.repeat(22)]: 1 },
+  })
   expect(mergeSyncedSettings(local, server)).toEqual({
     ...server,
     values: { fontSize: 14, bell: 'none' },
     teamHeads: { [one]: head(5, 'a'), [two]: head(5, 'b'), [three]: head(1, 'a') },
+    ownerDevices: { laptop: { verifierRev: 2, at: 2 }, desk: { verifierRev: 1, at: 1 } },
+    resolvedProposals: { ['a'.repeat(22)]: 1, ['b'.repeat(22)]: 1 },
   })
 })

@@ -1,6 +1,7 @@
 import type { TeamTrustView } from '#core-model/account/team-views'
 import type { SyncReport } from '#core-model/account/sync-records'
 import type { DevicePolicyItem } from '#core-model/policy/policy-catalogue'
+import type { TeamView } from '#contract/api/teams'
 import type { VaultKeyWire, VaultWire } from '#contract/api/vaults'
 import type { KeyRing } from '#crypto/envelope'
 import type { CryptoProvider } from '#crypto/provider'
@@ -14,8 +15,8 @@ export type VaultGate =
   /** With a statement its items are already stored, though neither shown nor used. */
   | { kind: 'pending'; statement?: TeamStatement }
   | { kind: 'closed'; code: string }
-  /** "legacy": of a team that has never signed its member list. */
-  | { kind: 'open'; mode: 'legacy' }
+  /** Of a team whose server keeps no signed list: its keys are taken from the owner whom the person accepted. */
+  | { kind: 'open'; mode: 'legacy'; ownerId: string }
   | { kind: 'open'; mode: 'signed'; statement: TeamStatement }
 
 /** The codes that every reading of the vault list decides afresh. */
@@ -30,6 +31,12 @@ export const TRUST_CLOSE_CODES: ReadonlySet<string> = new Set([
   'TEAM_VAULT_DELETED',
   'TEAM_DEVICE_GATED',
 ])
+
+/** The owner whom the person saw when they accepted a team. */
+export interface ShownOwner {
+  ownerId: string
+  fingerprint: string | null
+}
 
 export interface TeamTrustPorts {
   store: Store
@@ -69,15 +76,21 @@ export interface TeamTrust {
   /** Gives the vaults whose access has ended. */
   closeEnded(): string[]
   nextCheckpointRun(): number | null
+  /** Reports to the teams how this device applies what they signed, where that is due. */
+  sendAttestations(trigger: 'sync' | 'foreground'): Promise<void>
 
   teamsChanged(): void
   teamsMark(): number
+  /** As the server lists them. With a mark, as read after it. */
+  teamList(mark?: number): Promise<readonly TeamView[]>
   views(mark: number): Promise<TeamTrustView[]>
-  acceptTeam(teamId: string): Promise<void>
+  acceptTeam(teamId: string, shown?: ShownOwner): Promise<void>
   acceptVault(vaultId: string): Promise<void>
   acceptOwnerKeyChange(teamId: string, fingerprint: string): Promise<void>
   keepOwnerKey(teamId: string): Promise<void>
   compareOwnerKeyAgain(teamId: string, fingerprint: string): Promise<void>
+  /** The person has compared the safety number of these keys. */
+  verifyMember(userId: string, fingerprint: string): Promise<void>
   /** Refused while the server still lists the team. */
   forget(teamId: string): Promise<void>
   drop(teamId: string): Promise<void>

@@ -9,7 +9,7 @@ import { signedVaultPolicy } from '#crypto/checker/vault-trust'
 import type { KeyRing } from '#crypto/envelope'
 import { unwrapVaultKey } from '#crypto/keys'
 import type { ApiClient } from '../client/api-client.ts'
-import { NETWORK, toVelmarchError } from '../client/errors.ts'
+import { concernsAccount, toVelmarchError } from '../client/errors.ts'
 import { openVaultName } from '../client/vault-name.ts'
 import type { EngineContext } from './context.ts'
 import { removeVault } from './detach.ts'
@@ -22,13 +22,6 @@ const logger = createLogger('core-sync')
 const NOT_ACCEPTED = 'TEAM_NOT_ACCEPTED'
 const DELETED = 'TEAM_VAULT_DELETED'
 const WITHHELD = 'TEAM_VAULT_WITHHELD'
-/** These concern the whole account. */
-const FAILS_THE_REFRESH: ReadonlySet<string> = new Set([
-  NETWORK,
-  'PASSWORD_CHANGED',
-  'DEVICE_REVOKED',
-  'ACCOUNT_DELETED',
-])
 /** Nobody can vouch for the vault's keys until the next reading. */
 const CLOSES_THE_VAULT: ReadonlySet<string> = new Set([
   'MEMBER_KEY_CHANGED',
@@ -213,7 +206,7 @@ export class VaultList {
       } catch (error) {
         const failure = toVelmarchError(error)
         const { code } = failure
-        if (FAILS_THE_REFRESH.has(code)) throw failure
+        if (concernsAccount(failure)) throw failure
         addError(report, code)
         logger.warn('vault key could not be opened', { vaultId: vault.id, code })
         if (CLOSES_THE_VAULT.has(code)) session.closedVaults.set(vault.id, code)

@@ -1,0 +1,175 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { fromB64U, toB64U } from '#core-model/bytes'
+import { buildSupersedes } from '#crypto/checker/supersedes'
+import { teamStatementHash } from '#crypto/statements/codec'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { crypto } from '../../../test/profile/profile.ts'
+import { type Person, signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+import { amend, createSignedTeam, join, post } from '../../../test/servers/signed-team.ts'
+import { openDevice } from '../../../test/servers/synced-device.ts'
+import { emptyReport } from '../items/report.ts'
+import { refresh } from './refresh.ts'
+import { TrustState } from './state.ts'
+
+/** A device of that person, of which only the trust in teams is asked. */
+async function trustOf(url: string, person: Person) {
+  const { store, session, api, engine, close } = await openDevice(url, person)
+  onTestFinished(close)
+  const ports = { store, session, api, crypto, clock: Date.now, serverUrl: url, deviceId: async () => person.device.id }
+  const open = () => new TrustState({ ...ports, deviceGate: () => ({ appLock: true }), live: () => false })
+  let state = open()
+  const read = async () => {
+    const report = emptyReport()
+    await refresh(state, await api['vaults.list'](), report)
+    return report.errors
+  }
+  return { read, engine, get: () => state, restart: () => void (state = open()) }
+}
+
+const lockAfter =
+  (minutes: number) =>
+  ({ policy }: TeamStatementV3) =>
+    void (policy.items = [{ key: 'lock.maxMinutes', value: minutes, mode: 'locked' }])
+
+/** The server's newest statement, as it keeps it. */
+async function newestOf({ api }: Person, teamId: string) {
+  const { latestEpoch: epoch } = await api['teams.chain.get']({ params: { id: teamId } })
+  const query = { after: epoch - 1, full: true }
+  const { statements } = await api['teams.statements.list']({ params: { id: teamId }, query })
+  return { epoch, hash: teamStatementHash(fromB64U(statements[0]!.body!)) }
+}
+
+async function startTeam() {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben, 'admin')
+  const headOf = ({ get }: Awaited<ReturnType<typeof trustOf>>) => {
+    const head = get().heads.get(teamId)
+    return head && { epoch: head.statement.epoch, hash: head.hash }
+  }
+  return { server, proxy, ada, ben, teamId, vault, headOf }
+}
+
+test('every device reaches the head that the server has: from nothing, from where it was, and after a restart', async () => {
+  const { server, proxy, ada, ben, teamId, headOf } = await startTeam()
+  const early = await trustOf(server.url, ben)
+  expect(await early.read()).toEqual([])
+  for (const minutes of [30, 20]) await amend(ben, teamId, lockAfter(minutes))
+  const close = await trustOf(server.url, ada)
+  await close.read()
+  await amend(ada, teamId, lockAfter(15))
+  for (const minutes of [12, 10, 8]) await amend(ben, teamId, lockAfter(minutes))
+
+  const newest = await newestOf(ada, teamId)
+  const asked: string[] = []
+  proxy.on('teams.statements.list', ({ query }, forward) => {
+    asked.push(query.toString())
+    return forward()
+  })
+  const late = await trustOf(proxy.url, await signInAgain(server, ada))
+  for (const device of [early, close, late]) {
+    expect(await device.read()).toEqual([])
+    expect(headOf(device)).toEqual(newest)
+  }
+  late.restart()
+  await late.read()
+  expect(headOf(late)).toEqual(newest)
+  expect(asked).toEqual(['after=0&patches=true', `after=${newest.epoch}&patches=true`])
+})
+
+test('a patch that does not lead to what was signed is replaced by the whole statement', async () => {
+  const { server, proxy, ada, ben, teamId, headOf } = await startTeam()
+  for (const minutes of [12, 10, 8]) await amend(ben, teamId, lockAfter(minutes))
+  proxy.on('teams.statements.list', async (_, forward) => {
+    const answer = await forward()
+    const [first, second] = answer.body.statements.filter(({ patch }) => patch)
+    if (first) first.patch = toB64U(new Uint8Array(40))
+    if (second) {
+      const patch = fromB64U(second.patch!)
+      patch[patch.length - 1]! ^= 1
+      second.patch = toB64U(patch)
+    }
+    return answer
+  })
+  const device = await trustOf(proxy.url, await signInAgain(server, ada))
+  expect(await device.read()).toEqual([])
+  expect(headOf(device)).toEqual(await newestOf(ada, teamId))
+  expect(device.get().record(teamId)).toMatchObject({ problem: null, refused: null })
+})
+
+test('a server that hides statements is found out, by what this device and the others of the account have seen', async () => {
+  const { server, proxy, ada, ben, teamId, headOf } = await startTeam()
+  const first = await trustOf(server.url, ada)
+  // With the personal vault, in which the account's devices tell each other.
+  await first.engine.syncNow()
+  await first.read()
+  await first.engine.syncNow()
+  const second = await trustOf(proxy.url, await signInAgain(server, ada))
+  await second.engine.syncNow()
+  const known = headOf(first)!
+
+  const hidden = { status: 404, body: { code: 'NOT_FOUND', message: 'No such route' } }
+  const restore = proxy.on('teams.statements.list', async () => hidden)
+  second.restart()
+  expect(await second.read()).toEqual(['TEAM_STATEMENTS_WITHHELD'])
+  restore()
+  expect(await second.read()).toEqual([])
+  expect(second.get().record(teamId).problem).toBeNull()
+
+  // To one that has never seen a statement, the same server is an older one.
+  proxy.on('teams.statements.list', async () => hidden)
+  const member = await trustOf(proxy.url, ben)
+  expect(await member.read()).toEqual([])
+  expect(member.get().isUnsigned(teamId)).toBe(true)
+
+  // Another device of the account has seen the newest statement; this one is shown an older list.
+  const third = await trustOf(proxy.url, await signInAgain(server, ada))
+  proxy.on('teams.statements.list', async ({ query }, forward) => {
+    const answer = await forward()
+    const isOld = ({ epoch }: { epoch: number }) => epoch < known.epoch
+    const { anchor, ...body } = answer.body
+    if (query.has('full') || !anchor) return answer
+    return { ...answer, body: { ...body, statements: body.statements.filter(isOld) } }
+  })
+  await third.engine.syncNow()
+  expect(await third.read()).toEqual(['TEAM_STATEMENTS_WITHHELD'])
+  expect(third.get().record(teamId).problem).toMatchObject({ code: 'TEAM_STATEMENTS_WITHHELD' })
+})
+
+test('past a statement that it refuses, a device follows only the owner, back to what it has verified', async () => {
+  const { server, proxy, ada, ben, teamId, headOf } = await startTeam()
+  const device = await trustOf(proxy.url, await signInAgain(server, ada))
+  await device.read()
+  const base = device.get().headV3(teamId)!
+  await amend(ben, teamId, lockAfter(12))
+  const refusedEpoch = base.statement.epoch + 1
+  proxy.on('teams.statements.list', async (_, forward) => {
+    const answer = await forward()
+    const refused = answer.body.statements.find(({ epoch }) => epoch === refusedEpoch)
+    if (refused) refused.signature = toB64U(new Uint8Array(64))
+    return answer
+  })
+  await device.read()
+  expect(headOf(device)).toEqual({ epoch: base.statement.epoch, hash: base.hash })
+  const refused = { epoch: refusedEpoch, signerId: ben.userId, code: 'CRYPTO_BAD_SIGNATURE' }
+  expect(device.get().record(teamId)).toMatchObject({ refused, problem: { code: refused.code, epoch: refusedEpoch } })
+
+  // What follows the refused statement is no way around it, whoever signed it.
+  await amend(ben, teamId, lockAfter(10))
+  await device.read()
+  expect(headOf(device)?.epoch).toBe(base.statement.epoch)
+
+  const { epoch, hash } = await newestOf(ada, teamId)
+  const { draft } = buildSupersedes({
+    ...{ base: base.statement, latest: base.statement, ownerId: ada.userId, epoch: epoch + 1, prev: hash },
+    ...{ issuedAt: Date.now(), signerRev: 1, supersedes: { epoch: base.statement.epoch, hash: base.hash } },
+    ...{ seenDeleted: new Set(), madeBy: () => '?' },
+  })
+  await post(ada, draft)
+  expect(await device.read()).toEqual([])
+  expect(headOf(device)).toEqual(await newestOf(ada, teamId))
+  expect(device.get().record(teamId)).toMatchObject({ refused: null, problem: null, overruled: [refused] })
+})

@@ -1,0 +1,376 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { fromB64U, toB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import type { ListTeamStatementsResponse, TeamStatementItemWire } from '#contract/api/team-chain'
+import { checkStatement, type PublicKeys, type TrustedStatement } from '#crypto/checker/accept'
+import {
+  type LinkContext,
+  jumpRefusal,
+  OWNER_CHANGED,
+  OWNER_KEY_CHANGED,
+  ownerLinkRefusal,
+  supersedesRefusal,
+} from '#crypto/checker/owner-link'
+import { openTeamStatementBytes, type TeamStatementWire, teamStatementHash } from '#crypto/statements/codec'
+import { applyTeamPatch } from '#crypto/statements/patch'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { concernsAccount, isMissingRoute, toVelmarchError } from '../client/errors.ts'
+import { type ChainState, noteAccepted } from './chain-state.ts'
+import { checkFirstSigner } from './first-statement.ts'
+import { fingerprintOf } from './member-keys.ts'
+import type { RefusedStatement } from './records.ts'
+import type { Me, TrustState } from './state.ts'
+
+const logger = createLogger('core-sync')
+
+const MAX_PAGES = 100
+/** Of a server that does not say whether more follow. */
+const FULL_PAGE = 200
+/** Whole bodies, asked for because their patch did not do. Each can be half a megabyte. */
+const MAX_REFETCHES = 32
+/** The least that a server takes. It gives one statement in any case. */
+const ONE_STATEMENT = 1024
+
+const PRUNED = 'TEAM_HISTORY_PRUNED'
+/** These are for the person to settle, and no later statement can do it for them. */
+const ENDS_THE_READING: ReadonlySet<string> = new Set(['MEMBER_KEY_CHANGED', 'TEAM_VERSION_UNKNOWN'])
+
+export interface ChainReadOptions {
+  me: Me
+  /** Statements are added to it as they are taken. */
+  chain: ChainState
+  /** Left by an earlier reading. */
+  refused: RefusedStatement | null
+  /** Fails at the first statement that is not taken. Otherwise the reading looks for one that makes up for it. */
+  isStrict: boolean
+  /** Called for each statement that was taken. */
+  onTaken?: (head: TrustedStatement) => void
+}
+
+export interface ChainRead {
+  /** The newest statement that was verified. */
+  head: TrustedStatement | undefined
+  /** The server keeps no statements for this team. */
+  isUnsigned: boolean
+  /** By epoch: the hashes of what was taken. */
+  seen: Map<number, string>
+  firstSigner: string | undefined
+  /** The first statement asks for the team to be accepted anew. */
+  isHeld: boolean
+  error: { failure: VelmarchError; signed: TeamStatementWire } | null
+  refused: RefusedStatement | null
+  /** Refused by this device, and passed over by a later statement of the owner. */
+  overruled: RefusedStatement[]
+  splitView: boolean
+  /** It ended early, with more bodies to fetch than one reading may. */
+  isBehind: boolean
+  isComplete: boolean
+}
+
+/** Brings a team's verified statement up to date with the server, taking nothing on the server's word. */
+export function readChain(
+  state: TrustState,
+  teamId: string,
+  start: TrustedStatement | undefined,
+  options: ChainReadOptions,
+): Promise<ChainRead> {
+  return new ChainReading(state, teamId, start, options).run()
+}
+
+/** Thrown to leave a reading. What it has verified stays. */
+const ended = new Error('The reading has ended')
+
+class ChainReading {
+  readonly #state: TrustState
+  readonly #teamId: string
+  readonly #options: ChainReadOptions
+  readonly #read: ChainRead
+  /** What the next patch applies to. */
+  #base: Uint8Array | undefined
+  #after: number
+  /** Statement by statement, since the server's shortcut cannot be verified. */
+  #isReplay = false
+  readonly #refetched = new Set<number>()
+
+  constructor(state: TrustState, teamId: string, start: TrustedStatement | undefined, options: ChainReadOptions) {
+    this.#state = state
+    this.#teamId = teamId
+    this.#options = options
+    this.#base = start?.bytes
+    this.#after = start?.statement.epoch ?? 0
+    this.#read = {
+      ...{ head: start, isUnsigned: false, seen: new Map(), firstSigner: undefined, isHeld: false, error: null },
+      ...{ refused: null, overruled: [], splitView: false, isBehind: false, isComplete: true },
+    }
+  }
+
+  async run(): Promise<ChainRead> {
+    try {
+      for (let page = 0; page < MAX_PAGES; page++) {
+        const { anchor, statements, more = statements.length >= FULL_PAGE } = await this.#ask(page === 0)
+        // From here on the same page comes again, with whole bodies.
+        if (anchor && !this.#isReplay && (await this.#takeAnchor(anchor)) === 'replay') {
+          this.#isReplay = true
+          continue
+        }
+        for (const item of statements) {
+          // Each may be half a megabyte, and every key press waits for this thread.
+          await nextTurn()
+          await this.#takeItem(item)
+        }
+        const last = statements.at(-1)
+        if (!last || !more) return this.#read
+        this.#after = last.epoch
+      }
+      if (this.#options.isStrict) {
+        const message = 'The team has more member list changes than this app reads'
+        throw new VelmarchError('TEAM_STATEMENTS_TOO_MANY', message)
+      }
+      this.#read.isComplete = false
+    } catch (error) {
+      if (error !== ended) throw error
+    }
+    return this.#read
+  }
+
+  async #ask(isFirstPage: boolean): Promise<ListTeamStatementsResponse> {
+    const { ports, unsignedTeams } = this.#state
+    const form = this.#isReplay ? { full: true } : { patches: true }
+    let answer: ListTeamStatementsResponse
+    try {
+      answer = await ports.api['teams.statements.list']({
+        params: { id: this.#teamId },
+        query: { after: this.#after, ...form },
+      })
+    } catch (error) {
+      const failure = toVelmarchError(error)
+      if (failure.code === PRUNED) this.#endPruned(failure, this.#after + 1)
+      if (!isMissingRoute(failure)) throw failure
+      if (isFirstPage && this.#state.mayBeUnsigned(this.#teamId)) {
+        unsignedTeams.add(this.#teamId)
+        this.#read.isUnsigned = true
+        throw ended
+      }
+      unsignedTeams.delete(this.#teamId)
+      throw withheld("The server does not serve this team's signed member list")
+    }
+    unsignedTeams.delete(this.#teamId)
+    await this.#state.noteServed()
+    return answer
+  }
+
+  /** The owner's newest statement spares a device that is far behind all that came before it. */
+  async #takeAnchor(anchor: TeamStatementWire): Promise<'replay' | undefined> {
+    const { head } = this.#read
+    const epoch = head?.statement.epoch ?? 0
+    if (head && anchor.epoch <= epoch) return undefined
+    const isNext = !head || anchor.epoch === epoch + 1
+    const bytes = bytesOf(anchor.body)
+    this.#base = bytes
+    try {
+      if (isNext) {
+        await this.#takeNext(anchor, bytes, 0)
+      } else {
+        const next = await this.#judgeJump(head, anchor, bytes)
+        if (next === 'replay') return next
+        const { refused } = this.#options
+        if (refused && refused.epoch <= anchor.epoch) this.#read.overruled.push(refused)
+        this.#take(next, 0, true)
+      }
+    } catch (error) {
+      const { code } = this.#refuse(error, anchor)
+      if (!head || !isNext || ENDS_THE_READING.has(code)) this.#stop()
+    }
+    return undefined
+  }
+
+  async #judgeJump(
+    head: TrustedStatement,
+    anchor: TeamStatementWire,
+    bytes: Uint8Array,
+  ): Promise<TrustedStatement | 'replay'> {
+    const { ownerId } = head.statement
+    const { ports, now } = this.#state
+    const keys = await this.#state.keys.of(ownerId)
+    let statement
+    try {
+      statement = openTeamStatementBytes(ports.crypto, anchor, bytes, keys.signPk).statement
+      if (statement.v === 3 && statement.signedBy !== ownerId) throw invalid('the anchor names another signer')
+    } catch (error) {
+      // The team may have another owner by now: only the statements in between can tell.
+      if (anchor.signerId !== ownerId) return 'replay'
+      throw error
+    }
+    if (statement.v !== 3) throw invalid('the anchor is not a version 3 statement')
+    if (statement.teamId !== this.#teamId) throw invalid('the anchor is for another team')
+
+    const context = this.#linkContext(fingerprintOf(keys), now)
+    const isLinkedBack = statement.supersedes && statement.supersedes.epoch <= head.statement.epoch
+    const refusal = isLinkedBack
+      ? supersedesRefusal(head.statement, statement, this.#options.chain.hashes, context)
+      : jumpRefusal(head.statement, statement, context)
+    if (refusal === null)
+      return { signed: { ...anchor, signerId: ownerId }, statement, hash: teamStatementHash(bytes), bytes }
+    const isOwnersWord = statement.supersedes || ownerLinkRefusal(head.statement, statement, context) === null
+    if (isOwnersWord || refusal === OWNER_CHANGED || refusal === OWNER_KEY_CHANGED) return 'replay'
+    throw invalid(`the anchor cannot be jumped to: ${refusal}`, { epoch: anchor.epoch })
+  }
+
+  async #takeItem(item: TeamStatementItemWire): Promise<void> {
+    const { epoch, signerId, signature } = item
+    const { head, refused } = this.#read
+    if (!refused && head && epoch <= head.statement.epoch) return
+    const { bytes, patchBytes } = await this.#bodyOf(item)
+    this.#base = bytes
+    const signed = { epoch, signerId, signature, body: toB64U(bytes) }
+    if (refused) return this.#tryToSupersede(signed, bytes, refused)
+    try {
+      await this.#takeNext(signed, bytes, patchBytes)
+    } catch (error) {
+      await this.#retryWhole(error, signed, patchBytes)
+    }
+  }
+
+  async #bodyOf({ epoch, body, patch }: TeamStatementItemWire): Promise<{ bytes: Uint8Array; patchBytes: number }> {
+    if (body !== undefined) return { bytes: bytesOf(body), patchBytes: 0 }
+    const difference = bytesOf(patch)
+    try {
+      if (this.#base) return { bytes: applyTeamPatch(this.#base, difference), patchBytes: difference.length }
+    } catch {
+      // Made for another body than the one before it: the whole one tells.
+    }
+    const bytes = await this.#fetchWhole(epoch)
+    if (bytes) return { bytes, patchBytes: difference.length }
+    this.#read.isBehind = true
+    return this.#stop()
+  }
+
+  /** A patch may have been made for another body and still apply. */
+  async #retryWhole(error: unknown, signed: TeamStatementWire, patchBytes: number): Promise<void> {
+    const isPatched = patchBytes > 0 && toVelmarchError(error).code === 'CRYPTO_BAD_SIGNATURE'
+    const bytes = isPatched ? await this.#fetchWhole(signed.epoch) : undefined
+    if (!bytes) return this.#passOver(error, signed)
+    this.#base = bytes
+    const whole = { ...signed, body: toB64U(bytes) }
+    await this.#takeNext(whole, bytes, patchBytes).catch((failure: unknown) => this.#passOver(failure, whole))
+  }
+
+  #passOver(error: unknown, signed: TeamStatementWire): void {
+    const { code } = this.#refuse(error, signed)
+    if (ENDS_THE_READING.has(code) || this.#read.head?.statement.v !== 3) this.#stop()
+  }
+
+  /** Nothing when this reading has fetched enough. What the server does not have is empty, and fails its check. */
+  async #fetchWhole(epoch: number): Promise<Uint8Array | undefined> {
+    if (this.#refetched.has(epoch) || this.#refetched.size >= MAX_REFETCHES) return undefined
+    this.#refetched.add(epoch)
+    try {
+      const { statements } = await this.#state.ports.api['teams.statements.list']({
+        params: { id: this.#teamId },
+        query: { after: epoch - 1, full: true, pageBytes: ONE_STATEMENT },
+      })
+      return bytesOf(statements.find((item) => item.epoch === epoch)?.body)
+    } catch (error) {
+      const failure = toVelmarchError(error)
+      if (failure.code === PRUNED) this.#endPruned(failure, epoch)
+      throw failure
+    }
+  }
+
+  async #takeNext(signed: TeamStatementWire, bytes: Uint8Array, patchBytes: number): Promise<void> {
+    const { head = null } = this.#read
+    const { ports, keys, now } = this.#state
+    const { chain, me } = this.#options
+    if (!head) this.#read.isHeld = await checkFirstSigner(this.#state, this.#teamId, signed)
+    const seenDeleted = new Set(chain.seenDeleted.keys())
+    const context = { now, ownerSignerRev: chain.ownerSignerRev, seenDeleted, bytes }
+    const keysOf = (userId: string) => keys.of(userId)
+    const next = await checkStatement(ports.crypto, this.#teamId, head, signed, keysOf, me, context)
+    this.#take(next, patchBytes, false)
+  }
+
+  #take(next: TrustedStatement, patchBytes: number, isJump: boolean): void {
+    const { chain, me, onTaken } = this.#options
+    const { head, seen } = this.#read
+    noteAccepted(chain, head?.statement, next, { patchBytes, isJump, userId: me.userId, now: this.#state.now })
+    seen.set(next.statement.epoch, next.hash)
+    if (!head) this.#read.firstSigner = next.signed.signerId
+    this.#read.head = next
+    onTaken?.(next)
+  }
+
+  /** Past a refused statement only the owner leads on, from something that was verified here. */
+  async #tryToSupersede(signed: TeamStatementWire, bytes: Uint8Array, refused: RefusedStatement): Promise<void> {
+    const { head } = this.#read
+    if (head?.statement.v !== 3) return
+    let keys: PublicKeys
+    let statement: TeamStatementV3
+    try {
+      keys = await this.#state.keys.of(head.statement.ownerId)
+      const opened = openTeamStatementBytes(this.#state.ports.crypto, signed, bytes, keys.signPk).statement
+      if (opened.v !== 3 || !opened.supersedes || opened.teamId !== this.#teamId) return
+      statement = opened
+    } catch (error) {
+      if (concernsAccount(toVelmarchError(error))) throw error
+      // Somebody else signed it. It follows what was refused, and is no way around it.
+      return
+    }
+    const context = this.#linkContext(fingerprintOf(keys), this.#state.now)
+    const refusal = supersedesRefusal(head.statement, statement, this.#options.chain.hashes, context)
+    if (refusal === 'split') this.#read.splitView = true
+    else if (refusal !== null) logger.warn('supersedes not taken by its link', { epoch: signed.epoch, reason: refusal })
+    else {
+      this.#read.overruled.push(refused)
+      this.#read.refused = this.#read.error = null
+      this.#take({ signed, statement, hash: teamStatementHash(bytes), bytes }, 0, true)
+    }
+  }
+
+  #linkContext(presentedFp: string, now: number): LinkContext {
+    const { ownerSignerRev, seenDeleted } = this.#options.chain
+    return { presentedFp, ownerSignerRev, seenDeleted, now }
+  }
+
+  #refuse(error: unknown, signed: TeamStatementWire): VelmarchError {
+    const failure = toVelmarchError(error)
+    // Nothing is wrong with a statement whose signer's keys could not be asked for.
+    if (this.#options.isStrict || concernsAccount(failure)) throw failure
+    const { epoch, signerId } = signed
+    const { code } = failure
+    this.#read.error = { failure, signed }
+    if (!ENDS_THE_READING.has(code)) this.#read.refused = { epoch, signerId, code }
+    return failure
+  }
+
+  #endPruned(failure: VelmarchError, epoch: number): never {
+    if (this.#options.isStrict) throw failure
+    this.#read.error = { failure, signed: { epoch, signerId: '', body: '', signature: '' } }
+    return this.#stop()
+  }
+
+  /** Before the server's newest statement. */
+  #stop(): never {
+    this.#read.isComplete = false
+    throw ended
+  }
+}
+
+/** What is no Base64url is empty, and fails its check like any other forgery. */
+function bytesOf(text = ''): Uint8Array {
+  try {
+    return fromB64U(text)
+  } catch {
+    return new Uint8Array()
+  }
+}
+
+export function withheld(message: string, details?: Record<string, unknown>): VelmarchError {
+  return new VelmarchError('TEAM_STATEMENTS_WITHHELD', message, details)
+}
+
+/** `reason` is part of what the person reads. */
+export function invalid(reason: string, details: Record<string, unknown> = {}): VelmarchError {
+  const message = `The team's member list could not be verified: ${reason}`
+  return new VelmarchError('TEAM_STATEMENT_INVALID', message, { reason, ...details })
+}

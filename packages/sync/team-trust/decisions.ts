@@ -1,0 +1,123 @@
+import { VelmarchError } from '#core-model/errors'
+import { checkStatement, type TrustedStatement } from '#crypto/checker/accept'
+import { keyOf } from '#crypto/checker/compare'
+import type { TeamStatement } from '#crypto/statements/codec'
+import { chainStateOf, fieldsOf, noteAccepted } from './chain-state.ts'
+import { invalid } from './chain.ts'
+import { hasAccess } from './gate.ts'
+import { fingerprintOf } from './member-keys.ts'
+import { held } from './refresh.ts'
+import type { TrustState } from './state.ts'
+import type { ShownOwner } from '../items/team-trust.ts'
+
+// What the person decides. The next reading of the vaults acts on it.
+
+const KEY_CHANGED = 'MEMBER_KEY_CHANGED'
+
+export async function acceptTeam(state: TrustState, teamId: string, shown?: ShownOwner): Promise<void> {
+  await state.load()
+  const team = state.teams.find(teamId)
+  if (!team) throw new VelmarchError('NOT_FOUND', `Team ${teamId} not found`)
+  const { userId, now } = state
+  const statement = state.heads.get(teamId)?.statement
+  const ownerId = statement?.ownerId ?? team.ownerId
+  if (shown && (shown.ownerId !== ownerId || shown.fingerprint !== (await ownerKey(state, ownerId, statement))))
+    throw new VelmarchError('TEAM_OWNER_CHANGED', "The team's owner changed; compare the safety number once more")
+  const waiting = [...state.pendingNames.values()].filter((vault) => vault.teamId === teamId)
+  const given = statement?.vaults.filter(({ vaultId }) => hasAccess(statement, vaultId, userId, now)) ?? []
+  const vaultIds = [...waiting, ...given].map(({ vaultId }) => vaultId)
+  await state.update(teamId, ({ keyChange, acceptedVaults }) => {
+    if (keyChange) throw new VelmarchError(KEY_CHANGED, "Compare the owner's new safety number first")
+    return {
+      ...{ accepted: true, ownerChanged: null, legacyOwnerId: ownerId },
+      acceptedVaults: [...new Set([...acceptedVaults, ...vaultIds])],
+    }
+  })
+}
+
+async function ownerKey(state: TrustState, ownerId: string, statement: TeamStatement | undefined) {
+  return (statement && keyOf(statement, ownerId)) ?? fingerprintOf(await state.keys.of(ownerId))
+}
+
+export async function acceptVault(state: TrustState, vaultId: string): Promise<void> {
+  await state.load()
+  const waiting = state.pendingNames.get(vaultId)
+  if (!waiting) return
+  await state.update(waiting.teamId, ({ accepted, acceptedVaults }) => {
+    if (!accepted) throw new VelmarchError('TEAM_NOT_ACCEPTED', 'Accept the team first')
+    return { acceptedVaults: [...new Set([...acceptedVaults, vaultId])] }
+  })
+}
+
+/** The person has compared the owner's new safety number, whose fingerprint this is. */
+export async function acceptOwnerKeyChange(state: TrustState, teamId: string, fingerprint: string): Promise<void> {
+  await state.load()
+  await state.exclusive(teamId, () => takeNewKey(state, teamId, fingerprint))
+}
+
+async function takeNewKey(state: TrustState, teamId: string, fingerprint: string): Promise<void> {
+  const { keyChange, ...record } = state.record(teamId)
+  if (!keyChange) return
+  const { statement: signed, userId: ownerId, presented } = keyChange
+  const keys = await state.keys.fresh(ownerId)
+  const changedAgain = new VelmarchError(KEY_CHANGED, 'The safety number changed again; compare it once more')
+  if (fingerprint !== presented || fingerprintOf(keys) !== presented) throw changedAgain
+  const { ports, now, userId, me = null } = state
+  const next = await checkStatement(ports.crypto, teamId, null, signed, async () => keys, me, { now })
+  if (next.statement.ownerId !== ownerId) throw changedAgain
+  const head = state.heads.get(teamId)
+  if (head && !follows(head, next.statement))
+    throw invalid('it does not follow the statement before it', { epoch: next.statement.epoch })
+
+  const chain = chainStateOf({ ...record, keyChange })
+  noteAccepted(chain, head?.statement, next, { patchBytes: 0, isJump: false, userId, now })
+  state.heads.set(teamId, next)
+  await state.update(teamId, (current) => ({
+    ...{ ...fieldsOf(chain, now), statement: next.signed, keyChange: null, problem: null },
+    rejectedKeys: current.rejectedKeys.filter((rejected) => rejected !== fingerprint),
+    ...(keyChange.hold && held(current, ownerId)),
+  }))
+  await state.pinKeys(ownerId, keys)
+  await state.markVerified(ownerId, fingerprint)
+}
+
+function follows({ statement, hash }: TrustedStatement, { epoch, prev, issuedAt, ownerId }: TeamStatement): boolean {
+  const isNext = epoch === statement.epoch + 1 && prev === hash && issuedAt >= statement.issuedAt
+  return isNext && (ownerId === statement.ownerId || ownerId === statement.transferTo?.userId)
+}
+
+/** The team goes on with the last statement that was trusted. */
+export async function keepOwnerKey(state: TrustState, teamId: string): Promise<void> {
+  await state.load()
+  if (!state.record(teamId).keyChange) return
+  await state.update(teamId, ({ keyChange, rejectedKeys }) => {
+    if (!keyChange) return {}
+    return {
+      ...{ keyChange: null, rejectedKeys: [...new Set([...rejectedKeys, keyChange.presented])] },
+      problem: { code: KEY_CHANGED, at: state.now, epoch: keyChange.statement.epoch },
+    }
+  })
+}
+
+/** The next refresh puts the question again. */
+export async function compareOwnerKeyAgain(state: TrustState, teamId: string, fingerprint: string): Promise<void> {
+  await state.load()
+  if (!state.record(teamId).rejectedKeys.includes(fingerprint)) return
+  await state.update(teamId, ({ rejectedKeys, problem }) => ({
+    rejectedKeys: rejectedKeys.filter((rejected) => rejected !== fingerprint),
+    problem: problem?.code === KEY_CHANGED ? null : problem,
+  }))
+}
+
+export async function forgetTeam(state: TrustState, teamId: string): Promise<void> {
+  await state.load()
+  if (state.teams.find(teamId))
+    throw new VelmarchError('VALIDATION', 'The server still lists this team; leave it instead')
+  await state.drop(teamId)
+}
+
+/** The person has compared this safety number. */
+export async function verifyMember(state: TrustState, userId: string, fingerprint: string): Promise<void> {
+  await state.load()
+  await state.markVerified(userId, fingerprint)
+}

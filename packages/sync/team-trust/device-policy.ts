@@ -1,0 +1,57 @@
+import { decide, type GateDecision } from '#core-model/policy/policy'
+import type { DevicePolicyItem } from '#core-model/policy/policy-catalogue'
+import { effectiveItem, isPending, type PolicyState } from '#crypto/checker/classify'
+import { indexBy } from '#crypto/checker/compare'
+import { endOf } from './chain-state.ts'
+import type { TrustState } from './state.ts'
+
+interface AppliedState {
+  key: string
+  state: Exclude<PolicyState, { mode: 'unset' }>
+  /** Until then a relaxation waits. */
+  pendingUntil?: number
+}
+
+/**
+ * A team's policy as it applies here and now. A relaxation waits for its whole delay by this device's clock, also when
+ * its statement was dated back, or when a later one no longer says that it waits.
+ */
+export function devicePolicy(state: TrustState, teamId: string, at = state.now): AppliedState[] {
+  const head = state.headV3(teamId)
+  if (!head) return []
+  const { firstSeen } = state.record(teamId)
+  const waiting = new Map(firstSeen.filter((seen) => endOf(seen) > at).map((seen) => [seen.key, seen]))
+  const items = indexBy(head.statement.policy.items, ({ key }) => key)
+  return [...new Set([...items.keys(), ...waiting.keys()])].toSorted().flatMap((key): AppliedState[] => {
+    const seen = waiting.get(key)
+    if (seen) return [{ key, state: seen.prior, pendingUntil: endOf(seen) }]
+    const item = items.get(key)
+    const inForce = effectiveItem(item, at)
+    if (inForce.mode === 'unset') return []
+    return [{ key, state: inForce, ...(isPending(item, at) && { pendingUntil: item.effectiveAt }) }]
+  })
+}
+
+export function appliedPolicy(state: TrustState, teamId: string): DevicePolicyItem[] {
+  const items = state.headV3(teamId)?.statement.policy.items ?? []
+  return devicePolicy(state, teamId).map(({ key, state: { value, mode }, pendingUntil }) => {
+    const reason = items.find((item) => item.key === key)?.reason
+    return { key, value, mode, ...(reason !== undefined && { reason }), ...(pendingUntil && { pendingUntil }) }
+  })
+}
+
+/** Whether this device meets each gate that the team's policy sets. */
+export function deviceGates(state: TrustState, teamId: string): GateDecision['gates'] {
+  const team = { teamId, teamName: null, items: appliedPolicy(state, teamId) }
+  return decide({ teams: [team], personalOptIn: [] }, state.ports.deviceGate()).gates
+}
+
+/** The server's copy of what it enforces is out of date. That a hostile server would hide. */
+export function differsOnServer(state: TrustState, teamId: string): boolean {
+  const { statement } = state.headV3(teamId) ?? {}
+  const team = state.teams.find(teamId)
+  if (!statement || !team) return false
+  const item = statement.policy.items.find(({ key }) => key === 'auth.require2fa')
+  if (team.require2fa !== (effectiveItem(item, state.now).value === true)) return true
+  return team.recordSessions !== undefined && team.recordSessions !== statement.recordSessions
+}

@@ -1,0 +1,158 @@
+import type { VaultWire } from '#contract/api/vaults'
+import { signedVaultPolicy } from '#crypto/checker/vault-trust'
+import { PURGE_AFTER_MS } from '#crypto/checker/vaults'
+import type { TeamStatement } from '#crypto/statements/codec'
+import { isPurged } from '#crypto/statements/statement-v3'
+import type { VaultGate } from '../items/team-trust.ts'
+import { deviceGates } from './device-policy.ts'
+import type { TeamRecord } from './records.ts'
+import { type Findings, noFindings, type TrustState } from './state.ts'
+
+export const NOT_SIGNED = 'TEAM_VAULT_NOT_SIGNED'
+
+export const closed = (code: string): VaultGate => ({ kind: 'closed', code })
+
+export const hasAccess = (statement: TeamStatement, vaultId: string, userId: string, now: number): boolean =>
+  signedVaultPolicy(statement, vaultId, userId, now) !== null
+
+/** The gates of all team vaults, after every team was read. */
+export async function decideGates(
+  state: TrustState,
+  vaults: readonly VaultWire[],
+  found: Pick<Findings, 'withheld' | 'unsigned'>,
+): Promise<Findings> {
+  const findings = { ...noFindings(), ...found }
+  for (const [teamId, own] of Map.groupBy(vaults, (vault) => vault.teamId)) {
+    if (teamId === null) continue
+    const facts = factsOf(state, teamId, found.withheld)
+    const accepted: string[] = []
+    for (const { id } of own) {
+      const { gate, isAccepted } = decideGate(facts, id)
+      findings.gates.set(id, gate)
+      if (isAccepted) accepted.push(id)
+    }
+    const notSigned = own.filter(({ id }) => isClosedWith(findings.gates.get(id), NOT_SIGNED)).map(({ id }) => id)
+    if (notSigned.length > 0) findings.notSigned.set(teamId, notSigned)
+    // The first look at a team can accept many vaults, and its record is long.
+    if (accepted.length > 0)
+      await state.update(teamId, ({ acceptedVaults }) => ({
+        acceptedVaults: [...new Set([...acceptedVaults, ...accepted])],
+      }))
+  }
+  return findings
+}
+
+interface Facts {
+  record: TeamRecord | undefined
+  statement: TeamStatement | undefined
+  userId: string
+  now: number
+  /** Another device has seen a signed list, or the server does not give it. */
+  mustBeSigned: boolean
+  isDeviceGated: boolean
+}
+
+function factsOf(state: TrustState, teamId: string, withheld: ReadonlySet<string>): Facts {
+  return {
+    record: state.find(teamId),
+    statement: state.heads.get(teamId)?.statement,
+    ...{ userId: state.userId, now: state.now },
+    mustBeSigned: teamId in state.recordedHeads || withheld.has(teamId),
+    isDeviceGated: Object.values(deviceGates(state, teamId)).includes(false),
+  }
+}
+
+/** `isAccepted`: nobody needs to be asked about the vault. */
+function decideGate(facts: Facts, vaultId: string): { gate: VaultGate; isAccepted?: boolean } {
+  const { record, statement, userId, now, mustBeSigned, isDeviceGated } = facts
+  if (!record?.accepted) return { gate: { kind: 'pending' } }
+  if (record.keyChange) return { gate: closed('MEMBER_KEY_CHANGED') }
+  const isKnown = record.acceptedVaults.includes(vaultId)
+  if (!statement) {
+    const { legacyOwnerId: ownerId } = record
+    if (mustBeSigned) return { gate: closed('TEAM_STATEMENTS_WITHHELD') }
+    if (ownerId === null) return { gate: closed('TEAM_NOT_ACCEPTED') }
+    if (!isKnown && ownerId !== userId) return { gate: { kind: 'pending' } }
+    return { gate: { kind: 'open', mode: 'legacy', ownerId }, isAccepted: !isKnown }
+  }
+
+  const isDeleted = statement.v === 3 && statement.deletedVaults.some((row) => row.vaultId === vaultId)
+  if (isDeleted) return { gate: closed('TEAM_VAULT_DELETED') }
+  if (!hasAccess(statement, vaultId, userId, now)) return { gate: closed(NOT_SIGNED) }
+  if (isDeviceGated) return { gate: closed('TEAM_DEVICE_GATED') }
+  const maker = record.vaultMakers[vaultId]
+  const isOwn = maker === userId || record.createdVaults.includes(vaultId)
+  if (!isKnown && !isOwn) {
+    if (statement.ownerId !== userId) return { gate: { kind: 'pending' } }
+    if (statement.v === 3 && maker !== undefined) return { gate: { kind: 'pending', statement } }
+  }
+  return { gate: { kind: 'open', mode: 'signed', statement }, isAccepted: !isKnown }
+}
+
+/** The soonest end, still ahead, of an access that this account has. That of an owner never ends. */
+export function nextEnd({ findings, now, ports }: TrustState): number | null {
+  const { userId } = ports.session
+  const ends = [...findings.gates].flatMap(([vaultId, gate]) => {
+    if (gate.kind !== 'open' || gate.mode !== 'signed' || gate.statement.ownerId === userId) return []
+    const vault = gate.statement.vaults.find((row) => row.vaultId === vaultId)
+    return vault?.access.find((row) => row.userId === userId)?.expiresAt ?? []
+  })
+  const ahead = ends.filter((end) => end > now)
+  return ahead.length > 0 ? Math.min(...ahead) : null
+}
+
+/** By the signed lists that are held here, so that it also works offline. Gives the vaults that it closed. */
+export function closeEnded({ findings, now, ports }: TrustState): string[] {
+  const { userId } = ports.session
+  if (userId === undefined) return []
+  const ended = [...findings.gates].flatMap(([vaultId, gate]) => {
+    const isOver = gate.kind === 'open' && gate.mode === 'signed' && !hasAccess(gate.statement, vaultId, userId, now)
+    return isOver ? vaultId : []
+  })
+  for (const vaultId of ended) findings.gates.set(vaultId, closed(NOT_SIGNED))
+  return ended
+}
+
+/** Whether a vault that the server no longer lists stays: only the signed list takes it away. */
+export function keepsWithheldVault(state: TrustState, teamId: string, vaultId: string): boolean {
+  const { userId } = state.ports.session
+  if (userId === undefined) return false
+  const record = state.find(teamId)
+  if (record?.leaving && !state.teams.find(teamId)) return false
+  const head = state.heads.get(teamId)
+  return head ? hasAccess(head.statement, vaultId, userId, state.now) : record?.accepted === true
+}
+
+/**
+ * Whether the owner's device keeps a vault that another signer deleted. It does for a month from when it first saw that,
+ * whatever date the deletion bears.
+ */
+export async function keepsDeletedCopy(
+  state: TrustState,
+  teamId: string,
+  vaultId: string,
+  name: string,
+): Promise<boolean> {
+  const { now, ports } = state
+  const { userId } = ports.session
+  const statement = state.headV3(teamId)?.statement
+  if (!statement || userId === undefined || statement.ownerId !== userId) return false
+  const copy = state.record(teamId).deletedCopies.find((row) => row.vaultId === vaultId)
+  const isRestored = statement.vaults.some((row) => row.vaultId === vaultId)
+  const deletion = statement.deletedVaults.find((row) => row.vaultId === vaultId)
+
+  let kept = copy && { ...copy, name: copy.name ?? name }
+  if (isRestored || (copy && now >= copy.purgeAfter)) kept = undefined
+  else if (!copy && deletion && !isPurged(deletion) && deletion.signedBy !== userId) {
+    const purgeAfter = Math.max(deletion.purgeAfter, now + PURGE_AFTER_MS)
+    kept = { vaultId, deletedBy: deletion.signedBy, at: now, purgeAfter, name }
+  }
+  if (copy || kept)
+    await state.update(teamId, ({ deletedCopies }) => ({
+      deletedCopies: [...deletedCopies.filter((row) => row.vaultId !== vaultId), ...(kept ? [kept] : [])],
+    }))
+  return kept !== undefined
+}
+
+const isClosedWith = (gate: VaultGate | undefined, code: string): boolean =>
+  gate?.kind === 'closed' && gate.code === code

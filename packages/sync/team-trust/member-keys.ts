@@ -1,0 +1,120 @@
+import { createLogger } from '#core-model/logger'
+import { decodePublicKeys, publicKeyFingerprint } from '#crypto/member-keys'
+import type { PublicKeys } from '#crypto/checker/accept'
+import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
+import type { TeamTrustPorts } from '../items/team-trust.ts'
+import type { TeamList } from './team-list.ts'
+
+const logger = createLogger('core-sync')
+
+/** 10,000 members. */
+const MAX_PAGES = 50
+
+type Keys = ReadonlyMap<string, PublicKeys>
+
+/** The public keys of teammates, as the server has them now. What to trust is decided elsewhere. */
+export class MemberKeys {
+  readonly #ports: Pick<TeamTrustPorts, 'api' | 'session' | 'clock'>
+  readonly #teams: TeamList
+  #cache = new Map<string, PublicKeys>()
+  /** One reading a team serves everybody who waits for it. */
+  #readings = new Map<string, Promise<Keys>>()
+  readonly #last = new Map<string, { at: number; keys: Keys }>()
+  #areReadOneByOne = false
+
+  constructor(ports: Pick<TeamTrustPorts, 'api' | 'session' | 'clock'>, teams: TeamList) {
+    this.#ports = ports
+    this.#teams = teams
+  }
+
+  async of(userId: string): Promise<PublicKeys> {
+    const own = this.#own(userId)
+    if (own) return own
+    const known = this.#cache.get(userId)
+    if (known) return known
+    const teams = this.#teams.list.filter(
+      ({ ownerId, members }) => ownerId === userId || members.some((member) => member.userId === userId),
+    )
+    await Promise.all(teams.map(({ id }) => this.#readOnce(id)))
+    return this.#cache.get(userId) ?? this.fresh(userId)
+  }
+
+  /** As the server has them at this moment. */
+  async fresh(userId: string): Promise<PublicKeys> {
+    const own = this.#own(userId)
+    if (own) return own
+    const cache = this.#cache
+    const keys = decodePublicKeys(await this.#ports.api['users.keys.get']({ params: { id: userId } }))
+    cache.set(userId, keys)
+    return keys
+  }
+
+  /** Those of a whole team but this account's. May be as old as `maxAgeMs`. */
+  async ofTeam(teamId: string, maxAgeMs: number): Promise<Keys> {
+    const last = this.#last.get(teamId)
+    return last && this.#ports.clock() - last.at < maxAgeMs ? last.keys : this.#read(teamId)
+  }
+
+  /** The next question goes to the server again. */
+  refresh(): void {
+    // A reading that is under way fills the old cache, and nobody asks that one any more.
+    this.#cache = new Map()
+    this.#readings = new Map()
+  }
+
+  clear(): void {
+    this.refresh()
+    this.#last.clear()
+    this.#areReadOneByOne = false
+  }
+
+  /** Never the server's copy. */
+  #own(userId: string): PublicKeys | undefined {
+    const { session } = this.#ports
+    return userId === session.userId ? session.userKeys : undefined
+  }
+
+  #readOnce(teamId: string): Promise<Keys> {
+    const reading = this.#readings.get(teamId) ?? this.#read(teamId)
+    this.#readings.set(teamId, reading)
+    return reading
+  }
+
+  async #read(teamId: string): Promise<Keys> {
+    const found = new Map<string, PublicKeys>()
+    if (this.#areReadOneByOne) return found
+    const cache = this.#cache
+    try {
+      await this.#readPages(teamId, found)
+    } catch (error) {
+      const failure = toVelmarchError(error)
+      if (isMissingRoute(failure)) this.#areReadOneByOne = true
+      else logger.warn("a team's member keys could not be read at once", { code: failure.code })
+      return found
+    }
+    this.#last.set(teamId, { at: this.#ports.clock(), keys: found })
+    for (const [userId, keys] of found) cache.set(userId, keys)
+    return found
+  }
+
+  async #readPages(teamId: string, found: Map<string, PublicKeys>): Promise<void> {
+    const { api, session } = this.#ports
+    let after: string | undefined
+    for (let page = 0; page < MAX_PAGES; page++) {
+      const query = after === undefined ? {} : { after }
+      const { keys, more } = await api['teams.keys.list']({ params: { id: teamId }, query })
+      for (const { userId, ...texts } of keys) {
+        if (userId === session.userId) continue
+        try {
+          found.set(userId, decodePublicKeys(texts))
+        } catch {
+          // Read alone when somebody asks for it, who then hears what is wrong.
+        }
+      }
+      after = keys.at(-1)?.userId
+      if (!more || after === undefined) return
+    }
+  }
+}
+
+export const fingerprintOf = ({ boxPk, signPk }: PublicKeys): string => publicKeyFingerprint(boxPk, signPk)

@@ -1,0 +1,106 @@
+import type { TeamTrustView } from '#core-model/account/team-views'
+import { encodeAnyTeamStatement } from '#crypto/statements/codec'
+import type { TrustedStatement } from '#crypto/checker/accept'
+import { verifierRev } from '#crypto/checker/drafts'
+import { defOf } from '#crypto/checker/classify'
+import { isSigner, permsOf } from '#crypto/checker/permissions'
+import { NON_OWNER_GROWTH_CAP, SIGNING_CAP } from '#crypto/checker/size'
+import { isPurged, type PolicyItem, type TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { readNotes } from './account-heads.ts'
+import { UNKNOWN_MAKER } from './chain-state.ts'
+import { deviceGates, devicePolicy, differsOnServer } from './device-policy.ts'
+import type { TrustState } from './state.ts'
+
+type Head = TrustedStatement & { statement: TeamStatementV3 }
+
+/** What the windows are shown of a team on the third version of statements, beside what every team has. */
+export async function signedStateOf(state: TrustState, teamId: string, head: Head): Promise<Partial<TeamTrustView>> {
+  const { statement } = head
+  const { userId } = state
+  const isOwner = statement.ownerId === userId
+  const { overruled, badEnvelopes, splitView, behind, deletedCopies } = state.record(teamId)
+  const keyMissing = missingKeysOf(state, teamId)
+  const gates = deviceGates(state, teamId)
+  const warning = isOwner ? sizeWarningOf(head) : undefined
+  return {
+    ...{ version: 3, authz: statement.authz, catalogue: statement.catalogue },
+    signer: isOwner || (statement.authz === 2 && isSigner(statement, userId)),
+    ...(isOwner && { updateRequired: !(await mayOwnerSign(state, teamId)) }),
+    ...(overruled.length > 0 && { overruled }),
+    ...(badEnvelopes.length > 0 && { badEnvelopes }),
+    ...(keyMissing.length > 0 && { keyMissing }),
+    ...(splitView && { splitView }),
+    ...(behind && { behind }),
+    ...(Object.keys(gates).length > 0 && { deviceGates: gates }),
+    ...(differsOnServer(state, teamId) && { serverMismatch: true }),
+    ...(isOwner && deletedCopies.length > 0 && { deletedCopies }),
+    ...(warning && { sizeWarning: warning }),
+    ...contentOf(state, teamId, statement),
+  }
+}
+
+export const missingKeysOf = ({ keyMissing }: TrustState, teamId: string) =>
+  [...keyMissing].flatMap(([vaultId, missing]) => (missing.teamId === teamId ? [{ vaultId, k: missing.k }] : []))
+
+/** An owner never signs by older rules than one of their devices has signed by. */
+export async function mayOwnerSign(state: TrustState, teamId: string): Promise<boolean> {
+  const { devices } = await readNotes(state)
+  const revisions = Object.values(devices).map((device) => device.verifierRev)
+  return verifierRev >= Math.max(state.record(teamId).ownerSignerRev, ...revisions)
+}
+
+function contentOf(state: TrustState, teamId: string, statement: TeamStatementV3): Partial<TeamTrustView> {
+  const { members, roles, governance, policy, vaults, deletedVaults } = statement
+  const own = members.find(({ userId }) => userId === state.userId)
+  const { vaultMakers } = state.record(teamId)
+  return {
+    myPerms: own ? [...permsOf(statement, own)].toSorted() : [],
+    roles: roles.map(({ roleId, name, perms }) => ({ roleId, name, perms: [...perms] })),
+    governance: { ...governance },
+    policy: policyOf(state, teamId, statement.catalogue, policy.items),
+    vaults: vaults.map(({ vaultId, keyVersion, keyCommits, access, logging }) => {
+      const createdBy = vaultMakers[vaultId]
+      const isKnown = createdBy !== undefined && createdBy !== UNKNOWN_MAKER
+      const row = { vaultId, keyVersion, commitments: keyCommits.length, access: [...access], logging }
+      return { ...row, ...(isKnown && { createdBy }) }
+    }),
+    deletedVaults: deletedVaults.map((entry) => {
+      const { vaultId, epoch, signedBy } = entry
+      const end = isPurged(entry) ? { purgedAt: entry.purgedAt } : { purgeAfter: entry.purgeAfter }
+      return { vaultId, epoch, signedBy, ...end }
+    }),
+  }
+}
+
+function policyOf(state: TrustState, teamId: string, catalogue: number, items: readonly PolicyItem[]) {
+  const waiting = new Map(devicePolicy(state, teamId).map(({ key, pendingUntil }) => [key, pendingUntil]))
+  const { relaxedBy } = state.record(teamId)
+  return items.map((item) => {
+    const { row, enforcement, scope } = defOf(catalogue, item.key) ?? {}
+    const pendingUntil = waiting.get(item.key)
+    const relaxation = relaxedBy[item.key]
+    return {
+      ...item,
+      ...(pendingUntil !== undefined && { pendingUntil }),
+      ...(row !== undefined && { row, enforcement, scope }),
+      ...(relaxation && {
+        relaxedBy: { userId: relaxation.userId, epoch: relaxation.epoch, at: relaxation.at },
+      }),
+    }
+  })
+}
+
+/** Encoding a long statement takes a while, and windows ask after every sync. */
+const causes = new WeakMap<TeamStatementV3, 'deletedVaults' | null>()
+
+/** Deleted vaults leave the list by themselves; anything else that fills it does not. */
+function sizeWarningOf({ statement, bytes }: Head): TeamTrustView['sizeWarning'] {
+  if (bytes.length <= NON_OWNER_GROWTH_CAP) return undefined
+  let cause = causes.get(statement)
+  if (cause === undefined) {
+    const rest = encodeAnyTeamStatement({ ...statement, deletedVaults: [] }).length
+    cause = rest <= NON_OWNER_GROWTH_CAP ? 'deletedVaults' : null
+    causes.set(statement, cause)
+  }
+  return { percent: Math.floor((bytes.length * 100) / SIGNING_CAP), bytes: bytes.length, cause }
+}

@@ -1,0 +1,266 @@
+import { z } from 'zod'
+import { fromB64U, toB64U } from '#core-model/bytes'
+import { canonicalJson } from '#core-model/canonical-json'
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import { TaskQueue } from '#core-model/task-queue'
+import type { PublicKeys, TrustedStatement } from '#crypto/checker/accept'
+import type { UserKeys } from '#crypto/keys'
+import { decodeAnyTeamStatement, teamStatementHash, type TeamStatementWire } from '#crypto/statements/codec'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import type { TeamTrustPorts, VaultGate } from '../items/team-trust.ts'
+import { fingerprintOf, MemberKeys } from './member-keys.ts'
+import { newRecord, shrunk, TeamRecord } from './records.ts'
+import { TeamList } from './team-list.ts'
+
+const logger = createLogger('core-sync')
+
+export interface Me {
+  userId: string
+  keys: UserKeys
+}
+
+export interface NamedVault {
+  vaultId: string
+  name: string | null
+}
+
+/** What a refresh found out. It counts until the next one has found out more. */
+export interface Findings {
+  gates: Map<string, VaultGate>
+  /** Teams whose signed list the server did not give. */
+  withheld: Set<string>
+  /** By team: vaults that the server gives this account, and the signed list does not. */
+  notSigned: Map<string, string[]>
+  /** By team of this account: vaults that it made itself and that are not in the signed list. */
+  unsigned: Map<string, NamedVault[]>
+}
+
+/** The newest statement of each team that the account's devices have verified. */
+export type RecordedHeads = Record<string, { epoch: number; hash: string }>
+
+const Fingerprints = z.record(z.string(), z.string())
+
+/**
+ * What this device holds of the account's teams: what it keeps in the profile, and what it found out in this run. The
+ * modules beside this one read and change it. Whoever moves a team's verified statement does so within `exclusive`.
+ */
+export class TrustState {
+  readonly ports: TeamTrustPorts
+  readonly teams: TeamList
+  readonly keys: MemberKeys
+  /** The newest statement of each team that was verified here. */
+  readonly heads = new Map<string, TrustedStatement>()
+  findings: Findings = noFindings()
+  /** By vault: those that wait to be accepted. */
+  readonly pendingNames = new Map<string, NamedVault & { teamId: string }>()
+  /** By vault: the signed key version that this device lacks, so that it writes nothing there. */
+  readonly keyMissing = new Map<string, { teamId: string; k: number }>()
+  /** Keys, as "vault:version", that were held against the signed list in this run. */
+  readonly justified = new Set<string>()
+  /** Teams for which the server keeps no statements. */
+  readonly unsignedTeams = new Set<string>()
+  /** Teams whose chain was read to its end, with nothing refused. */
+  readonly atLatest = new Set<string>()
+  /** Teams that this device is making, and will sign itself. */
+  readonly making = new Set<string>()
+  recordedHeads: RecordedHeads = {}
+  /** This server has served statements before: one that serves none now withholds them. */
+  #hasServed = false
+  readonly #records = new Map<string, TeamRecord>()
+  readonly #queues = new Map<string, TaskQueue>()
+  #loading: { userId: string; done: Promise<void> } | undefined
+
+  constructor(ports: TeamTrustPorts) {
+    this.ports = ports
+    this.teams = new TeamList(ports)
+    this.keys = new MemberKeys(ports, this.teams)
+  }
+
+  get now(): number {
+    return this.ports.clock()
+  }
+
+  /** Nothing while the account's keys are locked. */
+  get me(): Me | undefined {
+    const { userId, userKeys } = this.ports.session
+    return userId !== undefined && userKeys ? { userId, keys: userKeys } : undefined
+  }
+
+  get userId(): string {
+    const { userId } = this.ports.session
+    if (userId === undefined) throw new VelmarchError('LOCKED', 'Account keys are not unlocked')
+    return userId
+  }
+
+  get records(): readonly TeamRecord[] {
+    return [...this.#records.values()]
+  }
+
+  /** Without one, the team was never decided about here. */
+  find(teamId: string): TeamRecord | undefined {
+    return this.#records.get(teamId)
+  }
+
+  record(teamId: string): TeamRecord {
+    return this.#records.get(teamId) ?? newRecord(teamId)
+  }
+
+  headV3(teamId: string): (TrustedStatement & { statement: TeamStatementV3 }) | undefined {
+    const head = this.heads.get(teamId)
+    if (head?.statement.v !== 3) return undefined
+    return { ...head, statement: head.statement }
+  }
+
+  /** Reads the records of the account that is signed in, once. Whoever asks meanwhile waits for the same reading. */
+  async load(): Promise<void> {
+    const { userId } = this.ports.session
+    if (userId === undefined) return
+    if (this.#loading?.userId !== userId) {
+      this.clear()
+      const loading = { userId, done: this.#load(userId) }
+      this.#loading = loading
+      loading.done.catch(() => {
+        if (this.#loading === loading) this.#loading = undefined
+      })
+    }
+    await this.#loading?.done
+  }
+
+  /**
+   * Changes a record as it is at this moment: what others saved while the caller waited stays. Writes only what
+   * differs.
+   */
+  async update(teamId: string, change: (record: TeamRecord) => Partial<TeamRecord>): Promise<void> {
+    const { userId } = this
+    const before = this.record(teamId)
+    const changes = change(before)
+    const after = { ...before, ...changes, restorable: shrunk(before.restorable, changes.restorable) }
+    const isKnown = this.#records.has(teamId)
+    if (isKnown && isSame(before, after)) return
+    this.#records.set(teamId, after)
+    await this.ports.store.meta.set(recordKey(userId, teamId), after)
+    if (!isKnown) await this.#writeIndex(userId)
+  }
+
+  /** One after the other: reading a team's chain, signing for it, and accepting another key of its owner. */
+  exclusive<Result>(teamId: string, task: () => Promise<Result>): Promise<Result> {
+    const queue = this.#queues.get(teamId) ?? new TaskQueue()
+    this.#queues.set(teamId, queue)
+    return queue.run(task)
+  }
+
+  /** If the team comes back, the person is asked again. */
+  async drop(teamId: string): Promise<void> {
+    await this.load()
+    const { userId } = this
+    this.#records.delete(teamId)
+    this.heads.delete(teamId)
+    await this.ports.store.meta.set(recordKey(userId, teamId), null)
+    await this.#writeIndex(userId)
+  }
+
+  clear(): void {
+    const marks = [this.heads, this.pendingNames, this.keyMissing, this.justified, this.unsignedTeams, this.atLatest]
+    for (const each of [...marks, this.making, this.#records]) each.clear()
+    this.findings = noFindings()
+    this.recordedHeads = {}
+    this.#hasServed = false
+    this.#loading = undefined
+    this.keys.clear()
+    this.teams.clear()
+  }
+
+  /** Whether a server without statements for this team is merely an older one. */
+  mayBeUnsigned(teamId: string): boolean {
+    const { created, createdVaults } = this.record(teamId)
+    return !this.#hasServed && !this.heads.has(teamId) && !created && createdVaults.length === 0
+  }
+
+  isUnsigned(teamId: string): boolean {
+    return this.unsignedTeams.has(teamId) && !this.heads.has(teamId)
+  }
+
+  async noteServed(): Promise<void> {
+    if (this.#hasServed) return
+    this.#hasServed = true
+    for (const key of this.#servedKeys(this.userId)) await this.ports.store.meta.set(key, true)
+  }
+
+  /** By user: the fingerprint that the person has compared. */
+  async verifiedKeys(): Promise<Record<string, string>> {
+    return Fingerprints.safeParse(await this.ports.store.meta.get(verifiedKey(this.userId))).data ?? {}
+  }
+
+  async markVerified(userId: string, fingerprint: string): Promise<void> {
+    const verified = { ...(await this.verifiedKeys()), [userId]: fingerprint }
+    await this.ports.store.meta.set(verifiedKey(this.userId), verified)
+  }
+
+  async pinKeys(userId: string, keys: PublicKeys): Promise<void> {
+    const { pinnedKeys } = this.ports.store
+    const fingerprint = fingerprintOf(keys)
+    if ((await pinnedKeys.get(userId))?.fingerprint === fingerprint) return
+    await pinnedKeys.put({ userId, fingerprint, boxPk: toB64U(keys.boxPk), signPk: toB64U(keys.signPk) })
+  }
+
+  async #load(userId: string): Promise<void> {
+    const { meta } = this.ports.store
+    const served = await Promise.all(this.#servedKeys(userId).map((key) => meta.get(key)))
+    const index = z.array(z.string()).safeParse(await meta.get(indexKey(userId))).data ?? []
+    const stored = await Promise.all(index.map((teamId) => meta.get(recordKey(userId, teamId))))
+    this.#hasServed = served.includes(true)
+    for (const [position, value] of stored.entries()) {
+      if (value === null || value === undefined) continue
+      const { data, error } = TeamRecord.safeParse(value)
+      if (data) this.#take(data)
+      else logger.warn('a team record could not be read', { teamId: index[position], problem: error.issues[0]?.path })
+    }
+  }
+
+  /** The signature was verified before it was stored. One that cannot be read is read from the server again. */
+  #take(record: TeamRecord): void {
+    const { teamId, statement } = record
+    const head = statement && reopened(statement)
+    if (head) this.heads.set(teamId, head)
+    this.#records.set(teamId, head ? record : { ...record, statement: null })
+  }
+
+  async #writeIndex(userId: string): Promise<void> {
+    await this.ports.store.meta.set(indexKey(userId), [...this.#records.keys()])
+  }
+
+  /** For this account, and for any of the profile: a new one must not be told that the server is an older one. */
+  #servedKeys(userId: string): string[] {
+    const { serverUrl = '' } = this.ports
+    const origin = URL.canParse(serverUrl) ? new URL(serverUrl).origin : serverUrl
+    return [`team-trust.served:${userId}:${origin}`, `team-trust.served:${origin}`]
+  }
+}
+
+const recordKey = (userId: string, teamId: string) => `team-trust:${userId}:${teamId}`
+const indexKey = (userId: string) => `team-trust.index:${userId}`
+const verifiedKey = (userId: string) => `trust.verified:${userId}`
+
+export function noFindings(): Findings {
+  return { gates: new Map(), withheld: new Set(), notSigned: new Map(), unsigned: new Map() }
+}
+
+function reopened(signed: TeamStatementWire): TrustedStatement | undefined {
+  try {
+    const bytes = fromB64U(signed.body)
+    return { signed, statement: decodeAnyTeamStatement(bytes), hash: teamStatementHash(bytes), bytes }
+  } catch (error) {
+    logger.warn('a stored team statement could not be read', { epoch: signed.epoch, error })
+    return undefined
+  }
+}
+
+function isSame(before: TeamRecord, after: TeamRecord): boolean {
+  // Most members are untouched, among them the statement, which may be long.
+  const values = new Map<string, unknown>(Object.entries(before))
+  return Object.entries(after).every(([name, value]) => {
+    const old = values.get(name)
+    return old === value || canonicalJson(old) === canonicalJson(value)
+  })
+}

@@ -1,0 +1,82 @@
+import type { TeamView } from '#contract/api/teams'
+import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
+import type { TeamTrustPorts } from '../items/team-trust.ts'
+
+/** While the server tells of changes, a list as old as this still serves. */
+export const TEAMS_FRESH_MS = 5000
+
+/** The account's teams as the server lists them, with as few questions as possible. */
+export class TeamList {
+  readonly #ports: Pick<TeamTrustPorts, 'api' | 'clock' | 'live'>
+  #list: readonly TeamView[] = []
+  /** Readings are numbered in the order in which they start. */
+  #started = 0
+  #listed = { reading: 0, at: -Infinity }
+  /** Readings up to this one began before the last change that is known here. */
+  #staleUpTo = 0
+  #current: { reading: number; done: Promise<void> } | undefined
+
+  constructor(ports: Pick<TeamTrustPorts, 'api' | 'clock' | 'live'>) {
+    this.#ports = ports
+  }
+
+  /** As last read. */
+  get list(): readonly TeamView[] {
+    return this.#list
+  }
+
+  find(teamId: string): TeamView | undefined {
+    return this.#list.find(({ id }) => id === teamId)
+  }
+
+  /** Whoever asks with this mark gets what was read after it. */
+  get mark(): number {
+    return this.#started
+  }
+
+  markChanged(): void {
+    this.#staleUpTo = this.#started
+  }
+
+  clear(): void {
+    this.#list = []
+    this.#listed = { reading: 0, at: -Infinity }
+    this.markChanged()
+  }
+
+  async read(since?: number): Promise<readonly TeamView[]> {
+    const { reading, at } = this.#listed
+    const isRecent = this.#ports.live() && this.#ports.clock() - at < TEAMS_FRESH_MS
+    const isAfterMark = since !== undefined && reading > since
+    if (reading > this.#staleUpTo && (isRecent || isAfterMark)) return this.#list
+    if (!this.#current || this.#current.reading <= this.#staleUpTo) {
+      const current = { reading: this.#started + 1, done: this.#ask() }
+      this.#current = current
+      const end = () => {
+        if (this.#current === current) this.#current = undefined
+      }
+      current.done.then(end, end)
+    }
+    await this.#current.done
+    return this.#list
+  }
+
+  /** Asks in any case. A server that knows no teams has none. */
+  async refresh(): Promise<readonly TeamView[]> {
+    await this.#ask(true)
+    return this.#list
+  }
+
+  async #ask(mayLackRoute = false): Promise<void> {
+    const reading = ++this.#started
+    const at = this.#ports.clock()
+    const list = await this.#ports.api['teams.list']().catch((error: unknown) => {
+      if (mayLackRoute && isMissingRoute(toVelmarchError(error))) return []
+      throw error
+    })
+    // An earlier answer may come later.
+    if (reading < this.#listed.reading) return
+    this.#list = list
+    this.#listed = { reading, at }
+  }
+}

@@ -1,0 +1,58 @@
+import type { TeamTrust, TeamTrustPorts } from '../items/team-trust.ts'
+import { sendAttestations } from './attest.ts'
+import {
+  acceptOwnerKeyChange,
+  acceptTeam,
+  acceptVault,
+  compareOwnerKeyAgain,
+  forgetTeam,
+  keepOwnerKey,
+  verifyMember,
+} from './decisions.ts'
+import { appliedPolicy } from './device-policy.ts'
+import { justifyRing, markOf, notePending, openEnvelope } from './envelopes.ts'
+import { closeEnded, keepsDeletedCopy, keepsWithheldVault, nextEnd } from './gate.ts'
+import { refresh } from './refresh.ts'
+import { TrustState } from './state.ts'
+import { countAttention, viewTeams } from './views.ts'
+
+/** Trust in the account's teams by what they have signed, and by what the person accepts; never by the server's word. */
+export function trustSignedTeams(ports: TeamTrustPorts): TeamTrust {
+  const state = new TrustState(ports)
+  return {
+    refresh: (vaults, report) => refresh(state, vaults, report),
+    gate: (vaultId) => state.findings.gates.get(vaultId),
+    notePending: (vault) => notePending(state, vault),
+    justifyRing: (vault, ring) => justifyRing(state, vault, ring),
+    markJustified(vaultId, keyVersion) {
+      state.justified.add(markOf(vaultId, keyVersion))
+      if (state.keyMissing.get(vaultId)?.k === keyVersion) state.keyMissing.delete(vaultId)
+    },
+    openEnvelope: (vault, envelope) => openEnvelope(state, vault, envelope),
+    noteKeyMissing: (teamId, vaultId, k) => void state.keyMissing.set(vaultId, { teamId, k }),
+    keepsDeletedCopy: (teamId, vaultId, name) => keepsDeletedCopy(state, teamId, vaultId, name),
+    keepsWithheldVault: async (teamId, vaultId) => keepsWithheldVault(state, teamId, vaultId),
+    appliedPolicy: (teamId) => appliedPolicy(state, teamId),
+    attention: () => countAttention(state),
+    nextEnd: () => nextEnd(state),
+    closeEnded: () => closeEnded(state),
+    nextCheckpointRun() {
+      const due = state.records.flatMap(({ checkpointAfterSupersedes }) => checkpointAfterSupersedes ?? [])
+      return due.length > 0 ? Math.min(...due) : null
+    },
+    sendAttestations: (trigger) => sendAttestations(state, trigger),
+
+    teamsChanged: () => state.teams.markChanged(),
+    teamsMark: () => state.teams.mark,
+    teamList: (mark) => state.teams.read(mark),
+    views: (mark) => viewTeams(state, mark),
+    acceptTeam: (teamId, shown) => acceptTeam(state, teamId, shown),
+    acceptVault: (vaultId) => acceptVault(state, vaultId),
+    acceptOwnerKeyChange: (teamId, fingerprint) => acceptOwnerKeyChange(state, teamId, fingerprint),
+    keepOwnerKey: (teamId) => keepOwnerKey(state, teamId),
+    compareOwnerKeyAgain: (teamId, fingerprint) => compareOwnerKeyAgain(state, teamId, fingerprint),
+    verifyMember: (userId, fingerprint) => verifyMember(state, userId, fingerprint),
+    forget: (teamId) => forgetTeam(state, teamId),
+    drop: (teamId) => state.drop(teamId),
+  }
+}

@@ -1,0 +1,221 @@
+import type { TeamTrustMemberView, TeamTrustView } from '#core-model/account/team-views'
+import { accessLiveAt } from '#core-model/expiry'
+import type { Vault } from '#core-model/records/entities'
+import type { TeamView } from '#contract/api/teams'
+import type { TrustedStatement } from '#crypto/checker/accept'
+import { safetyNumber } from '#crypto/statements/safety-number'
+import { byUser } from '#crypto/statements/shared-rows'
+import type { Member } from '#crypto/statements/statement-v3'
+import { isMissingRoute, NETWORK, toVelmarchError } from '../client/errors.ts'
+import { fingerprintOf } from './member-keys.ts'
+import type { TeamRecord } from './records.ts'
+import { signedStateOf } from './signed-state.ts'
+import type { TrustState } from './state.ts'
+import { TEAMS_FRESH_MS } from './team-list.ts'
+
+/** Every team of the account as this device trusts it. */
+export async function viewTeams(state: TrustState, since?: number): Promise<TeamTrustView[]> {
+  await state.load()
+  const teams = await readTeams(state, since)
+  const verified = await state.verifiedKeys()
+  const local = (await state.ports.store.listVaults()).filter(({ kind }) => kind === 'team')
+  const listed = await Promise.all(teams.map((team) => viewTeam(state, team, local, verified)))
+  const gone = state.records.flatMap((record) => {
+    const vaults = local.filter(({ teamId }) => teamId === record.teamId)
+    const isGone = record.accepted && vaults.length > 0 && !teams.some(({ id }) => id === record.teamId)
+    return isGone ? [viewKeptTeam(state, record, vaults, verified)] : []
+  })
+  return [...listed, ...gone]
+}
+
+/** How many teams need the person. */
+export function countAttention(state: TrustState): number {
+  const waiting = new Set([...state.pendingNames.values()].map(({ teamId }) => teamId))
+  const needing = state.teams.list.filter(({ id }) => {
+    const record = state.find(id)
+    return !record?.accepted || record.keyChange || record.problem || waiting.has(id)
+  })
+  return needing.length
+}
+
+async function readTeams(state: TrustState, since: number | undefined): Promise<readonly TeamView[]> {
+  try {
+    return await state.teams.read(since)
+  } catch (error) {
+    const failure = toVelmarchError(error)
+    // What is known is better than nothing while the server cannot be asked.
+    if (failure.code === NETWORK || isMissingRoute(failure)) return state.teams.list
+    throw failure
+  }
+}
+
+type Verified = Readonly<Record<string, string>>
+type Person = Pick<TeamTrustMemberView, 'userId' | 'role' | 'confirmed' | 'fingerprint'>
+
+async function viewTeam(
+  state: TrustState,
+  team: TeamView,
+  local: readonly Vault[],
+  verified: Verified,
+): Promise<TeamTrustView> {
+  const { id: teamId } = team
+  const { userId, findings } = state
+  const record = state.record(teamId)
+  const head = state.heads.get(teamId)
+  const headV3 = state.headV3(teamId)
+  const ownerId = head?.statement.ownerId ?? team.ownerId
+  const mine = ownerId === userId
+  const members = await viewMembers(state, team, head, verified)
+  const previousOwnerId = record.accepted ? undefined : record.ownerChanged?.previousOwnerId
+  const awaiting = mine ? [] : (findings.notSigned.get(teamId) ?? [])
+  const keptOut = record.rejectedKeys.at(-1)
+  const nameOf = (vaultId: string) => local.find(({ id }) => id === vaultId)?.name ?? null
+  return {
+    ...commonOf(record, head),
+    ...{ state: standingOf(state, record, head), ownerId, mine, members },
+    owner: members.find((member) => member.userId === ownerId) ?? null,
+    pendingVaults: [...state.pendingNames.values()].flatMap(({ vaultId, name, ...vault }) =>
+      vault.teamId === teamId ? [{ vaultId, name }] : [],
+    ),
+    keyChange: keyChangeOf(record),
+    ownerChanged: previousOwnerId !== undefined && previousOwnerId !== ownerId ? { previousOwnerId } : null,
+    ...(awaiting.length > 0 && {
+      awaitingAccess: awaiting.map((vaultId) => ({ vaultId, name: nameOf(vaultId) })),
+    }),
+    ...(keptOut !== undefined && { keptOldKey: { fingerprint: keptOut, safetyNumber: safetyNumber(keptOut) } }),
+    ...(headV3 && (await signedStateOf(state, teamId, headV3))),
+    ...(mine && ownersView(state, record, head, verified)),
+  }
+}
+
+const commonOf = (record: TeamRecord, head: TrustedStatement | undefined) => ({
+  ...{ teamId: record.teamId, migrated: record.migrated, problem: record.problem },
+  ...{ secured: head !== undefined, epoch: head?.statement.epoch ?? null, name: head?.statement.name ?? null },
+})
+
+function standingOf(
+  { findings }: TrustState,
+  { teamId, accepted, keyChange }: TeamRecord,
+  head: TrustedStatement | undefined,
+): TeamTrustView['state'] {
+  if (!accepted) return 'pending'
+  if (keyChange || (!head && findings.withheld.has(teamId))) return 'blocked'
+  return head ? 'trusted' : 'legacy'
+}
+
+function keyChangeOf({ keyChange }: TeamRecord): TeamTrustView['keyChange'] {
+  if (!keyChange) return null
+  const { userId, presented, pinned } = keyChange
+  return {
+    ...{ userId, fingerprint: presented, safetyNumber: safetyNumber(presented) },
+    previousSafetyNumber: pinned === '' ? '' : safetyNumber(pinned),
+  }
+}
+
+/** As the server lists them. What is said of a member's key is what was signed. */
+async function viewMembers(
+  state: TrustState,
+  team: TeamView,
+  head: TrustedStatement | undefined,
+  verified: Verified,
+): Promise<TeamTrustMemberView[]> {
+  const signed = signedMembers(head)
+  const changed = head?.statement.ownerId === state.userId ? await changedKeys(state, team, head) : new Map()
+  return Promise.all(
+    team.members.map(async ({ userId, role }) => {
+      const row = signed.get(userId)
+      const fingerprint = row?.fp ?? (head ? null : await servedKey(state, userId))
+      const presented: string | undefined = changed.get(userId)
+      return {
+        ...viewMember({ userId, role: row?.role ?? role, confirmed: row !== undefined, fingerprint }, verified),
+        ...(row?.confirmedBy !== undefined && { confirmedBy: row.confirmedBy }),
+        ...(row?.roleId !== undefined && { roleId: row.roleId }),
+        ...(presented !== undefined && {
+          keyChanged: { fingerprint: presented, safetyNumber: safetyNumber(presented) },
+        }),
+      }
+    }),
+  )
+}
+
+type SignedMember = Omit<Member, 'confirmedBy'> & Partial<Pick<Member, 'confirmedBy'>>
+
+function signedMembers(head: TrustedStatement | undefined): Map<string, SignedMember> {
+  return new Map(head?.statement.members.map((member): [string, SignedMember] => [member.userId, member]))
+}
+
+function viewMember({ userId, role, confirmed, fingerprint }: Person, verified: Verified): TeamTrustMemberView {
+  const known = verified[userId]
+  const isChanged = known !== undefined && fingerprint !== null && known !== fingerprint
+  return {
+    ...{ userId, role, confirmed, fingerprint },
+    safetyNumber: fingerprint === null ? null : safetyNumber(fingerprint),
+    verified: isChanged ? 'changed' : known !== undefined && known === fingerprint ? 'yes' : 'no',
+  }
+}
+
+async function servedKey(state: TrustState, userId: string): Promise<string | null> {
+  return state.keys.of(userId).then(fingerprintOf, () => null)
+}
+
+/** Members whose key on the server is not the signed one: nothing must be sealed for them before that is settled. */
+async function changedKeys(
+  { keys, userId }: TrustState,
+  team: TeamView,
+  { statement }: TrustedStatement,
+): Promise<Map<string, string>> {
+  const current = await keys.ofTeam(team.id, TEAMS_FRESH_MS)
+  const listed = new Set(team.members.map(byUser))
+  const changed = new Map<string, string>()
+  for (const member of statement.members) {
+    if (member.userId === userId || !listed.has(member.userId)) continue
+    const served = current.get(member.userId) ?? (await keys.fresh(member.userId).catch(() => undefined))
+    const fingerprint = served && fingerprintOf(served)
+    if (fingerprint !== undefined && fingerprint !== member.fp) changed.set(member.userId, fingerprint)
+  }
+  return changed
+}
+
+function ownersView(
+  { now, findings }: TrustState,
+  { teamId, restorable = {}, vaultsMissing, membersMissing, names }: TeamRecord,
+  head: TrustedStatement | undefined,
+  verified: Verified,
+): Partial<TeamTrustView> {
+  const vaults = head?.statement.vaults ?? []
+  const signed = signedMembers(head)
+  const hasEnded = ({ expiresAt }: { expiresAt?: number }) => !accessLiveAt(expiresAt, now)
+  return {
+    unsignedVaults: findings.unsigned.get(teamId) ?? [],
+    rotationDue: vaults.filter(({ access }) => access.some(hasEnded)).map(({ vaultId }) => vaultId),
+    endsSigned: vaults.some(({ access }) => access.some(({ expiresAt }) => expiresAt !== undefined)),
+    restorable: Object.keys(restorable).length,
+    missingVaults: Object.entries(vaultsMissing).map(([vaultId, since]) => ({ vaultId, since })),
+    missingMembers: Object.entries(membersMissing).flatMap(([userId, since]) => {
+      const fingerprint = signed.get(userId)?.fp
+      if (fingerprint === undefined) return []
+      const member = viewMember({ userId, role: 'member', confirmed: true, fingerprint }, verified)
+      return [{ ...member, since, name: names[userId] ?? null }]
+    }),
+  }
+}
+
+/** The server no longer lists the team, but its vaults are still here. */
+function viewKeptTeam(
+  state: TrustState,
+  record: TeamRecord,
+  [vault]: readonly Vault[],
+  verified: Verified,
+): TeamTrustView {
+  const head = state.heads.get(record.teamId)
+  const ownerId = head?.statement.ownerId ?? record.legacyOwnerId ?? ''
+  const members = (head?.statement.members ?? []).map(({ userId, role, fp }) =>
+    viewMember({ userId, role, confirmed: true, fingerprint: fp }, verified),
+  )
+  return {
+    ...commonOf(record, head),
+    ...{ state: head ? 'trusted' : 'legacy', name: head?.statement.name ?? vault?.name ?? null, ownerId, members },
+    owner: members.find(({ userId }) => userId === ownerId) ?? null,
+    ...{ pendingVaults: [], keyChange: null, ownerChanged: null, mine: ownerId === state.userId, gone: true },
+  }
+}
