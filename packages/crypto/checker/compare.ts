@@ -3,9 +3,23 @@ import { accessLiveAt } from '#core-model/expiry'
 import type { TeamStatement } from '../statements/codec.ts'
 import type { Access } from '../statements/shared-rows.ts'
 
+/** Whether two values have the same canonical text. That is not written for long ones: a team has thousands of rows. */
 export function eq(a: unknown, b: unknown): boolean {
-  return a === b || canonicalJson(a) === canonicalJson(b)
+  if (a === b) return true
+  if (Array.isArray(a) && Array.isArray(b)) return a.length === b.length && a.every((element, i) => eq(element, b[i]))
+  if (!isRecord(a) || !isRecord(b)) return canonicalJson(a) === canonicalJson(b)
+  // A member without a value is none.
+  const isSame = (name: string): boolean => {
+    const [one, other] = [own(a, name), own(b, name)]
+    return one === other || (one !== undefined && other !== undefined && eq(one, other))
+  }
+  return Object.keys(a).every(isSame) && Object.keys(b).every((name) => Object.hasOwn(a, name) || b[name] === undefined)
 }
+
+const own = (record: Record<string, unknown>, name: string): unknown =>
+  Object.hasOwn(record, name) ? record[name] : undefined
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export function indexBy<T>(rows: readonly T[], key: (row: T) => string): Map<string, T> {
   return new Map(rows.map((row) => [key(row), row]))

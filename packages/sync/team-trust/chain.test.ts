@@ -14,8 +14,9 @@ import { TrustState } from './state.ts'
 
 /** A device of that person, of which only the trust in teams is asked. */
 async function trustOf(url: string, person: Person) {
-  const { store, session, api, engine, close } = await openDevice(url, person)
-  onTestFinished(close)
+  const device = await openDevice(url, person)
+  onTestFinished(() => device.close())
+  const { store, session, api, engine } = device
   const ports = { store, session, api, crypto, clock: Date.now, serverUrl: url, deviceId: async () => person.device.id }
   const open = () => new TrustState({ ...ports, deviceGate: () => ({ appLock: true }), live: () => false })
   let state = open()
