@@ -1,3 +1,5 @@
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { onTestFinished } from 'vitest'
 import { newId } from '#core-model/ids'
 import { toB64U } from '#core-model/bytes'
@@ -86,6 +88,16 @@ export async function signInAgain(server: Served, person: Person): Promise<Perso
   const api = createApiClient({ baseUrl: server.url })
   const { token } = await api['auth.login']({ body: { email, authKey, device } })
   return { ...person, device, token, api: clientOf(server, token) }
+}
+
+/** The person lost their keys, and has new ones. Nothing else that a reset does has happened. */
+export function withNewKeys({ data }: TestServer, person: Person): Person {
+  const userKeys = createUserKeys(crypto)
+  const database = new DatabaseSync(join(data, 'velmarch.db'))
+  const keys = [toB64U(userKeys.boxPk), toB64U(userKeys.signPk)]
+  database.prepare('UPDATE users SET box_pk = ?, sign_pk = ? WHERE id = ?').run(...keys, person.userId)
+  database.close()
+  return { ...person, userKeys }
 }
 
 /** A WebSocket of the person's session: the realtime channel, or a shared session. */

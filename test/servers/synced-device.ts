@@ -51,14 +51,20 @@ export async function openDevice(serverUrl: string, person: Person, options: Dev
 }
 export type Device = Awaited<ReturnType<typeof openDevice>>
 
+/** For the running test. */
+export async function deviceOf(serverUrl: string, person: Person, options?: DeviceOptions): Promise<Device> {
+  const device = await openDevice(serverUrl, person, options)
+  onTestFinished(() => device.close())
+  return device
+}
+
 /** Two devices of one account, for the running test. Both are up to date, and the first has a proxy before the server. */
 export async function twoDevices(options: DeviceOptions = {}) {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const ada = await signUp(server, 'ada')
-  const first = await openDevice(proxy.url, ada, options)
-  const second = await openDevice(server.url, await signInAgain(server, ada))
-  for (const device of [first, second]) onTestFinished(() => device.close())
+  const first = await deviceOf(proxy.url, ada, options)
+  const second = await deviceOf(server.url, await signInAgain(server, ada))
   await sync(first, second)
   return { server, proxy, first, second, vault: ada.vault }
 }

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { fromB64U, toB64U } from '#core-model/bytes'
 import { buildSupersedes } from '#crypto/checker/supersedes'
 import { teamStatementHash } from '#crypto/statements/codec'
@@ -7,16 +7,14 @@ import { crypto } from '../../../test/profile/profile.ts'
 import { type Person, signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 import { amend, createSignedTeam, join, post } from '../../../test/servers/signed-team.ts'
-import { openDevice } from '../../../test/servers/synced-device.ts'
+import { deviceOf } from '../../../test/servers/synced-device.ts'
 import { emptyReport } from '../items/report.ts'
 import { refresh } from './refresh.ts'
 import { TrustState } from './state.ts'
 
 /** A device of that person, of which only the trust in teams is asked. */
 async function trustOf(url: string, person: Person) {
-  const device = await openDevice(url, person)
-  onTestFinished(() => device.close())
-  const { store, session, api, engine } = device
+  const { store, session, api, engine } = await deviceOf(url, person)
   const ports = { store, session, api, crypto, clock: Date.now, serverUrl: url, deviceId: async () => person.device.id }
   const open = () => new TrustState({ ...ports, deviceGate: () => ({ appLock: true }), live: () => false })
   let state = open()

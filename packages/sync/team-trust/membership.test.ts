@@ -1,16 +1,11 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { HOUR_MS } from '#core-model/expiry'
 import { hostIn } from '../../../test/profile/records.ts'
-import { type Person, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { signUp, startAccountServer, withNewKeys } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
-import { createSignedTeam, join, share } from '../../../test/servers/signed-team.ts'
-import { type DeviceOptions, openDevice, sync } from '../../../test/servers/synced-device.ts'
-
-async function deviceOf(url: string, person: Person, options?: DeviceOptions) {
-  const device = await openDevice(url, person, options)
-  onTestFinished(() => device.close())
-  return device
-}
+import { amend, createSignedTeam, fingerprintOf, join, sealedFor, share } from '../../../test/servers/signed-team.ts'
+import { deviceOf, sync } from '../../../test/servers/synced-device.ts'
+import { watchLog } from '../../../test/system/log.ts'
 
 test('a member accepts a team, its hosts come, and at the end of the access they go, offline too', async () => {
   const server = await startAccountServer()
@@ -47,4 +42,108 @@ test('a member accepts a team, its hosts come, and at the end of the access they
   expect(await member.engine.syncNow()).toMatchObject({ errors: ['NETWORK'] })
   expect(member.engine.trust.closeEnded()).toEqual([vault.id])
   expect(member.engine.trust.gate(vault.id)).toEqual({ kind: 'closed', code: 'TEAM_VAULT_NOT_SIGNED' })
+})
+
+test("an owner's new key stands still until the person has compared it, whatever they decide first", async () => {
+  watchLog()
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  const { engine } = await deviceOf(server.url, ben)
+  await engine.acceptTeam(teamId)
+  const gate = () => engine.trust.gate(vault.id)
+  expect(gate()).toMatchObject({ kind: 'open', mode: 'signed' })
+
+  const anew = withNewKeys(server, ada)
+  const presented = fingerprintOf(anew)
+  await amend(anew, teamId, ({ members }) => void (members.find(({ role }) => role === 'owner')!.fp = presented))
+  await amend(anew, teamId, (statement) => void (statement.name = 'Operations'))
+  engine.markVaultsStale()
+  await engine.syncNow()
+  const keyChange = { userId: ada.userId, fingerprint: presented }
+  expect(await engine.teamTrust()).toMatchObject([{ state: 'blocked', name: 'Ops', keyChange }])
+  expect(gate()).toEqual({ kind: 'closed', code: 'MEMBER_KEY_CHANGED' })
+  await expect(engine.acceptTeam(teamId)).rejects.toMatchObject({ code: 'MEMBER_KEY_CHANGED' })
+
+  await engine.keepOwnerKey(teamId)
+  const keptOldKey = { fingerprint: presented }
+  const problem = { code: 'MEMBER_KEY_CHANGED' }
+  expect(await engine.teamTrust()).toMatchObject([
+    { state: 'trusted', name: 'Ops', keyChange: null, keptOldKey, problem },
+  ])
+  expect(gate()).toMatchObject({ kind: 'open' })
+  await engine.compareOwnerKeyAgain(teamId, presented)
+  expect(await engine.teamTrust()).toMatchObject([{ state: 'blocked', keyChange }])
+
+  const other = engine.acceptOwnerKeyChange(teamId, fingerprintOf(ada))
+  await expect(other).rejects.toMatchObject({ code: 'MEMBER_KEY_CHANGED' })
+  await engine.acceptOwnerKeyChange(teamId, presented)
+  expect(await engine.teamTrust()).toMatchObject([
+    { state: 'trusted', name: 'Operations', keyChange: null, problem: null, owner: { verified: 'yes' } },
+  ])
+  expect(gate()).toMatchObject({ kind: 'open' })
+})
+
+test('a key counts by what the team has signed, whoever sealed it and whatever was here before', async () => {
+  const log = watchLog()
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  const [forged] = await sealedFor(ada, { id: vault.id, keys: [new Uint8Array(32)] }, ben)
+  const restore = proxy.on('vaults.list', async (_, forward) => {
+    const answer = await forward()
+    for (const each of answer.body) if (each.id === vault.id) each.keys = [forged!]
+    return answer
+  })
+  const { engine, session } = await deviceOf(proxy.url, ben)
+  await engine.acceptTeam(teamId)
+  expect((await session.ring(vault.id)).size).toBe(0)
+  const badEnvelopes = [{ vaultId: vault.id, k: 1, senderId: ada.userId }]
+  const keyMissing = [{ vaultId: vault.id, k: 1 }]
+  expect(await engine.teamTrust()).toMatchObject([{ badEnvelopes, keyMissing }])
+
+  // As if an earlier version had taken it.
+  await session.putVaultKey(vault.id, 1, new Uint8Array(32))
+  restore()
+  engine.markVaultsStale()
+  await engine.syncNow()
+  expect(log.map(({ msg }) => msg)).toContain('a held team vault key does not match its signed commitment; dropped')
+  expect((await session.ring(vault.id)).get(1)).toEqual(vault.keys[0])
+  const [view] = await engine.teamTrust()
+  expect(view).not.toHaveProperty('keyMissing')
+})
+
+test('what the server no longer lists stays closed here, until the team itself takes it away', async () => {
+  watchLog()
+  const lost: string[] = []
+  const guard = { snapshot: async () => {}, vaultAccessLost: async (id: string) => void lost.push(id) }
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  const { engine, store, session } = await deviceOf(proxy.url, ben, { guard })
+  await engine.acceptTeam(teamId)
+  await store.putItem(hostIn(vault))
+
+  proxy.on('vaults.list', async (_, forward) => {
+    const answer = await forward()
+    return { ...answer, body: answer.body.filter(({ id }) => id !== vault.id) }
+  })
+  engine.markVaultsStale()
+  expect(await engine.syncNow()).toMatchObject({ errors: ['TEAM_VAULT_WITHHELD'] })
+  expect(await store.listItems({ type: 'host' })).toHaveLength(1)
+
+  await amend(ada, teamId, ({ vaults }) => void (vaults[0]!.access = []))
+  engine.markVaultsStale()
+  await engine.syncNow()
+  expect(await store.listItems({ type: 'host' })).toEqual([])
+  expect((await session.ring(vault.id)).size).toBe(0)
+  expect(lost).toEqual([vault.id])
 })
