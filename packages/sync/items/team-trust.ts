@@ -1,6 +1,6 @@
 import type { TeamTrustView } from '#core-model/account/team-views'
 import type { SyncReport } from '#core-model/account/sync-records'
-import type { DevicePolicyItem } from '#core-model/policy/policy-catalogue'
+import type { DevicePolicies, DevicePolicyItem } from '#core-model/policy/policy-catalogue'
 import type { TeamView } from '#contract/api/teams'
 import type { VaultKeyWire, VaultWire } from '#contract/api/vaults'
 import type { KeyRing } from '#crypto/envelope'
@@ -69,6 +69,10 @@ export interface TeamTrust {
   /** Whether this account has the vault by its team's own list, though the server no longer names it. */
   keepsWithheldVault(teamId: string, vaultId: string): Promise<boolean>
   appliedPolicy(teamId: string): readonly Pick<DevicePolicyItem, 'key' | 'value'>[]
+  /** Whether this device can tell what the team's policy is. */
+  knowsPolicy(teamId: string): boolean
+  /** Those of all teams that have one, as they apply here. */
+  policies(): Promise<DevicePolicies['teams']>
   /** How many teams need the person. */
   attention(): number
   /** The soonest end, still ahead, of an access that this account has. */

@@ -1,5 +1,5 @@
 import { decide, type GateDecision } from '#core-model/policy/policy'
-import type { DevicePolicyItem } from '#core-model/policy/policy-catalogue'
+import type { DevicePolicies, DevicePolicyItem } from '#core-model/policy/policy-catalogue'
 import { effectiveItem, isPending, type PolicyState } from '#crypto/checker/classify'
 import { indexBy } from '#crypto/checker/compare'
 import { endOf } from './chain-state.ts'
@@ -38,6 +38,22 @@ export function appliedPolicy(state: TrustState, teamId: string): DevicePolicyIt
     const reason = items.find((item) => item.key === key)?.reason
     return { key, value, mode, ...(reason !== undefined && { reason }), ...(pendingUntil && { pendingUntil }) }
   })
+}
+
+/** What this device holds is enough: nothing is asked. */
+export async function policiesOfTeams(state: TrustState): Promise<DevicePolicies['teams']> {
+  await state.load()
+  return [...state.heads.values()].flatMap(({ statement: { v, teamId, name } }) =>
+    v === 3 ? [{ teamId, teamName: name, items: appliedPolicy(state, teamId) }] : [],
+  )
+}
+
+/** A team that never signed anything has no policy. One whose statement cannot be read may have any. */
+export function knowsPolicy(state: TrustState, teamId: string): boolean {
+  const record = state.find(teamId)
+  return (
+    state.heads.has(teamId) || (record !== undefined && !state.damaged.has(teamId) && record.legacyOwnerId !== null)
+  )
 }
 
 /** Whether this device meets each gate that the team's policy sets. */

@@ -51,6 +51,8 @@ export class TrustState {
   readonly keys: MemberKeys
   /** The newest statement of each team that was verified here. */
   readonly heads = new Map<string, TrustedStatement>()
+  /** Teams whose stored statement cannot be read, until the server has given it again. */
+  readonly damaged = new Set<string>()
   findings: Findings = noFindings()
   /** By vault: those that wait to be accepted. */
   readonly pendingNames = new Map<string, NamedVault & { teamId: string }>()
@@ -162,7 +164,7 @@ export class TrustState {
 
   clear(): void {
     const marks = [this.heads, this.pendingNames, this.keyMissing, this.justified, this.unsignedTeams, this.atLatest]
-    for (const each of [...marks, this.making, this.#records]) each.clear()
+    for (const each of [...marks, this.damaged, this.making, this.#records]) each.clear()
     this.findings = noFindings()
     this.recordedHeads = {}
     this.#hasServed = false
@@ -223,6 +225,7 @@ export class TrustState {
     const { teamId, statement } = record
     const head = statement && reopened(statement)
     if (head) this.heads.set(teamId, head)
+    else if (statement) this.damaged.add(teamId)
     this.#records.set(teamId, head ? record : { ...record, statement: null })
   }
 

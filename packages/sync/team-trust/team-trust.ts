@@ -9,7 +9,7 @@ import {
   keepOwnerKey,
   verifyMember,
 } from './decisions.ts'
-import { appliedPolicy } from './device-policy.ts'
+import { appliedPolicy, knowsPolicy, policiesOfTeams } from './device-policy.ts'
 import { justifyRing, markOf, notePending, openEnvelope } from './envelopes.ts'
 import { closeEnded, keepsDeletedCopy, keepsWithheldVault, nextEnd } from './gate.ts'
 import { refresh } from './refresh.ts'
@@ -33,6 +33,8 @@ export function trustSignedTeams(ports: TeamTrustPorts): TeamTrust {
     keepsDeletedCopy: (teamId, vaultId, name) => keepsDeletedCopy(state, teamId, vaultId, name),
     keepsWithheldVault: async (teamId, vaultId) => keepsWithheldVault(state, teamId, vaultId),
     appliedPolicy: (teamId) => appliedPolicy(state, teamId),
+    knowsPolicy: (teamId) => knowsPolicy(state, teamId),
+    policies: () => policiesOfTeams(state),
     attention: () => countAttention(state),
     nextEnd: () => nextEnd(state),
     closeEnded: () => closeEnded(state),
