@@ -44,7 +44,11 @@ export function startSession(
     // A failure is the caller's to report.
     const channel = await starting.catch(() => undefined)
     if (!channel) return
-    channel.once('abandon', () => void inTurn(() => endOf(channel, GIVEN_UP_MS)))
+    const onGivenUp = () => void inTurn(() => endOf(channel, GIVEN_UP_MS))
+    channel.once('abandon', onGivenUp)
+    // The next start may come in the same turn as the abort, and before whoever hears that abandons the channel.
+    signal.addEventListener('abort', onGivenUp, { once: true })
+    channel.once('close', () => signal.removeEventListener('abort', onGivenUp))
     await endOf(channel, expectedMs)
   })
   return orAbort<Channel>(starting, signal, abandon)
