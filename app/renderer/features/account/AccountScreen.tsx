@@ -1,0 +1,95 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { on } from '../../bridge.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { LoadFailure } from '../../kit/display/LoadFailure.tsx'
+import { PageFrame } from '../../kit/screens/PageFrame.tsx'
+import { useScreenIntent } from '../../state/intents.ts'
+import { ACCOUNT_STATUS_KEY, useAccountStatus } from '../../state/queries.ts'
+import { SignedInPage } from './signed-in/SignedInPage.tsx'
+import { SignedOutPage } from './signed-out/SignedOutPage.tsx'
+import type { SubPageId } from './sub-page.ts'
+import { isSubPageId, SUB_PAGE_TITLES, SUB_PAGES } from './sub-pages.ts'
+
+export function AccountScreen() {
+  const { t } = useTranslation(['account', 'common'])
+  const { data: status, error, refetch } = useAccountStatus()
+  const [isRevoked, setRevoked] = useState(false)
+  const [{ open, from }, setPlace] = useState<{ open?: SubPageId; from?: SubPageId }>({})
+  const [isKitInvalidated, setKitInvalidated] = useState(false)
+  const refresh = useRefreshStatus()
+  const isSignedIn = status?.mode === 'account'
+  const SubPage = isSignedIn && !isRevoked && open ? SUB_PAGES[open] : undefined
+  const show = (id: SubPageId) => setPlace({ open: id })
+
+  useEffect(() => on('sync.state', (state) => state.error === 'DEVICE_REVOKED' && setRevoked(true)), [])
+  useScreenIntent('account', ({ sub }) => {
+    if (!status) return false
+    if (isSignedIn && isSubPageId(sub)) show(sub)
+    return true
+  })
+
+  function mainPage() {
+    if (isRevoked)
+      return (
+        <RevokedNotice
+          onContinue={() => {
+            setRevoked(false)
+            refresh()
+          }}
+        />
+      )
+    if (isSignedIn)
+      return (
+        <SignedInPage
+          status={status}
+          from={from}
+          onOpen={show}
+          onLoggedOut={() => {
+            setPlace({})
+            refresh()
+          }}
+        />
+      )
+    if (status) return <SignedOutPage onConnected={refresh} />
+    return error ? (
+      <LoadFailure error={error} onRetry={refetch} />
+    ) : (
+      <p className="text-muted">{t('common:app.loading')}</p>
+    )
+  }
+
+  if (!SubPage || !open) return <PageFrame title={t('title')}>{mainPage()}</PageFrame>
+  return (
+    <PageFrame title={t(SUB_PAGE_TITLES[open])} onBack={() => setPlace({ from: open })} backLabel={t('title')}>
+      <SubPage
+        onOpen={show}
+        isKitInvalidated={isKitInvalidated}
+        onPasswordChanged={(hadKit) => hadKit && setKitInvalidated(true)}
+      />
+    </PageFrame>
+  )
+}
+
+/** This device was signed out from another one. */
+function RevokedNotice({ onContinue }: { onContinue: () => void }) {
+  const { t } = useTranslation('account')
+  return (
+    <EmptyState
+      title={t('revoked.title')}
+      description={t('revoked.body')}
+      action={
+        <Button variant="primary" onClick={onContinue}>
+          {t('revoked.continue')}
+        </Button>
+      }
+    />
+  )
+}
+
+function useRefreshStatus(): () => void {
+  const client = useQueryClient()
+  return () => void client.invalidateQueries({ queryKey: ACCOUNT_STATUS_KEY })
+}

@@ -1,0 +1,11 @@
+/** In the order of their rows on the signed-in page. */
+export const SUB_PAGE_IDS = ['devices', 'security', 'recovery', 'teams', 'vaults', 'keys'] as const
+export type SubPageId = (typeof SUB_PAGE_IDS)[number]
+
+/** What the account screen gives each of its sub-pages, which draws the part below the page's header. */
+export interface SubPageProps {
+  onOpen: (id: SubPageId) => void
+  /** The password was changed here while a recovery kit was on, which ended the kit. */
+  isKitInvalidated: boolean
+  onPasswordChanged: (hadKit: boolean) => void
+}
