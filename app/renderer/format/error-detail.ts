@@ -29,5 +29,6 @@ function textAt(record: unknown, name: string): string | undefined {
   return typeof value === 'string' ? value : undefined
 }
 
-const memberOf = (record: unknown, name: string): unknown =>
+/** Of anything: nothing where there is no such member. */
+export const memberOf = (record: unknown, name: string): unknown =>
   typeof record === 'object' && record !== null ? Reflect.get(record, name) : undefined

@@ -1,15 +1,14 @@
-import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { FolderSyncStatus, SyncState } from '#core-model/account/sync-records'
-import { invoke, on } from '../bridge.ts'
+import type { SyncState } from '#core-model/account/sync-records'
+import { invoke } from '../bridge.ts'
 import { cn } from '../kit/cn.ts'
 import { IconButton } from '../kit/controls/IconButton.tsx'
 import { LockIcon } from '../kit/icons.tsx'
 import { StateDot } from '../kit/display/StateDot.tsx'
 import { Tooltip } from '../kit/layers/Tooltip.tsx'
-import { ignoreFailure, mirror } from '../state/subscriptions.ts'
-import { useSyncState } from '../state/sync.ts'
-import { useIsAppBlocked, useLockState } from '../state/lock.ts'
+import { ignoreFailure } from '../state/subscriptions.ts'
+import { useFolderSyncStatus, useSyncState } from '../state/sync.ts'
+import { useLockState } from '../state/lock.ts'
 import { useAccountStatus } from '../state/queries.ts'
 
 const TONE = { idle: 'on', syncing: 'busy', offline: 'off', error: 'error' } as const
@@ -53,17 +52,7 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
 
 function useSync(): { isSynchronising: boolean; state: SyncState | undefined } {
   const state = useSyncState()
-  const [hasFolder, setHasFolder] = useState(false)
-  const isAppBlocked = useIsAppBlocked()
-  // Under the lock the request is refused and the event dropped, so each unlock asks anew.
-  useEffect(() => {
-    if (isAppBlocked) return undefined
-    return mirror<FolderSyncStatus>(
-      () => invoke('folderSync.status'),
-      (listener) => on('folderSync.status', listener),
-      ({ enabled }) => setHasFolder(enabled),
-    )
-  }, [isAppBlocked])
-  const isSynchronising = useAccountStatus().data?.mode === 'account' || hasFolder
+  const hasFolder = useFolderSyncStatus()?.enabled
+  const isSynchronising = useAccountStatus().data?.mode === 'account' || hasFolder === true
   return { isSynchronising, state: isSynchronising ? state : undefined }
 }

@@ -47,6 +47,9 @@ export const useEntities = <Type extends EntityType>(type: Type, vaultId?: strin
 export const useAccountStatus = () =>
   useQuery({ queryKey: ACCOUNT_STATUS_KEY, queryFn: () => invoke('account.status') })
 
+/** After a request that has changed the account, or who is signed in. */
+export const refreshAccountStatus = (): void => void queryClient.invalidateQueries({ queryKey: ACCOUNT_STATUS_KEY })
+
 export const useTeams = (staleTime = TEAMS_STALE_MS) =>
   useQuery({ queryKey: TEAMS_KEY, queryFn: () => invoke('teams.list'), staleTime })
 

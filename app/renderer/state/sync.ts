@@ -1,20 +1,31 @@
 import { useEffect, useState } from 'react'
-import type { SyncState } from '#core-model/account/sync-records'
+import type { FolderSyncStatus, SyncState } from '#core-model/account/sync-records'
 import { invoke, on } from '../bridge.ts'
 import { useIsAppBlocked } from './lock.ts'
 import { mirror } from './subscriptions.ts'
 
-export function useSyncState(): SyncState | undefined {
-  const [state, setState] = useState<SyncState>()
+export const useSyncState = (): SyncState | undefined => useMirrored(followSyncState)
+export const useFolderSyncStatus = (): FolderSyncStatus | undefined => useMirrored(followFolderSync)
+
+type Follow<State> = (apply: (state: State) => void) => () => void
+
+const followSyncState: Follow<SyncState> = (apply) =>
+  mirror(
+    () => invoke('sync.status'),
+    (listener) => on('sync.state', listener),
+    apply,
+  )
+const followFolderSync: Follow<FolderSyncStatus> = (apply) =>
+  mirror(
+    () => invoke('folderSync.status'),
+    (listener) => on('folderSync.status', listener),
+    apply,
+  )
+
+function useMirrored<State>(follow: Follow<State>): State | undefined {
+  const [state, setState] = useState<State>()
   const isAppBlocked = useIsAppBlocked()
   // Under the lock the request is refused and the event dropped, so each unlock asks anew.
-  useEffect(() => {
-    if (isAppBlocked) return undefined
-    return mirror<SyncState>(
-      () => invoke('sync.status'),
-      (listener) => on('sync.state', listener),
-      setState,
-    )
-  }, [isAppBlocked])
+  useEffect(() => (isAppBlocked ? undefined : follow(setState)), [isAppBlocked, follow])
   return state
 }

@@ -1,5 +1,7 @@
+export type ServerUrlError = `forms:errors.serverUrl${'Required' | 'Invalid' | 'Insecure'}`
+
 /** The message that says what is wrong with an account server's address; none for one that may be used. */
-export function validateServerUrl(value: string): string | undefined {
+export function validateServerUrl(value: string): ServerUrlError | undefined {
   const text = value.trim()
   if (text === '') return 'forms:errors.serverUrlRequired'
   const url = URL.parse(text)

@@ -1,4 +1,3 @@
-import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { on } from '../../bridge.ts'
@@ -7,7 +6,7 @@ import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { LoadFailure } from '../../kit/display/LoadFailure.tsx'
 import { PageFrame } from '../../kit/screens/PageFrame.tsx'
 import { useScreenIntent } from '../../state/intents.ts'
-import { ACCOUNT_STATUS_KEY, useAccountStatus } from '../../state/queries.ts'
+import { refreshAccountStatus, useAccountStatus } from '../../state/queries.ts'
 import { SignedInPage } from './signed-in/SignedInPage.tsx'
 import { SignedOutPage } from './signed-out/SignedOutPage.tsx'
 import type { SubPageId } from './sub-page.ts'
@@ -19,7 +18,6 @@ export function AccountScreen() {
   const [isRevoked, setRevoked] = useState(false)
   const [{ open, from }, setPlace] = useState<{ open?: SubPageId; from?: SubPageId }>({})
   const [isKitInvalidated, setKitInvalidated] = useState(false)
-  const refresh = useRefreshStatus()
   const isSignedIn = status?.mode === 'account'
   const SubPage = isSignedIn && !isRevoked && open ? SUB_PAGES[open] : undefined
   const show = (id: SubPageId) => setPlace({ open: id })
@@ -37,7 +35,7 @@ export function AccountScreen() {
         <RevokedNotice
           onContinue={() => {
             setRevoked(false)
-            refresh()
+            refreshAccountStatus()
           }}
         />
       )
@@ -49,11 +47,11 @@ export function AccountScreen() {
           onOpen={show}
           onLoggedOut={() => {
             setPlace({})
-            refresh()
+            refreshAccountStatus()
           }}
         />
       )
-    if (status) return <SignedOutPage onConnected={refresh} />
+    if (status) return <SignedOutPage onConnected={refreshAccountStatus} />
     return error ? (
       <LoadFailure error={error} onRetry={refetch} />
     ) : (
@@ -87,9 +85,4 @@ function RevokedNotice({ onContinue }: { onContinue: () => void }) {
       }
     />
   )
-}
-
-function useRefreshStatus(): () => void {
-  const client = useQueryClient()
-  return () => void client.invalidateQueries({ queryKey: ACCOUNT_STATUS_KEY })
 }

@@ -4,17 +4,17 @@ import { reportError } from '../layers/toast.ts'
 import { useMounted } from '../mounted.ts'
 
 /** One request at a time, and the message of the last one that failed. Once its form has closed, that is a toast. */
-export function useSubmit(isComplete: boolean, request: () => Promise<unknown>) {
+export function useSubmit<Args extends unknown[]>(isComplete: boolean, request: (...args: Args) => Promise<unknown>) {
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string>()
   const isMounted = useMounted()
   const canSubmit = isComplete && !isBusy
 
-  function submit(): void {
+  function submit(...args: Args): void {
     if (!canSubmit) return
     setError(undefined)
     setBusy(true)
-    request()
+    request(...args)
       .catch((failure: unknown) => (isMounted.current ? setError(messageOf(failure)) : reportError(failure)))
       .finally(() => setBusy(false))
   }

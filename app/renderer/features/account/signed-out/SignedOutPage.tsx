@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
+import { FolderSyncSection } from '../folder-sync/FolderSyncSection.tsx'
 import { SIGN_IN_DIALOGS } from './dialogs.ts'
 import type { Shared, SignInDialogId } from './sign-in-dialog.ts'
 
@@ -28,6 +29,7 @@ export function SignedOutPage({ onConnected }: { onConnected: () => void }) {
       <Group title={t('local.actionsTitle')} description={t('local.actionsHint')}>
         {rows(SIGN_IN)}
       </Group>
+      <FolderSyncSection />
       <Group title={t('local.troubleTitle')}>{rows(TROUBLE)}</Group>
       {Dialog && (
         <Dialog

@@ -1,0 +1,68 @@
+import { useTranslation } from 'react-i18next'
+import { TextField, type TextFieldProps } from '../../../kit/forms/TextField.tsx'
+
+/** A value with its change, and what `useFormValidation` gives for it. */
+type BoundProps = Pick<TextFieldProps, 'value' | 'onValueChange' | 'error' | 'onBlur' | 'registerField' | 'autoFocus'>
+
+export function ServerUrlField(props: BoundProps) {
+  const { t } = useTranslation('account')
+  return (
+    <TextField
+      {...props}
+      label={t('connect.serverUrl')}
+      help="account.serverUrl"
+      hint={t('connect.serverUrlHint')}
+      required
+      type="url"
+      autoComplete="url"
+      spellCheck={false}
+      placeholder="https://sync.example.com"
+    />
+  )
+}
+
+export function EmailField(props: BoundProps) {
+  const { t } = useTranslation('account')
+  return (
+    <TextField
+      {...props}
+      label={t('connect.email')}
+      help="account.email"
+      required
+      type="email"
+      autoComplete="username"
+      spellCheck={false}
+    />
+  )
+}
+
+/** The password as it is; a new one is asked for with other words. */
+export function PasswordField(props: BoundProps) {
+  const { t } = useTranslation('account')
+  return (
+    <TextField
+      {...props}
+      label={t('connect.password')}
+      help="account.password"
+      required
+      type="password"
+      autoComplete="current-password"
+    />
+  )
+}
+
+/** Takes a recovery code as well: see `secondFactorOf`. */
+export function CodeField(props: BoundProps) {
+  const { t } = useTranslation('account')
+  return (
+    <TextField
+      {...props}
+      label={t('connect.totp')}
+      help="account.totp"
+      hint={t('connect.totpHint')}
+      required
+      autoComplete="one-time-code"
+      spellCheck={false}
+    />
+  )
+}

@@ -1,0 +1,94 @@
+import { useQuery } from '@tanstack/react-query'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { SyncReport } from '#core-model/account/sync-records'
+import { invoke } from '../../../bridge.ts'
+import { DATE_AND_TIME, formatDate, MISSING } from '../../../format/dates.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { Notice } from '../../../kit/display/Notice.tsx'
+import { Group } from '../../../kit/forms/Group.tsx'
+import { InfoRow } from '../../../kit/forms/InfoRow.tsx'
+import { useSyncState } from '../../../state/sync.ts'
+import { SyncStatusRow } from './SyncStatusRow.tsx'
+
+/** How the account's sync stands on this device. Without `onOpenTeams` nothing leads to the teams. */
+export function SyncCard({ onOpenTeams }: { onOpenTeams: (() => void) | undefined }) {
+  const { t } = useTranslation('account')
+  const state = useSyncState()
+  const { data, error, refetch } = useQuery({
+    queryKey: ['sync', 'summary'],
+    queryFn: () => invoke('sync.summary'),
+    staleTime: 0,
+  })
+  const [report, setReport] = useState<SyncReport>()
+  const unread = error ? MISSING : '…'
+  const problems = report && hasProblems(report) && <ProblemsNotice report={report} />
+
+  return (
+    <>
+      <Group title={t('sync.title')}>
+        <SyncStatusRow
+          state={state}
+          hasProblems={hasProblems}
+          onReport={(next) => {
+            setReport(next)
+            void refetch()
+          }}
+        />
+        <InfoRow
+          label={t('sync.lastSynced')}
+          value={state?.lastSyncAt ? formatDate(state.lastSyncAt, DATE_AND_TIME) : t('sync.lastSyncedNever')}
+        />
+        <InfoRow label={t('sync.server')} value={data?.serverUrl ?? unread} />
+        <InfoRow label={t('sync.thisDevice')} value={data ? (data.deviceName ?? t('sync.unknown')) : unread} />
+        <InfoRow label={t('sync.devices')} value={data ? deviceCountText(data.deviceCount) : unread} />
+        <InfoRow label={t('sync.syncedItems')} value={data?.items ?? unread} />
+      </Group>
+      {problems}
+      {Boolean(state?.teamsAttention) && (
+        <Notice
+          tone="warning"
+          title={t('trust.attention', { count: state?.teamsAttention })}
+          action={
+            onOpenTeams && (
+              <Button size="sm" onClick={onOpenTeams}>
+                {t('teams.title')}
+              </Button>
+            )
+          }
+        >
+          {t('trust.attentionHint')}
+        </Notice>
+      )}
+      {Boolean(state?.rolledBack) && (
+        <Notice tone="danger" title={t('trust.rolledBack', { count: state?.rolledBack })}>
+          {t('trust.rolledBackHint')}
+        </Notice>
+      )}
+      {state?.status === 'error' && !problems && <Notice tone="warning">{t('sync.errorHint')}</Notice>}
+    </>
+  )
+}
+
+function ProblemsNotice({ report: { errors, conflicts, quarantined } }: { report: SyncReport }) {
+  const { t } = useTranslation('account')
+  return (
+    <Notice tone="warning" title={t('sync.problemsTitle')}>
+      <ul className="list-disc pl-5">
+        {errors.length > 0 && <li>{t('sync.problemErrors', { count: errors.length })}</li>}
+        {conflicts > 0 && <li>{t('sync.problemConflicts', { count: conflicts })}</li>}
+        {quarantined > 0 && <li>{t('sync.problemQuarantined', { count: quarantined })}</li>}
+      </ul>
+      {errors[0]}
+    </Notice>
+  )
+}
+
+const hasProblems = ({ errors, conflicts, quarantined }: SyncReport): boolean =>
+  errors.length + conflicts + quarantined > 0
+
+function deviceCountText(count: number | null): string {
+  if (count === null) return i18n.t('account:sync.unknown')
+  return count === 1 ? i18n.t('account:sync.devicesOnlyThis') : i18n.t('account:sync.devicesCount', { count })
+}

@@ -1,0 +1,76 @@
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { SyncReport, SyncState } from '#core-model/account/sync-records'
+import { invoke } from '../../../bridge.ts'
+import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { StateDot } from '../../../kit/display/StateDot.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { attempt, toast } from '../../../kit/layers/toast.ts'
+import { rowClass } from '../../../kit/styles.ts'
+
+interface SyncStatusRowProps {
+  title?: string
+  state: SyncState | undefined
+  /** In place of what the state itself says. */
+  problem?: string
+  /** Whether the outcome of a sync deserves a warning. */
+  hasProblems: (report: SyncReport) => boolean
+  /** A sync that was started here has ended. */
+  onReport?: (report: SyncReport) => void
+  /** Further buttons. */
+  children?: ReactNode
+}
+
+const TONES = { idle: 'on', syncing: 'busy', offline: 'off', error: 'error' } as const
+
+/** How sync stands, with the button that starts one. */
+export function SyncStatusRow({ title, state, problem, hasProblems, onReport, children }: SyncStatusRowProps) {
+  const { t } = useTranslation('account')
+  const [result, setResult] = useState<string>()
+  const { submit, isBusy } = useSubmit(true, () =>
+    attempt(async () => {
+      const report = await invoke('sync.now')
+      const text = reportText(report, hasProblems(report))
+      toast(
+        hasProblems(report)
+          ? { title: text, description: report.errors[0], variant: 'warning' }
+          : { title: text, variant: 'success' },
+      )
+      setResult(text)
+      onReport?.(report)
+    }),
+  )
+  return (
+    <div className={rowClass}>
+      <div className="flex min-w-0 flex-1 flex-col gap-0.5">
+        {title && <span>{title}</span>}
+        <StateDot tone={state ? TONES[state.status] : 'off'} label={problem ?? statusText(state)} />
+        {state && state.pending > 0 && (
+          <span className="text-sm text-muted">{t('sync.pending', { count: state.pending })}</span>
+        )}
+        {result && <span className="text-sm text-muted">{result}</span>}
+      </div>
+      <Button size="sm" busy={isBusy} disabled={state?.status === 'syncing'} onClick={() => submit()}>
+        {t('sync.now')}
+      </Button>
+      {children}
+    </div>
+  )
+}
+
+function statusText(state: SyncState | undefined): string {
+  if (!state) return '…'
+  if (state.status === 'syncing') return i18n.t('account:sync.syncing')
+  if (state.status === 'offline') return i18n.t('account:sync.offline')
+  if (state.status === 'error') return i18n.t('account:sync.error', { error: state.error ?? '' })
+  if (!state.lastSyncAt) return i18n.t('account:sync.never')
+  return i18n.t('account:sync.idle', { time: formatDate(state.lastSyncAt, DATE_AND_TIME) })
+}
+
+function reportText({ pulled, pushed, conflicts, quarantined, errors }: SyncReport, hadProblems: boolean): string {
+  if (hadProblems)
+    return i18n.t('account:sync.doneWithProblems', { pulled, pushed, conflicts, quarantined, errors: errors.length })
+  return pulled + pushed === 0 ? i18n.t('account:sync.upToDate') : i18n.t('account:sync.done', { pulled, pushed })
+}
