@@ -1,0 +1,173 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { AccountStatus } from '#core-model/account/account-records'
+import type { FolderSyncStatus } from '#core-model/account/sync-records'
+import { VelmarchError } from '#core-model/errors'
+import { seriousFindings } from '../../../../test/window/axe.ts'
+import type { Answers } from '../../../../test/window/bridge.ts'
+import { openSettings } from '../../../../test/window/settings.ts'
+import { requestIntent } from '../../state/intents.ts'
+import './index.ts'
+
+const URL = 'https://sync.example.com'
+const ids = ['01a2b475-1412-7673-9430-b2f6338edffa', '01a2b475-1412-7673-9430-b2f6338edffb'] as const
+const ADA = { id: ids[0], email: 'ada@example.com', name: 'Ada', totpEnabled: false }
+const SIGNED_IN: AccountStatus = { mode: 'account', locked: false, serverUrl: URL, user: ADA }
+const DEVICE = { platform: 'linux', lastSeenAt: 1, appVersion: null }
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const field = (name: string) => page.getByRole('dialog').getByLabelText(name, { exact: true })
+const says = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible()
+
+const openSignedIn = (answers: Answers = {}) =>
+  openSettings('account', {
+    'account.status': () => SIGNED_IN,
+    'sync.status': () => ({ status: 'idle', pending: 0 }),
+    'sync.summary': () => ({ serverUrl: URL, deviceName: null, deviceCount: null, items: 4 }),
+    ...answers,
+  })
+
+test('another device is signed out after a question; this one cannot be', async () => {
+  const devices = [
+    { ...DEVICE, id: ids[0], name: 'here', current: true },
+    { ...DEVICE, id: ids[1], name: 'there', current: false },
+  ]
+  const { asked } = await openSignedIn({
+    'account.devices': () => [...devices],
+    'account.revokeDevice': () => void devices.pop(),
+  })
+  await button(/^Devices/).click()
+  await button('Revoke there').click()
+  expect(page.getByRole('button', { name: /^Revoke/ }).length).toBe(1)
+  await page.getByRole('dialog').getByRole('button', { name: 'Revoke' }).click()
+  await expect.element(page.getByText('there', { exact: true })).not.toBeInTheDocument()
+  expect(asked('account.revokeDevice')).toEqual([{ deviceId: ids[1] }])
+})
+
+test('a password that was changed elsewhere is asked for, and sync goes on', async () => {
+  let locked = true
+  await openSignedIn({
+    'account.status': () => ({ ...SIGNED_IN, locked }),
+    'account.unlock': () => {
+      locked = false
+      return SIGNED_IN
+    },
+  })
+  await page.getByRole('alert').getByRole('button', { name: 'Log in' }).click()
+  await field('Password').fill('new password')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText(/^Your password was changed/)).not.toBeInTheDocument()
+})
+
+test('a new address needs the password, and the code that proves it six digits', async () => {
+  const user = { ...ADA, canVerifyEmail: true, emailVerified: false }
+  const { asked } = await openSignedIn({
+    'account.status': () => ({ ...SIGNED_IN, user }),
+    'account.update': ({ email }) => {
+      user.email = email!
+      return { ...user, handle: null, createdAt: 1 }
+    },
+    'account.verifyEmail.start': () => ({ expiresAt: 1 }),
+    'account.verifyEmail.confirm': () => void (user.emailVerified = true),
+  })
+  await button(/^Email/).click()
+  await field('Email').fill(' ADA@example.com ')
+  await field('Current password').fill(' secret')
+  await userEvent.keyboard('{Enter}')
+  await says('That is already your email address.')
+  await field('Email').fill('ada@example.org ')
+  await userEvent.keyboard('{Enter}')
+  await says('Signed in as ada@example.org')
+  expect(asked('account.update')).toEqual([{ email: 'ada@example.org', password: ' secret' }])
+
+  await button(/^Verify email/).click()
+  await button('Send code').click()
+  await field('Code').fill('12345')
+  await userEvent.keyboard('{Enter}')
+  await says('Enter the six digits from the email.')
+  await field('Code').fill('123456')
+  await userEvent.keyboard('{Enter}')
+  await says('Email verified')
+  expect(asked('account.verifyEmail.confirm')).toEqual([{ code: '123456' }])
+})
+
+test('a sync with problems says so until one without them', async () => {
+  let conflicts = 1
+  await openSignedIn({
+    'sync.now': () => ({ pulled: 0, pushed: 2, conflicts: conflicts--, quarantined: 0, errors: [] }),
+  })
+  await says('Not available: the server could not be asked')
+  await button('Sync now').click()
+  await says('1 conflict was resolved by keeping the newer copy.')
+  expect(await seriousFindings()).toEqual([])
+  await button('Sync now').click()
+  await expect.element(page.getByText('The last sync had problems')).not.toBeInTheDocument()
+  await says('Synced: 0 received, 2 sent.')
+})
+
+test('held deletions wait for an answer, which no key gives by mistake', async () => {
+  const main = await openSignedIn({ 'sync.resolveHeld': () => {} })
+  const byType = {
+    ...{ host: { remove: 6, of: 10 }, tag: { remove: 2, of: 3 } },
+    ...{ snippet: { remove: 1, of: 1 }, certificate: { remove: 4, of: 9 } },
+  }
+  main.emit('sync.state', { status: 'idle', pending: 0, held: { total: 13, byType } })
+  const lines = page.getByRole('dialog').getByRole('listitem')
+  await expect
+    .poll(() => lines.elements().map(({ textContent }) => textContent))
+    .toEqual([...['6 of 10 hosts', '1 of 1 snippet', '6 of 12 other items']])
+  await userEvent.keyboard('{Escape}')
+  await expect.element(button('Keep my local data')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(main.asked('sync.resolveHeld')).toEqual([{ choice: 'keep' }])
+})
+
+test('a device that was revoked says so in place of any page, until the person goes on', async () => {
+  let status = SIGNED_IN
+  const main = await openSignedIn({ 'account.status': () => status, 'account.devices': () => [] })
+  requestIntent('account', { sub: 'devices' })
+  await says('No devices')
+  status = { mode: 'local', locked: false }
+  main.emit('sync.state', { status: 'error', pending: 0, error: 'DEVICE_REVOKED' })
+  await says('This device was signed out')
+  await button('Continue').click()
+  await says('Trouble getting in')
+})
+
+test('a new folder needs a long passphrase, and one that syncs already needs its own', async () => {
+  const off: FolderSyncStatus = {
+    ...{ enabled: false, blockedByAccount: false, label: null, state: null, items: 0, lastReadAt: null },
+    ...{ lastWriteAt: null, devices: [], problems: { partial: 0, unreadable: 0, duplicates: 0, keyFiles: 0 } },
+  }
+  let joins = false
+  const main = await openSignedIn({
+    'account.status': () => ({ mode: 'local', locked: false }),
+    'folderSync.status': () => off,
+    'folderSync.choose': () => ({ canceled: false, path: '/cloud', joins, createdAt: null }),
+    'folderSync.enable': ({ passphrase }) => {
+      if (passphrase === 'wrong') throw new VelmarchError('FOLDER_SYNC_WRONG_PASSPHRASE')
+      return off
+    },
+  })
+  await button(/^Sync through a folder/).click()
+  await button('Choose folder…').click()
+  await field('Sync passphrase').fill('🔑'.repeat(11))
+  await button('Turn on').click()
+  await says('At least 12 characters.')
+  joins = true
+  await button('Choose folder…').click()
+  await expect.element(field('Confirm sync passphrase')).not.toBeInTheDocument()
+  await field('Sync passphrase').fill('wrong')
+  await button('Join').click()
+  await says("That is not this folder's sync passphrase.")
+  await field('Sync passphrase').fill('right')
+  await button('Join').click()
+  await says('Folder sync is on.')
+  main.emit('folderSync.status', {
+    ...{ ...off, enabled: true, label: '/cloud', problems: { ...off.problems, keyFiles: 2 } },
+    state: { status: 'offline', pending: 0, error: 'FOLDER_UNAVAILABLE' },
+  })
+  await says(/^The folder cannot be reached/)
+  await says(/^There is more than one velmarch-key file/)
+})

@@ -1,0 +1,151 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { VelmarchError } from '#core-model/errors'
+import type { AccountStatus } from '#core-model/account/account-records'
+import type { Answers } from '../../../../test/window/bridge.ts'
+import { openSettings } from '../../../../test/window/settings.ts'
+
+const URL = 'https://sync.example.com'
+const LOCAL: AccountStatus = { mode: 'local', locked: false }
+const ADA = { id: '1', email: 'ada@example.com', name: 'Ada', totpEnabled: true }
+const SIGNED_IN: AccountStatus = { mode: 'account', locked: false, serverUrl: URL, user: ADA }
+const SSO_TICKET = { ssoTicket: 'sso', expiresAt: 1, email: ADA.email, name: 'Ada L.' }
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const field = (name: string) => page.getByRole('dialog').getByLabelText(name, { exact: true })
+const says = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible()
+const refuse = (code: string, details?: object) => {
+  throw new VelmarchError(code, `refused: ${code}`, details)
+}
+
+/** The account page of somebody who is signed out until `signIn` is called. */
+async function openSignedOut(answers: Answers = {}) {
+  let status = LOCAL
+  const signIn = () => (status = SIGNED_IN)
+  const main = await openSettings('account', {
+    'account.status': () => status,
+    'auth.sso.config': () => ({ mode: 'off', issuer: null, publicClientId: null }),
+    'auth.sso.cancel': () => {},
+    'auth.passkey.cancel': () => {},
+    ...answers,
+  })
+  return { ...main, signIn }
+}
+
+async function fillLogin() {
+  await button(/^Log in/).click()
+  await field('Server URL').fill(` ${URL} `)
+  await field('Email').fill(ADA.email)
+  await field('Password').fill(' secret ')
+  await userEvent.keyboard('{Enter}')
+}
+
+test('the log-in asks for a code only when the server does, and takes a recovery code as well', async () => {
+  const { signIn, asked } = await openSignedOut({
+    'account.login': ({ recoveryCode, totp }) => (recoveryCode ? signIn() : refuse(totp ? 'BAD' : 'TOTP_REQUIRED')),
+  })
+  await fillLogin()
+  await says('Enter the code from your authenticator app.')
+  await userEvent.keyboard(' {Enter}')
+  await says('Enter the code.')
+  await userEvent.keyboard('123 456{Enter}')
+  await says('refused: BAD')
+  await field('Authenticator code').fill('abcd-efgh')
+  await userEvent.keyboard('{Enter}')
+  await says('Signed in as ada@example.com')
+  const login = { serverUrl: URL, email: ADA.email, password: ' secret ' }
+  expect(asked('account.login')).toEqual([login, { ...login, totp: '123456' }, { ...login, recoveryCode: 'abcd-efgh' }])
+})
+
+test('a passkey stands in for the code; one that was cancelled while it started is cancelled in the browser too', async () => {
+  const starts: ((answer: { state: string; ceremonyUrl: string; expiresAt: number }) => void)[] = []
+  const answer = (state: string) => ({ state, ceremonyUrl: `${URL}/passkey`, expiresAt: 1 })
+  const { signIn, asked } = await openSignedOut({
+    'account.login': ({ passkeyTicket }) => (passkeyTicket ? signIn() : refuse('TOTP_REQUIRED')),
+    'auth.passkey.start': () => new Promise((resolve) => starts.push(resolve)),
+    'auth.passkey.exchange': ({ state }) => ({ passkeyTicket: `of ${state}`, expiresAt: 1, email: ADA.email }),
+  })
+  await fillLogin()
+  await button('Use a passkey instead').click()
+  await says('Continue in your browser')
+  await button('Cancel').last().click()
+  starts[0]!(answer('cancelled'))
+  await expect.poll(() => asked('auth.passkey.cancel')).toEqual([{ state: 'cancelled' }])
+
+  await field('Authenticator code').fill('123456')
+  await button('Use a passkey instead').click()
+  await expect.poll(() => starts).toHaveLength(2)
+  starts[1]!(answer('second'))
+  await says('Signed in as ada@example.com')
+  expect(asked('auth.passkey.exchange')).toHaveLength(1)
+  expect(asked('account.login').at(-1)).toEqual({
+    ...{ serverUrl: URL, email: ADA.email, password: ' secret ' },
+    passkeyTicket: 'of second',
+  })
+})
+
+test("a team's single sign-on opens the browser only once the person has agreed, and makes a new account", async () => {
+  let starts = 0
+  const { signIn, asked } = await openSignedOut({
+    'account.login': () => refuse('SSO_REQUIRED', { status: 403, details: { organizations: ['acme', 'other'] } }),
+    'auth.sso.start': () => ({
+      ...{ state: String(++starts), authorizationUrl: 'https://idp.example.com/a', redirectUri: '', expiresAt: 1 },
+      ...{ teamName: 'Acme Ltd', idpHost: 'idp.example.com' },
+    }),
+    'auth.sso.open': () => {},
+    'auth.sso.exchange': () => ({ ...SSO_TICKET, accountExists: false }),
+    'auth.sso.signup': () => signIn(),
+  })
+  await fillLogin()
+  await says('Sign in with SSO organization acme.')
+  await button('Sign in with SSO').click()
+  await expect.element(field('SSO organization')).toHaveValue('acme')
+  await button('Continue').click()
+  await says('idp.example.com')
+  await button('Cancel').click()
+  await expect.poll(() => asked('auth.sso.cancel')).toEqual([{ state: '1' }])
+  expect(asked('auth.sso.open')).toEqual([])
+
+  await button('Continue').click()
+  await button('Continue in browser').click()
+  await says('Choose your encryption password')
+  expect(asked('auth.sso.open')).toEqual([{ state: '2' }])
+  await field('Encryption password').fill('7 chars')
+  await userEvent.keyboard('{Enter}')
+  await says('Use at least 8 characters.')
+  await field('Encryption password').fill('8 chars!')
+  await field('Confirm password').fill('8 chars!')
+  await userEvent.keyboard('{Enter}')
+  await says('Signed in as ada@example.com')
+  expect(asked('auth.sso.signup')).toEqual([
+    { serverUrl: URL, ssoTicket: 'sso', email: ADA.email, name: 'Ada L.', password: '8 chars!' },
+  ])
+})
+
+test('a server that allows nothing but single sign-on gets no password', async () => {
+  await openSignedOut({ 'auth.sso.config': () => ({ mode: 'enforced', issuer: null, publicClientId: null }) })
+  await button(/^Log in/).click()
+  await field('Server URL').fill(URL)
+  await says('This server requires single sign-on.')
+  await expect.element(field('Password')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('dialog').getByRole('button', { name: 'Log in' })).toBeDisabled()
+})
+
+test('a passkey whose sign-in has expired leads back to the start, with the server kept', async () => {
+  const { asked } = await openSignedOut({
+    'auth.passkey.start': () => ({ state: 's', ceremonyUrl: `${URL}/passkey`, expiresAt: 1 }),
+    'auth.passkey.exchange': () => ({ passkeyTicket: 'ticket', expiresAt: 1, email: ADA.email }),
+    'account.login': () => refuse('PASSKEY_INVALID'),
+  })
+  await button(/^Sign in with a passkey/).click()
+  await field('Server URL').fill(URL)
+  await userEvent.keyboard('{Enter}')
+  await field('Password').fill('secret')
+  await userEvent.keyboard('{Enter}')
+  await says('The passkey sign-in expired. Start again.')
+  await button('Back').click()
+  await expect.element(field('Server URL')).toHaveValue(URL)
+  expect(asked('account.login')).toEqual([
+    { serverUrl: URL, email: ADA.email, password: 'secret', passkeyTicket: 'ticket' },
+  ])
+})
