@@ -49,6 +49,7 @@ test('a newcomer signs up, and a second profile that signs in shows the same hos
   await field('Password').fill(PASSWORD)
   await page.keyboard.press('Enter')
   await signedIn.waitFor()
+  await page.getByText('2 devices').waitFor()
   await showHosts(page)
   await host.waitFor()
 })

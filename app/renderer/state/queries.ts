@@ -72,7 +72,11 @@ export function subscribeEntityInvalidation(client: QueryClient): () => void {
   return stopAll(
     on('sync.state', ({ status }) => {
       invalidate('vaults')
-      if (status !== lastStatus && status !== 'syncing') invalidate('teams')
+      if (status !== lastStatus && status !== 'syncing') {
+        invalidate('teams')
+        // Another window may have signed in or out, and another device may have revoked this one.
+        invalidate(...ACCOUNT_STATUS_KEY)
+      }
       lastStatus = status
     }),
     on('entities.changed', ({ types }) => {

@@ -32,7 +32,7 @@ test('another device is signed out after a question; this one cannot be', async 
     { ...DEVICE, id: ids[0], name: 'here', current: true },
     { ...DEVICE, id: ids[1], name: 'there', current: false },
   ]
-  const { asked } = await openSignedIn({
+  const main = await openSignedIn({
     'account.devices': () => [...devices],
     'account.revokeDevice': () => void devices.pop(),
   })
@@ -41,7 +41,7 @@ test('another device is signed out after a question; this one cannot be', async 
   expect(page.getByRole('button', { name: /^Revoke/ }).length).toBe(1)
   await page.getByRole('dialog').getByRole('button', { name: 'Revoke' }).click()
   await expect.element(page.getByText('there', { exact: true })).not.toBeInTheDocument()
-  expect(asked('account.revokeDevice')).toEqual([{ deviceId: ids[1] }])
+  expect(main.asked('account.revokeDevice')).toEqual([{ deviceId: ids[1] }])
 })
 
 test('a password that was changed elsewhere is asked for, and sync goes on', async () => {
@@ -61,7 +61,7 @@ test('a password that was changed elsewhere is asked for, and sync goes on', asy
 
 test('a new address needs the password, and the code that proves it six digits', async () => {
   const user = { ...ADA, canVerifyEmail: true, emailVerified: false }
-  const { asked } = await openSignedIn({
+  const main = await openSignedIn({
     'account.status': () => ({ ...SIGNED_IN, user }),
     'account.update': ({ email }) => {
       user.email = email!
@@ -78,7 +78,7 @@ test('a new address needs the password, and the code that proves it six digits',
   await field('Email').fill('ada@example.org ')
   await userEvent.keyboard('{Enter}')
   await says('Signed in as ada@example.org')
-  expect(asked('account.update')).toEqual([{ email: 'ada@example.org', password: ' secret' }])
+  expect(main.asked('account.update')).toEqual([{ email: 'ada@example.org', password: ' secret' }])
 
   await button(/^Verify email/).click()
   await button('Send code').click()
@@ -88,7 +88,7 @@ test('a new address needs the password, and the code that proves it six digits',
   await field('Code').fill('123456')
   await userEvent.keyboard('{Enter}')
   await says('Email verified')
-  expect(asked('account.verifyEmail.confirm')).toEqual([{ code: '123456' }])
+  expect(main.asked('account.verifyEmail.confirm')).toEqual([{ code: '123456' }])
 })
 
 test('a sync with problems says so until one without them', async () => {

@@ -18,18 +18,19 @@ const refuse = (code: string, details?: object) => {
   throw new VelmarchError(code, `refused: ${code}`, details)
 }
 
+let status = LOCAL
+const signIn = () => (status = SIGNED_IN)
+
 /** The account page of somebody who is signed out until `signIn` is called. */
-async function openSignedOut(answers: Answers = {}) {
-  let status = LOCAL
-  const signIn = () => (status = SIGNED_IN)
-  const main = await openSettings('account', {
+function openSignedOut(answers: Answers) {
+  status = LOCAL
+  return openSettings('account', {
     'account.status': () => status,
     'auth.sso.config': () => ({ mode: 'off', issuer: null, publicClientId: null }),
     'auth.sso.cancel': () => {},
     'auth.passkey.cancel': () => {},
     ...answers,
   })
-  return { ...main, signIn }
 }
 
 async function fillLogin() {
@@ -41,7 +42,7 @@ async function fillLogin() {
 }
 
 test('the log-in asks for a code only when the server does, and takes a recovery code as well', async () => {
-  const { signIn, asked } = await openSignedOut({
+  const main = await openSignedOut({
     'account.login': ({ recoveryCode, totp }) => (recoveryCode ? signIn() : refuse(totp ? 'BAD' : 'TOTP_REQUIRED')),
   })
   await fillLogin()
@@ -54,13 +55,17 @@ test('the log-in asks for a code only when the server does, and takes a recovery
   await userEvent.keyboard('{Enter}')
   await says('Signed in as ada@example.com')
   const login = { serverUrl: URL, email: ADA.email, password: ' secret ' }
-  expect(asked('account.login')).toEqual([login, { ...login, totp: '123456' }, { ...login, recoveryCode: 'abcd-efgh' }])
+  expect(main.asked('account.login')).toEqual([
+    login,
+    { ...login, totp: '123456' },
+    { ...login, recoveryCode: 'abcd-efgh' },
+  ])
 })
 
 test('a passkey stands in for the code; one that was cancelled while it started is cancelled in the browser too', async () => {
   const starts: ((answer: { state: string; ceremonyUrl: string; expiresAt: number }) => void)[] = []
   const answer = (state: string) => ({ state, ceremonyUrl: `${URL}/passkey`, expiresAt: 1 })
-  const { signIn, asked } = await openSignedOut({
+  const main = await openSignedOut({
     'account.login': ({ passkeyTicket }) => (passkeyTicket ? signIn() : refuse('TOTP_REQUIRED')),
     'auth.passkey.start': () => new Promise((resolve) => starts.push(resolve)),
     'auth.passkey.exchange': ({ state }) => ({ passkeyTicket: `of ${state}`, expiresAt: 1, email: ADA.email }),
@@ -70,15 +75,15 @@ test('a passkey stands in for the code; one that was cancelled while it started 
   await says('Continue in your browser')
   await button('Cancel').last().click()
   starts[0]!(answer('cancelled'))
-  await expect.poll(() => asked('auth.passkey.cancel')).toEqual([{ state: 'cancelled' }])
+  await expect.poll(() => main.asked('auth.passkey.cancel')).toEqual([{ state: 'cancelled' }])
 
   await field('Authenticator code').fill('123456')
   await button('Use a passkey instead').click()
   await expect.poll(() => starts).toHaveLength(2)
   starts[1]!(answer('second'))
   await says('Signed in as ada@example.com')
-  expect(asked('auth.passkey.exchange')).toHaveLength(1)
-  expect(asked('account.login').at(-1)).toEqual({
+  expect(main.asked('auth.passkey.exchange')).toHaveLength(1)
+  expect(main.asked('account.login').at(-1)).toEqual({
     ...{ serverUrl: URL, email: ADA.email, password: ' secret ' },
     passkeyTicket: 'of second',
   })
@@ -86,7 +91,7 @@ test('a passkey stands in for the code; one that was cancelled while it started 
 
 test("a team's single sign-on opens the browser only once the person has agreed, and makes a new account", async () => {
   let starts = 0
-  const { signIn, asked } = await openSignedOut({
+  const main = await openSignedOut({
     'account.login': () => refuse('SSO_REQUIRED', { status: 403, details: { organizations: ['acme', 'other'] } }),
     'auth.sso.start': () => ({
       ...{ state: String(++starts), authorizationUrl: 'https://idp.example.com/a', redirectUri: '', expiresAt: 1 },
@@ -103,13 +108,13 @@ test("a team's single sign-on opens the browser only once the person has agreed,
   await button('Continue').click()
   await says('idp.example.com')
   await button('Cancel').click()
-  await expect.poll(() => asked('auth.sso.cancel')).toEqual([{ state: '1' }])
-  expect(asked('auth.sso.open')).toEqual([])
+  await expect.poll(() => main.asked('auth.sso.cancel')).toEqual([{ state: '1' }])
+  expect(main.asked('auth.sso.open')).toEqual([])
 
   await button('Continue').click()
   await button('Continue in browser').click()
   await says('Choose your encryption password')
-  expect(asked('auth.sso.open')).toEqual([{ state: '2' }])
+  expect(main.asked('auth.sso.open')).toEqual([{ state: '2' }])
   await field('Encryption password').fill('7 chars')
   await userEvent.keyboard('{Enter}')
   await says('Use at least 8 characters.')
@@ -117,7 +122,7 @@ test("a team's single sign-on opens the browser only once the person has agreed,
   await field('Confirm password').fill('8 chars!')
   await userEvent.keyboard('{Enter}')
   await says('Signed in as ada@example.com')
-  expect(asked('auth.sso.signup')).toEqual([
+  expect(main.asked('auth.sso.signup')).toEqual([
     { serverUrl: URL, ssoTicket: 'sso', email: ADA.email, name: 'Ada L.', password: '8 chars!' },
   ])
 })
@@ -132,7 +137,7 @@ test('a server that allows nothing but single sign-on gets no password', async (
 })
 
 test('a passkey whose sign-in has expired leads back to the start, with the server kept', async () => {
-  const { asked } = await openSignedOut({
+  const main = await openSignedOut({
     'auth.passkey.start': () => ({ state: 's', ceremonyUrl: `${URL}/passkey`, expiresAt: 1 }),
     'auth.passkey.exchange': () => ({ passkeyTicket: 'ticket', expiresAt: 1, email: ADA.email }),
     'account.login': () => refuse('PASSKEY_INVALID'),
@@ -145,7 +150,7 @@ test('a passkey whose sign-in has expired leads back to the start, with the serv
   await says('The passkey sign-in expired. Start again.')
   await button('Back').click()
   await expect.element(field('Server URL')).toHaveValue(URL)
-  expect(asked('account.login')).toEqual([
+  expect(main.asked('account.login')).toEqual([
     { serverUrl: URL, email: ADA.email, password: 'secret', passkeyTicket: 'ticket' },
   ])
 })
