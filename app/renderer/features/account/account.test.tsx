@@ -93,7 +93,9 @@ test('a new address needs the password, and the code that proves it six digits',
 
 test('a sync with problems says so until one without them', async () => {
   let conflicts = 1
-  await openSignedIn({
+  let items = 4
+  const main = await openSignedIn({
+    'sync.summary': () => ({ serverUrl: URL, deviceName: null, deviceCount: null, items }),
     'sync.now': () => ({ pulled: 0, pushed: 2, conflicts: conflicts--, quarantined: 0, errors: [] }),
   })
   await says('Not available: the server could not be asked')
@@ -103,6 +105,9 @@ test('a sync with problems says so until one without them', async () => {
   await button('Sync now').click()
   await expect.element(page.getByText('The last sync had problems')).not.toBeInTheDocument()
   await says('Synced: 0 received, 2 sent.')
+  items = 321
+  main.emit('sync.state', { status: 'idle', pending: 0, lastSyncAt: 1 })
+  await says('321')
 })
 
 test('held deletions wait for an answer, which no key gives by mistake', async () => {

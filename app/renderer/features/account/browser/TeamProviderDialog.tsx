@@ -32,8 +32,8 @@ export function TeamProviderDialog({ provider: { teamName, idpHost }, onContinue
     >
       <dl className="flex flex-col gap-3">
         <Fact label={t('sso.confirmTeam')}>{teamName}</Fact>
-        <Fact label={t('sso.confirmIdp')} className="font-mono">
-          {idpHost}
+        <Fact label={t('sso.confirmIdp')}>
+          <span className="font-mono">{idpHost}</span>
         </Fact>
       </dl>
     </DialogFrame>

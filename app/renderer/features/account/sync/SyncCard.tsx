@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query'
+import { keepPreviousData, skipToken, useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SyncReport } from '#core-model/account/sync-records'
@@ -16,10 +16,12 @@ import { SyncStatusRow } from './SyncStatusRow.tsx'
 export function SyncCard({ onOpenTeams }: { onOpenTeams: (() => void) | undefined }) {
   const { t } = useTranslation('account')
   const state = useSyncState()
-  const { data, error, refetch } = useQuery({
-    queryKey: ['sync', 'summary'],
-    queryFn: () => invoke('sync.summary'),
+  // Read again after each sync: the first one on a new device brings everything.
+  const { data, error } = useQuery({
+    queryKey: ['sync', 'summary', state?.lastSyncAt],
+    queryFn: state ? () => invoke('sync.summary') : skipToken,
     staleTime: 0,
+    placeholderData: keepPreviousData,
   })
   const [report, setReport] = useState<SyncReport>()
   const unread = error ? MISSING : '…'
@@ -28,14 +30,7 @@ export function SyncCard({ onOpenTeams }: { onOpenTeams: (() => void) | undefine
   return (
     <>
       <Group title={t('sync.title')}>
-        <SyncStatusRow
-          state={state}
-          hasProblems={hasProblems}
-          onReport={(next) => {
-            setReport(next)
-            void refetch()
-          }}
-        />
+        <SyncStatusRow state={state} hasProblems={hasProblems} onReport={setReport} />
         <InfoRow
           label={t('sync.lastSynced')}
           value={state?.lastSyncAt ? formatDate(state.lastSyncAt, DATE_AND_TIME) : t('sync.lastSyncedNever')}
