@@ -216,7 +216,8 @@ interface SignInPort {
 interface TeamPort {
   createTeam(name: string, vaultName?: string): Promise<{ teamId: string; vaultId: string }>
   teamTrust(): Promise<TeamTrustView[]>
-  acceptTeam(teamId: string): Promise<void>
+  /** `shown`: the owner whom the person saw when they accepted. */
+  acceptTeam(teamId: string, shown?: { ownerId: string; fingerprint: string | null }): Promise<void>
   forgetTeam(teamId: string): Promise<void>
   acceptOwnerKeyChange(teamId: string, fingerprint: string): Promise<void>
   keepOwnerKey(teamId: string): Promise<void>

@@ -5,6 +5,7 @@ import { Emitter } from '#core-model/emitter'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
+import type { Settings } from '#core-model/settings/settings'
 import { TaskQueue } from '#core-model/task-queue'
 import { formatClientHeader } from '#contract/api/route'
 import type { DeviceInfo, KdfParams } from '#contract/api/values'
@@ -90,6 +91,10 @@ export class AccountClient implements AccountContext, RealtimePort {
   stop(): void {
     this.#isRunning = false
     this.#engine?.stop()
+  }
+
+  get settings(): Settings {
+    return this.#options.settings()
   }
 
   engine(): SyncEngine | undefined {
@@ -277,6 +282,7 @@ export class AccountClient implements AccountContext, RealtimePort {
           throw error
         })
       }),
+      afterTrustRefresh: () => engine.trust.sendAttestations('sync'),
       // If it cannot be saved, the next start learns it from the server again.
       onPasswordChanged: () =>
         this.update({ needsPassword: true }).catch((error: unknown) => {

@@ -13,14 +13,16 @@ import { changePassword, reauthBody, resetAccount, startPasskeyRegistration } fr
 import { createRecoveryKit, disableRecoveryKit, recoverWithKit } from './recovery.ts'
 import { login, signup, ssoLogin, ssoSignup, unlock } from './sign-in.ts'
 import type { TeamOperation } from './teams.ts'
+import { trustOperations } from './trust.ts'
 
-/** All that the account answers, but for its teams. */
+/** All that the account answers, but for what changes its teams. */
 export const accountOperations = (client: AccountClient): Omit<AccountPort, TeamOperation> => ({
   ...signInOperations(client),
   ...profileOperations(client),
   ...deviceOperations(client),
   ...passkeyOperations(client),
   ...vaultOperations(client),
+  ...trustOperations(client),
 })
 
 const signInOperations = (client: AccountClient) =>

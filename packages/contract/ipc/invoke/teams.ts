@@ -104,7 +104,11 @@ export const teamInvokes = {
   'teams.vaults.restoreFromCopy': { in: OneTeam.extend({ vaultId: Id, name }), out: Id },
 
   'teams.trust': { in: Nothing, out: z.array(TeamTrustView) },
-  'teams.acceptTeam': { in: OneTeam, out: Nothing },
+  /** `shown`: the owner whom the person saw. The team is not accepted under another one. */
+  'teams.acceptTeam': {
+    in: OneTeam.extend({ shown: z.object({ ownerId: Id, fingerprint: fingerprint.nullable() }).optional() }),
+    out: Nothing,
+  },
   'teams.acceptVault': { in: OneVault, out: Nothing },
   'teams.forget': { in: OneTeam, out: Nothing },
   'teams.verifyMember': { in: z.object({ userId: Id, fingerprint }), out: Nothing },
