@@ -147,3 +147,38 @@ test('what the server no longer lists stays closed here, until the team itself t
   expect((await session.ring(vault.id)).size).toBe(0)
   expect(lost).toEqual([vault.id])
 })
+
+test('on an older server a team opens under the owner whom the person accepted, and goes on once it signs', async () => {
+  watchLog()
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const people = await Promise.all(['ada', 'ben', 'eve'].map((name) => signUp(server, name)))
+  const [ada, ben, eve] = [people[0]!, people[1]!, people[2]!]
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  const restore = proxy.on('teams.statements.list', async () => ({
+    status: 404,
+    body: { code: 'NOT_FOUND', message: 'No such route' },
+  }))
+  const [notOwners] = await sealedFor(eve, vault, ben)
+  const honest = proxy.on('vaults.list', async (_, forward) => {
+    const answer = await forward()
+    for (const each of answer.body) if (each.id === vault.id) each.keys = [notOwners!]
+    return answer
+  })
+  const { engine, session } = await deviceOf(proxy.url, ben)
+  await engine.acceptTeam(teamId)
+  expect(engine.trust.gate(vault.id)).toEqual({ kind: 'open', mode: 'legacy', ownerId: ada.userId })
+  expect(session.closedVaults.get(vault.id)).toBe('TEAM_KEY_UNVERIFIED')
+  honest()
+  engine.markVaultsStale()
+  expect(await engine.syncNow()).toMatchObject({ errors: [] })
+  expect((await session.ring(vault.id)).get(1)).toEqual(vault.keys[0])
+
+  restore()
+  engine.markVaultsStale()
+  expect(await engine.syncNow()).toMatchObject({ errors: [] })
+  expect(await engine.teamTrust()).toMatchObject([{ state: 'trusted', secured: true, pendingVaults: [] }])
+  expect(engine.trust.gate(vault.id)).toMatchObject({ kind: 'open', mode: 'signed' })
+})

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { decodeUserKeys, readAccount } from '#sync/account/record'
+import { createApiClient } from '#sync/client/api-client'
+import { computer, credentials, hosts } from '../../../test/main/accounts.ts'
+import { hostIn } from '../../../test/profile/records.ts'
+import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { amend, createSignedTeam, fingerprintOf, join, share } from '../../../test/servers/signed-team.ts'
+import { deviceOf, sync } from '../../../test/servers/synced-device.ts'
+
+test('once the person has accepted a team, its hosts are there and its policy holds', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const { teamId, vault } = await createSignedTeam(ada)
+  const owner = await deviceOf(server.url, ada)
+  await sync(owner)
+  await owner.engine.acceptVault(vault.id)
+  await owner.store.putItem(hostIn(vault, { label: 'web', config: { password: 'secret' } }))
+  await sync(owner)
+
+  const main = await computer('laptop').start()
+  await main.invoke('account.signup', { ...credentials(server.url, 'ben'), name: 'Ben' })
+  const account = (await readAccount(main.container.app.store))!
+  const api = createApiClient({ baseUrl: server.url, getToken: () => account.token, client: 'velmarch-desktop/1.0.0' })
+  const ben = { ...ada, userId: account.userId, email: account.email, userKeys: decodeUserKeys(account.userKeys), api }
+  await join(ada, teamId, ben)
+  await share(ada, teamId, vault, { person: ben, permission: 'view' })
+  await amend(ada, teamId, ({ policy }) => {
+    policy.items = [{ key: 'export.plaintext', value: 'blocked', mode: 'locked' }]
+  })
+
+  await main.invoke('sync.now')
+  expect(await main.invoke('teams.trust')).toMatchObject([{ teamId, state: 'pending', ownerId: ada.userId }])
+  const shown = { ownerId: ada.userId, fingerprint: fingerprintOf(ada) }
+  const other = main.invoke('teams.acceptTeam', { teamId, shown: { ...shown, fingerprint: 'a'.repeat(64) } })
+  await expect(other).rejects.toMatchObject({ code: 'TEAM_OWNER_CHANGED' })
+  expect(await hosts(main)).toEqual([])
+
+  await main.invoke('teams.acceptTeam', { teamId, shown })
+  expect(await hosts(main)).toEqual(['Servers: web, secret'])
+  expect(await main.invoke('policy.device')).toEqual({
+    teams: [{ teamId, teamName: 'Ops', items: [{ key: 'export.plaintext', value: 'blocked', mode: 'locked' }] }],
+    personalOptIn: [],
+  })
+})
