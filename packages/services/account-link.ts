@@ -4,6 +4,7 @@ import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import { createAccountService } from './account.ts'
 import type { ServiceContext } from './context.ts'
+import { heldVaultIds } from './vault-rules.ts'
 import type { FolderSyncFactory, FolderSyncPort, SyncFactory, SyncGuard, SyncPort } from './sync-ports.ts'
 
 const logger = createLogger('core-services')
@@ -33,6 +34,8 @@ interface Profile {
   readPolicies(): Promise<void>
   /** Sync has turned the account's data into local data. */
   readEverything(): Promise<void>
+  /** The records of some vault appear, or are gone, though none was written. */
+  onVisibilityChange(): void
   onEnded(code: string | null): void
 }
 
@@ -46,6 +49,7 @@ export class AccountLink {
   #stopListening: (() => void) | undefined
   #folderSync: FolderSyncPort | undefined
   #syncState = AT_REST
+  #held = new Set<string>()
   #isActive = false
   #isLoggingOut = false
 
@@ -82,6 +86,7 @@ export class AccountLink {
 
   async open(): Promise<void> {
     const { context, guard, folderSync } = this.#profile
+    this.#held = await heldVaultIds(context)
     this.#createPort()
     // Only now: without the account's port every team would count as unavailable.
     await this.#profile.readPolicies()
@@ -148,7 +153,15 @@ export class AccountLink {
     this.#stopListening = this.#port?.on('state', (state) => {
       this.#tellState(state)
       this.#profile.readPolicies().catch((error: unknown) => logger.warn('team policies not read', { error }))
+      this.#compareHeld().catch((error: unknown) => logger.warn('held vaults not read', { error }))
     })
+  }
+
+  async #compareHeld(): Promise<void> {
+    const held = await heldVaultIds(this.#profile.context)
+    if (held.symmetricDifference(this.#held).size === 0) return
+    this.#held = held
+    this.#profile.onVisibilityChange()
   }
 
   #tellState(state: SyncState): void {

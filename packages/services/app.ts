@@ -132,6 +132,7 @@ export class VelmarchApp {
     this.snapshots = new SnapshotService(entities, options.snapshots)
     this.lock = new AppLock(context, settings, options.secretStoreFallback ? 'passphrase' : 'pin', options.lockKdf)
     this.lock.onChange(({ locked }) => locked && this.importer.forgetPreviews())
+    const announceAll = () => this.#changes.emit({ types: [...ENTITY_TYPES], ids: [] })
     this.#link = new AccountLink({
       context,
       guard,
@@ -140,8 +141,9 @@ export class VelmarchApp {
       readPolicies: () => this.policy.refresh(),
       readEverything: async () => {
         await this.#load()
-        this.#changes.emit({ types: [...ENTITY_TYPES], ids: [] })
+        announceAll()
       },
+      onVisibilityChange: announceAll,
       onEnded: (code) => this.#accountEnds.emit(code),
     })
     this.account = this.#link.account

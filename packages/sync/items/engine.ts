@@ -134,7 +134,7 @@ class AccountSync implements SyncEngine {
     if (!session.needsPassword) this.#realtime?.start()
     if (pollIntervalMs > 0) this.#timers.set('poll', setInterval(() => void this.syncNow(), pollIntervalMs).unref())
     this.#first = this.syncNow()
-    this.#awaitTeams()
+    this.#openTeams().catch((error: unknown) => logger.warn('teams not read', { code: toVelmarchError(error).code }))
   }
 
   stop(): void {
@@ -348,16 +348,23 @@ class AccountSync implements SyncEngine {
     this.#after('pull', delayMs, () => this.syncNow())
   }
 
+  /** An access may have ended while the application was closed. */
+  async #openTeams(): Promise<void> {
+    await this.trust.load()
+    await this.#vaults.holdEnded()
+    this.#awaitTeams()
+  }
+
   /** An access of this account ends, or a team is due for a new signature, whether or not anything else happens. */
   #awaitTeams(): void {
-    const { clock, session } = this.#context
+    const { clock } = this.#context
     const waitFor = (name: TimerName, due: number | null, act: () => unknown) => {
       clearTimeout(this.#timers.get(name))
       this.#timers.delete(name)
       if (due !== null) this.#after(name, Math.min(due - clock() + 1, LONGEST_TIMER_MS), act)
     }
-    waitFor('accessEnd', this.trust.nextEnd(), () => {
-      for (const vaultId of this.trust.closeEnded()) session.closedVaults.set(vaultId, 'TEAM_VAULT_NOT_SIGNED')
+    waitFor('accessEnd', this.trust.nextEnd(), async () => {
+      await this.#vaults.holdEnded()
       this.markVaultsStale()
       return this.syncNow()
     })

@@ -54,6 +54,8 @@ export interface TeamTrustPorts {
 
 /** What sync asks of the account's teams: their signed lists decide which vaults and keys it may use. */
 export interface TeamTrust {
+  /** From what this device holds, so that an access ends on time before the server has been asked. */
+  load(): Promise<void>
   /** Reads every team and decides the gate of each of its vaults. Problems of single teams go into the report. */
   refresh(vaults: readonly VaultWire[], report: SyncReport): Promise<void>
   gate(vaultId: string): VaultGate | undefined

@@ -102,6 +102,15 @@ export class VaultList {
     return open
   }
 
+  /** Neither shows nor uses what the account may no longer read. It goes once the server can be reached. */
+  async holdEnded(): Promise<void> {
+    const { context, trust } = this.#with
+    const ended = trust.closeEnded()
+    for (const vaultId of ended) context.session.closedVaults.set(vaultId, 'TEAM_VAULT_NOT_SIGNED')
+    for (const vault of await context.store.listVaults())
+      if (ended.includes(vault.id)) await this.#hold(vault, 'pending')
+  }
+
   /** `onlyGone`: refused while the server still lists the team. */
   async removeTeam(teamId: string, onlyGone: boolean): Promise<void> {
     const { context, trust } = this.#with
@@ -180,7 +189,7 @@ export class VaultList {
           await this.#removeVault(known)
           return false
         }
-        await this.#holdDeleted(known)
+        await this.#hold(known, 'deleted')
       }
       closedVaults.set(vault.id, gate.code)
       addError(report, gate.code)
@@ -248,16 +257,16 @@ export class VaultList {
       await this.#removeVault(vault)
     } else if (await trust.keepsDeletedCopy(teamId, id, name)) {
       context.session.closedVaults.set(id, DELETED)
-      await this.#holdDeleted(vault)
+      await this.#hold(vault, 'deleted')
     } else if (await trust.keepsWithheldVault(teamId, id)) {
       context.session.closedVaults.set(id, WITHHELD)
       addError(report, WITHHELD)
     } else await this.#loseVault(vault)
   }
 
-  async #holdDeleted(vault: Vault): Promise<void> {
-    if (vault.held === 'deleted') return
-    await this.#with.context.write((store) => store.upsertVault({ ...vault, held: 'deleted', permission: 'view' }))
+  async #hold(vault: Vault, held: NonNullable<Vault['held']>): Promise<void> {
+    if (vault.held === held) return
+    await this.#with.context.write((store) => store.upsertVault({ ...vault, held, permission: 'view' }))
   }
 
   async #loseVault(vault: Vault): Promise<void> {

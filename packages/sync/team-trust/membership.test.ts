@@ -1,10 +1,19 @@
-import { expect, test } from 'vitest'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
 import { HOUR_MS } from '#core-model/expiry'
 import { hostIn } from '../../../test/profile/records.ts'
 import { signUp, startAccountServer, withNewKeys } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
-import { amend, createSignedTeam, fingerprintOf, join, sealedFor, share } from '../../../test/servers/signed-team.ts'
+import {
+  amend,
+  createSignedTeam,
+  fingerprintOf,
+  join as joinTeam,
+  sealedFor,
+  share,
+} from '../../../test/servers/signed-team.ts'
 import { deviceOf, sync } from '../../../test/servers/synced-device.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchLog } from '../../../test/system/log.ts'
 
 test('a member accepts a team, its hosts come, and at the end of the access they go, offline too', async () => {
@@ -12,7 +21,7 @@ test('a member accepts a team, its hosts come, and at the end of the access they
   const proxy = await startHostileProxy(server.url)
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId, vault } = await createSignedTeam(ada)
-  await join(ada, teamId, ben)
+  await joinTeam(ada, teamId, ben)
   const expiresAt = Date.now() + HOUR_MS
   await share(ada, teamId, vault, { person: ben, permission: 'view', expiresAt })
   const owner = await deviceOf(server.url, ada)
@@ -24,7 +33,9 @@ test('a member accepts a team, its hosts come, and at the end of the access they
   await sync(owner)
 
   let ahead = 0
-  const member = await deviceOf(proxy.url, ben, { clock: () => Date.now() + ahead })
+  const clock = () => Date.now() + ahead
+  const path = join(temporaryFolder(), 'profile.db')
+  const member = await deviceOf(proxy.url, ben, { clock, path })
   expect(await member.engine.syncNow()).toMatchObject({ errors: [] })
   expect(await member.store.listItems({ type: 'host' })).toEqual([])
   expect(await member.engine.teamTrust()).toMatchObject([{ teamId, state: 'pending', name: 'Ops', secured: true }])
@@ -36,12 +47,26 @@ test('a member accepts a team, its hosts come, and at the end of the access they
   expect(await member.engine.teamTrust()).toMatchObject([{ state: 'trusted', pendingVaults: [] }])
 
   expect(member.engine.trust.nextEnd()).toBe(expiresAt)
-  proxy.on('vaults.list', async () => undefined)
-  ahead = HOUR_MS
+  const restore = proxy.on('vaults.list', async () => undefined)
   member.engine.markVaultsStale()
   expect(await member.engine.syncNow()).toMatchObject({ errors: ['NETWORK'] })
-  expect(member.engine.trust.closeEnded()).toEqual([vault.id])
-  expect(member.engine.trust.gate(vault.id)).toEqual({ kind: 'closed', code: 'TEAM_VAULT_NOT_SIGNED' })
+  // What the last refresh found out still counts.
+  expect(member.engine.trust.nextEnd()).toBe(expiresAt)
+  await member.close()
+
+  ahead = HOUR_MS
+  const later = await deviceOf(proxy.url, ben, { clock, path })
+  const heldVaults = async () => (await later.store.listVaults()).flatMap(({ id, held }) => (held ? id : []))
+  later.engine.start()
+  await vi.waitFor(async () => expect(await heldVaults()).toEqual([vault.id]))
+  restore()
+  later.engine.markVaultsStale()
+  await later.engine.syncNow()
+  expect(await later.store.listItems({ type: 'host' })).toHaveLength(1)
+  server.advance(HOUR_MS)
+  later.engine.markVaultsStale()
+  await later.engine.syncNow()
+  expect(await later.store.listItems({ type: 'host' })).toEqual([])
 })
 
 test("an owner's new key stands still until the person has compared it, whatever they decide first", async () => {
@@ -49,7 +74,7 @@ test("an owner's new key stands still until the person has compared it, whatever
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId, vault } = await createSignedTeam(ada)
-  await join(ada, teamId, ben)
+  await joinTeam(ada, teamId, ben)
   await share(ada, teamId, vault, { person: ben, permission: 'edit' })
   const { engine } = await deviceOf(server.url, ben)
   await engine.acceptTeam(teamId)
@@ -92,7 +117,7 @@ test('a key counts by what the team has signed, whoever sealed it and whatever w
   const proxy = await startHostileProxy(server.url)
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId, vault } = await createSignedTeam(ada)
-  await join(ada, teamId, ben)
+  await joinTeam(ada, teamId, ben)
   await share(ada, teamId, vault, { person: ben, permission: 'edit' })
   const [forged] = await sealedFor(ada, { id: vault.id, keys: [new Uint8Array(32)] }, ben)
   const restore = proxy.on('vaults.list', async (_, forward) => {
@@ -126,7 +151,7 @@ test('what the server no longer lists stays closed here, until the team itself t
   const proxy = await startHostileProxy(server.url)
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId, vault } = await createSignedTeam(ada)
-  await join(ada, teamId, ben)
+  await joinTeam(ada, teamId, ben)
   await share(ada, teamId, vault, { person: ben, permission: 'edit' })
   const { engine, store, session } = await deviceOf(proxy.url, ben, { guard })
   await engine.acceptTeam(teamId)
@@ -155,7 +180,7 @@ test('on an older server a team opens under the owner whom the person accepted, 
   const people = await Promise.all(['ada', 'ben', 'eve'].map((name) => signUp(server, name)))
   const [ada, ben, eve] = [people[0]!, people[1]!, people[2]!]
   const { teamId, vault } = await createSignedTeam(ada)
-  await join(ada, teamId, ben)
+  await joinTeam(ada, teamId, ben)
   await share(ada, teamId, vault, { person: ben, permission: 'edit' })
   const restore = proxy.on('teams.statements.list', async () => ({
     status: 404,

@@ -89,9 +89,11 @@ export class TrustState {
     return userId !== undefined && userKeys ? { userId, keys: userKeys } : undefined
   }
 
+  /** Of the account whose records these are. The session may belong to another one by now. */
   get userId(): string {
     const { userId } = this.ports.session
-    if (userId === undefined) throw new VelmarchError('LOCKED', 'Account keys are not unlocked')
+    const isOther = this.#loading !== undefined && this.#loading.userId !== userId
+    if (userId === undefined || isOther) throw new VelmarchError('LOCKED', 'Account keys are not unlocked')
     return userId
   }
 

@@ -11,7 +11,7 @@ import {
 } from './decisions.ts'
 import { appliedPolicy, knowsPolicy, policiesOfTeams } from './device-policy.ts'
 import { justifyRing, markOf, notePending, openEnvelope } from './envelopes.ts'
-import { closeEnded, keepsDeletedCopy, keepsWithheldVault, nextEnd } from './gate.ts'
+import { closeEnded, keepsDeletedCopy, keepsWithheldVault, nextEnd, openFromDevice } from './gate.ts'
 import { refresh } from './refresh.ts'
 import { TrustState } from './state.ts'
 import { countAttention, viewTeams } from './views.ts'
@@ -20,6 +20,7 @@ import { countAttention, viewTeams } from './views.ts'
 export function trustSignedTeams(ports: TeamTrustPorts): TeamTrust {
   const state = new TrustState(ports)
   return {
+    load: () => openFromDevice(state),
     refresh: (vaults, report) => refresh(state, vaults, report),
     gate: (vaultId) => state.findings.gates.get(vaultId),
     notePending: (vault) => notePending(state, vault),
