@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AccountStatus } from '#core-model/account/account-records'
+import type { SyncState } from '#core-model/account/sync-records'
 import { ENTITY_TYPES } from '#core-model/base'
 import { NO_POLICIES } from '#core-model/policy/policy-catalogue'
 import { fakeAccount, VAULT_ON_SERVER } from '../../test/profile/account.ts'
@@ -15,6 +16,7 @@ async function signedIn(locked: boolean, answers: Partial<AccountPort> = {}) {
   let status: AccountStatus = { mode: 'account', serverUrl: 'https://sync.example', locked }
   let end = async (_code?: string) => {}
   let context: SyncContext | undefined
+  let tell = (_state: SyncState) => {}
   const profile = await openProfile(undefined, {
     policies: undefined,
     sync: (given) => {
@@ -31,14 +33,18 @@ async function signedIn(locked: boolean, answers: Partial<AccountPort> = {}) {
         devicePolicies: async () => ({ ...NO_POLICIES, personalOptIn: [status.mode] }),
         ...answers,
       })
-      return { account, start: note('start'), stop: note('stop'), on: () => () => {} }
+      const on = (_: 'state', listener: typeof tell) => {
+        tell = listener
+        return () => {}
+      }
+      return { account, start: note('start'), stop: note('stop'), on }
     },
     folderSync: () => ({ init: note('init'), pause: note('pause'), follow: note('follow'), close: note('close') }),
   })
   const heard: unknown[] = []
   profile.app.account.onAccountEvent((event) => heard.push(event))
   const { whileSigningIn } = context!
-  return { ...profile, whileSigningIn, steps, heard, end: (code: string) => end(code) }
+  return { ...profile, whileSigningIn, steps, heard, end: (code: string) => end(code), tell }
 }
 
 test('an account that needs its password syncs once it has it; its policies hold from the start', async () => {
@@ -74,6 +80,23 @@ test('a revoked device goes on by itself, without the policies, and everybody re
     { status: { mode: 'local', locked: false }, reason: 'device-revoked', code: 'ACCOUNT_DELETED' },
   ])
   expect([app.sync, app.policy.current().personalOptIn]).toEqual([null, ['local']])
+})
+
+test('everybody reads anew once a vault is held back, or no longer is', async () => {
+  const { app, context, addVault, tell } = await signedIn(false)
+  const vault = await addVault()
+  const heard: unknown[] = []
+  context.onChange((event) => heard.push(event))
+  const all = { types: ENTITY_TYPES, ids: [] }
+  for (const [held, events] of [
+    ['pending', [all]],
+    ['pending', [all]],
+    [undefined, [all, all]],
+  ] as const) {
+    await app.store.upsertVault({ ...vault, held })
+    tell({ status: 'idle', pending: 0 })
+    await vi.waitFor(() => expect(heard).toEqual(events))
+  }
 })
 
 test('the summary counts what synchronises, also without the server', async () => {
