@@ -203,6 +203,11 @@ export class VelmarchApp {
     })
     this.settings.afterSet = async (previous, next) => {
       if (previous['sync.syncCredentials'] !== next['sync.syncCredentials']) await applyCredentialPolicy(this.entities)
+      // Teams may demand one, and keep their vaults closed without it.
+      if (previous['security.appLock'].enabled !== next['security.appLock'].enabled)
+        this.sync?.account.syncNow().catch((error: unknown) => {
+          logger.warn('teams did not hear of the app lock', { error })
+        })
     }
     // It needs the whole library, which the first window need not wait for.
     this.#tidying = this.#dropRetiredSettings().catch((error: unknown) => {

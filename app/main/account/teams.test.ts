@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { decodeUserKeys, readAccount } from '#sync/account/record'
 import { createApiClient } from '#sync/client/api-client'
 import { computer, credentials, hosts } from '../../../test/main/accounts.ts'
@@ -25,7 +25,10 @@ test('once the person has accepted a team, its hosts are there and its policy ho
   await join(ada, teamId, ben)
   await share(ada, teamId, vault, { person: ben, permission: 'view' })
   await amend(ada, teamId, ({ policy }) => {
-    policy.items = [{ key: 'export.plaintext', value: 'blocked', mode: 'locked' }]
+    policy.items = [
+      { key: 'export.plaintext', value: 'blocked', mode: 'locked' },
+      { key: 'lock.required', value: true, mode: 'locked' },
+    ]
   })
 
   await main.invoke('sync.now')
@@ -36,9 +39,21 @@ test('once the person has accepted a team, its hosts are there and its policy ho
   expect(await hosts(main)).toEqual([])
 
   await main.invoke('teams.acceptTeam', { teamId, shown })
-  expect(await hosts(main)).toEqual(['Servers: web, secret'])
+  expect(await hosts(main)).toEqual([])
+  const { lock } = main.container.app
+  await lock.setPin('123456')
+  await vi.waitFor(async () => expect(await hosts(main)).toEqual(['Servers: web, secret']))
+  await expect(lock.setPin(null, '123456')).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
   expect(await main.invoke('policy.device')).toEqual({
-    teams: [{ teamId, teamName: 'Ops', items: [{ key: 'export.plaintext', value: 'blocked', mode: 'locked' }] }],
+    teams: [
+      {
+        ...{ teamId, teamName: 'Ops' },
+        items: [
+          { key: 'export.plaintext', value: 'blocked', mode: 'locked' },
+          { key: 'lock.required', value: true, mode: 'locked' },
+        ],
+      },
+    ],
     personalOptIn: [],
   })
 })

@@ -365,6 +365,8 @@ class AccountSync implements SyncEngine {
     }
     waitFor('accessEnd', this.trust.nextEnd(), async () => {
       await this.#vaults.holdEnded()
+      // Another one may end before the server can be reached.
+      this.#awaitTeams()
       this.markVaultsStale()
       return this.syncNow()
     })

@@ -191,6 +191,8 @@ export class VaultList {
         }
         await this.#hold(known, 'deleted')
       }
+      // What is here already would otherwise stay in use without the lock that the team demands.
+      if (gate.code === 'TEAM_DEVICE_GATED' && known) await this.#hold(known, 'pending')
       closedVaults.set(vault.id, gate.code)
       addError(report, gate.code)
       return false

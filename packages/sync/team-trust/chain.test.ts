@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { fromB64U, toB64U } from '#core-model/bytes'
+import { newId } from '#core-model/ids'
 import { buildSupersedes } from '#crypto/checker/supersedes'
 import { teamStatementHash } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
@@ -9,6 +10,7 @@ import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 import { amend, createSignedTeam, join, post } from '../../../test/servers/signed-team.ts'
 import { deviceOf } from '../../../test/servers/synced-device.ts'
 import { emptyReport } from '../items/report.ts'
+import { noteVaultCreated } from './notes.ts'
 import { refresh } from './refresh.ts'
 import { TrustState } from './state.ts'
 
@@ -123,6 +125,8 @@ test('a server that hides statements is found out, by what this device and the o
   const member = await trustOf(proxy.url, ben)
   expect(await member.read()).toEqual([])
   expect(member.get().isUnsigned(teamId)).toBe(true)
+  await noteVaultCreated(member.get(), teamId, newId())
+  expect(await member.read()).toEqual([])
 
   // Another device of the account has seen the newest statement; this one is shown an older list.
   const third = await trustOf(proxy.url, await signInAgain(server, ada))

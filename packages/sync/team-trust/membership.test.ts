@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { HOUR_MS } from '#core-model/expiry'
+import { DAY_MS, HOUR_MS } from '#core-model/expiry'
 import { hostIn } from '../../../test/profile/records.ts'
 import { signUp, startAccountServer, withNewKeys } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
@@ -15,6 +15,7 @@ import {
 import { deviceOf, sync } from '../../../test/servers/synced-device.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchLog } from '../../../test/system/log.ts'
+import { draftDeleteVault } from './drafts.ts'
 
 test('a member accepts a team, its hosts come, and at the end of the access they go, offline too', async () => {
   const server = await startAccountServer()
@@ -206,4 +207,37 @@ test('on an older server a team opens under the owner whom the person accepted, 
   expect(await engine.syncNow()).toMatchObject({ errors: [] })
   expect(await engine.teamTrust()).toMatchObject([{ state: 'trusted', secured: true, pendingVaults: [] }])
   expect(engine.trust.gate(vault.id)).toMatchObject({ kind: 'open', mode: 'signed' })
+})
+
+test('the owner keeps for a month what another signer deletes, unseen; members lose it at once', async () => {
+  watchLog()
+  const server = await startAccountServer()
+  const [ada, ben, eve] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben'), signUp(server, 'eve')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await joinTeam(ada, teamId, ben, 'admin')
+  await joinTeam(ada, teamId, eve)
+  for (const person of [ben, eve]) await share(ada, teamId, vault, { person, permission: 'edit' })
+  let ahead = 0
+  const owner = await deviceOf(server.url, ada, { clock: () => Date.now() + ahead })
+  const member = await deviceOf(server.url, eve)
+  await sync(owner)
+  await owner.engine.acceptVault(vault.id)
+  await member.engine.acceptTeam(teamId)
+  const held = async ({ store }: typeof owner) =>
+    (await store.listVaults()).flatMap((row) => (row.id === vault.id ? [row.held] : []))
+  expect([await held(owner), await held(member)]).toEqual([[undefined], [undefined]])
+
+  await ben.api['auth.stepUp']({ body: { authKey: ben.authKey } })
+  await amend(ben, teamId, (statement) => draftDeleteVault(statement, vault.id))
+  for (const { engine } of [owner, member]) {
+    engine.markVaultsStale()
+    await engine.syncNow()
+  }
+  expect([await held(owner), await held(member)]).toEqual([['deleted'], []])
+  const copy = { vaultId: vault.id, deletedBy: ben.userId, name: 'Servers' }
+  expect(await owner.engine.teamTrust()).toMatchObject([{ deletedCopies: [copy] }])
+  ahead = 31 * DAY_MS
+  owner.engine.markVaultsStale()
+  await owner.engine.syncNow()
+  expect(await held(owner)).toEqual([])
 })

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { HOUR_MS, MINUTE_MS } from '#core-model/expiry'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { crypto } from '../../../test/profile/profile.ts'
+import { admin, signedBy, team } from '../../../test/profile/team.ts'
+import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { deviceOf } from '../../../test/servers/synced-device.ts'
+import { chainStateOf, fieldsOf, noteAccepted } from './chain-state.ts'
+import { devicePolicy } from './device-policy.ts'
+import { TrustState } from './state.ts'
+
+test('a relaxation that was dated back, or no longer says that it waits, still waits for the whole delay here', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const { api, store, session } = await deviceOf(server.url, ada)
+  const now = Date.now()
+  const ports = { api, store, session, crypto, clock: () => now }
+  const state = new TrustState({ ...ports, deviceGate: () => ({ appLock: true }), live: () => false })
+  await state.load()
+  const { teamId } = team
+  const take = async (prev: TeamStatementV3, statement: TeamStatementV3) => {
+    const signed = { epoch: statement.epoch, signerId: admin.userId, body: '', signature: '' }
+    const head = { signed, statement, hash: 'a'.repeat(64), bytes: new Uint8Array() }
+    const chain = chainStateOf(state.record(teamId))
+    noteAccepted(chain, prev, head, { patchBytes: 0, isJump: false, userId: ada.userId, now })
+    state.heads.set(teamId, head)
+    await state.update(teamId, () => fieldsOf(chain, now))
+  }
+  const key = 'lock.maxMinutes'
+  const [strict, loose] = [10, 20].map((value) => ({ value, mode: 'locked' as const }))
+  const before: TeamStatementV3 = {
+    ...team,
+    governance: { ...team.governance, relaxDelayMinutes: 60 },
+    policy: { items: [{ key, ...strict! }] },
+  }
+  const relaxed = signedBy(
+    admin,
+    ({ policy }) => (policy.items = [{ key, ...loose!, prior: strict!, effectiveAt: now - HOUR_MS }]),
+    before,
+  )
+  const cleaned = signedBy(admin, ({ policy }) => (policy.items = [{ key, ...loose! }]), relaxed)
+  for (const [prev, next] of [
+    [before, relaxed],
+    [relaxed, cleaned],
+  ] as const) {
+    await take(prev, next)
+    const waiting = { key, state: strict, pendingUntil: now + HOUR_MS }
+    expect(devicePolicy(state, teamId, now + 59 * MINUTE_MS)).toEqual([waiting])
+    expect(devicePolicy(state, teamId, now + HOUR_MS)).toEqual([{ key, state: loose }])
+  }
+  expect(state.record(teamId).relaxedBy[key]).toMatchObject({ userId: admin.userId, from: strict, to: loose })
+
+  // Set anew: nothing is left to wait for.
+  await take(
+    cleaned,
+    signedBy(admin, ({ policy }) => (policy.items = [{ key, ...strict! }]), cleaned),
+  )
+  expect(devicePolicy(state, teamId)).toEqual([{ key, state: strict }])
+  expect(state.record(teamId).relaxedBy).toEqual({})
+})
