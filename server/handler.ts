@@ -68,5 +68,5 @@ interface WaitingHandler<Id extends HttpRouteId> {
   ) => Promise<Answer<Id> | (Answer<Id> extends string ? AsyncIterable<string> : never)>
 }
 
-/** By route. One that is missing is answered with "NOT_IMPLEMENTED". */
+/** By route. Each folder has some of them. */
 export type Handlers = { [Id in HttpRouteId]?: Handler<Id> | WaitingHandler<Id> }

@@ -81,7 +81,6 @@ async function respond(
   const input = { ...parts, session, address: addressOf(request.raw), client: clientOf(request) }
 
   const handler = handlers[id]
-  if (!handler) refuse('NOT_IMPLEMENTED', 'This server does not offer that')
   if (typeof handler === 'function')
     return context.database.transaction((): unknown => Reflect.apply(handler, undefined, [context, input]))
   const answer: unknown = await Reflect.apply(handler.wait, handler, [context, input])

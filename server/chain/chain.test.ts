@@ -226,6 +226,25 @@ test('when many changes wait for the owner, one signer leaves room for others, a
   await amend(eve!, teamId, policy('forwards.loopbackOnly'))
 })
 
+test('a chain that grew too long loses its beginning, and can still be joined', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const { teamId } = await createSignedTeam(ada)
+  write(
+    server,
+    `INSERT INTO statements (team_id, epoch, signer_id, signature, received_at, owner_revision, body)
+     WITH RECURSIVE epochs (epoch) AS (SELECT 3 UNION ALL SELECT epoch + 1 FROM epochs WHERE epoch < 10100)
+     SELECT team_id, epochs.epoch, signer_id, signature, received_at, 1, 'e30' FROM epochs JOIN statements
+     WHERE team_id = ? AND statements.epoch = 2`,
+    teamId,
+  )
+  server.sweep()
+  const list = (query: ListTeamStatementsQuery) => ada.api['teams.statements.list']({ params: { id: teamId }, query })
+  expect(await refusalOf(list({ after: 0, full: true }))).toEqual(['TEAM_HISTORY_PRUNED', { oldest: 101 }])
+  expect(await list({ after: 100, full: true })).toMatchObject({ statements: { length: 200 }, more: true })
+  expect(await list({ after: 2 })).toMatchObject({ anchor: { epoch: 10100 }, statements: [], more: false })
+})
+
 test('a patch rebuilds a long statement from little', () => {
   const row = (index: number, end = '') =>
     `{"access":[{"permission":"edit","userId":"u${index % 7}"}],"id":"é${index}${end}"}`

@@ -1,8 +1,11 @@
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
+import { assertPolicies } from '../teams/policies.ts'
 
-export function putChunk({ database, now }: ServerContext, { params, body }: ServerRequest<'logs.chunks.put'>): {} {
+export function putChunk(context: ServerContext, { params, body, session }: ServerRequest<'logs.chunks.put'>): {} {
+  const { database, now } = context
   const { id, logId, idx } = params
+  assertPolicies(context, session, id)
   if (!database.get('SELECT 1 FROM vaults WHERE id = ? AND logging = 1', id))
     refuse('CONFLICT', 'This vault keeps no session logs')
   database.run(
@@ -12,16 +15,18 @@ export function putChunk({ database, now }: ServerContext, { params, body }: Ser
   return {}
 }
 
-export function getChunk({ database }: ServerContext, { params }: ServerRequest<'logs.chunks.get'>) {
+export function getChunk(context: ServerContext, { params, session }: ServerRequest<'logs.chunks.get'>) {
   const { id, logId, idx } = params
-  const chunk = database.get<{ keyVersion: number; data: string }>(
+  assertPolicies(context, session, id)
+  const chunk = context.database.get<{ keyVersion: number; data: string }>(
     'SELECT key_version AS keyVersion, data FROM log_chunks WHERE vault_id = ? AND log_id = ? AND idx = ?',
     ...[id, logId, idx],
   )
   return chunk ?? refuse('NOT_FOUND', 'This part of the session log is not here')
 }
 
-export function deleteLog({ database }: ServerContext, { params }: ServerRequest<'logs.delete'>): {} {
-  database.run('DELETE FROM log_chunks WHERE vault_id = ? AND log_id = ?', params.id, params.logId)
+export function deleteLog(context: ServerContext, { params, session }: ServerRequest<'logs.delete'>): {} {
+  assertPolicies(context, session, params.id)
+  context.database.run('DELETE FROM log_chunks WHERE vault_id = ? AND log_id = ?', params.id, params.logId)
   return {}
 }

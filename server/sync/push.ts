@@ -1,5 +1,5 @@
 import type { SyncPushChange, SyncPushResult } from '#contract/api/sync'
-import { type OpenVault, openVault } from '../access.ts'
+import { openVault } from '../access.ts'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { noticeChange } from '../live/notices.ts'
@@ -67,38 +67,26 @@ function assertWritable(context: ServerContext, session: Session, changes: SyncP
   const readOnly = where((id) => vaults.get(id)?.permission === 'view')
   if (readOnly.vaultIds.length > 0) refuse('FORBIDDEN', 'These vaults may only be read', readOnly)
 
-  assertPolicies(
-    context,
-    session,
-    [...vaults.values()].filter((vault) => vault !== undefined),
-    changes,
-  )
+  const open = [...vaults.values()].filter((vault) => vault !== undefined)
+  const unmet = closedByPolicies(context, session, open)
+  const [code] = unmet.values()
+  if (code)
+    refuse(
+      code,
+      'A policy of the team is not met',
+      where((id) => unmet.get(id) === code),
+    )
+  const guarded = new Set(open.filter((vault) => mayNotAddHosts(context, userId, vault)).map(({ id }) => id))
+  const isNewHost = (change: SyncPushChange) =>
+    change.type === 'host' && !change.deleted && (readItem(context, change)?.data ?? null) === null
+  const withHosts = where((id) => guarded.has(id) && byVault.get(id)!.some(isNewHost))
+  if (withHosts.vaultIds.length > 0) refuse('TEAM_POLICY_HOSTS', 'The team leaves adding hosts to others', withHosts)
 
   const keyVersionOf = (id: string) => vaults.get(id)?.keyVersion ?? 0
   const ahead = where((id) => byVault.get(id)!.some(({ keyVersion }) => keyVersion > keyVersionOf(id)))
   if (ahead.vaultIds.length > 0) refuse('CONFLICT', 'These vaults do not have that key yet', ahead)
   if (changes.some(({ vaultId, keyVersion }) => keyVersion < keyVersionOf(vaultId)))
     refuse('STALE_KEY_VERSION', 'A vault has a newer key')
-}
-
-/** Until the member meets the policies of a team, the changes to its vaults wait on the device. */
-function assertPolicies(
-  context: ServerContext,
-  session: Session,
-  vaults: readonly OpenVault[],
-  changes: SyncPushChange[],
-): void {
-  const closed = closedByPolicies(context, session, vaults)
-  const [code] = closed.values()
-  if (code) {
-    const vaultIds = [...closed].filter(([, other]) => other === code).map(([id]) => id)
-    refuse(code, 'A policy of the team is not met', { vaultIds })
-  }
-  const isNewHost = (change: SyncPushChange) =>
-    change.type === 'host' && !change.deleted && (readItem(context, change)?.data ?? null) === null
-  const guarded = vaults.filter((vault) => mayNotAddHosts(context, session.userId, vault)).map(({ id }) => id)
-  const vaultIds = guarded.filter((id) => changes.some((change) => change.vaultId === id && isNewHost(change)))
-  if (vaultIds.length > 0) refuse('TEAM_POLICY_HOSTS', 'The team leaves adding hosts to others', { vaultIds })
 }
 
 function readItem({ database }: ServerContext, { vaultId, id }: SyncPushChange): ItemRow | undefined {

@@ -35,9 +35,10 @@ export function createInvite(
 /** Every refusal is the same: whoever finds an invite learns nothing from it. */
 export function acceptInvite(
   context: ServerContext,
-  { params: { token }, session: { userId, ...device } }: ServerRequest<'invites.accept'>,
+  { params: { token }, session }: ServerRequest<'invites.accept'>,
 ): TeamView {
   const { database, now } = context
+  const { userId } = session
   const invite = database.get<{ teamId: string }>(
     `SELECT team_id AS teamId FROM invites JOIN users ON users.email_key = invites.email_key
      WHERE token_digest = ? AND users.id = ? AND expires_at > ?`,
@@ -48,7 +49,7 @@ export function acceptInvite(
   database.run('DELETE FROM invites WHERE token_digest = ?', digestOf(token))
   const isNew = database.run('INSERT OR IGNORE INTO members VALUES (?, ?, ?)', teamId, userId, now())
   if (isNew) audit(context, teamId, { type: 'member.added', actorId: userId, userId })
-  noticeTeam(context, teamId, { userId, ...device })
+  noticeTeam(context, teamId, session)
   return viewTeam(context, teamId)
 }
 

@@ -6,9 +6,9 @@ import { eq } from '#crypto/checker/compare'
 import { isPlainMember, isSigner } from '#crypto/checker/permissions'
 import type { TeamStatement } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
-import type { OpenVault } from '../access.ts'
+import { type OpenVault, openVault } from '../access.ts'
 import type { ServerContext, Session } from '../handler.ts'
-import type { RefusalCode } from '../refusal.ts'
+import { refuse, type RefusalCode } from '../refusal.ts'
 import { versionOf } from '../version.ts'
 
 /** Members who were not asked get a day to meet these, unless the owner set them. */
@@ -61,6 +61,13 @@ export function closedByPolicies(
     if (code) closed.set(id, code)
   }
   return closed
+}
+
+/** For what belongs to one vault that is open to the member. */
+export function assertPolicies(context: ServerContext, session: Session, vaultId: string): void {
+  const vault = openVault(context, session.userId, vaultId)
+  const code = vault && closedByPolicies(context, session, [vault]).get(vaultId)
+  if (code) refuse(code, 'A policy of the team is not met', { vaultIds: [vaultId] })
 }
 
 function unmetPolicy(context: ServerContext, session: Session, teamId: string): RefusalCode | undefined {
