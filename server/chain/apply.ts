@@ -67,11 +67,11 @@ function applyDeletions(
   }
   // The owner's answer to a refused deletion lists the vault again without asking first.
   for (const { vaultId } of next.vaults)
-    if (deletedBefore.has(vaultId)) restoreVault(context, teamId, vaultId, signerId)
+    if (deletedBefore.has(vaultId)) undeleteVault(context, teamId, vaultId, signerId)
 }
 
 /** Nothing for a vault that is there. */
-export function restoreVault(context: ServerContext, teamId: string, vaultId: string, actorId: string): void {
+export function undeleteVault(context: ServerContext, teamId: string, vaultId: string, actorId: string): void {
   const isRestored = context.database.run(
     `UPDATE vaults SET deleted_at = NULL, deleted_by = NULL, purge_after = NULL
      WHERE id = ? AND team_id = ? AND deleted_at IS NOT NULL`,

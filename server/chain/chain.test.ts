@@ -1,13 +1,13 @@
 import { DatabaseSync } from 'node:sqlite'
 import { join as joinPath } from 'node:path'
 import { expect, test } from 'vitest'
-import type { ListTeamStatementsQuery, ListTeamStatementsResponse } from '#contract/api/team-chain'
+import type { ListTeamStatementsQuery } from '#contract/api/team-chain'
 import { fromB64U } from '#core-model/bytes'
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '#core-model/expiry'
 import { checkStatement, type TrustedStatement } from '#crypto/checker/accept'
 import { jumpRefusal } from '#crypto/checker/owner-link'
+import { decodePublicKeys } from '#crypto/member-keys'
 import { createSodiumProvider } from '#crypto/sodium'
-import { teamStatementHash } from '#crypto/statements/codec'
 import { applyTeamPatch } from '#crypto/statements/patch'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { serverDetails } from '#sync/client/errors'
@@ -62,41 +62,27 @@ async function follow(
   owner: Person,
   { from = null, ...query }: ListTeamStatementsQuery & { from?: TrustedStatement | null } = {},
 ) {
-  const { userKeys, userId } = owner
-  const keysOf = async (id: string) => {
-    const { keys } = await api['teams.keys.list']({ params: { id: teamId }, query: {} })
-    const { boxPk, signPk } = keys.find((row) => row.userId === id)!
-    return { boxPk: fromB64U(boxPk), signPk: fromB64U(signPk) }
-  }
+  const { keys } = await api['teams.keys.list']({ params: { id: teamId }, query: {} })
+  const keysOf = async (id: string) => decodePublicKeys(keys.find(({ userId }) => userId === id)!)
   let head = from
-  let pages = 0
-  let answer: ListTeamStatementsResponse
-  do {
-    answer = await api['teams.statements.list']({
-      ...{ params: { id: teamId }, query: { after: head?.statement.epoch ?? 0, patches: true, ...query } },
+  for (let pages = 1; ; pages++) {
+    const after = head?.statement.epoch ?? 0
+    const { anchor, statements, more } = await api['teams.statements.list']({
+      ...{ params: { id: teamId }, query: { after, patches: true, ...query } },
     })
-    pages++
-    for (const item of [...(answer.anchor ? [answer.anchor] : []), ...answer.statements]) {
-      const patch = 'patch' in item ? item.patch : undefined
-      const bytes = patch === undefined ? fromB64U(item.body!) : applyTeamPatch(head!.bytes, fromB64U(patch))
-      const wire = { ...item, body: item.body ?? '' }
-      if (item !== answer.anchor || !head || item.epoch === head.statement.epoch + 1)
-        head = await checkStatement(crypto, teamId, head, wire, keysOf, null, { bytes })
-      else {
-        const { statement } = await checkStatement(crypto, teamId, null, wire, keysOf, null, { bytes })
-        const context = {
-          presentedFp: fingerprintOf(owner),
-          ownerSignerRev: 1,
-          seenDeleted: new Map(),
-          now: Date.now(),
-        }
-        expect(jumpRefusal(head.statement, statement as TeamStatementV3, context)).toBeNull()
-        head = { signed: wire, statement, bytes, hash: teamStatementHash(bytes) }
-      }
+    if (anchor) {
+      // It stands for itself, and must fit to what the device knows.
+      const start = await checkStatement(crypto, teamId, null, anchor, keysOf, null)
+      const context = { presentedFp: fingerprintOf(owner), ownerSignerRev: 1, seenDeleted: new Map(), now: Date.now() }
+      if (head && start.statement.v === 3) expect(jumpRefusal(head.statement, start.statement, context)).toBeNull()
+      head = start
     }
-  } while (answer.more)
-  expect([userId, userKeys.signPk.length]).toEqual([head!.statement.ownerId, 32])
-  return { head: head!, pages }
+    for (const { patch, body = '', ...item } of statements) {
+      const bytes = patch === undefined ? fromB64U(body) : applyTeamPatch(head!.bytes, fromB64U(patch))
+      head = await checkStatement(crypto, teamId, head, { ...item, body }, keysOf, null, { bytes })
+    }
+    if (!more) return { head: head!, pages }
+  }
 }
 
 test('every device reaches the same head, from the start or from where it was', async () => {

@@ -1,6 +1,5 @@
 import { MINUTE_MS } from '#core-model/expiry'
-import { classifyRelaxations } from '#crypto/checker/classify'
-import { eq } from '#crypto/checker/compare'
+import { classifyRelaxations, isReasonOnly } from '#crypto/checker/classify'
 import type { TeamStatement } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { audit } from '../audit.ts'
@@ -28,11 +27,9 @@ export function assertPace(context: ServerContext, teamId: string, prev: TeamSta
   }
 
   const earliest = now() + prev.governance.relaxDelayMinutes * MINUTE_MS - CLOCK_SLACK_MS
+  const before = new Map(prev.policy.items.map((item) => [item.key, item]))
   const isEarly = next.policy.items.some(
-    (item) =>
-      item.effectiveAt !== undefined &&
-      item.effectiveAt < earliest &&
-      !prev.policy.items.some((old) => old.key === item.key && eq({ ...old, reason: 0 }, { ...item, reason: 0 })),
+    (item) => (item.effectiveAt ?? Infinity) < earliest && !isReasonOnly(before.get(item.key), item),
   )
   if (isEarly) refuse('TEAM_RELAX_TOO_EARLY', 'This relaxation takes effect before the delay that the owner set')
 }

@@ -92,8 +92,10 @@ async function check(
     userId,
   )!
   const keys = decodePublicKeys(stored)
-  const revision = database.get<{ highest: number | null }>(
-    'SELECT max(owner_revision) AS highest FROM statements WHERE team_id = ?',
+  // It never falls, so that the newest is the highest.
+  const anchor = database.get<{ revision: number }>(
+    `SELECT owner_revision AS revision FROM statements
+     WHERE team_id = ? AND owner_revision IS NOT NULL ORDER BY epoch DESC LIMIT 1`,
     teamId,
   )
   const maxReportedVersion = highestVersion(context, teamId, userId)
@@ -109,7 +111,7 @@ async function check(
       {
         side: 'server',
         now: now(),
-        ownerSignerRev: revision?.highest ?? 0,
+        ownerSignerRev: anchor?.revision ?? 0,
         ...(maxReportedVersion !== undefined && { maxReportedVersion }),
       },
     )

@@ -29,7 +29,29 @@ export function createInvite(
     ...[digestOf(token), id, emailKey(email), expiresAt],
   )
   audit(context, id, { type: 'invite.created', actorId: session.userId })
-  return { token, link: `${config.url}/invite/${token}`, expiresAt }
+  const link = `${config.url}/invite/${token}`
+  if (mailer.isOn) database.afterCommit(() => void mailInvite(context, id, session.userId, { email, link }))
+  return { token, link, expiresAt }
+}
+
+/** Whoever invites sees the link too, and can pass it on when the mail does not go out. */
+async function mailInvite(
+  context: ServerContext,
+  teamId: string,
+  userId: string,
+  { email, link }: { email: string; link: string },
+): Promise<void> {
+  const { name, members } = viewTeam(context, teamId)
+  const inviter = members.find((member) => member.userId === userId)?.name ?? 'Somebody'
+  const text = [
+    `${inviter} invites you to the team "${name}" in Velmarch.`,
+    'Open this link within 7 days:',
+    link,
+    'If you do not know the team, ignore this mail.',
+  ].join('\n\n')
+  await context.mailer.send(userId, { to: email, subject: 'An invitation to a team', text }).catch((error: unknown) => {
+    logger.warn('an invite was not mailed', { reason: messageOf(error) })
+  })
 }
 
 /** Every refusal is the same: whoever finds an invite learns nothing from it. */

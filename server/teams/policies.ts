@@ -33,10 +33,11 @@ export function noteLatePolicies(
   next: TeamStatementV3,
   signerId: string,
 ): void {
+  const changed = LATE_KEYS.filter((key) => !eq(policyOf(context, prev, key), policyOf(context, next, key)))
+  if (changed.length === 0) return
   const late = readLate(context, teamId)
-  for (const key of LATE_KEYS) {
+  for (const key of changed) {
     const after = policyOf(context, next, key)
-    if (eq(policyOf(context, prev, key), after)) continue
     const before = inForce(context, late, prev, key)
     const change = classifyChange(defOf(next.catalogue, key), before, after)
     const isStricter = change === 'tightening' || change === 'added'

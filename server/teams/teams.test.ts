@@ -64,6 +64,13 @@ async function rotate(owner: Person, teamId: string, vault: TeamVault, keepers: 
   return send(keepers)
 }
 
+const signOut = (owner: Person, teamId: string, person: Person) =>
+  amend(owner, teamId, (statement) => {
+    statement.members = statement.members.filter(({ userId }) => userId !== person.userId)
+    statement.removed.push({ userId: person.userId, fp: fingerprintOf(person) })
+    for (const row of statement.vaults) row.access = row.access.filter(({ userId }) => userId !== person.userId)
+  })
+
 test('a member joins, reads a shared vault, and reads nothing new once removed', async () => {
   const server = await startAccountServer()
   const { ada, ben, eve } = await people(server, 'ada', 'ben', 'eve')
@@ -92,16 +99,12 @@ test('a member joins, reads a shared vault, and reads nothing new once removed',
 
   await join(ada, teamId, eve)
   await share(ada, teamId, vault, { person: eve, permission: 'edit' })
-  const remove = () =>
-    ada.api['teams.members.remove']({ params: { id: teamId, userId: ben.userId }, body: { mode: 'convert' } })
-  expect(await codeOf(remove())).toBe('TEAM_POLICY_SIGNED')
-  await amend(ada, teamId, (statement) => {
-    statement.members = statement.members.filter(({ userId }) => userId !== ben.userId)
-    statement.removed.push({ userId: ben.userId, fp: fingerprintOf(ben) })
-    for (const row of statement.vaults) row.access = row.access.filter(({ userId }) => userId !== ben.userId)
-  })
+  const remove = ({ userId }: Person, mode: 'convert' | 'delete') =>
+    ada.api['teams.members.remove']({ params: { id: teamId, userId }, body: { mode } })
+  expect(await codeOf(remove(ben, 'convert'))).toBe('TEAM_POLICY_SIGNED')
+  await signOut(ada, teamId, ben)
   expect(await read(ben, vault)).toEqual([])
-  await remove()
+  await remove(ben, 'convert')
   const listed = async () => (await ada.api['vaults.list']()).find(({ id }) => id === vault.id)
   expect(await listed()).toMatchObject({ rotationRequired: true, keyVersion: 1, loggingEnabled: true })
 
@@ -110,6 +113,13 @@ test('a member joins, reads a shared vault, and reads nothing new once removed',
   expect(await keysFor(eve, vault.id, ada)).toEqual(vault.keys)
   expect(await read(eve, vault)).toEqual(['b2xk', 'bmV3'])
   expect([await read(ben, vault), await keysFor(ben, vault.id, ada)]).toEqual([[], []])
+
+  await signOut(ada, teamId, eve)
+  await remove(eve, 'delete')
+  expect([await codeOf(eve.api['teams.list']()), await codeOf(ben.api['teams.list']())]).toEqual([
+    'ACCOUNT_DELETED',
+    'ok',
+  ])
 })
 
 test('a team changes hands, and its old owner goes on editing', async () => {
@@ -144,4 +154,12 @@ test('a team changes hands, and its old owner goes on editing', async () => {
   expect(await read(ben, vault)).toEqual(['b2xk', 'bmV3'])
   const [listed] = (await ben.api['vaults.list']()).filter(({ teamId: id }) => id === teamId)
   expect(listed).toMatchObject({ permission: 'owner', rotationRequired: false })
+
+  // This time the old owner leaves.
+  await amend(ben, teamId, (statement) => {
+    statement.transferTo = { userId: ada.userId, fp: fingerprintOf(ada), leave: true }
+  })
+  expect(await ada.api['teams.transfer.accept'](at)).toMatchObject({ members: [{ userId: ada.userId, role: 'owner' }] })
+  expect([await read(ben, vault), await ben.api['teams.list']()]).toEqual([[], []])
+  expect(await read(ada, vault)).toEqual(['b2xk', 'bmV3'])
 })

@@ -1,7 +1,7 @@
 import type { DeletedVaultView, NewVaultKeyForUser, VaultKeyWire, VaultWire } from '#contract/api/vaults'
 import { isPurged } from '#crypto/statements/statement-v3'
 import { audit } from '../audit.ts'
-import { restoreVault as restoreStored } from '../chain/apply.ts'
+import { undeleteVault } from '../chain/apply.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { noticeTeam } from '../live/notices.ts'
 import { refuse } from '../refusal.ts'
@@ -81,7 +81,7 @@ export function restoreVault(
   const head = context.heads.of(teamId)
   const isGone = head?.v === 3 && head.deletedVaults.some((entry) => entry.vaultId === id && isPurged(entry))
   if (isGone) refuse('CONFLICT', 'The team has signed that this vault is gone for good')
-  restoreStored(context, teamId, id, session.userId)
+  undeleteVault(context, teamId, id, session.userId)
   noticeTeam(context, teamId, session)
   return viewVault(context, session.userId, id)
 }
