@@ -25,7 +25,8 @@ export interface ShellDeps {
   showSaveDialog(senderId: number, request: InvokeInput<'dialog.saveFile'>): Promise<InvokeAnswer<'dialog.saveFile'>>
   /** Answers the id of its page. */
   openWindow(): Promise<number>
-  setContentProtection(senderId: number, enabled: boolean): void
+  /** False where the system cannot keep a window out of screenshots. */
+  setContentProtection(senderId: number, enabled: boolean): boolean
   windowChrome: WindowChrome
   menu: Pick<AppMenu, 'model' | 'run'>
   cli: Pick<CliLink, 'status'>

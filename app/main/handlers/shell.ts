@@ -30,9 +30,10 @@ export function registerShellHandlers(router: Router, container: AppContainer, s
   }))
 
   router.handle('window.new', async () => ({ windowId: await shell.openWindow() }))
-  router.handle('window.setContentProtection', ({ enabled }, { senderId }) =>
-    shell.setContentProtection(senderId, enabled),
-  )
+  router.handle('window.setContentProtection', ({ enabled }, { senderId }) => {
+    const isSet = shell.setContentProtection(senderId, enabled)
+    return { isProtected: enabled && isSet }
+  })
   router.handle('window.chrome', (_, { senderId }) => windowChrome.info(senderId))
   router.handle('window.control', ({ action }, { senderId }) => windowChrome.control(senderId, action))
   router.handle('window.resizeDrag', (drag, { senderId }) => windowChrome.resizeDrag(senderId, drag))

@@ -51,7 +51,7 @@ export function createShellDeps(
       return { canceled: path === null, path }
     },
     openWindow: async () => (await windows.openWindow()).pageId,
-    setContentProtection: (senderId, enabled) => void windows.ownerWindow(senderId)?.setContentProtection(enabled),
+    setContentProtection: (senderId, enabled) => windows.ownerWindow(senderId)?.setContentProtection(enabled) ?? false,
     windowChrome: chrome,
     menu,
     cli,

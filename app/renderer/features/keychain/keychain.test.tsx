@@ -205,7 +205,7 @@ test('a team that blocks plain exports needs a confirmed passphrase; the window 
   await dialogButton('Copy').click()
   await isClosed()
   expect(main.asked('keys.copyPrivate')).toEqual([{ keyId: shared.id, passphrase: 'secret' }])
-  expect(main.asked('window.setContentProtection')).toEqual([{ enabled: true }, { enabled: false }])
+  await expect.poll(() => main.asked('window.setContentProtection')).toEqual([{ enabled: true }, { enabled: false }])
 })
 
 test('an export asks for its file once, and writes none after it was cancelled', async () => {

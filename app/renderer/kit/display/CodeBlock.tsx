@@ -4,12 +4,18 @@ import { Button } from '../controls/Button.tsx'
 import { copyText } from '../clipboard.ts'
 import { codeClass } from '../styles.ts'
 
-export function CodeBlock({ children: text }: { children: string }) {
+export interface CodeBlockProps {
+  children: string
+  /** Whether the clipboard took the text. A secret goes there by a way of its own. */
+  onCopy?: (text: string) => Promise<boolean>
+}
+
+export function CodeBlock({ children: text, onCopy = copyText }: CodeBlockProps) {
   const { t } = useTranslation()
   // By text: a block that has come to show another key must not say that this one was copied.
   const [copied, setCopied] = useState<string>()
   async function copy() {
-    if (await copyText(text)) setCopied(text)
+    if (await onCopy(text)) setCopied(text)
   }
   return (
     <div className={`${codeClass} flex items-start gap-2`}>

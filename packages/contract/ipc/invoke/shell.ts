@@ -39,7 +39,8 @@ export const shellInvokes = {
   'dialog.saveFile': { in: SaveDialog, out: z.object({ canceled: z.boolean(), path: z.string().nullable() }) },
 
   'window.new': { in: Nothing, out: z.object({ windowId: z.number() }) },
-  'window.setContentProtection': { in: Enabled, out: Nothing },
+  /** Not every system can keep a window out of screenshots. */
+  'window.setContentProtection': { in: Enabled, out: z.object({ isProtected: z.boolean() }) },
   'window.chrome': { in: Nothing, out: WindowChromeView },
   'window.control': { in: z.object({ action: WindowControlAction }), out: Nothing },
   'window.resizeDrag': { in: WindowResizeDrag, out: Nothing },

@@ -5,7 +5,7 @@ import { type ExchangeHandlers, exchangeInBrowser } from './exchange.ts'
 
 export type PasskeyTicket = InvokeAnswer<'auth.passkey.exchange'>
 
-const ERROR_TEXTS = {
+export const PASSKEY_ERROR_TEXTS = {
   PASSKEY_INVALID: 'account:passkeys.errors.invalid',
   PASSKEY_TIMEOUT: 'account:passkeys.errors.timeout',
   PASSKEY_CANCELLED: 'account:passkeys.errors.cancelled',
@@ -23,4 +23,4 @@ export function startPasskeyExchange(serverUrl: string, handlers: ExchangeHandle
   )
 }
 
-export const passkeyErrorText = (error: unknown): string => textByCode(error, ERROR_TEXTS)
+export const passkeyErrorText = (error: unknown): string => textByCode(error, PASSKEY_ERROR_TEXTS)

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import { RecoverDialog } from '../security/recovery/RecoverDialog.tsx'
 import { LoginDialog } from './LoginDialog.tsx'
 import { PasskeySignInDialog } from './PasskeySignInDialog.tsx'
 import { RestoreDialog } from './RestoreDialog.tsx'
@@ -13,4 +14,5 @@ export const SIGN_IN_DIALOGS: Partial<Record<SignInDialogId, ComponentType<SignI
   sso: SsoDialog,
   passkey: PasskeySignInDialog,
   restore: RestoreDialog,
+  recover: RecoverDialog,
 }

@@ -2,7 +2,10 @@ import { useTranslation } from 'react-i18next'
 import { TextField, type TextFieldProps } from '../../../kit/forms/TextField.tsx'
 
 /** A value with its change, and what `useFormValidation` gives for it. */
-type BoundProps = Pick<TextFieldProps, 'value' | 'onValueChange' | 'error' | 'onBlur' | 'registerField' | 'autoFocus'>
+type BoundProps = Pick<
+  TextFieldProps,
+  'value' | 'onValueChange' | 'error' | 'onBlur' | 'registerField' | 'autoFocus' | 'readOnly'
+>
 
 export function ServerUrlField(props: BoundProps) {
   const { t } = useTranslation('account')

@@ -1,10 +1,11 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
 import type { PolicyBlock } from '#core-model/policy/policy-block'
 import { invoke } from '../../../bridge.ts'
 import { type KeyView, keyFileBaseName } from '../../../keys/key-facts.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
+import { useContentProtection } from '../../../kit/content-protection.ts'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
@@ -33,10 +34,7 @@ export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
   const { staysInTeam, plainText } = useExportBlocks(keyRow)
   const isMounted = useMounted()
   useCloseOnLock(onClose)
-  useEffect(() => {
-    protectContent(true)
-    return () => protectContent(false)
-  }, [])
+  useContentProtection()
 
   const fileName = keyFileBaseName(keyRow.label)
   const { passphrase, confirmation } = values
@@ -158,9 +156,4 @@ function useExportBlocks({ vaultId, encrypted }: KeyView): Partial<Record<'stays
     staysInTeam: policy.keyStaysInTeam(vaultId),
     plainText: encrypted ? undefined : policy.plaintextExport([vaultId]),
   }
-}
-
-function protectContent(enabled: boolean): void {
-  // Not every system can keep a window out of screenshots, and the dialog shows no key in any case.
-  invoke('window.setContentProtection', { enabled }).catch(() => {})
 }

@@ -1,0 +1,116 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { PasskeyView } from '#contract/api/sign-in'
+import { invoke } from '../../../../bridge.ts'
+import { DATE, DATE_AND_TIME, formatDate } from '../../../../format/dates.ts'
+import { Button } from '../../../../kit/controls/Button.tsx'
+import { Badge } from '../../../../kit/display/Badge.tsx'
+import { EmptyState } from '../../../../kit/display/EmptyState.tsx'
+import { GlyphTile } from '../../../../kit/display/GlyphTile.tsx'
+import { LoadFailure } from '../../../../kit/display/LoadFailure.tsx'
+import { Group } from '../../../../kit/forms/Group.tsx'
+import { RowText } from '../../../../kit/forms/RowText.tsx'
+import { KeychainIcon } from '../../../../kit/icons.tsx'
+import { toast } from '../../../../kit/layers/toast.ts'
+import { ListSkeleton } from '../../../../kit/screens/ListSkeleton.tsx'
+import { rowClass } from '../../../../kit/styles.ts'
+import { AddPasskeyDialog } from './AddPasskeyDialog.tsx'
+import { RemovePasskeyDialog } from './RemovePasskeyDialog.tsx'
+import { RenamePasskeyDialog } from './RenamePasskeyDialog.tsx'
+
+const PASSKEYS_KEY = ['account', 'passkeys']
+
+type OpenDialog = { kind: 'add' } | { kind: 'rename' | 'remove'; passkey: PasskeyView }
+
+export function PasskeysSection({ twoFactor }: { twoFactor: boolean }) {
+  const { t } = useTranslation('account')
+  const client = useQueryClient()
+  const [dialog, setDialog] = useState<OpenDialog>()
+  const passkeys = useQuery({
+    queryKey: PASSKEYS_KEY,
+    queryFn: () => invoke('account.passkeys.list'),
+    refetchOnMount: 'always',
+  })
+  const isEmpty = passkeys.data?.length === 0
+  const close = () => setDialog(undefined)
+
+  function finish(title?: string) {
+    close()
+    void client.invalidateQueries({ queryKey: PASSKEYS_KEY })
+    if (title) toast({ title, variant: 'success' })
+  }
+
+  const addButton = (
+    <Button size="sm" onClick={() => setDialog({ kind: 'add' })}>
+      {t('passkeys.add')}
+    </Button>
+  )
+  return (
+    <Group title={t('passkeys.section')} description={t('passkeys.sectionHint')}>
+      {passkeys.isPending && <ListSkeleton rowHeight={52} className="h-13" />}
+      {passkeys.isLoadingError && <LoadFailure error={passkeys.error} onRetry={passkeys.refetch} />}
+      {isEmpty && <EmptyState title={t('passkeys.emptyTitle')} description={t('passkeys.empty')} action={addButton} />}
+      {passkeys.data?.map((passkey) => (
+        <PasskeyRow key={passkey.id} passkey={passkey} onAction={(kind) => setDialog({ kind, passkey })} />
+      ))}
+      {!isEmpty && <div className={rowClass}>{addButton}</div>}
+      {dialog?.kind === 'add' && (
+        <AddPasskeyDialog
+          twoFactor={twoFactor}
+          onClose={close}
+          onAdded={({ name }) => finish(t('passkeys.added', { name }))}
+        />
+      )}
+      {dialog?.kind === 'rename' && (
+        <RenamePasskeyDialog passkey={dialog.passkey} onClose={close} onRenamed={() => finish()} />
+      )}
+      {dialog?.kind === 'remove' && (
+        <RemovePasskeyDialog
+          passkey={dialog.passkey}
+          twoFactor={twoFactor}
+          onClose={close}
+          onRemoved={() => finish(t('passkeys.removed'))}
+        />
+      )}
+    </Group>
+  )
+}
+
+function PasskeyRow(props: { passkey: PasskeyView; onAction: (action: 'rename' | 'remove') => void }) {
+  const { t } = useTranslation('account')
+  const { name, synced, createdAt, lastUsedAt } = props.passkey
+  const facts = [
+    t('passkeys.created', { date: formatDate(createdAt, DATE) }),
+    lastUsedAt === null
+      ? t('passkeys.neverUsed')
+      : t('passkeys.lastUsed', { time: formatDate(lastUsedAt, DATE_AND_TIME) }),
+  ]
+  return (
+    <div className={rowClass}>
+      <GlyphTile glyph={<KeychainIcon />} />
+      <RowText
+        label={
+          <span className="flex flex-wrap items-center gap-2 wrap-anywhere">
+            {name}
+            {synced && <Badge>{t('passkeys.synced')}</Badge>}
+          </span>
+        }
+        description={facts.join(' · ')}
+      />
+      <div className="flex gap-1.5">
+        <Button size="sm" aria-label={t('passkeys.renameNamed', { name })} onClick={() => props.onAction('rename')}>
+          {t('passkeys.rename')}
+        </Button>
+        <Button
+          size="sm"
+          variant="caution"
+          aria-label={t('passkeys.removeNamed', { name })}
+          onClick={() => props.onAction('remove')}
+        >
+          {t('passkeys.remove')}
+        </Button>
+      </div>
+    </div>
+  )
+}

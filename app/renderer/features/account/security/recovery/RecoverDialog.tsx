@@ -1,0 +1,168 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isVelmarchError } from '#core-model/errors'
+import { invoke } from '../../../../bridge.ts'
+import { memberOf } from '../../../../format/error-detail.ts'
+import { Button } from '../../../../kit/controls/Button.tsx'
+import { useDraft } from '../../../../kit/forms/draft.ts'
+import { useFormValidation } from '../../../../kit/forms/form-validation.ts'
+import { FormDialog } from '../../../../kit/forms/FormDialog.tsx'
+import { useSubmit } from '../../../../kit/forms/submit.ts'
+import { TextField } from '../../../../kit/forms/TextField.tsx'
+import { Dialog } from '../../../../kit/layers/Dialog.tsx'
+import { errorText } from '../../../../validation/error-text.ts'
+import { errorIf, isBlank, validateNewPassword, validatePasswordConfirm } from '../../../../validation/fields.ts'
+import { type SsoTicket, requiredOrganization, ssoErrorText, useSsoMode } from '../../browser/sso.ts'
+import { useSecondFactor } from '../../second-factor.ts'
+import { CodeField, EmailField, ServerUrlField } from '../../signed-out/fields.tsx'
+import { useSharedFields } from '../../signed-out/shared-fields.ts'
+import type { SignInDialogProps } from '../../signed-out/sign-in-dialog.ts'
+import { RecoverSsoDialog } from './RecoverSsoDialog.tsx'
+
+/** How things stand with one server's single sign-on. */
+interface SignOn {
+  /** A ticket is for this server alone. */
+  serverUrl: string
+  /** Without one, the server has asked for it. */
+  ticket?: SsoTicket
+  error?: string
+}
+
+export function RecoverDialog({ shared, onShared, onClose, onConnected, onSwitch }: SignInDialogProps) {
+  const { t } = useTranslation(['account', 'common'])
+  const form = useFormValidation()
+  const account = useSharedFields({ shared, onShared }, form)
+  const { values, bind, isChanged } = useDraft({ recoveryKey: '', newPassword: '', confirmation: '' })
+  const secondFactor = useSecondFactor(form)
+  const [lastSignOn, setSignOn] = useState<SignOn>()
+  const [resetFor, setResetFor] = useState<{ organization: string }>()
+  const { serverUrl } = account.values
+  const signOn = lastSignOn?.serverUrl === serverUrl ? lastSignOn : undefined
+  const isEnforced = useSsoMode(shared.serverUrl) === 'enforced'
+  const errors = {
+    ...account.errors,
+    recoveryKey: errorText(errorIf(isBlank(values.recoveryKey), 'forms:errors.recoveryKeyRequired')),
+    newPassword: errorText(validateNewPassword(values.newPassword)),
+    confirmation: errorText(validatePasswordConfirm(values.newPassword, values.confirmation)),
+    code: secondFactor.error,
+  }
+
+  const { submit, isBusy, error } = useSubmit(true, async () => {
+    try {
+      await invoke('recovery.recover', {
+        ...account.values,
+        recoveryKey: values.recoveryKey.trim(),
+        newPassword: values.newPassword,
+        ...secondFactor.proof,
+        ...(signOn?.ticket && { ssoTicket: signOn.ticket.ssoTicket }),
+      })
+    } catch (failure) {
+      if (wasReset(failure)) return setResetFor({ organization: requiredOrganization(failure) ?? '' })
+      if (isVelmarchError(failure, 'SSO_REQUIRED')) return setSignOn({ serverUrl })
+      if (isVelmarchError(failure, 'SSO_INVALID')) return setSignOn({ serverUrl, error: ssoErrorText(failure) })
+      throw secondFactor.explain(failure)
+    }
+    onConnected()
+  })
+
+  if (resetFor)
+    return (
+      <Dialog
+        open
+        onOpenChange={onClose}
+        title={t('recovery.resetSsoTitle')}
+        description={t('recovery.resetSsoBody', resetFor)}
+        footer={
+          <>
+            <Button onClick={onClose}>{t('common:actions.close')}</Button>
+            <Button
+              variant="primary"
+              onClick={() => {
+                if (resetFor.organization) onShared(resetFor)
+                onSwitch('sso')
+              }}
+            >
+              {t('sso.signIn')}
+            </Button>
+          </>
+        }
+      >
+        <p>{t('recovery.resetSsoHint')}</p>
+      </Dialog>
+    )
+
+  if ((isEnforced || signOn) && !signOn?.ticket)
+    return (
+      <RecoverSsoDialog
+        serverUrl={serverUrl}
+        error={signOn?.error}
+        onTicket={(ticket) => {
+          onShared({ email: ticket.email })
+          setSignOn({ serverUrl, ticket })
+        }}
+        onBack={() => onSwitch('login')}
+        onClose={onClose}
+      />
+    )
+
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      size="lg"
+      dirty={isChanged || account.isChanged}
+      title={t('recovery.recoverTitle')}
+      description={t('recovery.recoverBody')}
+      submitLabel={t(isBusy ? 'recovery.recovering' : 'recovery.recoverSubmit')}
+      busy={isBusy}
+      error={error}
+      onSubmit={() =>
+        form.submit(errors, ['serverUrl', 'email', 'recoveryKey', 'newPassword', 'confirmation', 'code']) && submit()
+      }
+      footerStart={
+        <Button variant="link" size="inline" onClick={() => onSwitch('login')}>
+          {t('recovery.back')}
+        </Button>
+      }
+    >
+      {signOn?.ticket && <p>{t('sso.signedInAs', { email: signOn.ticket.email })}</p>}
+      <ServerUrlField {...account.bind('serverUrl')} />
+      <EmailField {...account.bind('email')} readOnly={signOn?.ticket !== undefined} />
+      <TextField
+        required
+        autoFocus={account.isFilled}
+        className="font-mono"
+        label={t('recovery.keyLabel')}
+        help="account.recoveryKey"
+        {...bind('recoveryKey')}
+        {...form.field('recoveryKey', errors.recoveryKey)}
+      />
+      <TextField
+        required
+        type="password"
+        autoComplete="new-password"
+        label={t('recovery.newPassword')}
+        help="account.newPassword"
+        hint={t('connect.passwordHint')}
+        {...bind('newPassword')}
+        {...form.field('newPassword', errors.newPassword)}
+      />
+      <TextField
+        required
+        type="password"
+        autoComplete="new-password"
+        label={t('recovery.confirmPassword')}
+        help="account.confirmPassword"
+        {...bind('confirmation')}
+        {...form.field('confirmation', errors.confirmation)}
+      />
+      {secondFactor.isNeeded && <CodeField {...secondFactor.field} />}
+    </FormDialog>
+  )
+}
+
+/** The password is new, but the account's team lets nobody in without its own single sign-on. */
+function wasReset(failure: unknown): boolean {
+  if (!isVelmarchError(failure, 'SSO_REQUIRED')) return false
+  return memberOf(memberOf(failure.details, 'details'), 'passwordReset') === true
+}
