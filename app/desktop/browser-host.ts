@@ -4,6 +4,7 @@ import { type Browser, startBrowser } from './browser.ts'
 import type { ChromiumWindow } from './chromium-window.ts'
 import { ignoreGone } from './gone.ts'
 import type { Answer } from './page-files.ts'
+import { PRINT_DIALOG } from './print-dialog.ts'
 import type { Schemes } from './schemes.ts'
 import { Turns } from './turns.ts'
 import { withTimeout } from './timeout.ts'
@@ -130,7 +131,7 @@ export class BrowserHost {
   ): Promise<void> {
     const { targetId, url } = targetInfo
     const expected = this.#expected
-    if (url.startsWith('devtools:'))
+    if (url.startsWith('devtools:') || url === PRINT_DIALOG)
       return devTools.session(sessionId).send('Runtime.runIfWaitingForDebugger').then(ignoreGone, ignoreGone)
     if (expected?.window.address === url) {
       this.#expected = null

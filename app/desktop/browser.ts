@@ -61,7 +61,6 @@ const PREFERENCES = {
   signin: { allowed: false },
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
-  printing: { enabled: false },
   translate: { enabled: false },
   browser: { custom_chrome_frame: false, enable_spellchecking: false },
 }

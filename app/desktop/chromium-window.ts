@@ -222,6 +222,7 @@ export class ChromiumWindow implements ShellWindow {
     this.#uncovering = new AbortController()
     this.#page?.decor('dismissMenu').catch(ignoreGone)
     void this.#page?.closeTools()
+    void this.#page?.closePrintDialog()
   }
 
   close(): void {

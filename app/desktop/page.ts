@@ -4,6 +4,7 @@ import { ignoreGone } from './gone.ts'
 import { type PageCalls, PageLink } from './page-link.ts'
 import { CALL, DECOR_CALL } from './page-script.ts'
 import type { Decor, DecorNews } from './page/decor/start.ts'
+import { closePrintDialogs, isPrinting } from './print-dialog.ts'
 import { Turns } from './turns.ts'
 
 const DECOR_WORLD = 'decor'
@@ -139,6 +140,10 @@ export class Page {
     await this.#toolTurns.take(() => this.#closeTools())
   }
 
+  async closePrintDialog(): Promise<void> {
+    await closePrintDialogs(this.#devTools).catch(ignoreGone)
+  }
+
   async close(): Promise<void> {
     await this.#devTools.root.send('Target.closeTarget', { targetId: this.targetId })
   }
@@ -256,6 +261,10 @@ export class Page {
       this.#session.send('Runtime.evaluate', { expression: '0' }).then(() => (this.#silentPings = 0), ignoreGone)
       return
     }
+    void isPrinting(this.#devTools).then((isBusy) => (isBusy ? (this.#silentPings = 0) : this.#endHang()), ignoreGone)
+  }
+
+  #endHang(): void {
     // Freed and no more, it would go on from a state that its script never meant to leave behind.
     this.#session.send('Runtime.terminateExecution').catch(ignoreGone)
     this.#revive('unresponsive')

@@ -122,6 +122,17 @@ test("the page's icon is the window's, drawn large", async () => {
   }
 })
 
+test('uncovering a window ends its print dialog, for which its page stands still', async () => {
+  const window = await notes.open()
+  let isPrinted = false
+  void window.run('print()').then(() => (isPrinted = true))
+  await soon(() => {
+    window.uncover()
+    return isPrinted
+  }).toBe(true)
+  expect(await window.run('1 + 1')).toBe(2)
+})
+
 test('a crashed page, a hung page and a killed browser come back as they stood', async () => {
   const window = await notes.open({ chrome: 'frameless' })
   const reasons: string[] = []
