@@ -29,6 +29,13 @@ export function AccountScreen() {
     return true
   })
 
+  /** The next account has nothing to do with the one before. */
+  function startAfresh() {
+    setPlace({})
+    setKitInvalidated(false)
+    refreshAccountStatus()
+  }
+
   function mainPage() {
     if (isRevoked)
       return (
@@ -39,19 +46,8 @@ export function AccountScreen() {
           }}
         />
       )
-    if (isSignedIn)
-      return (
-        <SignedInPage
-          status={status}
-          from={from}
-          onOpen={show}
-          onLoggedOut={() => {
-            setPlace({})
-            refreshAccountStatus()
-          }}
-        />
-      )
-    if (status) return <SignedOutPage onConnected={refreshAccountStatus} />
+    if (isSignedIn) return <SignedInPage status={status} from={from} onOpen={show} onLoggedOut={refreshAccountStatus} />
+    if (status) return <SignedOutPage onConnected={startAfresh} />
     return error ? (
       <LoadFailure error={error} onRetry={refetch} />
     ) : (
