@@ -126,10 +126,7 @@ export const DEVICE_ROWS: Partial<Record<CategoryId, Record<string, LabelKey>>> 
 
 /** Settings whose service this build lacks, with what their rows say of it. They are stored all the same. */
 export const WITHOUT_SERVICE: Partial<Record<SettingKey, LabelKey>> = {
-  'sync.syncCredentials': 'withoutService.noEffect',
-  'sync.syncLogs': 'withoutService.noEffect',
   'team.sharePresence': 'withoutService.noEffect',
-  'security.leakedPasswordCheck': 'withoutService.noEffect',
 }
 
 /** Folded away under "Advanced". */

@@ -17,7 +17,7 @@ test('the privacy page calls on only what can send, and its document leads back 
   await openSettings('about', {}, initial)
   const rowOf = (title: string) => page.getByText(title, { exact: true }).element().closest('div')
   await page.getByRole('button', { name: /^What leaves this device/ }).click()
-  expect(rowOf('Breach check')?.textContent).toMatch(/Not in this version$/)
+  expect(rowOf('Session sharing')?.textContent).toMatch(/Not in this version$/)
   expect(rowOf('Update check')?.textContent).toMatch(/Off$/)
 
   await page.getByRole('button', { name: /^Read the full list/ }).click()

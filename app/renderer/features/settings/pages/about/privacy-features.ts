@@ -27,6 +27,12 @@ export type PrivacyFeature = (typeof PRIVACY_FEATURES)[number]
 export const SENDERS: Partial<Record<PrivacyFeature, string>> = {
   connections:
     'The connection engine (velmarch-core). If you turn on the check of which hosts answer, it also opens a plain connection to the ports of your saved hosts.',
+  sync: 'Account sync, in the main process.',
+  credentials: 'Account sync.',
+  logs: 'Account sync.',
+  folderSync: 'Folder sync, in the main process, which writes files and sends nothing.',
+  sso: 'The account client of the main process.',
+  leaked: 'The account client of the main process.',
   ai: 'The AI client of the main process, and only what the preview shows. With the Velmarch server as the provider, account sync passes it on.',
   updates:
     'The update check of the main process. It installs nothing, and trusts only a signed feed: a build without a signing key asks nobody.',
