@@ -21,7 +21,7 @@ test('the privacy page calls on only what can send, and its document leads back 
   expect(rowOf('Update check')?.textContent).toMatch(/Off$/)
 
   await page.getByRole('button', { name: /^Read the full list/ }).click()
-  await expect.element(page.getByText('• Breach check')).toBeInTheDocument()
+  await expect.element(page.getByText('• Session sharing')).toBeInTheDocument()
   await page.getByRole('button', { name: 'What leaves this device' }).click()
   await expect.element(page.getByText('How to check')).toBeInTheDocument()
   await page.getByRole('button', { name: 'About', exact: true }).click()
