@@ -35,7 +35,8 @@ export function redactAiRequest(
   // Searched as one text too: a password option may end the prompt, and its value begin the selection.
   const joined = `${request} ${selection ?? ''}`
   const selectionStart = request.length + 1
-  const inSelection = findSecrets(selection ?? '', matcher).map((range) => shift(range, selectionStart))
+  // By its own line ends: a stored secret is the same in both.
+  const inSelection = findSecrets(selection ?? '').map((range) => shift(range, selectionStart))
   const found = mergeRanges([...findSecrets(joined, matcher), ...inSelection], joined)
   return {
     prompt: replaceRanges(request, clip(found, 0, request.length), AI_MAX_PROMPT_CHARS),
@@ -55,9 +56,9 @@ export function clampRedacted({ text, spans }: RedactedText, maxBytes: number): 
 }
 
 /** Placeholders that stand in the text already are left alone. */
-function findSecrets(text: string, matcher: SecretMatcher): SecretRange[] {
+function findSecrets(text: string, matcher?: SecretMatcher): SecretRange[] {
   const placeholders = Array.from(text.matchAll(/\[REDACTED\]/g), ({ index }) => index)
-  const found = [...patternMatches(text), ...valueMatches(text, matcher)]
+  const found = [...patternMatches(text), ...(matcher ? valueMatches(text, matcher) : [])]
   return found
     .flatMap((range) => {
       const inside = placeholders.filter((at) => at < range.end && at + AI_REDACTED.length > range.start)

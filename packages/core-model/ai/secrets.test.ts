@@ -55,7 +55,7 @@ test('stored secrets are found as they are pasted', () => {
   const found = (text: string): string[] => valueMatches(text, matcher).map(({ start, end }) => text.slice(start, end))
   expect(found(`x ${key.trim().replaceAll('\n', '\r\n')} y`)[0]).toBe(key.trim().replaceAll('\n', '\r\n'))
   expect(found(`${word(64)} short -----BEGIN PRIVATE KEY-----`)).toEqual([word(64)])
-  expect(found('password, pass, abc, [REDACTED]')).toEqual(['password', 'pass'])
+  expect(found('password, pass, abc, [REDACTED]').toSorted()).toEqual(['pass', 'pass', 'password'])
   expect(matcher.longest).toBe(key.length + 2)
 })
 

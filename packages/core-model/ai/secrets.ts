@@ -15,11 +15,10 @@ export const AI_MIN_SECRET_LENGTH = 4
 /** The shortest line of a stored key that is searched for on its own. */
 const MIN_SECRET_LINE = 16
 
-/** The stored secrets to search for. Made once for each change of the vaults, which may hold thousands. */
+/** The stored secrets to search for, of which there may be thousands. */
 export interface SecretMatcher {
   readonly longest: number
-  /** By their first characters, each list from the longest to the shortest. */
-  readonly needles: ReadonlyMap<string, readonly string[]>
+  readonly needles: ReadonlySet<string>
 }
 
 /** Every stretch that looks like a secret, in no order and not merged. */
@@ -35,31 +34,38 @@ export function patternMatches(text: string): SecretRange[] {
   return [...found, ...assignedSecrets(text)]
 }
 
-/** Every stored secret in the text. */
-export function valueMatches(text: string, matcher: SecretMatcher): SecretRange[] {
-  const found: SecretRange[] = []
-  for (let start = 0; start < text.length; start++) {
-    const needles = matcher.needles.get(text.slice(start, start + AI_MIN_SECRET_LENGTH))
-    const needle = needles?.find((candidate) => text.startsWith(candidate, start))
-    if (needle) found.push({ start, end: start + needle.length, kind: 'vault-secret' })
+/**
+ * Every stored secret in the text, in no order, and also one within another. It is the text that gets an index: it is
+ * small beside a large library.
+ */
+export function valueMatches(text: string, { needles }: SecretMatcher): SecretRange[] {
+  /** By the characters that stand there. */
+  const places = new Map<string, number[]>()
+  for (let at = 0; at <= text.length - AI_MIN_SECRET_LENGTH; at++) {
+    const start = text.slice(at, at + AI_MIN_SECRET_LENGTH)
+    const alike = places.get(start)
+    if (alike) alike.push(at)
+    else places.set(start, [at])
   }
+  const found: SecretRange[] = []
+  for (const needle of needles)
+    for (const start of places.get(needle.slice(0, AI_MIN_SECRET_LENGTH)) ?? [])
+      if (text.startsWith(needle, start)) found.push({ start, end: start + needle.length, kind: 'vault-secret' })
   return found
 }
 
 export function aiSecretMatcher(values: readonly unknown[]): SecretMatcher {
-  const candidates = new Set(values.flatMap((value) => (typeof value === 'string' ? formsOf(value) : [])))
-  const needles = new Map<string, string[]>()
+  const needles = new Set<string>()
   let longest = 0
-  for (const needle of candidates) {
-    // What is part of the placeholder would be found in every redacted text.
-    if (needle.length < AI_MIN_SECRET_LENGTH || AI_REDACTED.includes(needle)) continue
-    longest = Math.max(longest, needle.length)
-    const start = needle.slice(0, AI_MIN_SECRET_LENGTH)
-    const alike = needles.get(start)
-    if (alike) alike.push(needle)
-    else needles.set(start, [needle])
+  for (const value of values) {
+    if (typeof value !== 'string') continue
+    for (const needle of formsOf(value)) {
+      // What is part of the placeholder would be found in every redacted text.
+      if (needle.length < AI_MIN_SECRET_LENGTH || AI_REDACTED.includes(needle)) continue
+      needles.add(needle)
+      longest = Math.max(longest, needle.length)
+    }
   }
-  for (const alike of needles.values()) alike.sort((a, b) => b.length - a.length)
   return { longest, needles }
 }
 

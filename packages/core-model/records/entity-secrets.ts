@@ -15,8 +15,12 @@ export const AI_SECRET_ENTITY_TYPES = [
 
 /** The secrets that a record holds. */
 export function entitySecretValues(entity: Entity): string[] {
-  return (SECRET_FIELDS[entity.type] ?? []).flatMap((path) => {
-    const value = path.split('.').reduce<unknown>((record, field) => Object(record)[field], entity)
-    return typeof value === 'string' && value !== '' ? value : []
-  })
+  const secrets: string[] = []
+  // Plain loops: a library has tens of thousands of records.
+  for (const path of SECRET_FIELDS[entity.type] ?? []) {
+    let value: unknown = entity
+    for (const field of path.split('.')) value = Object(value)[field]
+    if (typeof value === 'string' && value !== '') secrets.push(value)
+  }
+  return secrets
 }
