@@ -4,6 +4,8 @@ import { stripControlChars } from '#core-model/text/unsafe-text'
 /** As a snippet's record allows. */
 const MAX_NAME = 256
 const FENCE = /^\s*(`{3,}|~{3,})/
+/** A shell would run it, and then what it prints. */
+const INLINE_CODE = /^\s*(`+)([^`\n]+)\1\s*$/
 const NAME_LINE = /^#[ \t]*name:(.*)(?:\n|$)/i
 
 /** What a reasoning model thinks aloud before its answer; all of it when the answer never came. */
@@ -24,6 +26,8 @@ export function scriptOf(answer: string): { text: string; name?: string } {
 
 /** What stands between the first marks of a code block, or the whole text without one. */
 function firstFence(text: string): string {
+  const inline = INLINE_CODE.exec(text)?.[2]
+  if (inline) return inline.trim()
   const lines = text.split('\n')
   const start = lines.findIndex((line) => FENCE.test(line))
   const marks = FENCE.exec(lines[start] ?? '')?.[1]

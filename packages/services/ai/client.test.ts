@@ -47,6 +47,8 @@ test.each([
 test.each([
   ['command', 'ls -l\n', { text: 'ls -l' }],
   ['command', '<think>\n```\nrm\n```</think>Try this:\n```sh\r\ndf -h\r\n```\nor `du`.', { text: 'df -h' }],
+  ['command', '`ls -l`', { text: 'ls -l' }],
+  ['command', '```ls -l```', { text: 'ls -l' }],
   ['command', 'ls \x1b[201~\u202e\0-l', { text: 'ls -l' }],
   ['command', 'sudo rm -rf /', { destructive: { level: 'danger' } }],
   [
