@@ -129,7 +129,6 @@ test('a command that goes away is told to its operation; one that says nothing i
   const gone = Promise.withResolvers<void>()
   const started = Promise.withResolvers<void>()
   const { server } = await listening({
-    requestTimeoutMs: 200,
     handlers: {
       ...ports().handlers,
       'hosts.list': (_, { signal }) => {
@@ -143,7 +142,20 @@ test('a command that goes away is told to its operation; one that says nothing i
   await started.promise
   socket.destroy()
   await gone.promise
-  expect(await exchange(server.endpoint!)).toEqual([])
+
+  const { server: impatient } = await listening({ requestTimeoutMs: 20 })
+  expect(await exchange(impatient.endpoint!)).toEqual([])
+})
+
+test('those that stay after their answer keep nobody out', async () => {
+  const { server } = await listening({ requestTimeoutMs: 200 })
+  for (let count = 0; count < 16; count++) {
+    const socket = connect({ path: server.endpoint!, allowHalfOpen: true })
+    socket.on('error', () => {}).write('no hello\n')
+    await new Promise((resolve) => socket.once('data', resolve).once('close', resolve))
+    onTestFinished(() => void socket.destroy())
+  }
+  await expect.poll(() => exchange(server.endpoint!, HELLO + request('whoami')).catch(() => [])).toHaveLength(2)
 })
 
 test('a second instance leaves the first alone; what a killed one left is replaced', async () => {

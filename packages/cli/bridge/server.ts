@@ -99,14 +99,19 @@ function serve(socket: Socket, { endpoint, key }: Endpoint, options: CliServerOp
   let pending = Buffer.alloc(0)
   let dropped = 0
 
-  const timer = setTimeout(() => socket.destroy(), options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS)
+  const endSoon = () => setTimeout(() => socket.destroy(), options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS)
+  let timer = endSoon()
   const finish = () => {
     isDone = true
     clearTimeout(timer)
   }
   const send = (answer: string) => {
     const tooLarge = () => JSON.stringify(refusal('FAILED', 'The answer is too large to send'))
-    if (socket.writable) socket.end(`${answer.length > MAX_RESPONSE ? tooLarge() : answer}\n`)
+    if (!socket.writable) return
+    socket.end(`${answer.length > MAX_RESPONSE ? tooLarge() : answer}\n`, () => {
+      // One that has its answer and stays would hold the place of another.
+      if (!socket.destroyed) timer = endSoon()
+    })
   }
   const refuse = (message: string) => {
     finish()
