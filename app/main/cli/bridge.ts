@@ -124,7 +124,8 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   }
 
   async #download({ host: name, remotePath, localDir, overwrite }: CliArgs['sftp.get'], { token }: CliContext) {
-    const target = await checkDownloadTarget(folderOf(token), localDir, baseNameOf(remotePath))
+    const check = () => checkDownloadTarget(folderOf(token), localDir, baseNameOf(remotePath))
+    const target = await check()
     const { id, label } = await this.#host(name)
     if (!overwrite && (await entryAt(target))) return { label, path: target, bytes: 0, skipped: true }
     return this.#withFiles(id, async (remote, home) => {
@@ -132,6 +133,8 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
       const core = await this.#context.core()
       const found = await unlessMissing(core.methods['fs.stat']({ target: remote, path, follow: true }))
       if (found?.entry.type !== 'file') throw new CliHandlerError('NOT_FOUND', 'That is not a file on this host')
+      // To connect may have taken minutes, in which the folder can have been changed for a link.
+      await check()
       const copied = await this.#copy({
         src: { target: remote, paths: [path] },
         dst: { target: LOCAL, dir: localDir },
@@ -142,10 +145,12 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   }
 
   async #upload({ host: name, localPath, remoteDir, overwrite }: CliArgs['sftp.put'], { token }: CliContext) {
-    const source = await checkUploadSource(folderOf(token), localPath)
+    const check = () => checkUploadSource(folderOf(token), localPath)
+    const source = await check()
     const { id, label } = await this.#host(name)
     return this.#withFiles(id, async (remote, home) => {
       const dir = remotePathFor(remoteDir, home)
+      await check()
       const copied = await this.#copy({
         src: { target: LOCAL, paths: [source] },
         dst: { target: remote, dir },
