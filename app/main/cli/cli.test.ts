@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
-import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { addTrustedHost, containerForTest } from '../../../test/main/container.ts'
+import { eventually } from '../../../test/core/sessions.ts'
 import { snippetIn } from '../../../test/profile/records.ts'
 import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
@@ -66,11 +67,11 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
   expect(await main.invoke('cli.take')).toEqual([])
 
   const vault = await main.container.app.vaults.personal()
-  const script = 'echo {{what}}; echo again; test {{$NAME}} = web0'
+  const script = String.raw`echo {{what}}; printf 'again\r\n'; test {{$NAME}} = web0`
   await main.container.app.entities.save(snippetIn(vault, { name: 'Say it', script }))
   const ran = await cli(['run', 'say it', '--hosts', `web0,web1,${hosts[0]!.id}`, '--var', 'what=a=b'])
   expect(ran).toEqual({
-    stdout: 'web0: a=b\nweb0: again\nweb1: a=b\nweb1: again\n',
+    stdout: 'web0: a=b\nweb0: again\r\nweb1: a=b\nweb1: again\r\n',
     stderr: 'velmarch-cli: web1: exit status 1\n',
     status: 1,
   })
@@ -79,7 +80,11 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
   writeFileSync(join(remote, 'a file'), 'from there')
   expect(await cli(['cp', `web0:${remote}/a file`, folder])).toMatchObject({ stdout: `${folder}/a file\n`, status: 0 })
   writeFileSync(join(remote, 'a file'), 'newer')
-  expect((await cli(['cp', `web0:${remote}/a file`, folder])).stderr).toContain('--overwrite')
+  expect(await cli(['cp', `web0:${remote}/a file`, folder])).toMatchObject({
+    status: 1,
+    stdout: '',
+    stderr: expect.stringMatching(/--overwrite/),
+  })
   expect(readFileSync(join(folder, 'a file'), 'utf8')).toBe('from there')
   expect(await cli(['cp', `${folder}/a file`, `web0:${remote}`, '--overwrite'])).toMatchObject({ status: 0 })
   expect(readFileSync(join(remote, 'a file'), 'utf8')).toBe('from there')
@@ -87,6 +92,24 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
     status: 1,
     stderr: expect.stringMatching(/not a file on this host/),
   })
+})
+
+test('no copy goes through a link that was laid while the host was being connected', async () => {
+  const { main, hosts, folder, cli } = await setUp()
+  await main.container.app.entities.save({ ...hosts[0]!, id: newId(), label: 'new', address: 'localhost' })
+  const remote = makeFolder(server)
+  writeFileSync(join(remote, 'file'), 'from there')
+  const [inner, outside] = [join(folder, 'inner'), temporaryFolder()]
+  mkdirSync(inner)
+
+  const asked = main.heard('prompt.request').length
+  const copying = cli(['cp', `new:${remote}/file`, inner])
+  const { promptId } = await eventually(() => main.heard('prompt.request')[asked])
+  renameSync(inner, `${inner} before`)
+  symlinkSync(outside, inner)
+  await main.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
+  expect(await copying).toMatchObject({ status: 1, stderr: expect.stringMatching(/is a symbolic link/) })
+  expect(readdirSync(outside)).toEqual([])
 })
 
 test('nobody gets an answer who should not have one, and each is told why in a sentence', async () => {

@@ -4,13 +4,22 @@ import { connect } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { cliRunDir, ENDPOINT_FILE, parseEndpointFile, PROTOCOL_VERSION, proofMatches } from '../link/endpoint.js'
-import { Failure, NOT_ANSWERED } from './failure.js'
+import { FAILED, Failure, messageOf, NOT_ANSWERED, WRONG_USAGE } from './failure.js'
 
 const PROOF_TIMEOUT_MS = 5000
 const NOT_RUNNING = 'Velmarch is not running: start it and try again.'
 
-/** The errors that say nothing about the command itself: the same one may succeed later. */
-const LATER = ['LOCKED', 'UNAUTHORIZED', 'EXPIRED']
+/**
+ * The exit status for an error; any other is a plain failure. Where it says nothing about the command itself, the same
+ * one may succeed later.
+ * @type {Record<string, number>}
+ */
+const STATUS = {
+  BAD_REQUEST: WRONG_USAGE,
+  LOCKED: NOT_ANSWERED,
+  UNAUTHORIZED: NOT_ANSWERED,
+  EXPIRED: NOT_ANSWERED,
+}
 
 /**
  * Asks the running application. The token goes only to the server that wrote the endpoint file.
@@ -59,7 +68,7 @@ function findEndpoint() {
   } catch (error) {
     if (error instanceof Error && 'code' in error && error.code === 'ENOENT')
       throw new Failure(NOT_ANSWERED, NOT_RUNNING)
-    throw new Failure(NOT_ANSWERED, error instanceof Error ? error.message : NOT_RUNNING)
+    throw new Failure(NOT_ANSWERED, messageOf(error))
   }
 }
 
@@ -84,7 +93,7 @@ function resultOf(text) {
   }
   if (answer.ok) return answer.result
   const { code, message } = answer.error ?? { code: 'FAILED', message: 'The command failed' }
-  throw new Failure(LATER.includes(code) ? NOT_ANSWERED : 1, message)
+  throw new Failure(STATUS[code] ?? FAILED, message)
 }
 
 /** @param {object} message */

@@ -14,3 +14,6 @@ export class Failure extends Error {
     this.status = status
   }
 }
+
+/** @param {unknown} error */
+export const messageOf = (error) => (error instanceof Error ? error.message : String(error))

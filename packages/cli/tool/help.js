@@ -14,7 +14,7 @@ A host or a snippet is named by its name or its id.
 Options
   --hosts HOST[,HOST]   Where to run; may be given again. Name a host with a comma by its id
   --var NAME=VALUE      Fill in a variable of the snippet; may be given again
-  --overwrite           Replace a file that is there already; without it, that file is left alone
+  --overwrite           Replace a file that is there already; without it, that file stays and the copy fails
   --token-file FILE     Read the token from a file that only you can read
 
 Token

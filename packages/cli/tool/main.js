@@ -1,8 +1,8 @@
 import { readFileSync, statSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { isAbsolute, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { ask } from './ask.js'
-import { FAILED, Failure, WRONG_USAGE } from './failure.js'
+import { FAILED, Failure, messageOf, WRONG_USAGE } from './failure.js'
 import { HELP } from './help.js'
 
 /** A host that needs a password asks for it in the application, where nobody may be looking. */
@@ -40,6 +40,7 @@ const COMMANDS = {
     const [source = '', target = ''] = expectOperands(operands, 2, 'cp HOST:FILE FOLDER, or cp FILE HOST:[FOLDER]')
     const [from, to] = [remote(source), remote(target)]
     if (Boolean(from) === Boolean(to)) throw wrong('Name one side as HOST:PATH, and the other as a path here')
+    if (from?.remotePath === '') throw wrong('Name the file to copy: HOST:FILE')
     const { overwrite = false } = options
     const { path, skipped } = await patiently(
       from
@@ -51,8 +52,9 @@ const COMMANDS = {
             overwrite,
           }),
     )
+    if (skipped)
+      throw new Failure(FAILED, `${plain(path)} is there already and was left alone; --overwrite replaces it.`)
     print(plain(path))
-    if (skipped) tell('It is there already and was left alone; --overwrite replaces it.')
   },
 
   async whoami(operands, options) {
@@ -67,15 +69,19 @@ const COMMANDS = {
   help: () => process.stdout.write(HELP),
 }
 
-// Whoever reads has read enough, as in `velmarch-cli hosts | head`. This is the status that a shell gives for it.
-process.stdout.on('error', () => process.exit(141))
+process.stdout.on('error', (error) => {
+  // Whoever reads has read enough, as in `velmarch-cli hosts | head`. This is the status that a shell gives for it.
+  if ('code' in error && error.code === 'EPIPE') process.exit(141)
+  tell(`The output cannot be written: ${error.message}`)
+  process.exit(FAILED)
+})
 try {
   const { command, operands, options } = readArguments()
   const run = Object.hasOwn(COMMANDS, command) ? COMMANDS[command] : undefined
   if (!run) throw wrong(`There is no command ${plain(command)}`)
   await run(operands, options)
 } catch (error) {
-  tell(error instanceof Error ? error.message : String(error))
+  tell(messageOf(error))
   process.exitCode = error instanceof Failure ? error.status : FAILED
 }
 
@@ -94,7 +100,7 @@ function readArguments() {
     const [command = 'help', ...operands] = positionals
     return { command: options.help ? 'help' : command, operands, options }
   } catch (error) {
-    throw wrong(error instanceof Error ? error.message : String(error))
+    throw wrong(messageOf(error))
   }
 }
 
@@ -124,9 +130,15 @@ function tokenOf(options) {
 
 /** @param {string} file */
 function readToken(file) {
-  if (process.platform !== 'win32' && statSync(file).mode & 0o077)
-    throw new Failure(WRONG_USAGE, `Others can read ${file}: run \`chmod 600\` on it first.`)
-  return readFileSync(file, 'utf8').trim()
+  let isOpen, token
+  try {
+    isOpen = process.platform !== 'win32' && (statSync(file).mode & 0o077) !== 0
+    token = readFileSync(file, 'utf8').trim()
+  } catch (error) {
+    throw new Failure(WRONG_USAGE, `The token file cannot be read: ${messageOf(error)}`)
+  }
+  if (isOpen) throw new Failure(WRONG_USAGE, `Others can read ${file}: run \`chmod 600\` on it first.`)
+  return token
 }
 
 /** @param {string[]} given */
@@ -140,8 +152,9 @@ function variables(given) {
   )
 }
 
-/** As scp reads it: a colon before the first slash parts host and path. @param {string} text */
+/** As scp reads it: a colon before the first slash parts host and path, but no drive. @param {string} text */
 function remote(text) {
+  if (isAbsolute(text)) return undefined
   const [, host, remotePath = ''] = /^([^/:]+):(.*)$/s.exec(text) ?? []
   return host === undefined ? undefined : { host, remotePath }
 }
@@ -152,8 +165,8 @@ function remote(text) {
  */
 function report({ label, status, exitCode, output, truncated, error }, isNamed) {
   const name = plain(label)
-  const lines = output.replace(/\n$/, '')
-  if (isNamed && lines !== '') print(lines.replace(/^/gm, `${name}: `))
+  const lines = output.replace(/\n$/, '').split('\n')
+  if (isNamed && output !== '') print(lines.map((line) => `${name}: ${line}`).join('\n'))
   else process.stdout.write(output)
   if (truncated) tell(`${name}: the output is cut off`)
   if (status === 'done') return
