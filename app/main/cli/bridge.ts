@@ -105,16 +105,16 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     const { fleetRuns } = this.#snippets
     let run = await this.#snippets.runOnHosts(snippet, vars, [...hostIds])
     const { runId } = run
-    const cancel = () => fleetRuns.cancel(runId)
-    signal.addEventListener('abort', cancel, { once: true })
-    if (signal.aborted) cancel()
     // A window may dismiss the run as soon as it has ended; then what was seen last counts.
     for (let next: typeof run | undefined = run; next?.running;) {
+      if (signal.aborted) {
+        fleetRuns.cancel(runId)
+        break
+      }
       await new Promise((resolve) => setTimeout(resolve, RUN_POLL_MS))
       next = fleetRuns.list().find((one) => one.runId === runId)
       run = next ?? run
     }
-    signal.removeEventListener('abort', cancel)
     const isKept = fleetRuns.list().some((one) => one.runId === runId)
     const results = run.hosts.map(({ hostId, label, status, exitCode, preview, truncated, error }) => {
       const output = isKept ? fleetRuns.output(runId, hostId) : preview.join('\n')

@@ -40,8 +40,9 @@ async function setUp() {
     folder,
   })
 
-  async function cli(args: string[], env: Record<string, string> = { VELMARCH_TOKEN: token }) {
+  async function cli(args: string[], env: Record<string, string> = { VELMARCH_TOKEN: token }, signal?: AbortSignal) {
     const child = spawn(COMMAND, args, { env: { PATH: process.env['PATH'], VELMARCH_CLI_DIR: cliDir, ...env } })
+    signal?.addEventListener('abort', () => child.kill('SIGINT'))
     const [stdout, stderr, status] = await Promise.all([
       text(child.stdout),
       text(child.stderr),
@@ -92,6 +93,25 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
     status: 1,
     stderr: expect.stringMatching(/not a file on this host/),
   })
+})
+
+test('Ctrl+C leaves out the hosts that have not had their turn', async () => {
+  const { main, hosts, token, cli } = await setUp()
+  const { entities, vaults } = main.container.app
+  const ids = Array.from({ length: 5 }, () => newId())
+  for (const id of ids) await entities.save({ ...hosts[0]!, id })
+  const file = join(makeFolder(server), 'go on')
+  const script = `until [ -e '${file}' ]; do sleep 0.1; done`
+  await entities.save(snippetIn(await vaults.personal(), { name: 'Wait', script }))
+
+  const interrupt = new AbortController()
+  const ran = cli(['run', 'Wait', '--hosts', ids.join()], { VELMARCH_TOKEN: token }, interrupt.signal)
+  await main.until('fleet.run.state', (run) => run.hosts[0]!.status === 'running')
+  interrupt.abort()
+  expect(await ran).toMatchObject({ stdout: '', stderr: '' })
+  await main.until('fleet.run.state', (run) => run.hosts[4]!.status === 'cancelled')
+  writeFileSync(file, '')
+  await main.until('fleet.run.state', ({ running }) => !running)
 })
 
 test('no copy goes through a link that was laid while the host was being connected', async () => {
