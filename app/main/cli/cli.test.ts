@@ -79,7 +79,9 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
 
   const remote = makeFolder(server)
   writeFileSync(join(remote, 'a file'), 'from there')
-  expect(await cli(['cp', `web0:${remote}/a file`, folder])).toMatchObject({ stdout: `${folder}/a file\n`, status: 0 })
+  const way = join(temporaryFolder(), 'way')
+  symlinkSync(folder, way)
+  expect(await cli(['cp', `web0:${remote}/a file`, way])).toMatchObject({ stdout: `${folder}/a file\n`, status: 0 })
   writeFileSync(join(remote, 'a file'), 'newer')
   expect(await cli(['cp', `web0:${remote}/a file`, folder])).toMatchObject({
     status: 1,
@@ -87,7 +89,7 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
     stderr: expect.stringMatching(/--overwrite/),
   })
   expect(readFileSync(join(folder, 'a file'), 'utf8')).toBe('from there')
-  expect(await cli(['cp', `${folder}/a file`, `web0:${remote}`, '--overwrite'])).toMatchObject({ status: 0 })
+  expect(await cli(['cp', `${way}/a file`, `web0:${remote}`, '--overwrite'])).toMatchObject({ status: 0 })
   expect(readFileSync(join(remote, 'a file'), 'utf8')).toBe('from there')
   expect(await cli(['cp', `web0:${remote}/none`, folder])).toMatchObject({
     status: 1,

@@ -25,10 +25,11 @@ test.each([
 
 test("a token's folder is new, empty or known, and only this user's", async () => {
   const home = join(temporaryFolder(), 'home')
-  const [files, ssh, known] = [join(home, 'files'), join(home, '.ssh'), join(home, 'known')]
+  const [files, ssh, known] = [join(home, 'files'), join(home, '.ssh'), join(home, 'disk/known')]
   for (const folder of [files, ssh, known]) mkdirSync(folder, { recursive: true, mode: 0o755 })
+  symlinkSync(join(home, 'disk'), join(home, 'Downloads'))
   const prepare = (path: string) =>
-    prepareTokenFolder(path, { home, platform: process.platform, env: {}, known: [known] })
+    prepareTokenFolder(path, { home, platform: process.platform, env: {}, known: [join(home, 'Downloads/known')] })
 
   expect([await prepare(files), statSync(files).mode & 0o777]).toEqual([files, 0o700])
   expect(await prepare(join(home, 'a/b'))).toBe(join(home, 'a/b'))

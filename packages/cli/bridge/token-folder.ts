@@ -34,7 +34,7 @@ export async function prepareTokenFolder(path: string, where: TokenFolderPlace):
   const folder = await realpath(path)
   const isEmpty = isNew || (await readdir(folder)).length === 0
   if (isEmpty) await closeToOthers(path, entry)
-  else if (!where.known.includes(folder))
+  else if (!(await Promise.all(where.known.map(realPathOf))).includes(folder))
     throw new CliUsageError(`${path} has files in it: choose a new or empty folder`)
   else if (isOpenToOthers(entry)) throw new CliUsageError(`${path} is not 0700 any more: others can reach it`)
   return folder

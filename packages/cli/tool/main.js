@@ -1,5 +1,5 @@
-import { readFileSync, statSync } from 'node:fs'
-import { isAbsolute, resolve } from 'node:path'
+import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { ask } from './ask.js'
 import { FAILED, Failure, messageOf, WRONG_USAGE } from './failure.js'
@@ -44,10 +44,10 @@ const COMMANDS = {
     const { overwrite = false } = options
     const { path, skipped } = await patiently(
       from
-        ? ask(tokenOf(options), 'sftp.get', { ...from, localDir: resolve(target), overwrite })
+        ? ask(tokenOf(options), 'sftp.get', { ...from, localDir: folderAt(target), overwrite })
         : ask(tokenOf(options), 'sftp.put', {
             host: to?.host,
-            localPath: resolve(source),
+            localPath: join(folderAt(dirname(resolve(source))), basename(resolve(source))),
             remoteDir: to?.remotePath || '~',
             overwrite,
           }),
@@ -157,6 +157,15 @@ function remote(text) {
   if (isAbsolute(text)) return undefined
   const [, host, remotePath = ''] = /^([^/:]+):(.*)$/s.exec(text) ?? []
   return host === undefined ? undefined : { host, remotePath }
+}
+
+/** The application knows a token's folder by its real path, and follows no link. @param {string} path */
+function folderAt(path) {
+  try {
+    return realpathSync(path)
+  } catch {
+    return resolve(path)
+  }
 }
 
 /**
