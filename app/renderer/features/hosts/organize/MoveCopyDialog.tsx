@@ -10,7 +10,7 @@ import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { useVaults } from '../../../state/entities.ts'
-import { useTeamPolicy } from '../../../state/team-policy.ts'
+import { useTargetVaults } from '../../../state/target-vaults.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { vaultIdsOf } from '../screen/rights.ts'
 import { ConfirmSharing } from './Confirmations.tsx'
@@ -25,17 +25,12 @@ const LINK_MODES = [
 export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProps<'moveCopy'>) {
   const { t } = useTranslation(['hosts', 'teamPolicy'])
   const { data: vaults = [] } = useVaults()
-  const { copyOut } = useTeamPolicy()
   const [choice, setChoice] = useState<{ vaultId?: string; groupId: string }>({ groupId: TOP_LEVEL })
   const [linkMode, setLinkMode] = useState<(typeof LINK_MODES)[number][0]>('copy-links')
   const [isAsking, setAsking] = useState(false)
 
   const sourceIds = vaultIdsOf(hosts)
-  const others = vaults.filter(
-    ({ id, permission }) => permission !== 'view' && sourceIds.some((source) => source !== id),
-  )
-  const block = others.map(({ id }) => copyOut(sourceIds, id)).find(Boolean)
-  const offered = others.filter(({ id }) => !copyOut(sourceIds, id))
+  const { offered, block, isOnly } = useTargetVaults(sourceIds)
   const vault = choice.vaultId === undefined ? offered[0] : offered.find(({ id }) => id === choice.vaultId)
   const groups = useTargetGroups(vault?.id)
   // Only the personal vault's credentials can stay behind.
@@ -66,7 +61,7 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
       onSubmit={() => (vault?.teamId && !keepsCredentials ? setAsking(true) : submit())}
     >
       {block && <Notice>{t('teamPolicy:copyOut.dialog', { team: block.teamName ?? '' })}</Notice>}
-      {others.length === 0 && <Notice>{t('moveCopy.noOtherVault')}</Notice>}
+      {isOnly && <Notice>{t('moveCopy.noOtherVault')}</Notice>}
       <Field label={t('moveCopy.targetVault')} htmlFor="transfer-vault" help="hostTransfer.vault">
         <Select
           id="transfer-vault"

@@ -6,8 +6,7 @@ import { Notice } from '../../../kit/display/Notice.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
-import { useVaults } from '../../../state/entities.ts'
-import { useTeamPolicy } from '../../../state/team-policy.ts'
+import { useTargetVaults } from '../../../state/target-vaults.ts'
 import type { SnippetRow } from '../rows.ts'
 
 interface CopyMoveDialogProps {
@@ -18,16 +17,10 @@ interface CopyMoveDialogProps {
 
 export function CopyMoveDialog({ rows, mode, onClose }: CopyMoveDialogProps) {
   const { t } = useTranslation(['snippets', 'hosts', 'teamPolicy'])
-  const { data: vaults = [] } = useVaults()
-  const { copyOut } = useTeamPolicy()
   const [choice, setChoice] = useState<string>()
 
   const sourceIds = [...new Set(rows.map(({ snippet }) => snippet.vaultId))]
-  const others = vaults.filter(
-    ({ id, permission }) => permission !== 'view' && sourceIds.some((source) => source !== id),
-  )
-  const block = others.map(({ id }) => copyOut(sourceIds, id)).find(Boolean)
-  const offered = others.filter(({ id }) => !copyOut(sourceIds, id))
+  const { offered, block, isOnly } = useTargetVaults(sourceIds)
   const vault = offered.find(({ id }) => id === choice) ?? offered[0]
 
   const { submit, isBusy, error } = useSubmit(vault !== undefined, async () => {
@@ -48,7 +41,7 @@ export function CopyMoveDialog({ rows, mode, onClose }: CopyMoveDialogProps) {
       onSubmit={submit}
     >
       {block && <Notice>{t('teamPolicy:copyOut.dialog', { team: block.teamName ?? '' })}</Notice>}
-      {others.length === 0 && <Notice>{t('hosts:moveCopy.noOtherVault')}</Notice>}
+      {isOnly && <Notice>{t('hosts:moveCopy.noOtherVault')}</Notice>}
       <Field label={t('vault.targetVault')} htmlFor="snippet-vault" help="snippet.moveVault">
         <Select
           id="snippet-vault"
