@@ -24,6 +24,8 @@ export interface OptionQuery {
 }
 
 const ASSIGNMENT = /^[A-Za-z_]\w*\+?=/
+/** A command follows them, as in a loop on one line. */
+const KEYWORD = /^(?:if|then|elif|else|while|until|do|!|\{)$/
 export const PAGE_NAME = /^[A-Za-z0-9][\w.+-]{0,63}$/
 const UNKNOWN: CommandSpec = { description: '', args: 'file' }
 
@@ -87,7 +89,8 @@ function placeAfter(words: readonly Word[]): Place | null {
   let place: Place | null = null
   for (const { value, isExpanded } of words) {
     if (!place) {
-      if (!ASSIGNMENT.test(value)) place = placeIn(isExpanded ? '' : value.slice(value.lastIndexOf('/') + 1))
+      if (!ASSIGNMENT.test(value) && !KEYWORD.test(value))
+        place = placeIn(isExpanded ? '' : value.slice(value.lastIndexOf('/') + 1))
       continue
     }
     const { spec, program, position, hasOptions } = place

@@ -35,6 +35,8 @@ test.each([
   ['sudo -u ro', '8|ro|user'],
   ['sudo ap', '5|ap|command'],
   ['env A=1 git checkout f', '21|f|branch'],
+  ['for a in b c; do systemctl stop s', '32|s|service'],
+  ['if ! gr', '5|gr|command'],
   // Options and their values.
   ['tar -xzf a', '9|a|file'],
   ['tar -xz a', '8|a|file'],

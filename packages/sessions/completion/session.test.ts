@@ -36,7 +36,12 @@ async function openHost(options: SshServerOptions = {}) {
   const { connId } = sessions.info(terminal.id)!
   const place = { hostId: host.id, connId, exec: null, hostLookup: true, cacheKey: null }
   const completion = service.open(place)
-  const complete = (line: string) => completion.complete({ line, cwd: null, ai: false, wait: true })
+  /** However long the host takes. */
+  const complete = (line: string) =>
+    eventually(async () => {
+      const answer = await completion.complete({ line, cwd: null, ai: false, wait: true })
+      return !answer.pending && answer
+    })
   return { ...layer, server, host, terminal, service, place, completion, complete }
 }
 
@@ -90,6 +95,7 @@ test('branches, services and containers are those of the host', async () => {
   expect(await offered('systemctl restart ')).toEqual(['service old.service', 'service web.service The site'])
   expect(await offered('docker stop ')).toEqual(['value db postgres'])
   expect(await offered('git checkout ')).toEqual([])
+  expect(await offered('git -C code checkout ')).toEqual(['branch main', 'branch other'])
   await terminal.type("cd code; echo re''ady\r")
   await terminal.until('ready')
   completion.noteRan('cd code')

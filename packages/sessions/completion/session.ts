@@ -3,7 +3,7 @@ import type { CompletionResultView } from '#contract/ipc/views/sessions'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { shellWord } from '#core-model/text/shell-quoting'
 import { findTarget, firstCommand, type OptionQuery, PAGE_NAME, type Target } from './analysis.ts'
-import { FolderTracker } from './folder.ts'
+import { FolderTracker, joinPath } from './folder.ts'
 import { type HostHistory, linesFrom } from './history.ts'
 import { type Inventory, SHELL_COMMANDS } from './inventory.ts'
 import {
@@ -263,8 +263,16 @@ class Gathering {
     return this.#ask(probes.folderProbe(path, prefix))?.entries ?? whole.entries
   }
 
-  /** Where the shell stands. Null when nobody knows: a wrong file is worse than none. */
+  /** Where the command works. Null when nobody knows: a wrong file is worse than none. */
   #folder(): string | null {
+    const { words } = this.#command
+    const at = words.findIndex(({ value }, index) => value === '-C' && words[index - 1]?.value === 'git')
+    const place = at < 0 ? undefined : words[at + 1]
+    if (place?.isExpanded) return null
+    return place ? joinPath(this.#shellFolder(), place.value) : this.#shellFolder()
+  }
+
+  #shellFolder(): string | null {
     const { cwd } = this.#request
     if (cwd?.startsWith('/') && isSafeCwd(cwd, false)) return cwd
     const shell = this.#ports.isRemote ? this.#ask(probes.workingFolderProbe) : null
