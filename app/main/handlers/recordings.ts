@@ -10,9 +10,9 @@ export function registerRecordingHandlers(router: Router, container: AppContaine
   const { saveGrants, recordings } = container
 
   router.handle('recordings.list', () => recordings.stored.list())
-  router.handle('recordings.read', async ({ id }) => {
+  router.handle('recordings.read', async ({ id, start, end }) => {
     await recordings.stored.require(id)
-    return { cast: await recordings.stored.readCast(id) }
+    return { cast: await recordings.stored.deflated(id, start, end) }
   })
   router.handle('recordings.export', async ({ id, path }, { senderId }) => {
     const { stored } = recordings

@@ -1,5 +1,6 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { inflateRawSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
@@ -46,7 +47,8 @@ test('a session is recorded and logged, and both are read, exported and deleted'
   expect(await invoke('session.recording.stop', { sessionId })).toEqual({ stopped: true })
   expect(heard('session.recording').at(-1)).toEqual({ sessionId, state: null })
 
-  const { cast } = await invoke('recordings.read', { id })
+  const read = await invoke('recordings.read', { id, start: 0, end: 100 })
+  const cast = inflateRawSync(read.cast).toString()
   const path = await choose('session.cast')
   expect(await invoke('recordings.export', { id, path })).toEqual({ bytes: Buffer.byteLength(cast) })
   expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual([cast, 0o600])
@@ -63,7 +65,7 @@ test('a session is recorded and logged, and both are read, exported and deleted'
   await invoke('logs.export', { logId: log.id, format: 'txt', path: text })
   expect(readFileSync(text, 'utf8')).toMatch(/\nbefore\n[^]*\nduring\n/)
   await invoke('logs.export', { logId: log.id, format: 'cast', path: recording })
-  const { header, events } = parseAsciicast(readFileSync(recording, 'utf8'))
+  const { header, events } = await parseAsciicast([readFileSync(recording, 'utf8')])
   expect(header).toMatchObject({ width: 80, title: 'Local terminal', env: { TERM: 'xterm-256color' } })
   expect(events.map(([, , data]) => data).join('')).toMatch(/[\r\n]during\r/)
   expect(await invoke('activity.export', { format: 'csv', path: activity })).toMatchObject({ rows: 2 })

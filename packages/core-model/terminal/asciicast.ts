@@ -42,24 +42,29 @@ export class AsciicastError extends Error {
   }
 }
 
-/** Throws an `AsciicastError` at the first line that cannot be read. Times never run backwards in the result. */
-export function parseAsciicast(text: string): Cast {
+/**
+ * Throws an `AsciicastError` at the first line that cannot be read. Times never run backwards in the result.
+ *
+ * `pieces`: of whole lines, so that a window can do other things while it reads 50 MB.
+ */
+export async function parseAsciicast(pieces: Iterable<string> | AsyncIterable<string>): Promise<Cast> {
   let header: CastHeader | undefined
   const events: CastEvent[] = []
   let latest = 0
   let number = 0
-  for (const line of linesOf(text)) {
-    number++
-    if (!/\S/.test(line)) continue
-    if (!header) {
-      header = parseHeader(line)
-      continue
+  for await (const piece of pieces)
+    for (const line of linesOf(piece)) {
+      number++
+      if (!/\S/.test(line)) continue
+      if (!header) {
+        header = parseHeader(line)
+        continue
+      }
+      const [time, code, data] = parseEvent(line, number)
+      if (!isKept(code)) continue
+      latest = Math.max(latest, time)
+      events.push([latest, code, data])
     }
-    const [time, code, data] = parseEvent(line, number)
-    if (!isKept(code)) continue
-    latest = Math.max(latest, time)
-    events.push([latest, code, data])
-  }
   if (!header) throw new AsciicastError('The recording is empty', 1)
   return { header, events }
 }
@@ -204,7 +209,7 @@ function* linesOf(text: string): Generator<string> {
     yield text.slice(start, end)
     start = end + 1
   }
-  yield text.slice(start)
+  if (start < text.length) yield text.slice(start)
 }
 
 function parseJson(line: string): unknown {

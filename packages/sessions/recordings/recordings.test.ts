@@ -1,3 +1,4 @@
+import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
@@ -81,10 +82,10 @@ test('a recording goes on in parts, with no character lost between them', async 
     { part: 1, cols: 80, durationMs: 1500, live: false },
     { part: 2, cols: 132, durationMs: 2, live: false, startedAt: 6500, vaultId: personal.id },
   ])
-  expect(await recordings.readCast(first!.id)).toBe(
+  expect(await text(recordings.cast(first!.id))).toBe(
     `{"version":2,"width":80,"height":24,"timestamp":5,"title":"web"}\n[0,"r","132x43"]\n[1.5,"o","${'a'.repeat(MB)}"]\n`,
   )
-  expect(await recordings.readCast(second!.id)).toBe(
+  expect(await text(recordings.cast(second!.id))).toBe(
     '{"version":2,"width":132,"height":43,"timestamp":6,"title":"web"}\n[0.002,"o","€"]\n[0.002,"o","\uFFFD"]\n',
   )
 })

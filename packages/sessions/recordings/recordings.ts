@@ -1,11 +1,17 @@
+import { buffer } from 'node:stream/consumers'
+import { promisify } from 'node:util'
+import { constants, deflateRaw } from 'node:zlib'
 import { VelmarchError } from '#core-model/errors'
 import { recordingsToPrune } from '#core-model/terminal/recording-retention'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import type { VelmarchApp } from '#services/app'
+import { yieldIfOverdue } from '#store/time-slice'
 
 const MB = 1_048_576
-/** Some megabyte: the engine copies strings of a chunk's size again and again, and stands still meanwhile. */
-const DECODED_TOGETHER = 16
+/** What terminals print shrinks to a tenth even so. */
+const QUICKLY = { level: constants.Z_BEST_SPEED }
+
+const deflate = promisify(deflateRaw)
 
 /** Whose data a recording is. */
 export interface RecordingScope {
@@ -35,22 +41,19 @@ export class RecordingService {
     return this.#asItIs(recording)
   }
 
-  /** Its asciicast, in pieces: it can be 100 MB long. */
-  async *cast(id: string): AsyncGenerator<Uint8Array, void, void> {
+  /** The chunks of its asciicast, which can be 100 MB long. */
+  async *cast(id: string, start = 0, end = Infinity): AsyncGenerator<Uint8Array, void, void> {
     const { recordings } = this.#app.store
-    for (const index of await recordings.chunks(id)) yield await recordings.getChunk(id, index)
+    for (const index of await recordings.chunks(id)) {
+      if (index < start || index >= end) continue
+      await yieldIfOverdue()
+      yield await recordings.getChunk(id, index)
+    }
   }
 
-  async readCast(id: string): Promise<string> {
-    const decoder = new TextDecoder()
-    let text = ''
-    let pieces: Uint8Array[] = []
-    for await (const piece of this.cast(id)) {
-      if (pieces.push(piece) < DECODED_TOGETHER) continue
-      text += decoder.decode(Buffer.concat(pieces), { stream: true })
-      pieces = []
-    }
-    return text + decoder.decode(Buffer.concat(pieces))
+  /** The same, as small as windows take it: theirs is a narrow road. */
+  async deflated(id: string, start: number, end: number): Promise<Uint8Array> {
+    return deflate(await buffer(this.cast(id, start, end)), QUICKLY)
   }
 
   /** Those that are still being recorded stay. */

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { logToText } from '#core-model/terminal/log-text'
@@ -53,7 +54,7 @@ test('a password typed at a hidden prompt is in no log and no recording, and all
   await close(terminal)
 
   const [recording] = await recordings.list()
-  const cast = await recordings.readCast(recording!.id)
+  const cast = await text(recordings.cast(recording!.id))
   const [log] = await logs()
   expect(recording).toMatchObject({ live: false, reason: 'host', input: true, byteLength: Buffer.byteLength(cast) })
   expect(cast).toContain('"i","echo héllo')
@@ -130,7 +131,7 @@ test('a full disk ends the recording, and neither the session nor what was recor
   await driver.exec('PRAGMA max_page_count = 1000000')
   const [recording] = await recordings.list()
   expect(recording!.live).toBe(false)
-  expect(await recordings.readCast(recording!.id)).toContain('20000\\r')
+  expect(await text(recordings.cast(recording!.id))).toContain('20000\\r')
   await close(terminal)
 })
 
@@ -202,5 +203,5 @@ test('after a kill, the log and the recording are there and have an end', async 
   expect(log!.endedAt).toBeGreaterThan(log!.startedAt)
   const [recording] = await recordings.list()
   expect(recording).toMatchObject({ live: false, reason: 'session' })
-  expect(await recordings.readCast(recording!.id)).toContain('\\r\\n10000\\r\\n')
+  expect(await text(recordings.cast(recording!.id))).toContain('\\r\\n10000\\r\\n')
 })

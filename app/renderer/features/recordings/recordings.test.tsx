@@ -14,6 +14,11 @@ import './index.ts'
 const castOf = (...events: CastEvent[]) =>
   [{ version: 2, width: 80, height: 24 }, ...events].map((line) => JSON.stringify(line)).join('\n')
 
+async function answerOf(cast: string) {
+  const deflated = new Blob([cast]).stream().pipeThrough(new CompressionStream('deflate-raw'))
+  return { cast: await new Response(deflated).bytes() }
+}
+
 /** Changes of `recordings` are seen once the main process says so. */
 async function open(recordings: SessionRecording[], answers: Answers = {}) {
   const main = await openWindow({ 'recordings.list': () => recordings, ...answers })
@@ -29,7 +34,7 @@ test('a recording is played, searched, and shown where a match was printed', asy
     [300, 'o', '\x1b[1mthird\x1b[0m\r\n'],
     [600, 'o', '\x1b[2Jlast'],
   )
-  await open([recordingOf('web')], { 'recordings.read': () => ({ cast }) })
+  await open([recordingOf('web')], { 'recordings.read': () => answerOf(cast) })
   await option('web').click()
   await page.getByRole('searchbox', { name: 'Search the recording' }).fill('THIRD')
   await expect.element(matches()).toHaveTextContent('0:02third')
@@ -49,14 +54,14 @@ test.each([
   ['no asciicast', 'This recording could not be read.'],
   [castOf(), 'Nothing was recorded'],
 ])('%j cannot be played', async (cast, notice) => {
-  await open([recordingOf('web')], { 'recordings.read': () => ({ cast }) })
+  await open([recordingOf('web')], { 'recordings.read': () => answerOf(cast) })
   await option('web').click()
   await expect.element(page.getByText(notice)).toBeVisible()
 })
 
 test('an export warns, asks where to, and tells why it failed', async () => {
   const { main } = await open([recordingOf('web 01', { part: 2 })], {
-    'recordings.read': () => ({ cast: castOf() }),
+    'recordings.read': () => answerOf(castOf()),
     'dialog.saveFile': ({ defaultPath }) => ({ canceled: false, path: `/home/ada/${defaultPath}` }),
     'recordings.export': () => Promise.reject(new VelmarchError('POLICY_LOCKED', 'Ops blocks exports')),
   })
@@ -70,7 +75,7 @@ test('an export warns, asks where to, and tells why it failed', async () => {
 test('a recording can be deleted once it has ended', async () => {
   const recordings = [recordingOf('', { protocol: 'local', live: true }), recordingOf('web')]
   const { main, refresh } = await open(recordings, {
-    'recordings.read': () => ({ cast: castOf() }),
+    'recordings.read': () => answerOf(castOf()),
     'recordings.delete': ({ ids }) =>
       void recordings.splice(0, 1, ...recordings.slice(0, 1).filter(({ id }) => !ids.includes(id))),
   })

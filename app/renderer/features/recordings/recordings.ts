@@ -1,5 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useMemo } from 'react'
+import { parseAsciicast } from '#core-model/terminal/asciicast'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { invoke, on } from '../../bridge.ts'
 import { exportFileStem, formatBytes } from '../../format/logs.ts'
@@ -9,10 +10,13 @@ import { toast } from '../../kit/layers/toast.ts'
 import { useRecordList } from '../../kit/screens/record-list.ts'
 import { useIsAppBlocked } from '../../state/lock.ts'
 import { notifyError } from '../../workspace/notices.ts'
+import { castText } from './player/cast-pieces.ts'
 
 const LIST_KEY = ['recordings.list']
 /** A new recording has nothing to play until its first save, which no event tells of. */
 const FIRST_SAVE_POLL_MS = 2000
+/** One or two megabytes, that the main process reads and this window parses between two frames. */
+const CHUNKS_TOGETHER = 16
 
 /** All recordings of this computer, followed while the component is shown. */
 export function useRecordings() {
@@ -40,14 +44,21 @@ const isUnsaved = ({ live, byteLength }: SessionRecording): boolean => live && b
 
 /** Read again once it has grown. Up to 100 MB, so it is forgotten as soon as nothing shows it. */
 export function useCast(recording: SessionRecording) {
-  const { id, byteLength } = recording
+  const { id, byteLength, chunkCount } = recording
   return useQuery({
     enabled: !isUnsaved(recording),
     queryKey: ['recordings.read', id, byteLength],
-    queryFn: async () => (await invoke('recordings.read', { id })).cast,
+    queryFn: async () => {
+      const starts = Array.from({ length: Math.ceil(chunkCount / CHUNKS_TOGETHER) }, (_, at) => at * CHUNKS_TOGETHER)
+      const answers = starts.map(
+        async (start) => (await invoke('recordings.read', { id, start, end: start + CHUNKS_TOGETHER })).cast,
+      )
+      const [pieces, cast] = await Promise.all([Promise.all(answers), parseAsciicast(castText(answers))])
+      return { pieces, cast }
+    },
     staleTime: Infinity,
     gcTime: 0,
-    // Comparing two texts of this size would take longer than it saves.
+    // Comparing two recordings of this size would take longer than it saves.
     structuralSharing: false,
   })
 }

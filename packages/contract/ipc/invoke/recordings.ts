@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { SessionRecording } from '#core-model/terminal/session-recording'
-import { type InvokeTable, Nothing, SessionId, UInt } from '../conventions.ts'
+import { Bytes, type InvokeTable, Nothing, SessionId, UInt } from '../conventions.ts'
 import { RecordingStateView } from '../views/recordings.ts'
 
 const OneRecording = z.object({ id: SessionRecording.shape.id })
@@ -9,7 +9,8 @@ const path = z.string().min(1)
 
 export const recordingInvokes = {
   'recordings.list': { in: Nothing, out: z.array(SessionRecording) },
-  'recordings.read': { in: OneRecording, out: z.object({ cast: z.string() }) },
+  /** Some of its chunks, each of whole lines, deflated together. */
+  'recordings.read': { in: OneRecording.extend({ start: UInt, end: UInt }), out: z.object({ cast: Bytes }) },
   'recordings.export': { in: OneRecording.extend({ path }), out: z.object({ bytes: UInt }) },
   'recordings.delete': { in: z.object({ ids: z.array(SessionRecording.shape.id) }), out: Nothing },
   'session.recording.get': { in: OneSession, out: RecordingStateView.nullable() },

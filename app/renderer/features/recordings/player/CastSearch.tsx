@@ -2,16 +2,17 @@ import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CastMatch } from '#core-model/terminal/asciicast'
 import { SearchField } from '../../../kit/controls/SearchField.tsx'
+import type { CastPieces } from './cast-pieces.ts'
 import type { CastPlayer } from './cast-player.ts'
 import { useCastSearch } from './cast-search.ts'
 import { formatDuration } from './duration.ts'
 import { useDuration } from './player-state.ts'
 
 /** Finds what the session printed, and goes there. */
-export function CastSearch({ player, text }: { player: CastPlayer; text: string }) {
+export function CastSearch({ player, pieces }: { player: CastPlayer; pieces: CastPieces }) {
   const { t } = useTranslation('recordings')
   const [query, setQuery] = useState('')
-  const matches = useCastSearch(text, query)
+  const matches = useCastSearch(pieces, query)
   return (
     <search className="flex flex-col gap-2">
       <SearchField

@@ -1,23 +1,26 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { type Cast, parseAsciicast } from '#core-model/terminal/asciicast'
+import type { Cast } from '#core-model/terminal/asciicast'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
-import { Notice } from '../../../kit/display/Notice.tsx'
+import type { CastPieces } from './cast-pieces.ts'
 import { CastPlayer } from './cast-player.ts'
 import { CastScreen } from './cast-screen.ts'
 import { CastSearch } from './CastSearch.tsx'
 import { PlayerControls } from './PlayerControls.tsx'
 
-/** Plays a recording that was read as text. */
-export function RecordingPlayer({ cast: text }: { cast: string }) {
-  const { t } = useTranslation('recordings')
-  const cast = useMemo(() => readCast(text), [text])
-  if (!cast) return <Notice tone="warning">{t('player.unreadable')}</Notice>
-  if (cast.events.length === 0) return <EmptyState title={t('player.empty')} />
-  return <Player cast={cast} text={text} />
+interface RecordingPlayerProps {
+  cast: Cast
+  /** What it was read from. */
+  pieces: CastPieces
 }
 
-function Player({ cast, text }: { cast: Cast; text: string }) {
+export function RecordingPlayer(recording: RecordingPlayerProps) {
+  const { t } = useTranslation('recordings')
+  if (recording.cast.events.length === 0) return <EmptyState title={t('player.empty')} />
+  return <Player {...recording} />
+}
+
+function Player({ cast, pieces }: RecordingPlayerProps) {
   const { t } = useTranslation('recordings')
   const area = useRef<HTMLDivElement>(null)
   const holder = useRef<HTMLDivElement>(null)
@@ -46,18 +49,9 @@ function Player({ cast, text }: { cast: Cast; text: string }) {
       {player && (
         <>
           <PlayerControls player={player} />
-          <CastSearch player={player} text={text} />
+          <CastSearch player={player} pieces={pieces} />
         </>
       )}
     </div>
   )
-}
-
-function readCast(text: string): Cast | undefined {
-  try {
-    return parseAsciicast(text)
-  } catch {
-    // The notice says all that a person can use: no recording can be mended here.
-    return undefined
-  }
 }

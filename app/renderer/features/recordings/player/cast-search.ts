@@ -1,12 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
 import type { CastMatch } from '#core-model/terminal/asciicast'
+import type { CastPieces } from './cast-pieces.ts'
 import type { CastSearchAnswer, CastSearchRequest } from './cast-search-worker.ts'
 
 /**
  * The matches of the newest query that has been answered. A worker searches, since the first search of a large recording
  * takes a second. It starts with the first query.
  */
-export function useCastSearch(cast: string, query: string): CastMatch[] | undefined {
+export function useCastSearch(pieces: CastPieces, query: string): CastMatch[] | undefined {
   const [answer, setAnswer] = useState<CastSearchAnswer>()
   const worker = useRef<Worker>(undefined)
 
@@ -15,7 +16,7 @@ export function useCastSearch(cast: string, query: string): CastMatch[] | undefi
       worker.current?.terminate()
       worker.current = undefined
     },
-    [cast],
+    [pieces],
   )
   useEffect(() => {
     if (query === '') return
@@ -23,10 +24,10 @@ export function useCastSearch(cast: string, query: string): CastMatch[] | undefi
     if (!worker.current) {
       worker.current = new Worker(new URL('./cast-search-worker.ts', import.meta.url), { type: 'module' })
       worker.current.onmessage = ({ data }: MessageEvent<CastSearchAnswer>) => setAnswer(data)
-      post({ cast })
+      post({ pieces })
     }
     post({ query })
-  }, [cast, query])
+  }, [pieces, query])
 
   return query === '' ? undefined : answer?.matches
 }
