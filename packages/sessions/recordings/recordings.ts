@@ -1,6 +1,7 @@
 import { buffer } from 'node:stream/consumers'
 import { promisify } from 'node:util'
 import { constants, deflateRaw } from 'node:zlib'
+import { fromUtf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { recordingsToPrune } from '#core-model/terminal/recording-retention'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
@@ -8,6 +9,7 @@ import type { VelmarchApp } from '#services/app'
 import { yieldIfOverdue } from '#store/time-slice'
 
 const MB = 1_048_576
+const LINE_FEED = 0x0a
 /** What terminals print shrinks to a tenth even so. */
 const QUICKLY = { level: constants.Z_BEST_SPEED }
 
@@ -78,7 +80,8 @@ export class RecordingService {
     const { recordings } = this.#app.store
     await recordings.deleteOrphanChunks()
     for (const recording of await recordings.list())
-      if (recording.live && !this.#isRunning(recording.id)) await recordings.put(this.#asItIs(recording))
+      if (recording.live && !this.#isRunning(recording.id))
+        await recordings.put(this.#asItIs(await this.#counted(recording)))
   }
 
   /** Deletes what is too old for its vault, and the oldest where all together take too much space. */
@@ -113,9 +116,23 @@ export class RecordingService {
     return settings.for({ teams: [scope.teamId], personal: false })['recording.retentionDays']
   }
 
+  /** Chunks are written sooner than the record that counts them: a crash may come between. */
+  async #counted(recording: SessionRecording): Promise<SessionRecording> {
+    let { byteLength, chunkCount, durationMs } = recording
+    for await (const chunk of this.cast(recording.id, chunkCount)) {
+      byteLength += chunk.length
+      chunkCount++
+      const lastLine = chunk.lastIndexOf(LINE_FEED, -2) + 1
+      // It may be the header.
+      const seconds = Number.parseFloat(fromUtf8(chunk.subarray(lastLine + '['.length)))
+      if (seconds > 0) durationMs = Math.round(seconds * 1000)
+    }
+    return { ...recording, byteLength, chunkCount, durationMs }
+  }
+
   #asItIs(recording: SessionRecording): SessionRecording {
     if (!recording.live || this.#isRunning(recording.id)) return recording
-    const { startedAt, durationMs } = recording
-    return { ...recording, live: false, endedAt: recording.endedAt ?? startedAt + durationMs }
+    const { startedAt, durationMs, endedAt } = recording
+    return { ...recording, live: false, endedAt: Math.max(endedAt ?? 0, startedAt + durationMs) }
   }
 }
