@@ -65,7 +65,7 @@ test('a session is recorded and logged, and both are read, exported and deleted'
   await invoke('logs.export', { logId: log.id, format: 'txt', path: text })
   expect(readFileSync(text, 'utf8')).toMatch(/\nbefore\n[^]*\nduring\n/)
   await invoke('logs.export', { logId: log.id, format: 'cast', path: recording })
-  const { header, events } = await parseAsciicast([readFileSync(recording, 'utf8')])
+  const { header, events } = parseAsciicast([readFileSync(recording, 'utf8')])
   expect(header).toMatchObject({ width: 80, title: 'Local terminal', env: { TERM: 'xterm-256color' } })
   expect(events.map(([, , data]) => data).join('')).toMatch(/[\r\n]during\r/)
   expect(await invoke('activity.export', { format: 'csv', path: activity })).toMatchObject({ rows: 2 })

@@ -12,9 +12,9 @@ import {
 const HEADER = '{"version":2,"width":80,"height":24,"title":"web"}'
 const printed = (...outputs: string[]): CastEvent[] => outputs.map((output, index) => [index, 'o', output])
 
-test('a recording is read, whatever ends its lines, without the events that have no meaning here', async () => {
+test('a recording is read, whatever ends its lines, without the events that have no meaning here', () => {
   const lines = ['', HEADER, '[0.5,"o","a\\r\\n"]', '[2,"x","?"]', '[1.5,"i","b"]', '[1,"r","120x40"]', '']
-  const cast = await parseAsciicast([lines.join('\r\n')])
+  const cast = parseAsciicast([lines.join('\r\n')])
   expect(cast.header).toEqual({ version: 2, width: 80, height: 24, title: 'web' })
   expect(cast.events).toEqual([
     [0.5, 'o', 'a\r\n'],
@@ -36,10 +36,10 @@ test.each([
   [`${HEADER}\n[-1,"o",""]`, 'Line 2 is not an event', 2],
   [`${HEADER}\n[1e999,"o",""]`, 'Line 2 is not an event', 2],
   [`${HEADER}\n[1,"x",null]`, 'Line 2 is not an event', 2],
-])('%j is refused: %s', async (text, message, line) => {
-  const error: unknown = await parseAsciicast(text.split(/(?<=\n)/)).catch((thrown: unknown) => thrown)
-  expect(error).toBeInstanceOf(AsciicastError)
-  expect(error).toMatchObject({ message, line })
+])('%j is refused: %s', (text, message, line) => {
+  const read = () => parseAsciicast(text.split(/(?<=\n)/))
+  expect(read).toThrow(AsciicastError)
+  expect(read).toThrow(expect.objectContaining({ message, line }))
 })
 
 test.each([

@@ -45,14 +45,14 @@ export class AsciicastError extends Error {
 /**
  * Throws an `AsciicastError` at the first line that cannot be read. Times never run backwards in the result.
  *
- * `pieces`: of whole lines, so that a window can do other things while it reads 50 MB.
+ * `pieces`: of whole lines.
  */
-export async function parseAsciicast(pieces: Iterable<string> | AsyncIterable<string>): Promise<Cast> {
+export function parseAsciicast(pieces: Iterable<string>): Cast {
   let header: CastHeader | undefined
   const events: CastEvent[] = []
   let latest = 0
   let number = 0
-  for await (const piece of pieces)
+  for (const piece of pieces)
     for (const line of linesOf(piece)) {
       number++
       if (!/\S/.test(line)) continue

@@ -42,7 +42,7 @@ export function RecordingDetail({ recording, actions, onBack }: RecordingDetailP
       {live && <Notice>{t('detail.live')}</Notice>}
       {cast.isError && <Notice tone="warning">{t('player.unreadable')}</Notice>}
       {cast.isLoading && <ListSkeleton rowHeight={20} />}
-      {cast.data && <RecordingPlayer {...cast.data} />}
+      {cast.data && <RecordingPlayer pieces={cast.data} />}
     </DetailFrame>
   )
 }

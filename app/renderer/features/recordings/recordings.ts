@@ -1,6 +1,5 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useMemo } from 'react'
-import { parseAsciicast } from '#core-model/terminal/asciicast'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { invoke, on } from '../../bridge.ts'
 import { exportFileStem, formatBytes } from '../../format/logs.ts'
@@ -10,12 +9,11 @@ import { toast } from '../../kit/layers/toast.ts'
 import { useRecordList } from '../../kit/screens/record-list.ts'
 import { useIsAppBlocked } from '../../state/lock.ts'
 import { notifyError } from '../../workspace/notices.ts'
-import { castText } from './player/cast-pieces.ts'
 
 const LIST_KEY = ['recordings.list']
 /** A new recording has nothing to play until its first save, which no event tells of. */
 const FIRST_SAVE_POLL_MS = 2000
-/** One or two megabytes, that the main process reads and this window parses between two frames. */
+/** One or two megabytes, that the main process reads between two keys. */
 const CHUNKS_TOGETHER = 16
 
 /** All recordings of this computer, followed while the component is shown. */
@@ -50,11 +48,11 @@ export function useCast(recording: SessionRecording) {
     queryKey: ['recordings.read', id, byteLength],
     queryFn: async () => {
       const starts = Array.from({ length: Math.ceil(chunkCount / CHUNKS_TOGETHER) }, (_, at) => at * CHUNKS_TOGETHER)
-      const answers = starts.map(
-        async (start) => (await invoke('recordings.read', { id, start, end: start + CHUNKS_TOGETHER })).cast,
+      return Promise.all(
+        starts.map(
+          async (start) => (await invoke('recordings.read', { id, start, end: start + CHUNKS_TOGETHER })).cast,
+        ),
       )
-      const [pieces, cast] = await Promise.all([Promise.all(answers), parseAsciicast(castText(answers))])
-      return { pieces, cast }
     },
     staleTime: Infinity,
     gcTime: 0,

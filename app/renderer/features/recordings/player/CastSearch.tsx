@@ -1,27 +1,31 @@
-import { memo, useState } from 'react'
+import { memo, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CastMatch } from '#core-model/terminal/asciicast'
 import { SearchField } from '../../../kit/controls/SearchField.tsx'
-import type { CastPieces } from './cast-pieces.ts'
 import type { CastPlayer } from './cast-player.ts'
-import { useCastSearch } from './cast-search.ts'
+import type { CastReader } from './cast-reader.ts'
 import { formatDuration } from './duration.ts'
 import { useDuration } from './player-state.ts'
 
 /** Finds what the session printed, and goes there. */
-export function CastSearch({ player, pieces }: { player: CastPlayer; pieces: CastPieces }) {
+export function CastSearch({ player, reader }: { player: CastPlayer; reader: CastReader }) {
   const { t } = useTranslation('recordings')
   const [query, setQuery] = useState('')
-  const matches = useCastSearch(pieces, query)
+  /** Of the newest query that has been answered. */
+  const [matches, setMatches] = useState<CastMatch[]>()
+  useEffect(() => reader.onMatches(setMatches), [reader])
   return (
     <search className="flex flex-col gap-2">
       <SearchField
         aria-label={t('player.search')}
         placeholder={t('player.searchPlaceholder')}
         value={query}
-        onChange={setQuery}
+        onChange={(query) => {
+          setQuery(query)
+          if (query !== '') reader.search(query)
+        }}
       />
-      {matches && <Matches matches={matches} player={player} />}
+      {query !== '' && matches && <Matches matches={matches} player={player} />}
     </search>
   )
 }

@@ -2,25 +2,38 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Cast } from '#core-model/terminal/asciicast'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
-import type { CastPieces } from './cast-pieces.ts'
+import { Notice } from '../../../kit/display/Notice.tsx'
+import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { CastPlayer } from './cast-player.ts'
+import { CastReader } from './cast-reader.ts'
 import { CastScreen } from './cast-screen.ts'
 import { CastSearch } from './CastSearch.tsx'
 import { PlayerControls } from './PlayerControls.tsx'
 
-interface RecordingPlayerProps {
-  cast: Cast
-  /** What it was read from. */
-  pieces: CastPieces
+interface Read {
+  cast: Cast | null
+  reader: CastReader
 }
 
-export function RecordingPlayer(recording: RecordingPlayerProps) {
+/** `pieces`: as the main process has deflated it. */
+export function RecordingPlayer({ pieces }: { pieces: readonly Uint8Array[] }) {
   const { t } = useTranslation('recordings')
-  if (recording.cast.events.length === 0) return <EmptyState title={t('player.empty')} />
-  return <Player {...recording} />
+  const [read, setRead] = useState<Read>()
+  useEffect(() => {
+    const reader = new CastReader(pieces)
+    void reader.cast.then((cast) => setRead({ cast, reader }))
+    return () => reader.dispose()
+  }, [pieces])
+
+  if (!read) return <ListSkeleton rowHeight={20} />
+  const { cast, reader } = read
+  // The notice says all that a person can use: no recording can be mended here.
+  if (!cast) return <Notice tone="warning">{t('player.unreadable')}</Notice>
+  if (cast.events.length === 0) return <EmptyState title={t('player.empty')} />
+  return <Player cast={cast} reader={reader} />
 }
 
-function Player({ cast, pieces }: RecordingPlayerProps) {
+function Player({ cast, reader }: { cast: Cast; reader: CastReader }) {
   const { t } = useTranslation('recordings')
   const area = useRef<HTMLDivElement>(null)
   const holder = useRef<HTMLDivElement>(null)
@@ -49,7 +62,7 @@ function Player({ cast, pieces }: RecordingPlayerProps) {
       {player && (
         <>
           <PlayerControls player={player} />
-          <CastSearch player={player} pieces={pieces} />
+          <CastSearch player={player} reader={reader} />
         </>
       )}
     </div>

@@ -1,0 +1,38 @@
+import type { Cast, CastMatch } from '#core-model/terminal/asciicast'
+import type { CastAnswer, CastRequest } from './cast-worker.ts'
+
+/** Reads and searches one recording in a worker: with 50 MB, each takes a second. */
+export class CastReader {
+  /** Null when it cannot be read. */
+  readonly cast: Promise<Cast | null>
+  readonly #worker = new Worker(new URL('./cast-worker.ts', import.meta.url), { type: 'module' })
+  #onMatches: (matches: CastMatch[]) => void = () => {}
+
+  constructor(pieces: readonly Uint8Array[]) {
+    const { promise, resolve } = Promise.withResolvers<Cast | null>()
+    this.cast = promise
+    this.#worker.onmessage = ({ data }: MessageEvent<CastAnswer>) => {
+      if ('cast' in data) resolve(data.cast)
+      else this.#onMatches(data.matches)
+    }
+    this.#worker.onerror = () => resolve(null)
+    this.#post({ pieces })
+  }
+
+  /** The listener gets the matches of each query, until there is another one. */
+  onMatches(listener: (matches: CastMatch[]) => void): void {
+    this.#onMatches = listener
+  }
+
+  search(query: string): void {
+    this.#post({ query })
+  }
+
+  dispose(): void {
+    this.#worker.terminate()
+  }
+
+  #post(request: CastRequest): void {
+    this.#worker.postMessage(request)
+  }
+}

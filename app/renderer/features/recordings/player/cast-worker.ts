@@ -1,0 +1,37 @@
+import { type Cast, type CastMatch, parseAsciicast, searchCast } from '#core-model/terminal/asciicast'
+
+/** The recording comes first, as the main process deflated it, then one query after another. */
+export type CastRequest = { pieces: readonly Uint8Array[] } | { query: string }
+
+/** The cast is null when it cannot be read. */
+export type CastAnswer = { cast: Cast | null } | { query: string; matches: CastMatch[] }
+
+let reading: Promise<Cast | null> | undefined
+
+addEventListener('message', async ({ data }: MessageEvent<CastRequest>) => {
+  if ('pieces' in data) {
+    reading = readCast(data.pieces).catch(() => null)
+    answer({ cast: await reading })
+  } else {
+    const cast = await reading
+    answer({ query: data.query, matches: searchCast(cast?.events ?? [], data.query) })
+  }
+})
+
+const answer = (message: CastAnswer): void => postMessage(message)
+
+async function readCast(pieces: readonly Uint8Array[]): Promise<Cast> {
+  return parseAsciicast(await Promise.all(pieces.map(inflate)))
+}
+
+/** Twice as quick as to have a `Response` do it. */
+async function inflate(piece: Uint8Array): Promise<string> {
+  const { readable, writable } = new DecompressionStream('deflate-raw')
+  const writer = writable.getWriter()
+  const written = writer.write(new Uint8Array(piece)).then(() => writer.close())
+  const decoder = new TextDecoder()
+  let text = ''
+  for await (const part of readable) text += decoder.decode(part, { stream: true })
+  await written
+  return text
+}
