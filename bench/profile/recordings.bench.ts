@@ -3,7 +3,6 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { buffer } from 'node:stream/consumers'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { newId } from '#core-model/ids'
 import type { SessionLog } from '#core-model/terminal/session-log'
@@ -49,7 +48,7 @@ await flood('a recording', (bytes) => recorder.output(bytes, Date.now()))
 await time('its end', () => recorder.stop())
 
 const recordings = new RecordingService(app, () => false)
-await time('a recording of 50 MB read (1000 ms at most)', () => buffer(recordings.cast(parts[0]!.id)))
+await time('a recording of 50 MB read (1000 ms at most)', () => recordings.deflated(parts[0]!.id, 0, Infinity))
 await app.close()
 rmSync(folder, { recursive: true })
 

@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers'
 import { promisify } from 'node:util'
 import { constants, deflateRaw } from 'node:zlib'
 import { fromUtf8 } from '#core-model/bytes'
@@ -55,7 +54,9 @@ export class RecordingService {
 
   /** The same, as small as windows take it: theirs is a narrow road. */
   async deflated(id: string, start: number, end: number): Promise<Uint8Array> {
-    return deflate(await buffer(this.cast(id, start, end)), QUICKLY)
+    const chunks: Uint8Array[] = []
+    for await (const chunk of this.cast(id, start, end)) chunks.push(chunk)
+    return deflate(Buffer.concat(chunks), QUICKLY)
   }
 
   /** Those that are still being recorded stay. */
