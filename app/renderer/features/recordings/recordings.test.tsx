@@ -59,6 +59,27 @@ test.each([
   await expect.element(page.getByText(notice)).toBeVisible()
 })
 
+test('what is passed over in the list is not read to its end', async () => {
+  const gate = Promise.withResolvers<void>()
+  const long = recordingOf('long', { chunkCount: 1600 })
+  const { main } = await open([long, recordingOf('second'), recordingOf('third')], {
+    'recordings.read': async ({ id }) => {
+      if (id === long.id) await gate.promise
+      return answerOf(castOf())
+    },
+  })
+  const readsOfLong = () => main.asked('recordings.read').filter(({ id }) => id === long.id).length
+  await option('long').click()
+  await expect.poll(readsOfLong).toBeGreaterThan(0)
+  const before = readsOfLong()
+  for (const name of ['second', 'third']) {
+    await option(name).click()
+    await expect.element(page.getByRole('region', { name }).getByText('Nothing was recorded')).toBeVisible()
+    gate.resolve()
+  }
+  expect(readsOfLong()).toBe(before)
+})
+
 test('an export warns, asks where to, and tells why it failed', async () => {
   const { main } = await open([recordingOf('web 01', { part: 2 })], {
     'recordings.read': () => answerOf(castOf()),

@@ -15,6 +15,8 @@ const LIST_KEY = ['recordings.list']
 const FIRST_SAVE_POLL_MS = 2000
 /** One or two megabytes, that the main process reads between two keys. */
 const CHUNKS_TOGETHER = 16
+/** They keep the main process busy, and whoever looks through the list does not wait for all that was passed over. */
+const READS_AT_ONCE = 4
 
 /** All recordings of this computer, followed while the component is shown. */
 export function useRecordings() {
@@ -46,13 +48,18 @@ export function useCast(recording: SessionRecording) {
   return useQuery({
     enabled: !isUnsaved(recording),
     queryKey: ['recordings.read', id, byteLength],
-    queryFn: async () => {
-      const starts = Array.from({ length: Math.ceil(chunkCount / CHUNKS_TOGETHER) }, (_, at) => at * CHUNKS_TOGETHER)
-      return Promise.all(
-        starts.map(
-          async (start) => (await invoke('recordings.read', { id, start, end: start + CHUNKS_TOGETHER })).cast,
-        ),
-      )
+    queryFn: async ({ signal }) => {
+      const pieces: Uint8Array[] = []
+      const places = Array(Math.ceil(chunkCount / CHUNKS_TOGETHER)).keys()
+      const readOn = async () => {
+        for (const place of places) {
+          const start = place * CHUNKS_TOGETHER
+          pieces[place] = (await invoke('recordings.read', { id, start, end: start + CHUNKS_TOGETHER })).cast
+          signal.throwIfAborted()
+        }
+      }
+      await Promise.all(Array.from({ length: READS_AT_ONCE }, readOn))
+      return pieces
     },
     staleTime: Infinity,
     gcTime: 0,

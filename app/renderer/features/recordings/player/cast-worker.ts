@@ -4,7 +4,7 @@ import { type Cast, type CastMatch, parseAsciicast, searchCast } from '#core-mod
 export type CastRequest = { pieces: readonly Uint8Array[] } | { query: string }
 
 /** The cast is null when it cannot be read. */
-export type CastAnswer = { cast: Cast | null } | { query: string; matches: CastMatch[] }
+export type CastAnswer = { cast: Cast | null } | { matches: CastMatch[] }
 
 let reading: Promise<Cast | null> | undefined
 
@@ -14,7 +14,7 @@ addEventListener('message', async ({ data }: MessageEvent<CastRequest>) => {
     answer({ cast: await reading })
   } else {
     const cast = await reading
-    answer({ query: data.query, matches: searchCast(cast?.events ?? [], data.query) })
+    answer({ matches: searchCast(cast?.events ?? [], data.query) })
   }
 })
 
