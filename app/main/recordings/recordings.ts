@@ -105,6 +105,7 @@ export class RecordingServices {
       cancelLabel: 'Not now',
     })
     if (!recordsAgain) return
+    this.#recorders?.forgiveFailure(sessionId)
     // The host or its team may ask for it: then it is theirs again.
     await this.applyPolicy()
     await this.#recorders?.start(sessionId, input)

@@ -111,11 +111,10 @@ test('a host that comes to ask for recordings takes over the one that the person
 })
 
 test('a full disk ends the recording, and neither the session nor what was recorded', async () => {
-  const { open, close, driver, recorders, recordings, failures } = await start()
+  const { open, close, driver, recorders, recordings, failures } = await start({ recordSessions: true })
   const terminal = await open()
   const states: unknown[] = []
   recorders.onRecording((_, state) => states.push(state))
-  await recorders.start(terminal.id, false)
   await terminal.type('seq 20000\r')
   await terminal.until('\n20000\r')
   const size = await driver.get<{ pages: number }>('SELECT page_count AS pages FROM pragma_page_count')
@@ -123,6 +122,8 @@ test('a full disk ends the recording, and neither the session nor what was recor
   await terminal.type('seq 100000\r')
   await eventually(() => failures.length)
   await terminal.until('\n100000\r')
+  // As after each sync: the host still asks for it.
+  await recorders.applyPolicy()
   expect([recorders.recordingOf(terminal.id), states.at(-1), failures]).toMatchObject([
     null,
     null,
@@ -132,6 +133,9 @@ test('a full disk ends the recording, and neither the session nor what was recor
   const [recording] = await recordings.list()
   expect(recording!.live).toBe(false)
   expect(await text(recordings.cast(recording!.id))).toContain('20000\\r')
+  recorders.forgiveFailure(terminal.id)
+  await recorders.applyPolicy()
+  expect(recorders.recordingOf(terminal.id)).toMatchObject({ reason: 'host' })
   await close(terminal)
 })
 

@@ -43,6 +43,8 @@ interface Entry {
   plan?: Promise<KeepingPlan | null>
   log?: LogRecorder
   recorder?: SessionRecorder
+  /** Its recording could not be saved. The next one waits for the person, who would else be told every minute. */
+  hasFailed?: boolean
   wasReady: boolean
   /** To the session's output and the like, while somebody keeps them. */
   hooks: (() => void)[]
@@ -93,6 +95,11 @@ export class SessionRecorders {
     if (!entry || !plan || hasEnded(this.#ports.sessions.info(sessionId))) return null
     if (!entry.recorder) this.#record(entry, plan, { reason: 'session', input })
     return this.recordingOf(sessionId)
+  }
+
+  /** The person wants another recording after one has failed: its host and team may ask for it again. */
+  forgiveFailure(sessionId: string): void {
+    delete this.#entries.get(sessionId)?.hasFailed
   }
 
   /** False when the host or its team asked for the recording: it goes on. */
@@ -219,6 +226,7 @@ export class SessionRecorders {
         onPart(recording)
       },
       onFailed: (error) => {
+        entry.hasFailed = true
         this.#forgetRecorder(entry)
         onFailed(sessionId, recorder.current, error)
       },
@@ -263,7 +271,7 @@ export class SessionRecorders {
   #obey(entry: Entry, plan: KeepingPlan): void {
     const { recording } = plan
     if (!recording || !this.#entries.has(entry.sessionId)) return
-    if (!entry.recorder) return this.#record(entry, plan, recording)
+    if (!entry.recorder) return entry.hasFailed ? undefined : this.#record(entry, plan, recording)
     const { reason, input } = entry.recorder.current
     const wish = {
       reason: RANKS[recording.reason] > RANKS[reason] ? recording.reason : reason,
