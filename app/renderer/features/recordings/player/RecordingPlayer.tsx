@@ -11,7 +11,7 @@ import { CastSearch } from './CastSearch.tsx'
 import { PlayerControls } from './PlayerControls.tsx'
 
 interface Read {
-  cast: Cast | null
+  cast: Cast | string
   reader: CastReader
 }
 
@@ -27,8 +27,12 @@ export function RecordingPlayer({ pieces }: { pieces: readonly Uint8Array[] }) {
 
   if (!read) return <ListSkeleton rowHeight={20} />
   const { cast, reader } = read
-  // The notice says all that a person can use: no recording can be mended here.
-  if (!cast) return <Notice tone="warning">{t('player.unreadable')}</Notice>
+  if (typeof cast === 'string')
+    return (
+      <Notice tone="warning" title={t('player.unreadable')}>
+        {cast}
+      </Notice>
+    )
   if (cast.events.length === 0) return <EmptyState title={t('player.empty')} />
   return <Player cast={cast} reader={reader} />
 }

@@ -3,19 +3,20 @@ import type { CastAnswer, CastRequest } from './cast-worker.ts'
 
 /** Reads and searches one recording in a worker: with 50 MB, each takes a second. */
 export class CastReader {
-  /** Null when it cannot be read. */
-  readonly cast: Promise<Cast | null>
+  /** A text when it cannot be read: what is wrong with it, and at which line. */
+  readonly cast: Promise<Cast | string>
   readonly #worker = new Worker(new URL('./cast-worker.ts', import.meta.url), { type: 'module' })
   #onMatches: (matches: CastMatch[]) => void = () => {}
 
   constructor(pieces: readonly Uint8Array[]) {
-    const { promise, resolve } = Promise.withResolvers<Cast | null>()
+    const { promise, resolve } = Promise.withResolvers<Cast | string>()
     this.cast = promise
     this.#worker.onmessage = ({ data }: MessageEvent<CastAnswer>) => {
       if ('cast' in data) resolve(data.cast)
+      else if ('damage' in data) resolve(data.damage)
       else this.#onMatches(data.matches)
     }
-    this.#worker.onerror = () => resolve(null)
+    this.#worker.onerror = ({ message }) => resolve(message)
     this.#post({ pieces })
   }
 

@@ -1,17 +1,19 @@
+import { messageOf } from '#core-model/errors'
 import { type Cast, type CastMatch, parseAsciicast, searchCast } from '#core-model/terminal/asciicast'
 
 /** The recording comes first, as the main process deflated it, then one query after another. */
 export type CastRequest = { pieces: readonly Uint8Array[] } | { query: string }
 
-/** The cast is null when it cannot be read. */
-export type CastAnswer = { cast: Cast | null } | { matches: CastMatch[] }
+/** The damage says at which line a recording cannot be read. */
+export type CastAnswer = { cast: Cast } | { damage: string } | { matches: CastMatch[] }
 
-let reading: Promise<Cast | null> | undefined
+let reading: Promise<Cast | undefined> | undefined
 
 addEventListener('message', async ({ data }: MessageEvent<CastRequest>) => {
   if ('pieces' in data) {
-    reading = readCast(data.pieces).catch(() => null)
-    answer({ cast: await reading })
+    reading = readCast(data.pieces).catch((error: unknown) => void answer({ damage: messageOf(error) }))
+    const cast = await reading
+    if (cast) answer({ cast })
   } else {
     const cast = await reading
     answer({ matches: searchCast(cast?.events ?? [], data.query) })
