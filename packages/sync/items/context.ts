@@ -23,6 +23,11 @@ export interface EngineContext {
    * that changes hands begins anew.
    */
   readonly source: string
+  /**
+   * Whether an item's versions are numbered one after the other, so that a lower number can only be an older version.
+   * Devices that share a folder number theirs side by side.
+   */
+  readonly isNumberedInOrder: boolean
   /** Items a page, and changes a push. */
   readonly pullLimit: number
   readonly pushBatch: number

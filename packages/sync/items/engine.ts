@@ -75,7 +75,7 @@ class AccountSync implements SyncEngine {
       live: () => this.#isLive,
     })
     this.#context = {
-      ...{ store, crypto, api, session, guard, clock, source: 'account' },
+      ...{ store, crypto, api, session, guard, clock, source: 'account', isNumberedInOrder: true },
       pullLimit: this.#timing.pullLimit,
       pushBatch: this.#timing.pushBatch,
       write: (body) =>

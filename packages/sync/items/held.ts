@@ -89,6 +89,15 @@ export async function resolveHeld(context: EngineContext, choice: 'apply' | 'kee
   })
 }
 
+/** The vault has another server from now on, which knows nothing of them. */
+export async function forgetDeletions(store: Store, vaultId: string): Promise<void> {
+  for (const key of [HELD, PLANNED]) {
+    const deletions = await readDeletions(store, key)
+    const left = deletions.filter((deletion) => deletion.vaultId !== vaultId)
+    if (left.length < deletions.length) await store.meta.set(key, left)
+  }
+}
+
 /** Items that were kept over a deletion, until the server has them again. */
 export async function keptItems(store: Store): Promise<string[]> {
   return idList(await store.meta.get(KEPT))

@@ -96,8 +96,13 @@ export async function decodeWire({ crypto, session }: EngineContext, wire: ItemW
 }
 
 /** Whether the server gives an older version than this device has seen. */
-export function isOutdated(local: StoredRecord | undefined, mark: Mark | undefined, served: Entity): boolean {
-  return (local !== undefined && isRollback(local, served)) || isBelowMark(mark, served)
+export function isOutdated(
+  { isNumberedInOrder }: EngineContext,
+  local: StoredRecord | undefined,
+  mark: Mark | undefined,
+  served: Entity,
+): boolean {
+  return isNumberedInOrder && ((local !== undefined && isRollback(local, served)) || isBelowMark(mark, served))
 }
 
 async function beginRead(store: Store, vault: Vault): Promise<VaultRead> {
@@ -226,7 +231,8 @@ async function applyServed(
       if (local) planned.set(id, { id, vaultId: local.vaultId, type: local.type, revision })
       else gone.push({ id, revision })
     } else if ('failure' in one) unusable.push(one)
-    else if (isOutdated(local, mark, one.entity)) unusable.push({ wire: one.wire, failure: rollback(local, mark, one) })
+    else if (isOutdated(context, local, mark, one.entity))
+      unusable.push({ wire: one.wire, failure: rollback(local, mark, one) })
     else {
       live.push({ entity: one.entity, revision })
       planned.delete(id)

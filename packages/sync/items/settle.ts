@@ -136,7 +136,7 @@ async function resolveConflict(
     return 'kept'
   }
   if (row) await store.outbox.ack([row.seq])
-  if (item && theirs && isOutdated(item, await marks.of(itemId), theirs.entity)) {
+  if (item && theirs && isOutdated(context, item, await marks.of(itemId), theirs.entity)) {
     const failure = new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version of this item')
     await quarantine(store, [{ wire: theirs.wire, failure }], context.clock(), report)
     await queueOn(store, [item], revision)

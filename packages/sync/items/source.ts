@@ -17,14 +17,15 @@ export async function restartMovedVaults({ store, source, write }: EngineContext
   if (moved.length === 0) return
   await write(async (inner) => {
     for (const { id } of moved) {
-      if (sources[id] !== undefined) await restartVault(inner, id)
-      sources[id] = source
+      if (sources[id] !== undefined) await restartVault(inner, id, source)
+      else await setSource(inner, id, source)
     }
-    await inner.meta.set(SOURCES, sources)
   })
 }
 
-async function restartVault(store: Store, vaultId: string): Promise<void> {
+/** From here on this source gives the revisions of the vault. */
+export async function restartVault(store: Store, vaultId: string, source: string): Promise<void> {
+  await setSource(store, vaultId, source)
   const items = await store.listItems({ vaultId })
   const marks = new Marks(store)
   await marks.forget(items.map(({ id }) => id))
@@ -32,4 +33,8 @@ async function restartVault(store: Store, vaultId: string): Promise<void> {
   const unnumbered = items.filter(({ localOnly }) => !localOnly).map((item) => ({ ...item, seq: undefined }))
   await queueOn(store, unnumbered, 0)
   await store.cursors.set(vaultId, '0')
+}
+
+async function setSource(store: Store, vaultId: string, source: string): Promise<void> {
+  await store.meta.set(SOURCES, { ...Object(await store.meta.get(SOURCES)), [vaultId]: source })
 }

@@ -1,0 +1,59 @@
+import { mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { randomBytes } from 'node:crypto'
+import type { FolderIo } from '#sync/folder/folder-io'
+
+/** The person's own files in the chosen folder are no concern of ours. */
+const SUBFOLDER = 'Velmarch Sync'
+
+/** The shared folder on this computer. Nothing is ever seen half-written under its name. */
+export function nodeFolderIo(root: string): FolderIo {
+  const folder = join(root, SUBFOLDER)
+
+  /** Never makes the chosen folder itself: it is missing while its drive is not connected. */
+  async function makeFolder(): Promise<void> {
+    if (!(await stat(root)).isDirectory()) throw new Error(`${root} is not a folder`)
+    await mkdir(folder).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EEXIST') throw error
+    })
+  }
+
+  return {
+    async list() {
+      await makeFolder()
+      const entries = (await readdir(folder, { withFileTypes: true })).filter((entry) => entry.isFile())
+      const described = entries.map(({ name }) =>
+        stat(join(folder, name)).then(
+          ({ size, mtimeMs }) => ({ name, size, modifiedAt: mtimeMs }),
+          // The program that carries the files has taken it away meanwhile.
+          () => undefined,
+        ),
+      )
+      return (await Promise.all(described)).filter((entry) => entry !== undefined)
+    },
+
+    read: (name) => readFile(join(folder, name)),
+
+    async write(name, bytes) {
+      await makeFolder()
+      // Not `writeWhole`: it flushes the folder too, which network shares and cloud drives refuse in many ways.
+      const temporary = join(folder, `.${name}.${randomBytes(4).toString('hex')}.tmp`)
+      try {
+        const file = await open(temporary, 'wx', 0o600)
+        try {
+          await file.writeFile(bytes)
+          await file.sync()
+        } finally {
+          await file.close()
+        }
+        await rename(temporary, join(folder, name))
+      } catch (error) {
+        // The first failure is the one to tell.
+        await rm(temporary, { force: true }).catch(() => {})
+        throw error
+      }
+    },
+
+    remove: (name) => rm(join(folder, name), { force: true }),
+  }
+}

@@ -1,0 +1,21 @@
+// Three profiles edit while a bad copier carries the files of their folders. A seed as argument repeats the edits.
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setLogSink } from '#core-model/logger'
+import { tryToLoseFolderEdits } from '../../test/profile/folder-trial.ts'
+import { random } from '../shared/random.ts'
+
+const ROUNDS = 5
+const STEPS = 400
+
+// What is cut off or away is logged, thousands of times.
+setLogSink(() => {})
+for (let round = 1; round <= ROUNDS; round++) {
+  const folder = mkdtempSync(join(tmpdir(), 'velmarch-folder-'))
+  const { hosts, statuses } = await tryToLoseFolderEdits({ folder, devices: 3, steps: STEPS, random })
+  const [{ devices } = statuses[0]!] = statuses
+  console.log(`${round}: ${STEPS} steps, ${hosts} hosts, all of them equal on three devices`)
+  console.log(`   files: ${devices.map(({ files }) => files).join(', ')}`)
+  rmSync(folder, { recursive: true })
+}

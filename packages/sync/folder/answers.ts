@@ -1,0 +1,188 @@
+import type { SyncReport } from '#core-model/account/sync-records'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import type {
+  ItemWire,
+  SyncPullBody,
+  SyncPullResponse,
+  SyncPushBody,
+  SyncPushChange,
+  SyncPushResult,
+} from '#contract/api/sync'
+import { PULL_LIMIT } from '#contract/api/sync'
+import type { Store } from '#store/store'
+import type { EngineContext } from '../items/context.ts'
+import { itemWrite } from '../items/item-write.ts'
+import { readAnswers, type SentChange, settleAnswers } from '../items/settle.ts'
+import { FOLDER_KEY_VERSION } from './data-file.ts'
+import { descendsFrom, type FolderRecord } from './records.ts'
+import type { SharedFolder } from './shared-folder.ts'
+import { type KnownVersion, KnownVersions, saveState } from './state.ts'
+import { type FolderView, STEPS_PER_MS } from './view.ts'
+
+const logger = createLogger('core-sync')
+
+const FROM_THE_BEGINNING = '0'
+/** What was cut off longer ago will hardly be completed, and must not keep a device out for ever. */
+const STILL_WRITING_MS = 3_600_000
+
+/** Plays the server for the stages of item sync: a pull reads the folder, and a push adds a file to it. */
+export class FolderAnswers {
+  readonly #folder: SharedFolder
+  readonly #known: KnownVersions
+  /** What the last answer to a pull holds, until it is stored here. */
+  #delivering: { cursor: string; versions: Map<string, KnownVersion> } | undefined
+
+  constructor(folder: SharedFolder, store: Store) {
+    this.#folder = folder
+    this.#known = new KnownVersions(store)
+  }
+
+  async pull(context: EngineContext, { cursors, limit }: SyncPullBody, report: SyncReport): Promise<SyncPullResponse> {
+    const { vaultId } = this.#folder.state
+    const view = await this.#folder.read()
+    let cursor = cursors[vaultId] ?? FROM_THE_BEGINNING
+    const isWhole = cursor === FROM_THE_BEGINNING
+    if (isWhole) {
+      if (this.#isStillWritten(view)) throw new VelmarchError('FOLDER_BUSY', 'The folder tool is still writing files')
+      await context.write((store) => this.#known.clear(store))
+    }
+
+    const news: FolderRecord[] = []
+    const versions = new Map<string, KnownVersion>()
+    let hasMore = false
+    for (const head of view.heads.values()) {
+      const known = await this.#known.of(head.i)
+      if (known && head.h <= known.h) continue
+      // Nobody here misses what was deleted before this device ever had it.
+      const isSent = known || !head.d
+      if (isSent && news.length === (limit ?? PULL_LIMIT)) {
+        hasMore = true
+        break
+      }
+      if (isSent) news.push(head)
+      versions.set(head.i, { h: head.h })
+    }
+    await this.#settleLostWrites(context, news, report)
+    if (isWhole || versions.size > 0) cursor = newId()
+    this.#delivering = { cursor, versions }
+    return { items: news.map((head) => this.#wire(head)), cursors: { [vaultId]: cursor }, hasMore }
+  }
+
+  /**
+   * Within each transaction of the pull: notes what was delivered together with the cursor that says so. Whatever breaks
+   * off between the two is delivered again.
+   */
+  async noteDelivered(store: Store): Promise<void> {
+    const delivering = this.#delivering
+    if (!delivering || (await store.cursors.get(this.#folder.state.vaultId)) !== delivering.cursor) return
+    this.#delivering = undefined
+    await this.#known.set(store, delivering.versions)
+  }
+
+  async push(
+    context: EngineContext,
+    { idempotencyKey, changes }: SyncPushBody,
+  ): Promise<{ results: SyncPushResult[] }> {
+    const folder = this.#folder
+    const { state } = folder
+    const view = await folder.read()
+    const before = state.push?.key === idempotencyKey ? state.push.records : {}
+    const results: SyncPushResult[] = []
+    const versions = new Map<string, KnownVersion>()
+    const made: FolderRecord[] = []
+    const values = folder.takeValues(changes.length)
+    for (const [at, change] of changes.entries()) {
+      const { id, baseRevision } = change
+      const head = view.heads.get(id)
+      const sentBefore = view.records.get(before[id] ?? '')
+      const isTaken = head && sentBefore && descendsFrom(head, sentBefore)
+      // A head below the version that was changed is no other change: the file with that version is on its way back.
+      if (!isTaken && head && head.h > Number(baseRevision)) {
+        results.push({ id, status: 'conflict', revision: String(head.h), server: this.#wire(head) })
+        // Even where a later one was delivered before: its file is away, and it has to be delivered again.
+        versions.set(id, { h: head.h })
+        continue
+      }
+      const record = isTaken ? sentBefore : this.#record(change, head, values[at]!)
+      versions.set(id, { h: record.h, isOwn: true })
+      if (!isTaken) made.push(record)
+      results.push({ id, status: 'ok', revision: String(record.h) })
+    }
+
+    if (made.length > 0) {
+      // Before the file: were its answer lost, nobody could tell these records from a stranger's.
+      state.push = {
+        key: idempotencyKey,
+        records: { ...before, ...Object.fromEntries(made.map(({ i, r }) => [i, r])) },
+      }
+      await context.write((store) => saveState(store, state))
+      await folder.write('log', made, { seq: state.nextSeq })
+      state.nextSeq++
+      state.looseSegments++
+    }
+    await context.write(async (store) => {
+      await this.#known.set(store, versions)
+      await saveState(store, state)
+    })
+    return { results }
+  }
+
+  /**
+   * Two devices changed an item before either had seen the other's file, and the other one's version won. What this
+   * device wrote then meets the same rules as if it had come second.
+   */
+  async #settleLostWrites(context: EngineContext, news: readonly FolderRecord[], report: SyncReport): Promise<void> {
+    const { store } = context
+    const { deviceId } = this.#folder.state
+    const waiting = await store.outbox.find(news.map(({ i }) => i))
+    const lost = new Map<string, SentChange>()
+    const results: SyncPushResult[] = []
+    for (const head of news) {
+      const { i: id, t: type, h, v: seen } = head
+      const known = await this.#known.of(id)
+      // A newer edit meets the other version when it is pushed.
+      if (!known?.isOwn || (seen[deviceId] ?? 0) >= known.h || waiting.has(id)) continue
+      const item = await store.getItem(id)
+      // Settled already, by a run that broke off.
+      if (item && item.revision !== known.h) continue
+      logger.info('folder sync: a write of this device lost to a concurrent one', { itemId: id, type })
+      lost.set(id, { idemKey: '', payload: item ?? null })
+      results.push({ id, status: 'conflict', revision: String(h), server: this.#wire(head) })
+    }
+    if (lost.size === 0) return
+    const answers = await readAnswers(context, results)
+    const vaults = await context.syncedVaults()
+    await context.write(async (inner) => {
+      const write = itemWrite(context, inner)
+      await settleAnswers(write, vaults, lost, answers, report)
+      await write.marks.save()
+    })
+  }
+
+  #isStillWritten({ files }: FolderView): boolean {
+    const since = this.#folder.clock() - STILL_WRITING_MS
+    return files.some(({ status, modifiedAt }) => status === 'partial' && (modifiedAt ?? 0) > since)
+  }
+
+  #record(change: SyncPushChange, head: FolderRecord | undefined, h: number): FolderRecord {
+    const { id, type, deleted, data, baseRevision } = change
+    const { deviceId } = this.#folder.state
+    // Another version than the one that was changed is not contained in it, and its maker has to know.
+    const seen = head?.h === Number(baseRevision) ? head.v : {}
+    return {
+      ...{ r: newId(), i: id, t: type, o: deviceId, h },
+      v: { ...seen, [deviceId]: h },
+      ...{ d: deleted, x: deleted ? null : data },
+    }
+  }
+
+  #wire({ i: id, t: type, h, d: deleted, x }: FolderRecord): ItemWire {
+    return {
+      ...{ id, vaultId: this.#folder.state.vaultId, type, revision: String(h) },
+      ...{ keyVersion: FOLDER_KEY_VERSION, deleted, data: deleted ? null : x },
+      updatedAt: Math.floor(h / STEPS_PER_MS),
+    }
+  }
+}

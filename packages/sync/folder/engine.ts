@@ -1,0 +1,250 @@
+import type { FolderSyncStatus, HeldDeletions, SyncReport, SyncState } from '#core-model/account/sync-records'
+import { fromB64 } from '#core-model/bytes'
+import { Emitter } from '#core-model/emitter'
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import type { Vault } from '#core-model/records/entities'
+import type { Settings } from '#core-model/settings/settings'
+import { TaskQueue } from '#core-model/task-queue'
+import { PULL_LIMIT, PUSH_LIMIT } from '#contract/api/sync'
+import type { CryptoProvider } from '#crypto/provider'
+import type { SyncGuard } from '#services/sync-ports'
+import type { Store } from '#store/store'
+import { toVelmarchError } from '../client/errors.ts'
+import { SessionKeys } from '../client/session-keys.ts'
+import type { EngineContext } from '../items/context.ts'
+import { deleteLocalCredentials } from '../items/credentials.ts'
+import { forgetPushedKept, heldSummary, resolveHeld } from '../items/held.ts'
+import { addError, emptyReport } from '../items/report.ts'
+import { syncItems } from '../items/run.ts'
+import { FolderAnswers } from './answers.ts'
+import { FOLDER_KEY_VERSION } from './data-file.ts'
+import type { FolderIo } from './folder-io.ts'
+import { SharedFolder } from './shared-folder.ts'
+import { type FolderState, saveState } from './state.ts'
+import { tidyFolder, type UpkeepTiming } from './upkeep.ts'
+
+const logger = createLogger('core-sync')
+
+const OFF = 'FOLDER_SYNC_OFF'
+/** The folder cannot be used now, and another run may find it so. */
+const PASSING: ReadonlySet<string> = new Set(['FOLDER_UNAVAILABLE', 'FOLDER_BUSY'])
+
+export interface FolderEngineOptions {
+  store: Store
+  crypto: CryptoProvider
+  io: FolderIo
+  settings: () => Settings
+  guard?: SyncGuard | undefined
+  clock: () => number
+  timing?: Partial<FolderTiming> | undefined
+}
+
+export interface FolderTiming extends UpkeepTiming {
+  /** 0: no poll. */
+  pollIntervalMs: number
+  /** From a local change to the run that it causes. */
+  pushDelayMs: number
+}
+
+const TIMING: FolderTiming = {
+  pollIntervalMs: 30_000,
+  pushDelayMs: 500,
+  compactAfter: 16,
+  removeAfterMs: 3_600_000,
+  seenEveryMs: 900_000,
+}
+
+type View = Pick<FolderSyncStatus, 'items' | 'lastReadAt' | 'lastWriteAt' | 'devices' | 'problems'>
+
+/** Keeps one local vault in step with a shared folder. */
+export class FolderSyncEngine {
+  readonly #options: FolderEngineOptions
+  readonly #timing: FolderTiming
+  readonly #folder: SharedFolder
+  readonly #answers: FolderAnswers
+  readonly #session: SessionKeys
+  readonly #runs = new TaskQueue()
+  readonly #states = new Emitter<[SyncState]>(logger.warn, 'folder sync state listener failed')
+  #state: SyncState = { status: 'idle', pending: 0 }
+  #next: Promise<SyncReport> | undefined
+  #stopListening: (() => void) | undefined
+  #poll: NodeJS.Timeout | undefined
+  #push: NodeJS.Timeout | undefined
+  #isDisposed = false
+
+  constructor(options: FolderEngineOptions, state: FolderState) {
+    this.#options = options
+    this.#timing = { ...TIMING, ...options.timing }
+    this.#folder = new SharedFolder(options, state)
+    this.#answers = new FolderAnswers(this.#folder, options.store)
+    const ring = new Map([[FOLDER_KEY_VERSION, fromB64(state.key)]])
+    this.#session = new SessionKeys({
+      getVaultKeys: async (vaultId) => (vaultId === state.vaultId ? ring : new Map()),
+      putVaultKey: refuseKey,
+      deleteVaultKey: refuseKey,
+    })
+  }
+
+  get state(): SyncState {
+    return { ...this.#state }
+  }
+
+  /** What the folder held when it was last read. */
+  get view(): View {
+    const { view, state } = this.#folder
+    const heads = [...(view?.heads.values() ?? [])]
+    return {
+      items: heads.filter(({ d }) => !d).length,
+      lastReadAt: state.lastReadAt,
+      lastWriteAt: state.lastWriteAt,
+      devices: (view?.devices ?? []).map((device) => ({ ...device, current: device.id === state.deviceId })),
+      problems: view?.problems ?? { partial: 0, unreadable: 0, duplicates: 0, keyFiles: 0 },
+    }
+  }
+
+  onState(listener: (state: SyncState) => void): () => void {
+    return this.#states.on((state) => listener({ ...state }))
+  }
+
+  /** Begins with a run. */
+  start(): void {
+    if (this.#isDisposed || this.#stopListening) return
+    const { pollIntervalMs } = this.#timing
+    this.#stopListening = this.#options.store.onChange(() => this.#pushSoon())
+    if (pollIntervalMs > 0) this.#poll = setInterval(() => void this.syncNow(), pollIntervalMs).unref()
+    void this.syncNow()
+  }
+
+  /** For good. Ends with the run that is under way, which changes nothing here any more. */
+  async dispose(): Promise<void> {
+    this.#isDisposed = true
+    this.#stopListening?.()
+    this.#stopListening = undefined
+    clearInterval(this.#poll)
+    clearTimeout(this.#push)
+    await this.#runs.settled()
+  }
+
+  /** Never fails. Whoever asks while a run is under way shares the next one. */
+  syncNow(): Promise<SyncReport> {
+    this.#next ??= this.#runs.run(() => {
+      this.#next = undefined
+      return this.#run()
+    })
+    return this.#next
+  }
+
+  heldDeletions(): Promise<HeldDeletions | undefined> {
+    return heldSummary(this.#options.store)
+  }
+
+  async resolveHeld(choice: 'apply' | 'keep'): Promise<void> {
+    await resolveHeld(this.#contextFor(emptyReport()), choice)
+    this.#emit({ status: this.#state.status, held: undefined })
+    if (this.#stopListening) void this.syncNow()
+  }
+
+  async #run(): Promise<SyncReport> {
+    const report = emptyReport()
+    if (this.#isDisposed) {
+      addError(report, OFF)
+      return report
+    }
+    this.#emit({ status: 'syncing' })
+    try {
+      const hasMore = await this.#exchange(report)
+      if (hasMore && this.#stopListening) void this.syncNow()
+    } catch (error) {
+      const { code } = toVelmarchError(error)
+      addError(report, code)
+      if (!this.#isDisposed) {
+        logger.warn('folder sync failed', { error: code })
+        const pending = await this.#pendingCount().catch(() => 0)
+        this.#emit({ status: PASSING.has(code) ? 'offline' : 'error', error: code, pending })
+      }
+    }
+    return report
+  }
+
+  /** Gives whether more is waiting to be pushed. */
+  async #exchange(report: SyncReport): Promise<boolean> {
+    const context = this.#contextFor(report)
+    if ((await context.openVaults()).length === 0) throw new VelmarchError('NOT_FOUND', 'The folder vault is gone')
+    const hasMore = await syncItems(context, report)
+    await tidyFolder(this.#folder, this.#timing, () => context.write((store) => this.#save(store)))
+    await forgetPushedKept(context)
+    const [pending, held] = [await this.#pendingCount(), await this.heldDeletions()]
+    if (!this.#isDisposed) this.#emit({ status: 'idle', lastSyncAt: this.#options.clock(), pending, held })
+    return hasMore
+  }
+
+  #contextFor(report: SyncReport): EngineContext {
+    const { store, crypto, guard, clock, settings } = this.#options
+    const { vaultId, deviceId } = this.#folder.state
+    const vaults = async (): Promise<Vault[]> => {
+      const vault = (await store.listVaults()).find(({ id }) => id === vaultId)
+      // The person's own: the rules for what may leave the device are those of a personal vault.
+      return vault ? [{ ...vault, kind: 'personal', permission: 'owner' }] : []
+    }
+    const context: EngineContext = {
+      ...{ store, crypto, guard, clock, session: this.#session },
+      ...{ source: sourceOf(deviceId), isNumberedInOrder: false, pullLimit: PULL_LIMIT, pushBatch: PUSH_LIMIT },
+      api: {
+        'sync.pull': ({ body }) => this.#answers.pull(context, body, report),
+        'sync.push': ({ body }) => this.#answers.push(context, body),
+      },
+      write: (body) =>
+        store.transaction(async (inner) => {
+          if (this.#isDisposed) throw new VelmarchError(OFF, 'Folder sync is off')
+          const result = await body(inner)
+          await this.#answers.noteDelivered(inner)
+          return result
+        }),
+      syncCredentials: () => settings()['sync.syncCredentials'],
+      // Their content would have no place in the folder.
+      syncLogs: () => false,
+      openVaults: vaults,
+      syncedVaults: async () => new Map((await vaults()).map((vault) => [vault.id, vault])),
+      teamPolicy: () => [],
+      refreshVaults: async () => {},
+      dropLocalTraces: deleteLocalCredentials,
+    }
+    return context
+  }
+
+  #save(store: Store): Promise<void> {
+    return saveState(store, this.#folder.state)
+  }
+
+  #pendingCount(): Promise<number> {
+    return this.#options.store.outbox.count([this.#folder.state.vaultId])
+  }
+
+  /** Changes that come meanwhile are part of it. */
+  #pushSoon(): void {
+    const run = async () => {
+      this.#push = undefined
+      if ((await this.#pendingCount()) > 0) await this.syncNow()
+    }
+    this.#push ??= setTimeout(() => {
+      run().catch((error: unknown) => logger.warn('scheduled push failed', { error }))
+    }, this.#timing.pushDelayMs).unref()
+  }
+
+  /** What a state does not tell stays as it was, but for an error. */
+  #emit(change: Partial<SyncState> & Pick<SyncState, 'status'>): void {
+    const { error: _, ...before } = this.#state
+    const next: SyncState = { ...before, ...change }
+    if (!next.held) delete next.held
+    this.#state = next
+    this.#states.emit(next)
+  }
+}
+
+/** Each time that folder sync is turned on, all is compared with what the folder holds. */
+export const sourceOf = (deviceId: string): string => `folder:${deviceId}`
+
+async function refuseKey(): Promise<never> {
+  throw new Error('The folder has one key, which stays')
+}

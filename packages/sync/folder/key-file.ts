@@ -1,0 +1,60 @@
+import { z } from 'zod'
+import { Id } from '#core-model/base'
+import { fromB64U, fromUtf8, utf8 } from '#core-model/bytes'
+import { messageOf, VelmarchError } from '#core-model/errors'
+import { isKeyFileName } from './file-names.ts'
+import type { FolderEntry, FolderIo } from './folder-io.ts'
+
+/** Holds the folder's key, sealed under the sync passphrase. */
+const KeyFile = z.object({
+  velmarchFolderSync: z.literal(1),
+  /** Every device that joins gives its local vault this id. */
+  vaultId: Id,
+  createdAt: z.number(),
+  /** Its cost is checked when a passphrase is applied. */
+  kdf: z.object({ alg: z.literal('argon2id13'), salt: z.string(), opslimit: z.number(), memlimit: z.number() }),
+  wrappedKey: z.string().refine(isB64U),
+})
+export type KeyFile = z.infer<typeof KeyFile>
+
+/** Some kilobytes more than a key file ever takes. */
+const MAX_BYTES = 16 * 1024
+
+export const encodeKeyFile = (keyFile: KeyFile): Uint8Array => utf8(`${JSON.stringify(keyFile, null, 2)}\n`)
+
+/** Nothing for a file that is damaged, still arriving or not ours. */
+export function decodeKeyFile(bytes: Uint8Array): KeyFile | undefined {
+  try {
+    return KeyFile.safeParse(JSON.parse(fromUtf8(bytes))).data
+  } catch {
+    return undefined
+  }
+}
+
+/** The valid ones. The first is the one that devices join by, on each of them. */
+export async function readKeyFiles(io: FolderIo): Promise<KeyFile[]> {
+  const entries = await listFolder(io)
+  const found = []
+  for (const { name, size } of entries) {
+    if (!isKeyFileName(name) || size > MAX_BYTES) continue
+    // One that cannot be read now counts as one that is still arriving.
+    const keyFile = await io.read(name).then(decodeKeyFile, () => undefined)
+    if (keyFile) found.push(keyFile)
+  }
+  return found.toSorted((a, b) => a.createdAt - b.createdAt || (a.vaultId < b.vaultId ? -1 : 1))
+}
+
+export const listFolder = (io: FolderIo): Promise<FolderEntry[]> => io.list().catch(refuseUnavailable)
+
+export function refuseUnavailable(error: unknown): never {
+  throw new VelmarchError('FOLDER_UNAVAILABLE', messageOf(error))
+}
+
+function isB64U(text: string): boolean {
+  try {
+    fromB64U(text)
+    return true
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,59 @@
+import { decodeFile, type DecodedFolderFile, type FolderKey } from './data-file.ts'
+import { isDataFileName, isKeyFileName, isTemporaryName } from './file-names.ts'
+import type { FolderEntry, FolderIo } from './folder-io.ts'
+import { type FolderView, merge, type ReadFile } from './view.ts'
+
+/** Larger than any library's snapshot. A film that somebody puts here must not fill the memory. */
+const MAX_BYTES = 1024 * 1024 * 1024
+
+/** Reads the folder again and again, and of its files only those that are new, changed or not whole. */
+export class FolderReader {
+  readonly #io: FolderIo
+  readonly #folder: FolderKey
+  readonly #clock: () => number
+  #files = new Map<string, ReadFile>()
+  #view: FolderView | undefined
+
+  constructor(io: FolderIo, folder: FolderKey, clock: () => number) {
+    this.#io = io
+    this.#folder = folder
+    this.#clock = clock
+  }
+
+  async read(): Promise<FolderView> {
+    const files: ReadFile[] = []
+    let keyFiles = 0
+    for (const entry of await this.#io.list()) {
+      if (isTemporaryName(entry.name)) continue
+      if (isKeyFileName(entry.name)) keyFiles++
+      else files.push(await this.#read(entry))
+    }
+    this.#files = new Map(files.map((file) => [file.name, file]))
+    const known = this.#view
+    const isSame =
+      known?.problems.keyFiles === keyFiles &&
+      known.files.length === files.length &&
+      known.files.every((file, at) => file === files[at])
+    return isSame ? known : (this.#view = await merge(files, keyFiles, this.#clock()))
+  }
+
+  /** A file that this device has just written need not be read back. */
+  remember(file: Omit<ReadFile, 'modifiedAt' | 'status'>): void {
+    this.#files.set(file.name, { ...file, modifiedAt: null, status: 'ok' })
+  }
+
+  async #read(entry: FolderEntry): Promise<ReadFile> {
+    const { name, size, modifiedAt } = entry
+    const known = this.#files.get(name)
+    const isUnchanged = known?.size === size && (known.modifiedAt === null || known.modifiedAt === modifiedAt)
+    if (known && isUnchanged && known.status !== 'partial') return known
+    return { ...entry, ...(await this.#decode(entry)) }
+  }
+
+  async #decode({ name, size }: FolderEntry): Promise<DecodedFolderFile> {
+    if (size > MAX_BYTES) return { status: 'foreign', records: [] }
+    const bytes = await this.#io.read(name).catch(() => undefined)
+    const file: DecodedFolderFile = bytes ? await decodeFile(this.#folder, bytes) : { status: 'partial', records: [] }
+    return file.status === 'partial' && !file.header && !isDataFileName(name) ? { ...file, status: 'foreign' } : file
+  }
+}

@@ -1,0 +1,170 @@
+import { KdfParams } from '#contract/api/values'
+import { isLongSyncPassphrase, MIN_PASSPHRASE } from '#core-model/account/sync-passphrase'
+import { fromB64U, toB64, toB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import type { Vault } from '#core-model/records/entities'
+import { deriveAccountKeys, type KdfCost, kdfFloorFor, newKdfParams } from '#crypto/kdf'
+import { createVaultKey, unwrapVaultKey, wrapVaultKey } from '#crypto/keys'
+import type { CryptoProvider } from '#crypto/provider'
+import { PRIMARY_LOCAL_META } from '#services/personal-vault'
+import type { Store } from '#store/store'
+import { forgetPushInFlight } from '../items/batch.ts'
+import { KEPT_VAULTS } from '../items/detach.ts'
+import { forgetDeletions } from '../items/held.ts'
+import { restartVault } from '../items/source.ts'
+import { FOLDER_KEY_VERSION } from './data-file.ts'
+import { sourceOf } from './engine.ts'
+import { KEY_FILE, newKeyFileName } from './file-names.ts'
+import type { FolderIo } from './folder-io.ts'
+import { encodeKeyFile, type KeyFile, listFolder, readKeyFiles, refuseUnavailable } from './key-file.ts'
+import { type FolderState, KnownVersions, readState, saveState } from './state.ts'
+
+export interface SetupInput {
+  io: FolderIo
+  crypto: CryptoProvider
+  store: Store
+  passphrase: string
+  location: string
+  label: string
+  deviceName: string
+  /** Of a new key file. */
+  kdfCost: KdfCost
+  clock: () => number
+}
+
+export interface FolderInspection {
+  /** Other devices sync through this folder already. */
+  joins: boolean
+  createdAt: number | null
+}
+
+export async function inspectFolder(io: FolderIo): Promise<FolderInspection> {
+  const [first] = await readKeyFiles(io)
+  return { joins: first !== undefined, createdAt: first?.createdAt ?? null }
+}
+
+/** Makes the folder's key and puts it there, sealed under the passphrase. */
+export async function createFolderSync(input: SetupInput): Promise<FolderState> {
+  const { io, crypto, store, passphrase, kdfCost, clock } = input
+  if (!isLongSyncPassphrase(passphrase))
+    throw new VelmarchError(
+      'FOLDER_SYNC_WEAK_PASSPHRASE',
+      `The sync passphrase needs at least ${MIN_PASSPHRASE} characters`,
+    )
+  if ((await inspectFolder(io)).joins)
+    throw new VelmarchError('FOLDER_SYNC_EXISTS', 'This folder already has folder sync: join it')
+  const { id: vaultId } = await vaultToCarry(store)
+  const kdf = newKdfParams(crypto, kdfCost)
+  const key = createVaultKey(crypto)
+  const wrapped = await withPassphrase(input, kdf, (kek) => wrapVaultKey(crypto, kek, vaultId, FOLDER_KEY_VERSION, key))
+  const keyFile = { velmarchFolderSync: 1, vaultId, createdAt: clock(), kdf, wrappedKey: toB64U(wrapped) } as const
+  const isTaken = (await listFolder(io)).some(({ name }) => name === KEY_FILE)
+  await io.write(newKeyFileName(crypto, isTaken), encodeKeyFile(keyFile)).catch(refuseUnavailable)
+  const state = newState(input, vaultId, key)
+  await store.transaction((inner) => begin(inner, state))
+  return state
+}
+
+/** Takes the key that is there, and gives the vault of this device the folder's id. */
+export async function joinFolderSync(input: SetupInput): Promise<FolderState> {
+  const { io, store } = input
+  const [keyFile] = await readKeyFiles(io)
+  if (!keyFile) throw new VelmarchError('NOT_FOUND', 'This folder has no folder sync to join')
+  const { vaultId } = keyFile
+  const key = await openKeyFile(input, keyFile)
+  const state = newState(input, vaultId, key)
+  await store.transaction(async (inner) => {
+    const vault = (await inner.listVaults()).find(({ id }) => id === vaultId)
+    if (vault && vault.kind !== 'local')
+      throw new VelmarchError('CONFLICT', 'This folder holds a vault this device has from an account')
+    if (!vault) await moveVault(inner, await vaultToCarry(inner), vaultId)
+    await begin(inner, state)
+  })
+  return state
+}
+
+/** All items stay, as do the files of the folder. */
+export async function leaveFolderSync(store: Store): Promise<void> {
+  await store.transaction(async (inner) => {
+    const state = await readState(inner)
+    if (state) await resetSync(inner, state.vaultId)
+    await saveState(inner, null)
+  })
+}
+
+/** Not one that an account has left here: its person may come back to it. */
+async function vaultToCarry(store: Store): Promise<Vault> {
+  const kept = Object(await store.meta.get(KEPT_VAULTS))
+  const local = (await store.listVaults()).filter(({ kind }) => kind === 'local')
+  const vault = local.find(({ id }) => !Object.hasOwn(kept, id)) ?? local[0]
+  if (!vault) throw new VelmarchError('NOT_FOUND', 'There is no local vault to sync')
+  return vault
+}
+
+async function openKeyFile(input: SetupInput, { vaultId, kdf, wrappedKey }: KeyFile): Promise<Uint8Array> {
+  return withPassphrase(input, kdf, (kek) => {
+    try {
+      return unwrapVaultKey(input.crypto, kek, vaultId, FOLDER_KEY_VERSION, fromB64U(wrappedKey))
+    } catch {
+      throw new VelmarchError('FOLDER_SYNC_WRONG_PASSPHRASE', 'The sync passphrase does not open this folder')
+    }
+  })
+}
+
+/** Whoever can write to the folder chooses the cost: too little would give the passphrase away, too much take all memory. */
+async function withPassphrase<Result>(
+  { crypto, passphrase, kdfCost }: SetupInput,
+  kdf: KeyFile['kdf'],
+  run: (kek: Uint8Array) => Result,
+): Promise<Result> {
+  const { opslimit, memlimit } = KdfParams.shape
+  if (kdf.opslimit > opslimit.maxValue! || kdf.memlimit > memlimit.maxValue!)
+    throw new VelmarchError('VALIDATION', 'The key file of this folder asks for more work than Velmarch allows')
+  const { kek, authKey } = await deriveAccountKeys(crypto, passphrase, kdf, kdfFloorFor(kdfCost))
+  authKey.fill(0)
+  try {
+    return run(kek)
+  } finally {
+    kek.fill(0)
+  }
+}
+
+function newState({ location, label, deviceName }: SetupInput, vaultId: string, key: Uint8Array): FolderState {
+  return {
+    ...{ vaultId, key: toB64(key), deviceId: newId(), deviceName, location, label },
+    ...{
+      nextSeq: 1,
+      nextSnap: 1,
+      looseSegments: 0,
+      clock: 0,
+      push: null,
+      seenFile: null,
+      lastReadAt: null,
+      lastWriteAt: null,
+    },
+  }
+}
+
+/** Every item is compared with what the folder holds of it. */
+async function begin(store: Store, state: FolderState): Promise<void> {
+  await resetSync(store, state.vaultId)
+  await new KnownVersions(store).clear(store)
+  await restartVault(store, state.vaultId, sourceOf(state.deviceId))
+  await saveState(store, state)
+}
+
+async function resetSync(store: Store, vaultId: string): Promise<void> {
+  await store.cursors.set(vaultId, '0')
+  await forgetDeletions(store, vaultId)
+  await forgetPushInFlight(store)
+}
+
+async function moveVault(store: Store, vault: Vault, id: string): Promise<void> {
+  await store.upsertVault({ ...vault, id, kind: 'local', teamId: null, permission: 'owner' })
+  await store.outbox.ackVault(vault.id)
+  const items = await store.listItems({ vaultId: vault.id })
+  await store.putItems(items.map((item) => ({ entity: { ...item, vaultId: id } })))
+  if ((await store.meta.get(PRIMARY_LOCAL_META)) === vault.id) await store.meta.set(PRIMARY_LOCAL_META, id)
+  await store.deleteVault(vault.id)
+}

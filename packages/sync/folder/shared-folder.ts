@@ -1,0 +1,93 @@
+import { fromB64 } from '#core-model/bytes'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import type { CryptoProvider } from '#crypto/provider'
+import { encodeFile, type FolderKey } from './data-file.ts'
+import { newDataFileName } from './file-names.ts'
+import type { FolderIo } from './folder-io.ts'
+import { refuseUnavailable } from './key-file.ts'
+import { FolderReader } from './reader.ts'
+import { type FolderFileHeader, type FolderRecord, FORMAT_VERSION } from './records.ts'
+import type { FolderState } from './state.ts'
+import { type FolderView, STEPS_PER_MS } from './view.ts'
+
+const logger = createLogger('core-sync')
+
+/**
+ * Up to a second. Devices that have seen the same files, or write in the same millisecond, would otherwise give two
+ * versions of an item the same value, and each would take the other's for its own.
+ */
+const SPREAD = 1000 * STEPS_PER_MS
+
+interface FolderOptions {
+  io: FolderIo
+  crypto: CryptoProvider
+  clock: () => number
+}
+
+/** The folder as this device reads and writes it. Its state is saved by the callers, each with what belongs to it. */
+export class SharedFolder {
+  readonly state: FolderState
+  readonly clock: () => number
+  readonly #io: FolderIo
+  readonly #key: FolderKey
+  readonly #reader: FolderReader
+  #view: FolderView | undefined
+
+  constructor({ io, crypto, clock }: FolderOptions, state: FolderState) {
+    this.state = state
+    this.clock = clock
+    this.#io = io
+    this.#key = { crypto, key: fromB64(state.key), vaultId: state.vaultId }
+    this.#reader = new FolderReader(io, this.#key, clock)
+  }
+
+  /** As it was read last. */
+  get view(): FolderView | undefined {
+    return this.#view
+  }
+
+  async read(): Promise<FolderView> {
+    const { state } = this
+    const view = await this.#reader.read().catch(refuseUnavailable)
+    this.#view = view
+    state.clock = Math.max(state.clock, view.maxH)
+    state.lastReadAt = this.clock()
+    return view
+  }
+
+  /** The hybrid clock values of new records: above all that was seen, whatever this device's own clock says. */
+  takeValues(count: number): number[] {
+    const { state } = this
+    const first = Math.max(this.clock() * STEPS_PER_MS, state.clock + 1) + Math.floor(Math.random() * SPREAD)
+    state.clock = first + count
+    return Array.from({ length: count }, (_, at) => first + at)
+  }
+
+  /** A new file. Gives its name. */
+  async write(
+    kind: FolderFileHeader['kind'],
+    records: FolderRecord[] = [],
+    { seq = 0, covers }: Partial<Pick<FolderFileHeader, 'seq' | 'covers'>> = {},
+  ): Promise<string> {
+    const { state, clock } = this
+    const { deviceId: dev, deviceName: devName, lastReadAt: readAt } = state
+    const at = clock()
+    const about = { f: newId(), kind, dev, devName, at, readAt, seq }
+    const header = { ...about, ...(covers && { covers }), v: FORMAT_VERSION, n: records.length } as const
+    const name = newDataFileName(this.#key.crypto)
+    const bytes = await encodeFile(this.#key, header, records)
+    await this.#io.write(name, bytes).catch(refuseUnavailable)
+    this.#reader.remember({ name, size: bytes.length, header, records })
+    if (kind !== 'seen') state.lastWriteAt = at
+    return name
+  }
+
+  /** One of this device's own files. */
+  async remove(name: string): Promise<void> {
+    // It stays until the next run, and does no harm.
+    await this.#io.remove(name).catch((error: unknown) => {
+      logger.warn('folder sync: an old file could not be removed', { error })
+    })
+  }
+}

@@ -1,0 +1,84 @@
+import { z } from 'zod'
+import type { Store } from '#store/store'
+
+/** What this device knows of the folder that it takes part in. */
+export const FolderState = z.object({
+  vaultId: z.string(),
+  /** Sealed with the store, and kept apart from the vault's own keys: those of an account would take its place. */
+  key: z.base64(),
+  /** New each time that folder sync is turned on. */
+  deviceId: z.string(),
+  deviceName: z.string(),
+  location: z.string(),
+  /** The folder as the person knows it. */
+  label: z.string(),
+  /** Of the next log segment, and of the next snapshot. */
+  nextSeq: z.int(),
+  nextSnap: z.int(),
+  /** Written since the last snapshot. */
+  looseSegments: z.int(),
+  /** The highest hybrid clock value that was given out or seen. */
+  clock: z.int(),
+  /** The last push, by item the id of its record. When its answer is lost, the push comes again under the same key. */
+  push: z.object({ key: z.string(), records: z.record(z.string(), z.string()) }).nullable(),
+  seenFile: z.string().nullable(),
+  lastReadAt: z.number().nullable(),
+  lastWriteAt: z.number().nullable(),
+})
+export type FolderState = z.infer<typeof FolderState>
+
+const STATE = 'folderSync.state'
+
+/** Nothing while folder sync is off. */
+export const readState = async (store: Store): Promise<FolderState | undefined> =>
+  FolderState.safeParse(await store.meta.get(STATE)).data
+
+export const saveState = (store: Store, state: FolderState | null) => store.meta.set(STATE, state)
+
+export interface KnownVersion {
+  h: number
+  /** This device made it. */
+  isOwn?: true
+}
+type Shard = Record<string, KnownVersion>
+
+/**
+ * The version of each item that this device has had last from the folder, or given to it. In 256 values by the last two
+ * digits of the id, as a push of one item would otherwise write those of all.
+ */
+export class KnownVersions {
+  readonly #store: Store
+  readonly #shards = new Map<string, Shard>()
+
+  constructor(store: Store) {
+    this.#store = store
+  }
+
+  async of(itemId: string): Promise<KnownVersion | undefined> {
+    const key = shardKey(itemId)
+    let shard = this.#shards.get(key)
+    if (!shard) this.#shards.set(key, (shard = await readShard(this.#store, key)))
+    return shard[itemId]
+  }
+
+  /** Within a transaction. What is in memory is read again, as the transaction may still fail. */
+  async set(inner: Store, versions: ReadonlyMap<string, KnownVersion>): Promise<void> {
+    for (const [key, entries] of Map.groupBy(versions, ([itemId]) => shardKey(itemId))) {
+      const shard = await readShard(inner, key)
+      for (const [itemId, version] of entries) shard[itemId] = version
+      await inner.meta.set(key, shard)
+      this.#shards.delete(key)
+    }
+  }
+
+  async clear(inner: Store): Promise<void> {
+    for (let shard = 0; shard < 256; shard++) {
+      const key = shardKey(shard.toString(16).padStart(2, '0'))
+      if (Object.keys(await readShard(inner, key)).length > 0) await inner.meta.set(key, null)
+    }
+    this.#shards.clear()
+  }
+}
+
+const shardKey = (itemId: string): string => `folderSync.known.${itemId.slice(-2).toLowerCase()}`
+const readShard = async (store: Store, key: string): Promise<Shard> => ({ ...Object(await store.meta.get(key)) })

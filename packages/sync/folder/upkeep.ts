@@ -1,0 +1,64 @@
+import { wins } from './records.ts'
+import type { SharedFolder } from './shared-folder.ts'
+import type { ReadFile } from './view.ts'
+
+export interface UpkeepTiming {
+  /** Log segments of this device that no snapshot holds. */
+  compactAfter: number
+  /** What a snapshot holds stays as long beside it, for devices that get the snapshot late. */
+  removeAfterMs: number
+  /** The longest that others do not hear of this device. */
+  seenEveryMs: number
+}
+
+/** Keeps the files of this device few, and those of others as they are. */
+export async function tidyFolder(
+  folder: SharedFolder,
+  { compactAfter, removeAfterMs, seenEveryMs }: UpkeepTiming,
+  save: () => Promise<void>,
+): Promise<void> {
+  const { state } = folder
+  const view = await folder.read()
+  const now = folder.clock()
+  // A file that is not whole may still be on its way back from another name.
+  const own = view.files.filter(({ status, header }) => status === 'ok' && header?.dev === state.deviceId)
+  const snapshots = own.filter(isSnapshot).toSorted((a, b) => b.header!.at - a.header!.at)
+
+  const settled = snapshots.find(({ header }) => header!.at <= now - removeAfterMs)
+  if (settled) for (const { name } of heldBy(settled, own)) await folder.remove(name)
+
+  if (state.looseSegments >= compactAfter) {
+    await folder.write('snap', [...view.heads.values()], { seq: state.nextSnap, covers: view.covers })
+    state.nextSnap++
+    state.looseSegments = 0
+    return save()
+  }
+
+  const lastReadAt = view.devices.find(({ id }) => id === state.deviceId)?.lastReadAt ?? 0
+  if (now - Math.max(state.lastWriteAt ?? 0, lastReadAt) < seenEveryMs) return
+  const former = state.seenFile
+  state.seenFile = await folder.write('seen')
+  await save()
+  if (former) await folder.remove(former)
+}
+
+/**
+ * The older files that hold nothing beyond the snapshot. Their numbers alone do not tell: a crash can give two segments
+ * the same one, and the snapshot may have been made while the sync tool had one of them under way to another name.
+ */
+function heldBy(snapshot: ReadFile, own: readonly ReadFile[]): ReadFile[] {
+  const { dev, at, covers } = snapshot.header!
+  const end = covers?.[dev] ?? 0
+  const older = own.filter((file) => (isSnapshot(file) ? file.header!.at < at : isLog(file) && file.header!.seq <= end))
+  if (older.length === 0) return []
+  const held = new Map(snapshot.records.map((record) => [record.i, record]))
+  return older.filter(({ records }) =>
+    records.every((record) => {
+      const newest = held.get(record.i)
+      return newest !== undefined && !wins(record, newest)
+    }),
+  )
+}
+
+const isSnapshot = ({ header }: ReadFile): boolean => header?.kind === 'snap'
+const isLog = ({ header }: ReadFile): boolean => header?.kind === 'log'

@@ -1,0 +1,89 @@
+import type { FolderSyncDevice, FolderSyncStatus } from '#core-model/account/sync-records'
+import { yieldIfOverdue } from '#store/time-slice'
+import type { DecodedFolderFile } from './data-file.ts'
+import type { FolderEntry } from './folder-io.ts'
+import { type FolderFileHeader, type FolderRecord, wins } from './records.ts'
+
+/** `modifiedAt` is null for a file that this device has just written. */
+export type ReadFile = Omit<FolderEntry, 'modifiedAt'> & { modifiedAt: number | null } & DecodedFolderFile
+
+/** All that the folder holds at one moment. */
+export interface FolderView {
+  /** By item: its winning version, which may be a deletion. */
+  heads: Map<string, FolderRecord>
+  /** By their own id, those that lost too. */
+  records: Map<string, FolderRecord>
+  /** The highest hybrid clock value. */
+  maxH: number
+  files: readonly ReadFile[]
+  devices: Omit<FolderSyncDevice, 'current'>[]
+  problems: FolderSyncStatus['problems']
+  /** By device: up to which segment of its log everything is here. */
+  covers: Record<string, number>
+}
+
+/** The clock's milliseconds have a thousand steps each, for what is made within one or after it. */
+export const STEPS_PER_MS = 1000
+const CLOCK_AHEAD_MS = 300_000
+
+export async function merge(files: readonly ReadFile[], keyFiles: number, now: number): Promise<FolderView> {
+  const heads = new Map<string, FolderRecord>()
+  const records = new Map<string, FolderRecord>()
+  const devices = new Map<string, FolderView['devices'][number]>()
+  const segments = new Map<string, Set<number>>()
+  const problems = { partial: 0, unreadable: 0, duplicates: 0, keyFiles }
+  const covers: Record<string, number> = {}
+  const seen = new Set<string>()
+  let maxH = 0
+  // A clock in a far future must not push the values of all devices out of the range of whole numbers.
+  const raise = (value: number) => (maxH = Number.isSafeInteger(value) ? Math.max(maxH, value) : maxH)
+
+  for (const { status, header, records: held } of files) {
+    const pause = yieldIfOverdue()
+    if (pause) await pause
+    if (status === 'partial' || status === 'unreadable') problems[status]++
+    if (!header) continue
+    const { f, kind, dev, seq } = header
+    const segment = `${dev} ${seq}`
+    if (seen.has(f) || (kind === 'log' && seen.has(segment))) problems.duplicates++
+    seen.add(f)
+    if (kind === 'log') seen.add(segment)
+
+    devices.set(dev, describe(devices.get(dev), header, now))
+    raise(Math.floor(header.at * STEPS_PER_MS))
+    if (status === 'ok' && kind === 'log') segments.set(dev, (segments.get(dev) ?? new Set()).add(seq))
+    if (status === 'ok' && kind === 'snap')
+      for (const [id, end] of Object.entries(header.covers ?? {})) covers[id] = Math.max(covers[id] ?? 0, end)
+    for (const record of held) {
+      records.set(record.r, record)
+      raise(record.h)
+      const head = heads.get(record.i)
+      if (!head || wins(record, head)) heads.set(record.i, record)
+    }
+  }
+  for (const [dev, whole] of segments) {
+    let end = covers[dev] ?? 0
+    while (whole.has(end + 1)) end++
+    if (end > 0) covers[dev] = end
+  }
+  return { heads, records, maxH, files, devices: [...devices.values()], problems, covers }
+}
+
+function describe(
+  known: FolderView['devices'][number] | undefined,
+  { kind, dev, devName, at, readAt }: FolderFileHeader,
+  now: number,
+): FolderView['devices'][number] {
+  const device = known
+    ? { ...known }
+    : { id: dev, name: devName, lastWriteAt: null, lastReadAt: null, files: 0, clockAheadMs: null }
+  device.files++
+  if (kind !== 'seen' && at > (device.lastWriteAt ?? -1)) {
+    device.lastWriteAt = at
+    device.name = devName
+  }
+  const read = kind === 'seen' ? at : readAt
+  if (read !== null && read > (device.lastReadAt ?? -1)) device.lastReadAt = read
+  if (at - now > CLOCK_AHEAD_MS) device.clockAheadMs = Math.max(device.clockAheadMs ?? 0, at - now)
+  return device
+}

@@ -1,0 +1,72 @@
+import { strict as assert } from 'node:assert'
+import { canonicalJson } from '#core-model/canonical-json'
+import type { Host } from '#core-model/hosts/hosts'
+import type { Vault } from '#core-model/records/entities'
+import { contentOf } from '#core-model/records/stamps'
+import type { Store } from '#store/store'
+import { hostIn, identityIn, tagIn } from './records.ts'
+
+/**
+ * Edits of several devices at random. In the end they must hold the same, and each word that somebody wrote into a host
+ * must still be in one, unless a person who had it before their eyes deleted it.
+ */
+export class RandomEdits {
+  readonly #random: (below: number) => number
+  /** Into hosts: of all others the other side's version may win a conflict. */
+  readonly #written = new Set<string>()
+  readonly #deleted = new Set<string>()
+  #words = 0
+
+  constructor(random: (below: number) => number) {
+    this.#random = random
+  }
+
+  async edit({ store, vault }: { store: Store; vault: Pick<Vault, 'id'> }, updatedAt = Date.now()): Promise<void> {
+    const random = this.#random
+    const word = `word${this.#words++}.`
+    let isWritten = false
+    const change = async (inner: Store) => {
+      const items = await inner.listItems({ type: ['host', 'tag', 'identity'], vaultId: vault.id })
+      const item = items[random(items.length)]
+      if (!item || random(4) === 0) {
+        const other = random(2) === 0 ? tagIn(vault, word) : identityIn(vault, { label: word, password: word })
+        isWritten = random(3) > 0
+        await inner.putItem(isWritten ? hostIn(vault, { notes: word }) : other)
+      } else if (random(6) === 0) {
+        if (item.type === 'host') for (const gone of wordsOf(item)) this.#deleted.add(gone)
+        await inner.deleteItem(item.id)
+      } else if (item.type === 'host') {
+        isWritten = true
+        await inner.putItem({ ...item, updatedAt, notes: item.notes + word })
+      } else if (item.type === 'tag') await inner.putItem({ ...item, updatedAt, name: word })
+      else await inner.putItem({ ...item, updatedAt, password: word })
+    }
+    await store.transaction(change)
+    if (isWritten) this.#written.add(word)
+  }
+
+  /** `exchange` lets every device sync once. Gives the number of hosts in the end. */
+  async settle(stores: () => Store[], exchange: () => Promise<void>): Promise<{ hosts: number }> {
+    let before: string[] | undefined
+    for (let round = 0; ; round++) {
+      await exchange()
+      const [first, ...others] = await Promise.all(stores().map(contentsOf))
+      const all = [before, ...others]
+      if (all.every((other) => other?.join() === first!.join())) break
+      if (round === 20)
+        for (const other of all) assert.deepEqual(other, first, 'the devices never come to hold the same')
+      before = first
+    }
+    const hosts = await stores()[0]!.listItems({ type: 'host' })
+    const kept = new Set(hosts.flatMap(wordsOf))
+    assert.deepEqual([...this.#written.difference(kept).difference(this.#deleted)], [], 'edits were lost')
+    return { hosts: hosts.length }
+  }
+}
+
+const wordsOf = ({ notes }: Pick<Host, 'notes'>): string[] => notes.match(/word\d+\./g) ?? []
+
+async function contentsOf(store: Store): Promise<string[]> {
+  const items = await store.listItems()
+  return items.map((item) => canonicalJson([item.id, item.revision, contentOf(item)])).toSorted()
+}

@@ -1,0 +1,82 @@
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+
+type Random = (below: number) => number
+
+/**
+ * Keeps folders in step as a poor sync tool would: late, in any order, half a file at a time, some twice, and some under
+ * another name, which removes the first one. It loses no byte.
+ */
+export class BadCopier {
+  readonly #folders: readonly string[]
+  readonly #random: Random
+  /** By name, the folders that hold the whole file. One that is gone from one of them was removed there. */
+  readonly #whole = new Map<string, Set<string>>()
+  #names = 0
+
+  constructor(folders: readonly string[], random: Random) {
+    this.#folders = folders
+    this.#random = random
+  }
+
+  /** Carries some of what is new, badly. */
+  async carrySome(): Promise<void> {
+    for (const { bytes, to, name } of await this.#missing()) {
+      const fate = this.#random(12)
+      if (fate < 5) continue
+      if (fate < 7) {
+        await writeFile(join(to, name), bytes.subarray(0, this.#random(bytes.length)))
+        continue
+      }
+      await this.#arrive(bytes, to, name)
+      if (fate === 7) await writeFile(join(to, this.#nameLike(name)), bytes)
+      if (fate === 8) await rename(join(to, name), join(to, this.#nameLike(name)))
+    }
+  }
+
+  /** Carries everything, and well. */
+  async carryAll(): Promise<void> {
+    for (;;) {
+      const missing = await this.#missing()
+      if (missing.length === 0) return
+      for (const { bytes, to, name } of missing) await this.#arrive(bytes, to, name)
+    }
+  }
+
+  /** As sync tools do it: with a number before the extension. */
+  #nameLike(name: string): string {
+    return `${name.slice(0, 24)} (${this.#names++}).vlsync`
+  }
+
+  async #arrive(bytes: Uint8Array, to: string, name: string): Promise<void> {
+    await writeFile(join(to, name), bytes)
+    this.#whole.get(name)!.add(to)
+  }
+
+  async #missing(): Promise<{ bytes: Uint8Array; to: string; name: string }[]> {
+    const present = new Map<string, Set<string>>()
+    for (const folder of this.#folders) {
+      await mkdir(folder, { recursive: true })
+      present.set(folder, new Set((await readdir(folder)).filter((name) => !name.startsWith('.'))))
+    }
+    for (const [name, holders] of this.#whole) {
+      if (holders.values().every((folder) => present.get(folder)!.has(name))) continue
+      this.#whole.delete(name)
+      for (const folder of this.#folders) {
+        await rm(join(folder, name), { force: true })
+        present.get(folder)!.delete(name)
+      }
+    }
+    const missing = new Map<string, { bytes: Uint8Array; to: string; name: string }>()
+    for (const [from, names] of present)
+      for (const name of names) {
+        const holders = this.#whole.get(name) ?? new Set([from])
+        this.#whole.set(name, holders)
+        if (!holders.has(from)) continue
+        // A device may be removing it just now.
+        const bytes = await readFile(join(from, name)).catch(() => undefined)
+        for (const to of this.#folders) if (bytes && !holders.has(to)) missing.set(join(to, name), { bytes, to, name })
+      }
+    return [...missing.values()]
+  }
+}
