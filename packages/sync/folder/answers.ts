@@ -2,16 +2,17 @@ import type { SyncReport } from '#core-model/account/sync-records'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
-import type {
-  ItemWire,
-  SyncPullBody,
-  SyncPullResponse,
-  SyncPushBody,
-  SyncPushChange,
-  SyncPushResult,
+import {
+  type ItemWire,
+  PULL_LIMIT,
+  type SyncPullBody,
+  type SyncPullResponse,
+  type SyncPushBody,
+  type SyncPushChange,
+  type SyncPushResult,
 } from '#contract/api/sync'
-import { PULL_LIMIT } from '#contract/api/sync'
 import type { Store } from '#store/store'
+import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from '../items/context.ts'
 import { itemWrite } from '../items/item-write.ts'
 import { readAnswers, type SentChange, settleAnswers } from '../items/settle.ts'
@@ -53,6 +54,7 @@ export class FolderAnswers {
     const versions = new Map<string, KnownVersion>()
     let hasMore = false
     for (const head of view.heads.values()) {
+      await yieldIfOverdue()
       const known = await this.#known.of(head.i)
       if (known && head.h <= known.h) continue
       // Nobody here misses what was deleted before this device ever had it.

@@ -39,8 +39,6 @@ export async function merge(files: readonly ReadFile[], keyFiles: number, now: n
   const raise = (value: number) => (maxH = Number.isSafeInteger(value) ? Math.max(maxH, value) : maxH)
 
   for (const { status, header, records: held } of files) {
-    const pause = yieldIfOverdue()
-    if (pause) await pause
     if (status === 'partial' || status === 'unreadable') problems[status]++
     if (!header) continue
     const { f, kind, dev, seq } = header
@@ -55,6 +53,8 @@ export async function merge(files: readonly ReadFile[], keyFiles: number, now: n
     if (status === 'ok' && kind === 'snap')
       for (const [id, end] of Object.entries(header.covers ?? {})) covers[id] = Math.max(covers[id] ?? 0, end)
     for (const record of held) {
+      const pause = yieldIfOverdue()
+      if (pause) await pause
       records.set(record.r, record)
       raise(record.h)
       const head = heads.get(record.i)
