@@ -1,4 +1,5 @@
-// Three profiles edit while a bad copier carries the files of their folders. A seed as argument repeats the edits.
+// Three profiles edit while a bad copier carries the files of their folders. A seed as argument repeats the edits, and
+// roughly their order.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -14,8 +15,7 @@ setLogSink(() => {})
 for (let round = 1; round <= ROUNDS; round++) {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-folder-'))
   const { hosts, statuses } = await tryToLoseFolderEdits({ folder, devices: 3, steps: STEPS, random })
-  const [{ devices } = statuses[0]!] = statuses
   console.log(`${round}: ${STEPS} steps, ${hosts} hosts, all of them equal on three devices`)
-  console.log(`   files: ${devices.map(({ files }) => files).join(', ')}`)
+  console.log('   files of each:', ...statuses[0]!.devices.map(({ files }) => files))
   rmSync(folder, { recursive: true })
 }
