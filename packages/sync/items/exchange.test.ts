@@ -191,6 +191,28 @@ test('a read that breaks off forgets no deletion, nor what the server no longer 
   expect(await hostsOf(first)).toHaveLength(9)
 })
 
+test('a server that answers a push with deletions removes few, and asks about many', async () => {
+  const { proxy, first, vault } = await twoDevices()
+  proxy.on('sync.push', async ({ body }) => ({
+    status: 200,
+    body: { results: body.changes.map(({ id }) => ({ id, status: 'conflict', revision: '9' })) },
+  }))
+  const push = async (count: number) => {
+    for (let n = 0; n < count; n++) await first.store.putItem(keyIn(vault, { label: `${n}` }))
+    await sync(first)
+    return first.store.countItems()
+  }
+  expect((await push(2)).get('key') ?? 0).toBe(0)
+  expect((await push(30)).get('key')).toBe(30)
+  expect(first.engine.state).toMatchObject({ status: 'idle', pending: 0, held: { total: 30 } })
+
+  proxy.on('sync.push', (_, forward) => forward())
+  await first.engine.resolveHeld('keep')
+  await sync(first)
+  expect((await first.store.countItems()).get('key')).toBe(30)
+  expect(first.engine.state).toMatchObject({ status: 'idle', pending: 0 })
+})
+
 test('a device that was away for months misses no deletion, and keeps what only it has', async () => {
   const { server, first, second, vault } = await twoDevices()
   const hosts = ['kept', 'gone', 'edited'].map((label) => hostIn(vault, { label }))

@@ -7,6 +7,7 @@ import type { Store } from '#store/store'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
 import { type Batch, forgetPushInFlight, nextBatch, pushInFlight } from './batch.ts'
 import type { EngineContext } from './context.ts'
+import { settleDeletions } from './held.ts'
 import { itemWrite } from './item-write.ts'
 import { idList } from './quarantine.ts'
 import { addError } from './report.ts'
@@ -18,8 +19,10 @@ const MAX_ROUNDS = 4
 
 /** Whether there is more to push than one run takes. */
 export async function push(context: EngineContext, report: SyncReport): Promise<boolean> {
-  for (let round = 0; round < MAX_ROUNDS; round++) if (!(await pushOnce(context, report))) return false
-  return true
+  let hasMore = true
+  for (let round = 0; hasMore && round < MAX_ROUNDS; round++) hasMore = await pushOnce(context, report)
+  await settleDeletions(context, report)
+  return hasMore
 }
 
 /**

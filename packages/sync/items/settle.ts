@@ -4,12 +4,13 @@ import { newId } from '#core-model/ids'
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { ItemWire, SyncPushResult } from '#contract/api/sync'
 import type { OutboxEntry } from '#store/side-tables'
+import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import { toVelmarchError } from '../client/errors.ts'
 import { isCopiedInConflict, isSameContent, makeConflictCopy, mergeSyncedSettings } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
 import { mergeLocalCredentials } from './credentials.ts'
-import { keptItems } from './held.ts'
+import { keptItems, planDeletions, plannedDeletions } from './held.ts'
 import { deleteFromSync, type ItemWrite, putFromServer, queueOn } from './item-write.ts'
 import { decodeWire, isOutdated } from './pull.ts'
 import { clearQuarantine, quarantine, SYNC_ROLLBACK } from './quarantine.ts'
@@ -160,7 +161,8 @@ async function resolveConflict(
     await store.putItem(makeConflictCopy(whole, newId(), context.clock()))
   }
   if (!theirs) {
-    await deleteFromSync(write, [{ id: itemId, revision }])
+    if (isCopied) await deleteFromSync(write, [{ id: itemId, revision }])
+    else if (item) await planDeletion(store, item, revision)
     return isCopied ? 'queued' : 'settled'
   }
   await putFromServer(write, vaults, [{ entity: theirs.entity, revision }])
@@ -176,4 +178,11 @@ async function resolveConflict(
     }
   }
   return isCopied ? 'queued' : 'settled'
+}
+
+/** Nothing is left of such an item, so that it goes as all deletions do: of many, a person is asked first. */
+async function planDeletion(store: Store, item: StoredRecord, revision: number): Promise<void> {
+  const { id, vaultId, type } = item
+  await store.putItem(item, { fromSync: { revision } })
+  await planDeletions(store, [...(await plannedDeletions(store)), { id, vaultId, type, revision }])
 }
