@@ -182,3 +182,74 @@ test('a vault whose key is refused as old is read again, and its changes go unde
   expect(lists).toHaveLength(1)
   expect(await second.store.listItems({ type: 'tag' })).toHaveLength(1)
 })
+
+test('a server that hides the personal vault, or gives it to a team, takes nothing from the device', async () => {
+  const lost: string[] = []
+  const guard = { snapshot: async () => {}, vaultAccessLost: async (id: string) => void lost.push(id) }
+  const { proxy, first, vault } = await twoDevices({ guard })
+  await first.store.putItem(hostIn(vault))
+  await sync(first)
+  const before = await first.store.listVaults()
+  const lists: [change: (listed: VaultWire) => VaultWire[], code: string][] = [
+    [(listed) => [{ ...listed, kind: 'team', teamId: newId() }], 'SYNC_ERROR'],
+    [(listed) => [{ ...listed, teamId: newId() }], 'SYNC_ERROR'],
+    [() => [], 'NOT_FOUND'],
+    [(listed) => [{ ...listed, id: newId() }], 'NOT_FOUND'],
+  ]
+  for (const [change, code] of lists) {
+    proxy.on('vaults.list', async (_, forward) => {
+      const { status, body } = await forward()
+      return { status, body: body.flatMap(change) }
+    })
+    first.engine.markVaultsStale()
+    await first.engine.syncNow()
+    expect(first.engine.state).toMatchObject({ status: 'error', error: code })
+  }
+  expect(await first.store.listVaults()).toEqual(before)
+  expect(await first.store.listItems({ type: 'host' })).toHaveLength(1)
+  expect(lost).toEqual([])
+})
+
+test("a team's vault comes with its key, stays out with a forged one, and goes when the access ends", async () => {
+  const lost: string[] = []
+  const guard = { snapshot: async () => {}, vaultAccessLost: async (id: string) => void lost.push(id) }
+  const { server, proxy, first } = await twoDevices({ guard })
+  const bob = await signUp(server, 'bob')
+  const { userId, userKeys } = first.person
+  const teamVault = async (name: string) => {
+    const [vaultId, vaultKey] = [newId(), createVaultKey(crypto)]
+    const { sealed, signature } = await sealVaultKeyForMember(crypto, {
+      ...{ vaultId, vaultKey, keyVersion: 1, recipient: { userId, ...userKeys } },
+      ...{ senderSignSk: bob.userKeys.signSk, pins: { get: async () => undefined, put: async () => {} } },
+    })
+    const key = { keyVersion: 1, wrapped: toB64U(sealed), signature: toB64U(signature), senderUserId: bob.userId }
+    const vault: VaultWire = {
+      ...{ id: vaultId, kind: 'team', teamId: newId(), keyVersion: 1, permission: 'edit', loggingEnabled: true },
+      ...{ encName: sealVaultName(crypto, vaultKey, 1, vaultId, name), rotationRequired: false, keys: [key] },
+    }
+    return vault
+  }
+  const [good, forged] = [await teamVault('Operations'), await teamVault('Forged')]
+  forged.keys[0]!.signature = good.keys[0]!.signature!
+  const { boxPk, signPk } = bob.userKeys
+  proxy.on('users.keys.get', async () => ({
+    status: 200,
+    body: { userId: bob.userId, boxPk: toB64U(boxPk), signPk: toB64U(signPk) },
+  }))
+  const restore = proxy.on('vaults.list', async (_, forward) => {
+    const answer = await forward()
+    return { ...answer, body: [...(Array.isArray(answer.body) ? answer.body : []), good, forged] }
+  })
+  first.engine.markVaultsStale()
+  expect(await first.engine.syncNow()).toMatchObject({ errors: ['CRYPTO_BAD_SIGNATURE'] })
+  expect((await first.store.listVaults()).map(({ name }) => name).toSorted()).toEqual(['Operations', 'Personal'])
+  await first.store.putItem(hostIn(good), { fromSync: { revision: 1 } })
+
+  restore()
+  first.engine.markVaultsStale()
+  await first.engine.syncNow()
+  expect((await first.store.listVaults()).map(({ name }) => name)).toEqual(['Personal'])
+  expect(await first.store.listItems({ vaultId: good.id })).toEqual([])
+  expect((await first.store.getVaultKeys(good.id)).size).toBe(0)
+  expect(lost).toEqual([good.id])
+})

@@ -128,10 +128,13 @@ export class VaultList {
       logger.warn('after the trust refresh', { code: toVelmarchError(error).code })
     })
     const known = new Map((await context.store.listVaults()).map((vault) => [vault.id, vault]))
+    for (const vault of listed) assertSameKind(vault, known.get(vault.id))
     for (const vault of listed) await this.#readVault(vault, known.get(vault.id), report)
     const listedIds = new Set(listed.map(({ id }) => id))
-    for (const vault of known.values())
-      if (isSyncedVault(vault) && !listedIds.has(vault.id)) await this.#settleUnlisted(vault, report)
+    const unlisted = [...known.values()].filter((vault) => isSyncedVault(vault) && !listedIds.has(vault.id))
+    // Only a reset of the account takes the personal vault away, and brings another.
+    if (unlisted.some(({ kind }) => kind === 'personal')) await this.#assertReplaced(listedIds)
+    for (const vault of unlisted) await this.#settleUnlisted(vault, report)
   }
 
   async #readVault(vault: VaultWire, known: Vault | undefined, report: SyncReport): Promise<void> {
@@ -250,6 +253,12 @@ export class VaultList {
     if (isClosed || !ring.has(signed.keyVersion)) trust.noteKeyMissing(teamId, id, signed.keyVersion)
   }
 
+  async #assertReplaced(listedIds: ReadonlySet<string>): Promise<void> {
+    const vaults = await this.#with.context.store.listVaults()
+    if (!vaults.some(({ id, kind }) => kind === 'personal' && listedIds.has(id)))
+      throw new VelmarchError('NOT_FOUND', 'The server no longer has the personal vault')
+  }
+
   /** The server no longer lists the vault. On its word alone nothing of a team is deleted. */
   async #settleUnlisted(vault: Vault, report: SyncReport): Promise<void> {
     const { context, trust } = this.#with
@@ -285,6 +294,12 @@ export class VaultList {
     session.forgetVault(id)
     session.closedVaults.delete(id)
   }
+}
+
+/** A personal vault that passed for a team's could be taken away without a trace, as when an access ends. */
+function assertSameKind({ kind, teamId }: VaultWire, known: Vault | undefined): void {
+  if ((kind === 'team') !== (teamId !== null) || (known && known.teamId !== teamId))
+    throw new VelmarchError('SYNC_ERROR', 'The server says that a vault belongs to others')
 }
 
 export const isSyncedVault = ({ kind }: Vault): boolean => kind !== 'local'
