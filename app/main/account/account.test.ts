@@ -101,6 +101,23 @@ test('another account gets nothing of the one before, whose hosts stay here, and
   expect(await hosts(second)).toEqual(['Personal: new, of new'])
 })
 
+test('a server that names another account at the sign-up takes nothing from that one', async () => {
+  const [one, other] = [await startAccountServer(), await startAccountServer()]
+  const proxy = await startHostileProxy(other.url)
+  const device = await computer('first').start()
+  await device.invoke('account.signup', { ...credentials(one.url), name: 'Ada' })
+  await addHost(device, 'mine')
+  await sync(device)
+  const { user: ada } = await device.invoke('account.status')
+  proxy.on('auth.signup', async (_, forward) => {
+    const { status, body } = await forward()
+    return { status, body: { ...body, user: { ...body.user, id: ada!.id } } }
+  })
+  await device.invoke('account.signup', { ...credentials(proxy.url, 'bob'), name: 'Bob' })
+  await sync(device)
+  expect(await hosts(device)).toEqual(['Personal (ada@example.com): mine, of mine'])
+})
+
 test('what could not join at the sign-in joins once the server answers again', async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)

@@ -45,19 +45,18 @@ export async function readAccount(store: Pick<Store, 'meta'>): Promise<AccountMe
   return data
 }
 
-/** Of a new session. */
+/** Of a new session. The id is the one for which the keys are sealed: a server could name another account here. */
 export function newAccount(
   { token, user }: SignupResponse,
   {
     userKeys,
     ...known
-  }: Pick<AccountMeta, 'serverUrl' | 'deviceId' | 'kdf' | 'wrappedUserKeys'> & {
+  }: Pick<AccountMeta, 'userId' | 'serverUrl' | 'deviceId' | 'kdf' | 'wrappedUserKeys'> & {
     userKeys: UserKeys
   },
 ): AccountMeta {
   return {
     ...{ ...known, ...profileOf(user), token },
-    userId: user.id,
     userKeys: encodeUserKeys(userKeys),
     needsPassword: false,
   }

@@ -85,7 +85,14 @@ export async function recoverWithKit(
       })
       await assertPersonalVault(context.apiAt(serverUrl, signedIn.token))
       const { params: kdf, userKeys } = recovered
-      const account = newAccount(signedIn, { serverUrl, deviceId: device.id, kdf, wrappedUserKeys, userKeys })
+      const account = newAccount(signedIn, {
+        userId: found.userId,
+        serverUrl,
+        deviceId: device.id,
+        kdf,
+        wrappedUserKeys,
+        userKeys,
+      })
       return context.establish(account, recovered)
     }
     return await context.endSync(complete).finally(() => wipeAccountKeys(recovered))

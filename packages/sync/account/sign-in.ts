@@ -126,7 +126,7 @@ async function signupVia(
       personalVault: newPersonalVault(context, keys.kek, vaultId, vaultKey),
     })
     await session.putVaultKey(vaultId, FIRST_KEY_VERSION, vaultKey)
-    const account = newAccount(signedUp, { serverUrl, deviceId: device.id, kdf, wrappedUserKeys, userKeys })
+    const account = newAccount(signedUp, { userId, serverUrl, deviceId: device.id, kdf, wrappedUserKeys, userKeys })
     return context.establish(account, keys)
   })
 }
@@ -159,7 +159,14 @@ async function loginVia(
     const { token, user, wrappedUserKeys } = signedIn
     const userKeys = unwrapUserKeys(context.crypto, keys.kek, user.id, fromB64U(wrappedUserKeys))
     await assertPersonalVault(context.apiAt(serverUrl, token))
-    const account = newAccount(signedIn, { serverUrl, deviceId: device.id, kdf, wrappedUserKeys, userKeys })
+    const account = newAccount(signedIn, {
+      userId: user.id,
+      serverUrl,
+      deviceId: device.id,
+      kdf,
+      wrappedUserKeys,
+      userKeys,
+    })
     return context.establish(account, keys)
   }
   return withAccountKeys(context, password, kdf, (keys) => context.endSync(() => signIn(keys)))
