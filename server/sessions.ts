@@ -29,24 +29,22 @@ export function openSession(
        app_version = coalesce(excluded.app_version, app_version)`,
     ...[userId, device.id, device.name, device.platform, client, now()],
   )
-  database.run('DELETE FROM sessions WHERE user_id = ? AND device_id = ?', userId, device.id)
-  return addSession(context, userId, device.id, factor)
+  return renewSession(context, { userId, deviceId: device.id, factor })
 }
 
 /**
- * The token of a session that goes on under a new password. The old one is told why it ended, in case the new one never
- * reaches its device.
+ * Gives the device another token. The old one asks for the password from then on, in case the new one never reaches its
+ * device.
  */
-export function renewSession(context: ServerContext, { userId, deviceId, factor }: Session): string {
+export function renewSession(
+  { database, now }: ServerContext,
+  { userId, deviceId, factor }: Pick<Session, 'userId' | 'deviceId' | 'factor'>,
+): string {
   const why: SessionEnd = 'PASSWORD_CHANGED'
-  context.database.run(
+  database.run(
     'UPDATE sessions SET ended = ? WHERE user_id = ? AND device_id = ? AND ended IS NULL',
     ...[why, userId, deviceId],
   )
-  return addSession(context, userId, deviceId, factor)
-}
-
-function addSession({ database, now }: ServerContext, userId: string, deviceId: string, factor: SignInFactor): string {
   const token = newToken()
   database.run(
     'INSERT INTO sessions (token_digest, user_id, device_id, factor, created_at) VALUES (?, ?, ?, ?, ?)',

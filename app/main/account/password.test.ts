@@ -118,6 +118,40 @@ test('a reset begins again with an empty vault, which syncs', async () => {
   expect(await hosts(third)).toEqual([])
 })
 
+test('whoever misses the answer to a reset or a sign-in is asked for the password, and goes on', async () => {
+  const { proxy, first } = await twoDevices()
+  await addHost(first, 'old')
+  await sync(first)
+  const isLocked = async () => (await first.invoke('account.status')).locked
+  const reset = () => first.invoke('account.reset', { confirm: 'DELETE', currentPassword: PASSWORD })
+  proxy.on('account.reset', async () => ({ status: 409, body: { code: 'CONFLICT', message: 'Try again' } }))
+  await expect(reset()).rejects.toMatchObject({ code: 'CONFLICT' })
+  expect(await isLocked()).toBe(false)
+  proxy.on('account.reset', async (_, forward) => {
+    await forward()
+    return undefined
+  })
+  await expect(reset()).rejects.toMatchObject({ code: 'NETWORK' })
+  expect(await isLocked()).toBe(true)
+  await first.invoke('account.unlock', { password: PASSWORD })
+  await sync(first)
+  expect(await hosts(first)).toEqual([])
+  await addHost(first, 'new')
+  await sync(first)
+
+  const restore = proxy.on('auth.login', async (_, forward) => {
+    await forward()
+    return undefined
+  })
+  await expect(first.invoke('account.login', credentials(proxy.url))).rejects.toMatchObject({ code: 'NETWORK' })
+  restore()
+  await first.until('sync.state', ({ error }) => error === 'PASSWORD_CHANGED')
+  await expect.poll(isLocked).toBe(true)
+  await first.invoke('account.unlock', { password: PASSWORD })
+  await sync(first)
+  expect(await hosts(first)).toEqual(['Personal: new, of new'])
+})
+
 test('a deleted account leaves every host here, and comes back with them', async () => {
   const { proxy, first, second } = await twoDevices()
   await addHost(first, 'dear')

@@ -17,6 +17,7 @@ import {
   wrapUserKeys,
 } from '#crypto/keys'
 import type { Reauth } from '#services/account'
+import { httpStatus, toVelmarchError } from '../client/errors.ts'
 import { removeVault } from '../items/detach.ts'
 import type { AccountContext } from './context.ts'
 import { askOwnKdf, wipeAccountKeys, withAccountKeys } from './kdf.ts'
@@ -101,6 +102,8 @@ async function replaceKeys(
   const personalVaultId = newId()
   const wrappedUserKeys = toB64U(wrapUserKeys(crypto, keys.kek, account.userId, userKeys))
   await context.withoutSync(async () => {
+    // Should the answer not arrive, or this process end, the password brings the new keys.
+    await context.update({ needsPassword: true })
     await api['account.reset']({
       body: {
         ...{ confirm: 'DELETE', currentAuthKey, userId: account.userId, kdf, wrappedUserKeys },
@@ -109,6 +112,10 @@ async function replaceKeys(
         signPk: toB64U(userKeys.signPk),
         personalVault: newPersonalVault(context, keys.kek, personalVaultId, vaultKey),
       },
+    }).catch(async (error: unknown) => {
+      const isRefused = httpStatus(toVelmarchError(error)) !== undefined
+      if (isRefused) await context.update({ needsPassword: account.needsPassword })
+      throw error
     })
     const old = (await store.listVaults()).filter(({ kind }) => kind === 'personal')
     // Together: a profile without a personal vault could not even keep its settings.
@@ -118,7 +125,7 @@ async function replaceKeys(
       await inner.putVaultKey(personalVaultId, FIRST_KEY_VERSION, vaultKey)
     })
     for (const { id } of old) session.forgetVault(id)
-    await context.update({ kdf, wrappedUserKeys, userKeys: encodeUserKeys(userKeys) })
+    await context.update({ kdf, wrappedUserKeys, userKeys: encodeUserKeys(userKeys), needsPassword: false })
     context.holdKeys(keys)
   })
 }
