@@ -117,7 +117,7 @@ export class Relay {
 
   #leave(share: Share, socket: WebSocket): void {
     const guest = share.guests.get(socket)
-    if (!guest || !this.#shares.has(share.id)) return
+    if (!guest || this.#shares.get(share.id) !== share) return
     share.guests.delete(socket)
     const { userId, name } = guest.person
     if ([...share.guests.values()].some(({ person }) => person.userId === userId)) return
@@ -127,7 +127,9 @@ export class Relay {
   }
 
   #end(share: Share, code: number): void {
-    if (!this.#shares.delete(share.id)) return
+    // Its id may be in use again by the time its socket has closed.
+    if (this.#shares.get(share.id) !== share) return
+    this.#shares.delete(share.id)
     clearTimeout(share.timer)
     for (const [socket, { isAdmitted }] of share.guests) {
       if (isAdmitted && code === ENDED) say(socket, { t: 'end' })
