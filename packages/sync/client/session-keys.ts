@@ -1,3 +1,4 @@
+import type { EntityType } from '#core-model/base'
 import type { KeyRing } from '#crypto/envelope'
 import type { UserKeys } from '#crypto/keys'
 import type { Store } from '#store/store'
@@ -14,6 +15,8 @@ export class SessionKeys {
   needsPassword = false
   /** This run has secured what was here before the server's first change. */
   snapshotTaken = false
+  /** What sync has removed here of late. */
+  recentDeletions: { type: EntityType; at: number }[] = []
   /** Vaults that must stay closed, each with the code that says why. */
   readonly closedVaults = new Map<string, string>()
   /** The one key version that may be written under, where a team has signed it; 0 for none. */

@@ -213,6 +213,21 @@ test('a server that answers a push with deletions removes few, and asks about ma
   expect(first.engine.state).toMatchObject({ status: 'idle', pending: 0 })
 })
 
+test('a server that deletes a little at a time gets no further than one that deletes all at once', async () => {
+  const { first, second, vault } = await twoDevices()
+  const hosts = Array.from({ length: 40 }, (_, n) => hostIn(vault, { label: `${n}` }))
+  await first.store.putItems(hosts.map((entity) => ({ entity })))
+  await sync(first, second)
+  for (let from = 0; from < 40; from += 10) {
+    await second.store.deleteItems(hosts.slice(from, from + 10))
+    await sync(second, first)
+  }
+  expect(await hostsOf(first)).toHaveLength(20)
+  expect(first.engine.state).toMatchObject({ held: { total: 20 } })
+  await first.engine.resolveHeld('apply')
+  expect(await hostsOf(first)).toEqual([])
+})
+
 test('a device that was away for months misses no deletion, and keeps what only it has', async () => {
   const { server, first, second, vault } = await twoDevices()
   const hosts = ['kept', 'gone', 'edited'].map((label) => hostIn(vault, { label }))

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import type { HeldDeletions, SyncReport } from '#core-model/account/sync-records'
 import { EntityType, Id } from '#core-model/base'
+import { HOUR_MS } from '#core-model/expiry'
 import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
 import { deleteFromSync, itemWrite, queueOn } from './item-write.ts'
@@ -17,6 +18,8 @@ const KEPT = 'sync.keptItems'
 const HOLD_ABOVE_ITEMS = 20
 const HOLD_MIN_OF_TYPE = 5
 const HOLD_ABOVE_SHARE = 0.5
+/** Many that come one after the other count like many at once. */
+const COUNTED_FOR_MS = HOUR_MS
 /** Goes at all times and in any number, without anybody's wish. */
 const ROUTINE: ReadonlySet<EntityType> = new Set(['connection_history', 'command_history', 'session_log', 'ca_issued'])
 
@@ -31,10 +34,17 @@ export function exceedsHoldThreshold(planned: readonly { type: EntityType }[], l
 }
 
 /** Which deletions are carried out now; a person decides on the rest. */
-export function sortDeletions(planned: readonly PlannedDeletion[], live: Counts, isHolding: boolean) {
+export function sortDeletions(
+  planned: readonly PlannedDeletion[],
+  live: Counts,
+  isHolding: boolean,
+  recent: readonly { type: EntityType }[] = [],
+) {
   // A host key that is gone would be trusted anew, whoever shows it then.
   const others = planned.filter(({ type }) => !ROUTINE.has(type) && type !== 'known_host')
-  const holdsAll = isHolding || exceedsHoldThreshold(others, live)
+  const before = new Map(live)
+  for (const { type } of recent) before.set(type, (before.get(type) ?? 0) + 1)
+  const holdsAll = isHolding || exceedsHoldThreshold([...recent, ...others], before)
   const isHeld = ({ type }: PlannedDeletion) => !ROUTINE.has(type) && (holdsAll || type === 'known_host')
   return { applied: planned.filter((one) => !isHeld(one)), held: planned.filter(isHeld) }
 }
@@ -47,12 +57,16 @@ export const planDeletions = (store: Store, planned: readonly PlannedDeletion[])
 export async function settleDeletions(context: EngineContext, report: SyncReport): Promise<void> {
   const planned = await plannedDeletions(context.store)
   if (planned.length === 0) return
+  const { session, clock } = context
+  session.recentDeletions = session.recentDeletions.filter(({ at }) => at > clock() - COUNTED_FOR_MS)
   const isHolding = (await heldList(context.store)).length > 0
-  const { applied, held } = sortDeletions(planned, await context.store.countItems(), isHolding)
+  const live = await context.store.countItems()
+  const { applied, held } = sortDeletions(planned, live, isHolding, session.recentDeletions)
   report.pulled += await context.write(async (store) => {
     await planDeletions(store, held)
     return applyDeletions(context, store, applied)
   })
+  session.recentDeletions.push(...applied.map(({ type }) => ({ type, at: clock() })))
   if (held.length === 0) return
   if (!isHolding) await context.guard?.snapshot('sync-delete')
   await context.write(async (store) => {
@@ -87,6 +101,8 @@ export async function resolveHeld(context: EngineContext, choice: 'apply' | 'kee
     else await keepItems(store, held)
     await store.meta.set(HELD, [])
   })
+  // The person has seen what goes.
+  context.session.recentDeletions = []
 }
 
 /** The vault has another server from now on, which knows nothing of them. */
