@@ -31,9 +31,10 @@ export async function detachAccount(
   store: Store,
   { onSharedVaultRemoved }: { onSharedVaultRemoved?: (vaultId: string) => unknown } = {},
 ): Promise<void> {
-  const removed = await store.transaction(async (inner) => {
-    const vaults = await inner.listVaults()
-    for (const vault of vaults) {
+  // First: if this process ended in between, nothing would tell of these vaults any more.
+  for (const { id, kind } of await store.listVaults()) if (kind === 'team') await onSharedVaultRemoved?.(id)
+  await store.transaction(async (inner) => {
+    for (const vault of await inner.listVaults()) {
       if (vault.kind === 'personal') await keepAsLocal(inner, vault)
       else if (vault.kind === 'team') await removeVault(inner, vault.id)
       await inner.meta.set(`sync.unseen.${vault.id}`, null)
@@ -41,9 +42,7 @@ export async function detachAccount(
     await inner.clearCursors()
     await clearQuarantine(inner, await quarantineIndex(inner))
     for (const key of CLEARED) await inner.meta.set(key, null)
-    return vaults.filter(({ kind }) => kind === 'team')
   })
-  for (const { id } of removed) await onSharedVaultRemoved?.(id)
 }
 
 /** With all that this device holds of it. Nothing is queued: the vault lives on elsewhere. */

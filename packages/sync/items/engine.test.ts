@@ -43,7 +43,11 @@ test('an edit reaches the other device by itself', async () => {
 test('a revoked device keeps what is its own, and a run under way brings nothing of a team back', async () => {
   const ended = vi.fn()
   const lost: string[] = []
-  const guard = { snapshot: async () => {}, vaultAccessLost: async (id: string) => void lost.push(id) }
+  const vaultAccessLost = async (id: string) => {
+    lost.push(id)
+    throw new Error('The disk is full')
+  }
+  const guard = { snapshot: async () => {}, vaultAccessLost }
   let events: RealtimeEvents | undefined
   const realtime = (heard: RealtimeEvents) => {
     events = heard

@@ -312,7 +312,11 @@ class AccountSync implements SyncEngine {
     if (this.#isDisposed) return
     this.dispose()
     const { store, session, guard, onWipe } = this.#options
-    await detachAccount(store, { onSharedVaultRemoved: (vaultId) => guard?.vaultAccessLost(vaultId) })
+    const onSharedVaultRemoved = (vaultId: string) =>
+      guard?.vaultAccessLost(vaultId).catch((error: unknown) => {
+        logger.error('a vault stays in the snapshots', { vaultId, error })
+      })
+    await detachAccount(store, { onSharedVaultRemoved })
     session.clear()
     this.#emit({ status: 'error', error: code, pending: 0, held: undefined })
     await onWipe?.(code)

@@ -281,8 +281,9 @@ export class VaultList {
   }
 
   async #loseVault(vault: Vault): Promise<void> {
-    await this.#removeVault(vault)
+    // First: if this process ended in between, nothing would tell of the vault any more.
     await this.#with.context.guard?.vaultAccessLost(vault.id)
+    await this.#removeVault(vault)
   }
 
   async #removeVault({ id }: Vault): Promise<void> {
