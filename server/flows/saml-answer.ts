@@ -1,9 +1,12 @@
 import { Worker } from 'node:worker_threads'
 import type { SamlConfig } from '@node-saml/node-saml'
+import { TaskQueue } from '#core-model/task-queue'
 
 /** A forged answer can take the library a second for every few kilobytes, so that it is read beside the event loop. */
 const LIMIT_MS = 20_000
 const MAX_TAGS = 1000
+/** One at a time: anybody can send an answer, and each takes a worker with its memory. */
+const reading = new TaskQueue()
 
 export interface SamlAnswer {
   issuer: string
@@ -18,6 +21,10 @@ export interface SamlAnswer {
 export async function readSamlAnswer(config: SamlConfig, answer: string): Promise<SamlAnswer> {
   const xml = Buffer.from(answer, 'base64').toString()
   if (xml.includes('<!DOCTYPE') || xml.split('<').length > 2 * MAX_TAGS) throw new Error('the answer is too complex')
+  return reading.run(() => readInWorker(config, answer))
+}
+
+async function readInWorker(config: SamlConfig, answer: string): Promise<SamlAnswer> {
   const worker = new Worker(new URL('./saml-worker.ts', import.meta.url), { workerData: { config, answer } })
   const timer = setTimeout(() => void worker.terminate(), LIMIT_MS)
   try {
