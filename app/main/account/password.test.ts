@@ -29,6 +29,8 @@ test('where the account has a second factor, a new password is not enough', asyn
   const { proxy, first, second } = await twoDevices()
   const { otpauthUrl } = await first.invoke('account.2fa.setup')
   const codes = URI.parse(otpauthUrl)
+  // The codes are given once, so that nothing may fail after that.
+  proxy.on('account.get', async () => undefined)
   const { recoveryCodes } = await first.invoke('account.2fa.enable', { code: codes.generate() })
   expect(await first.invoke('account.status')).toMatchObject({ user: { totpEnabled: true } })
   await first.invoke('account.changePassword', { oldPassword: PASSWORD, newPassword: NEXT })
@@ -36,6 +38,7 @@ test('where the account has a second factor, a new password is not enough', asyn
   await second.until('sync.state', ({ error }) => error === 'PASSWORD_CHANGED')
   const asked = { code: 'TOTP_REQUIRED' }
   await expect(second.invoke('account.unlock', { password: NEXT })).rejects.toMatchObject(asked)
+  proxy.on('account.get', (_, forward) => forward())
   const [recoveryCode, other] = recoveryCodes
   expect(await second.invoke('account.unlock', { password: NEXT, recoveryCode })).toMatchObject({ locked: false })
   await sync(second)

@@ -44,15 +44,9 @@ export function registerAccountHandlers(router: Router, container: AppContainer)
     await account()['account.email.verify'](code)
   })
   router.handle('account.2fa.setup', () => account()['account.twoFactor.setup']())
-  // A window that reads the status after the answer sees the change.
-  router.handle('account.2fa.enable', async (code) => {
-    const enabled = await account()['account.twoFactor.enable'](code)
-    await account()['account.get']()
-    return enabled
-  })
+  router.handle('account.2fa.enable', (code) => account()['account.twoFactor.enable'](code))
   router.handle('account.2fa.disable', async (code) => {
     await account()['account.twoFactor.disable'](code)
-    await account()['account.get']()
   })
   router.handle('account.devices', () => account()['devices.list']())
   router.handle('account.revokeDevice', async ({ deviceId: id }) => {

@@ -64,6 +64,9 @@ function profileOperations(client: AccountClient) {
     if ((await client.account()).userId === id) await client.update(change)
   }
 
+  /** The server has changed it, whatever becomes of this note: new recovery codes are given only once. */
+  const rememberTwoFactor = (totpEnabled: boolean) => client.update({ totpEnabled }).catch(() => undefined)
+
   return {
     'account.get': async () => {
       const user = await (await client.api())['account.get']()
@@ -90,11 +93,13 @@ function profileOperations(client: AccountClient) {
     'account.twoFactor.enable': async (body) => {
       const enabled = await (await client.api())['account.twoFactor.enable']({ body })
       teamsChanged()
+      await rememberTwoFactor(true)
       return enabled
     },
     'account.twoFactor.disable': async (body) => {
       await (await client.api())['account.twoFactor.disable']({ body })
       teamsChanged()
+      await rememberTwoFactor(false)
     },
     'account.delete': async (body) => {
       const api = await client.api()
