@@ -327,6 +327,23 @@ test('an older version from the server is refused, and the newer one sent again 
   expect(first.engine.state.rolledBack).toBeUndefined()
 })
 
+test('a server that forbids writing to the personal vault takes no new item away', async () => {
+  const { proxy, first, vault } = await twoDevices()
+  await first.store.putItem(hostIn(vault))
+  const restore = proxy.on('sync.push', async () => ({ status: 403, body: { code: 'FORBIDDEN', message: 'No' } }))
+  expect(await first.engine.syncNow()).toMatchObject({ errors: ['FORBIDDEN'] })
+  proxy.on('vaults.list', async (_, forward) => {
+    const { status, body } = await forward()
+    return { status, body: body.map((listed) => ({ ...listed, permission: 'view' })) }
+  })
+  first.engine.markVaultsStale()
+  await first.engine.syncNow()
+  expect(await hostsOf(first)).toHaveLength(1)
+  restore()
+  await sync(first)
+  expect(first.engine.state).toMatchObject({ pending: 0 })
+})
+
 test('a vault that may only be read takes back what the server has', async () => {
   const { first, second, vault } = await twoDevices()
   const [edited, deleted, added] = [hostIn(vault), groupIn(vault), hostIn(vault)]

@@ -94,7 +94,8 @@ async function giveWay(
     return
   }
   for (const id of [first!, ...others]) {
-    if (isForbidden) await write((store) => revertVault(store, id))
+    // The person's own vault waits: nobody else decides who writes to it.
+    if (isForbidden && writable.get(id)?.kind === 'team') await write((store) => revertVault(store, id))
     writable.delete(id)
   }
 }

@@ -167,7 +167,8 @@ export class VaultList {
       ...{ id, teamId, kind: vault.kind, keyVersion: vault.keyVersion, rotationRequired: vault.rotationRequired },
       name:
         openVaultName(crypto, ring, id, vault.encName) ?? known?.name ?? (teamId === null ? 'Personal' : 'Team vault'),
-      permission: isPending ? 'view' : (signed?.permission ?? vault.permission),
+      // What may only be read loses what was not sent, so that no server can say this of the person's own vault.
+      permission: teamId === null ? 'owner' : isPending ? 'view' : (signed?.permission ?? vault.permission),
       loggingEnabled: signed?.loggingEnabled ?? vault.loggingEnabled,
       ...(recordSessions !== undefined && { recordSessions }),
       ...(isPending && { held: 'pending' }),
