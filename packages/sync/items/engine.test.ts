@@ -91,11 +91,12 @@ test('a revoked device keeps what is its own, and a run under way brings nothing
   expect(await first.engine.syncNow()).toMatchObject({ errors: ['NOT_SIGNED_IN'] })
 })
 
-test('after a password change elsewhere, sync waits for the new one', async () => {
+test.each(['PASSWORD_CHANGED', 'UNAUTHORIZED'])('after %s, sync waits for the password', async (code) => {
   const onPasswordChanged = vi.fn()
   const { proxy, first } = await twoDevices({ onPasswordChanged })
-  const restore = proxy.on('sync.pull', async () => refusal('PASSWORD_CHANGED'))
-  for (let run = 0; run < 2; run++) expect(await first.engine.syncNow()).toMatchObject({ errors: ['PASSWORD_CHANGED'] })
+  const restore = proxy.on('sync.pull', async () => refusal(code))
+  for (const error of [code, 'PASSWORD_CHANGED'])
+    expect(await first.engine.syncNow()).toMatchObject({ errors: [error] })
   expect(onPasswordChanged).toHaveBeenCalledOnce()
   restore()
   first.session.needsPassword = false

@@ -23,6 +23,8 @@ const logger = createLogger('core-sync')
 /** The server says with these that the account has ended on this device. */
 const WIPE_CODES: ReadonlySet<string> = new Set(['DEVICE_REVOKED', 'ACCOUNT_DELETED'])
 const PASSWORD_CHANGED = 'PASSWORD_CHANGED'
+/** The password opens a new session. A server that came back from a backup does not know the newer ones. */
+const ASKS_FOR_PASSWORD: ReadonlySet<string> = new Set([PASSWORD_CHANGED, 'UNAUTHORIZED'])
 const ENDED = 'NOT_SIGNED_IN'
 /** Node.js takes a longer wait for none at all. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
@@ -303,7 +305,7 @@ class AccountSync implements SyncEngine {
     // The profile closes while a run is under way: nobody is left to be told.
     if (this.#isDisposed || code === 'STORE_DRIVER_CLOSED') return
     if (WIPE_CODES.has(code)) return this.#end(code)
-    if (code === PASSWORD_CHANGED) this.#awaitPassword()
+    if (ASKS_FOR_PASSWORD.has(code)) this.#awaitPassword()
     this.#emit({ status: code === NETWORK ? 'offline' : 'error', error: code, pending: await this.pendingCount() })
   }
 
