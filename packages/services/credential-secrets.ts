@@ -7,11 +7,13 @@ import type { ServiceContext } from './context.ts'
 
 const logger = createLogger('core-services:entities')
 
-const SECRET_FIELDS = ['password', 'proxy.password'] as const
-type Secrets = { [Field in (typeof SECRET_FIELDS)[number]]?: string }
+/** The passwords of a host or a group that may stand apart from it. */
+export const SECRET_FIELDS = ['password', 'proxy.password'] as const
+export type Secrets = { [Field in (typeof SECRET_FIELDS)[number]]?: string }
 
 const INDEX_META_KEY = 'cred.index'
-const secretName = (itemId: string, field: string) => `cred:${itemId}:${field}`
+export const secretName = (itemId: string, field: (typeof SECRET_FIELDS)[number] | 'telnetPassword') =>
+  `cred:${itemId}:${field}`
 
 /** The passwords of hosts and groups that stay on this device, apart from their records. */
 export class CredentialSecrets {
@@ -144,7 +146,8 @@ export function withoutSecrets(config: ConfigOverrides): ConfigOverrides {
   return open
 }
 
-function withSecrets(config: ConfigOverrides, secrets: Secrets): ConfigOverrides {
+/** A password that the record carries itself holds, and so does null. */
+export function withSecrets(config: ConfigOverrides, secrets: Secrets): ConfigOverrides {
   const { password = secrets.password, proxy } = config
   return {
     ...config,

@@ -1,17 +1,20 @@
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { Group, Host } from '#core-model/hosts/hosts'
-import { hasSecrets, withoutSecrets } from '#services/credential-secrets'
+import {
+  hasSecrets,
+  SECRET_FIELDS,
+  secretName,
+  type Secrets,
+  withoutSecrets,
+  withSecrets,
+} from '#services/credential-secrets'
 import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credential-policy'
 import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
 
 export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
 
-/** The passwords of hosts and groups that may stay on this device, each a local secret beside the item. */
-const FIELDS = ['password', 'proxy.password'] as const
-type Field = (typeof FIELDS)[number]
 type Configured = Host | Group
-const secretName = (itemId: string, field: Field) => `cred:${itemId}:${field}`
 
 export const isConfigured = (entity: Entity): entity is Configured => entity.type === 'host' || entity.type === 'group'
 
@@ -25,7 +28,7 @@ export function isLocalOnlyByPolicy(entity: Entity, vault: Vault, syncCredential
 export interface Stripped {
   entity: Entity
   /** Null: the field is empty on purpose, and so is its secret. An absent one may have its text nowhere but there. */
-  secrets: { [Name in Field]?: string | null }
+  secrets: { [Field in keyof Secrets]: string | null }
 }
 
 export function stripCredentials(
@@ -56,7 +59,7 @@ export function stripCredentials(
 }
 
 export async function saveStrippedSecrets(store: Store, itemId: string, secrets: Stripped['secrets']): Promise<void> {
-  for (const field of FIELDS) {
+  for (const field of SECRET_FIELDS) {
     const text = secrets[field]
     if (text === null) await store.secrets.delete(secretName(itemId, field))
     else if (text !== undefined) await store.secrets.set(secretName(itemId, field), text)
@@ -65,28 +68,18 @@ export async function saveStrippedSecrets(store: Store, itemId: string, secrets:
 
 /** A served version, with what this device keeps beside it. */
 export async function mergeLocalCredentials<Served extends Entity>(store: Store, entity: Served): Promise<Served> {
-  const secretOf = (field: Field) => store.secrets.get(secretName(entity.id, field))
-  if (entity.type === 'identity') {
-    const password = entity.password ?? (await secretOf('password'))
-    return password === null ? entity : { ...entity, password }
+  if (entity.type !== 'identity' && !isConfigured(entity)) return entity
+  const secrets: Secrets = {}
+  for (const field of SECRET_FIELDS) {
+    const text = await store.secrets.get(secretName(entity.id, field))
+    if (text !== null) secrets[field] = text
   }
-  if (!isConfigured(entity)) return entity
-  const { config } = entity
-  const password = config.password === undefined ? await secretOf('password') : null
-  const proxyPassword = config.proxy && config.proxy.password === undefined ? await secretOf('proxy.password') : null
-  if (password === null && proxyPassword === null) return entity
-  return {
-    ...entity,
-    config: {
-      ...config,
-      ...(password !== null && { password }),
-      ...(config.proxy && proxyPassword !== null && { proxy: { ...config.proxy, password: proxyPassword } }),
-    },
-  }
+  if (entity.type === 'identity') return { ...entity, password: entity.password ?? secrets.password ?? null }
+  return { ...entity, config: withSecrets(entity.config, secrets) }
 }
 
 export async function deleteLocalCredentials(store: Store, itemId: string): Promise<void> {
-  for (const field of FIELDS) await store.secrets.delete(secretName(itemId, field))
+  for (const field of SECRET_FIELDS) await store.secrets.delete(secretName(itemId, field))
 }
 
 /** The person lets credentials travel again: sends those that were kept back. */

@@ -72,7 +72,7 @@ test('a revoked device keeps what is its own, and a run under way brings nothing
   proxy.on('sync.pull', async (_, forward) => {
     const answer = await forward()
     events!.onMessage({ type: 'device-revoked' })
-    await vi.waitFor(() => expect(ended).toHaveBeenCalled())
+    await expect.poll(() => ended).toHaveBeenCalled()
     return answer
   })
   first.engine.start()
