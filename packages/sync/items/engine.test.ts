@@ -211,6 +211,14 @@ test('a server that hides the personal vault, or gives it to a team, takes nothi
     expect(first.engine.state).toMatchObject({ status: 'error', error: code })
   }
   expect(await first.store.listVaults()).toEqual(before)
+
+  // Kept here of another account, whose server knows its id.
+  const kept = { ...before[0]!, kind: 'local' as const }
+  await first.store.upsertVault(kept)
+  await first.store.meta.set('sync.keptVaults', { [vault.id]: { userId: 'another', serverUrl: 's', email: 'e' } })
+  proxy.on('vaults.list', (_, forward) => forward())
+  expect(await first.engine.syncNow()).toMatchObject({ errors: ['SYNC_ERROR'] })
+  expect(await first.store.listVaults()).toEqual([kept])
   expect(await first.store.listItems({ type: 'host' })).toHaveLength(1)
   expect(lost).toEqual([])
 })

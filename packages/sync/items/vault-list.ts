@@ -12,7 +12,7 @@ import type { ApiClient } from '../client/api-client.ts'
 import { concernsAccount, toVelmarchError } from '../client/errors.ts'
 import { openVaultName } from '../client/vault-name.ts'
 import type { EngineContext } from './context.ts'
-import { removeVault } from './detach.ts'
+import { KEPT_VAULTS, KeptVaults, removeVault } from './detach.ts'
 import { quarantineIndex } from './quarantine.ts'
 import { addError, emptyReport, mergeReport } from './report.ts'
 import { type TeamTrust, TRUST_CLOSE_CODES, type VaultGate } from './team-trust.ts'
@@ -128,7 +128,12 @@ export class VaultList {
       logger.warn('after the trust refresh', { code: toVelmarchError(error).code })
     })
     const known = new Map((await context.store.listVaults()).map((vault) => [vault.id, vault]))
-    for (const vault of listed) assertSameKind(vault, known.get(vault.id))
+    const kept = KeptVaults.safeParse(await context.store.meta.get(KEPT_VAULTS)).data ?? {}
+    for (const vault of listed) {
+      const { userId = context.session.userId } = kept[vault.id] ?? {}
+      if (!isSameVault(vault, known.get(vault.id)) || userId !== context.session.userId)
+        throw new VelmarchError('SYNC_ERROR', 'The server says that a vault belongs to others')
+    }
     for (const vault of listed) await this.#readVault(vault, known.get(vault.id), report)
     const listedIds = new Set(listed.map(({ id }) => id))
     const unlisted = [...known.values()].filter((vault) => isSyncedVault(vault) && !listedIds.has(vault.id))
@@ -299,9 +304,7 @@ export class VaultList {
 }
 
 /** A personal vault that passed for a team's could be taken away without a trace, as when an access ends. */
-function assertSameKind({ kind, teamId }: VaultWire, known: Vault | undefined): void {
-  if ((kind === 'team') !== (teamId !== null) || (known && known.teamId !== teamId))
-    throw new VelmarchError('SYNC_ERROR', 'The server says that a vault belongs to others')
-}
+const isSameVault = ({ kind, teamId }: VaultWire, known: Vault | undefined): boolean =>
+  (kind === 'team') === (teamId !== null) && (!known || known.teamId === teamId)
 
 export const isSyncedVault = ({ kind }: Vault): boolean => kind !== 'local'
