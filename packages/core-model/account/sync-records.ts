@@ -21,6 +21,8 @@ export const SyncState = z.object({
   teamsAttention: Count.optional(),
   /** Items that the server gave in an older version than this device holds. */
   rolledBack: Count.optional(),
+  /** The name of an item that is larger than the server takes, and stays here. */
+  tooLarge: z.string().optional(),
 })
 export type SyncState = z.infer<typeof SyncState>
 
@@ -62,5 +64,6 @@ export const SyncReport = z.object({
   errors: z.array(z.string()),
   /** Items of a type that only a later version knows. */
   skippedUnknown: Count.optional(),
+  tooLarge: SyncState.shape.tooLarge,
 })
 export type SyncReport = z.infer<typeof SyncReport>

@@ -34,6 +34,12 @@ test.each<[NotificationKind, NotificationTextParams, string, string]>([
   ['terminal.command', { host: 'web', durationMs: 1000, exitCode: 0 }, 'Command finished on web', 'Ran for 1 s'],
   ['terminal.quiet', { host: 'web' }, 'No output from web', ''],
   ['sync.failed', { code: 'ACCOUNT_DELETED', detail: 'x' }, 'Sync needs attention', 'This account was deleted.'],
+  [
+    'sync.failed',
+    { code: 'SYNC_ITEM_TOO_LARGE', name: 'long' },
+    'Sync needs attention',
+    '“long” is too large to sync. It stays on this device, and everything else goes on.',
+  ],
   ['sync.failed', { code: 'x', detail: 'timeout' }, 'Sync needs attention', 'Velmarch could not sync: timeout'],
   [
     'team.accessChanged',

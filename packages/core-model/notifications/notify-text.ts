@@ -79,6 +79,8 @@ export const NOTIFY_TEXT = {
   'sync.failed.ACCOUNT_DELETED': 'This account was deleted.',
   'sync.failed.SSO_REQUIRED':
     'Your team now requires its single sign-on. Log out, then sign in with SSO to keep syncing.',
+  'sync.failed.SYNC_ITEM_TOO_LARGE':
+    '“{{name}}” is too large to sync. It stays on this device, and everything else goes on.',
   'account.newDevice.title': 'A new device logged in to your account',
   'account.newDevice.body': '{{name}}. If this was not you, revoke it in Devices and change your password.',
   'account.passkeyAdded.title': 'A passkey was added to your account',
@@ -154,8 +156,14 @@ export function notifyTextBundle(): Record<string, string> {
 
 export const ENGLISH_NOTIFY = bundleTranslator('en', null, NOTIFY_TEXT)
 
-/** The codes with which sync stops that have a text of their own. */
-export const SYNC_REASONS = ['PASSWORD_CHANGED', 'DEVICE_REVOKED', 'ACCOUNT_DELETED', 'SSO_REQUIRED'] as const
+/** The codes of sync that have a text of their own. */
+export const SYNC_REASONS = [
+  'PASSWORD_CHANGED',
+  'DEVICE_REVOKED',
+  'ACCOUNT_DELETED',
+  'SSO_REQUIRED',
+  'SYNC_ITEM_TOO_LARGE',
+] as const
 
 export interface NotificationText {
   title: string
@@ -234,7 +242,10 @@ export function notificationText(
       return text(own('title', { host }), detail)
     case 'sync.failed': {
       const known = SYNC_REASONS.find((code) => code === params.code)
-      return text(own('title'), known ? own(known) : detail ? own('detail', { detail }) : own('body'))
+      return text(
+        own('title'),
+        known ? own(known, { name: name ?? '' }) : detail ? own('detail', { detail }) : own('body'),
+      )
     }
     case 'account.newDevice':
       return text(own('title'), own('body', { name: name ?? tr('fallback.device') }))

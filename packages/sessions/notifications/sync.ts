@@ -3,11 +3,17 @@ import type { Notify } from './service.ts'
 
 const SYNC_FAILED_MS = 600_000
 
-/** Takes every state of sync, and reports each error once until sync has worked again. */
+/** Takes every state of sync, and reports each error once until sync has worked again, and an item that cannot go. */
 export function syncReporter(notify: Notify): (state: SyncState) => void {
   let told: string | undefined
-  return ({ status, error = '' }) => {
-    if (status === 'idle') told = undefined
+  let toldTooLarge: string | undefined
+  return ({ status, error = '', tooLarge }) => {
+    if (status === 'idle') {
+      told = undefined
+      if (tooLarge !== undefined && tooLarge !== toldTooLarge)
+        notify({ kind: 'sync.failed', params: { code: 'SYNC_ITEM_TOO_LARGE', name: tooLarge }, actions: ['open-sync'] })
+      toldTooLarge = tooLarge
+    }
     if (status !== 'error' || error === told) return
     told = error
     notify({

@@ -91,7 +91,7 @@ type Prepared = { row: OutboxEntry } & (
   | { change: SyncPushChange; payload: Entity | null; secrets: Stripped['secrets']; isWithheld: boolean }
   /** The item is not to leave the device; the mark tells later that it waits for a setting. */
   | { staysFor: typeof CREDENTIALS_WITHHELD | typeof LOGS_WITHHELD | 'ever' }
-  | { failure: string }
+  | { failure: string; tooLarge?: string }
   | { isGone: true }
 )
 
@@ -138,7 +138,12 @@ async function prepare(context: EngineContext, marks: Marks, row: OutboxEntry, v
     context.teamPolicy(vault.teamId).some((policy) => policy.key === 'hosts.keysOnly' && policy.value === true)
   const stripped = stripCredentials(entity, vault, { syncCredentials, keysOnly })
   const data = toB64U(sealItem(crypto, key.key, key.keyVersion, { id, type, vaultId }, stripped.entity))
-  if (data.length > ITEM_DATA_MAX) return { row, failure: 'SYNC_ITEM_TOO_LARGE' }
+  if (data.length > ITEM_DATA_MAX)
+    return {
+      row,
+      failure: 'SYNC_ITEM_TOO_LARGE',
+      tooLarge: 'label' in item ? item.label : 'name' in item ? item.name : type,
+    }
   const { entity: payload, secrets } = stripped
   const isWithheld = !syncCredentials && Object.values(secrets).some((text) => text !== null)
   return { row, change: { ...change, deleted: false, data }, payload, secrets, isWithheld }
@@ -152,6 +157,7 @@ async function keepBack(store: Store, one: Prepared, report: SyncReport): Promis
   } else if ('failure' in one) {
     await store.outbox.fail(row.seq, one.failure)
     addError(report, one.failure)
+    report.tooLarge ??= one.tooLarge
   } else if ('isGone' in one) {
     // Unless the item was deleted only now, and its deletion has taken the row.
     const now = (await store.outbox.find([row.itemId])).get(row.itemId)

@@ -295,6 +295,7 @@ class AccountSync implements SyncEngine {
       pending: await this.pendingCount(),
       held: await heldSummary(store),
       teamsAttention: this.trust.attention(),
+      tooLarge: report.tooLarge,
       rolledBack: (await quarantined(store)).filter(({ error }) => error === SYNC_ROLLBACK).length,
     }
     if (!this.#isDisposed) this.#emit({ status: 'idle', lastSyncAt: this.#context.clock(), ...counts })
@@ -402,6 +403,7 @@ class AccountSync implements SyncEngine {
     if (!next.held) delete next.held
     if (!next.teamsAttention) delete next.teamsAttention
     if (!next.rolledBack) delete next.rolledBack
+    if (!next.tooLarge) delete next.tooLarge
     this.#state = next
     this.#states.emit(next)
   }

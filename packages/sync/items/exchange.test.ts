@@ -252,17 +252,18 @@ test('what cannot go keeps nothing else waiting', async () => {
   const [personal] = await first.store.listVaults()
   await first.store.upsertVault({ ...personal!, ...closed, kind: 'team', teamId: newId() })
   first.session.closedVaults.set(closed.id, 'TEAM_VAULT_WITHHELD')
-  const tooLong = keyIn(vault, { publicKey: 'x'.repeat(300_000) })
+  const tooLong = keyIn(vault, { label: 'long', publicKey: 'x'.repeat(300_000) })
   const items = [tagIn(closed, 'a'), tagIn(closed, 'b'), tooLong, ...['c', 'd', 'e'].map((name) => tagIn(vault, name))]
   for (const item of items) await first.store.putItem(item)
 
   expect(await first.engine.syncNow()).toMatchObject({ pushed: 3, errors: ['SYNC_ITEM_TOO_LARGE'] })
-  expect(first.engine.state).toMatchObject({ status: 'idle', pending: 3 })
+  expect(first.engine.state).toMatchObject({ status: 'idle', pending: 3, tooLarge: 'long' })
   await sync(second)
   expect(await second.store.listItems({ type: 'tag' })).toHaveLength(3)
 
   await edit(first, { ...tooLong, publicKey: 'short' })
   await sync(first, second)
+  expect(first.engine.state).not.toHaveProperty('tooLarge')
   expect(await get(second, tooLong)).toMatchObject({ publicKey: 'short' })
 })
 
