@@ -183,6 +183,7 @@ async function resolveConflict(
 /** Nothing is left of such an item, so that it goes as all deletions do: of many, a person is asked first. */
 async function planDeletion(store: Store, item: StoredRecord, revision: number): Promise<void> {
   const { id, vaultId, type } = item
-  await store.putItem(item, { fromSync: { revision } })
+  // Under its old revision: if it is kept, its push must meet the deletion, to be numbered above it.
+  await store.putItem(item, { fromSync: { revision: item.revision } })
   await planDeletions(store, [...(await plannedDeletions(store)), { id, vaultId, type, revision }])
 }
