@@ -11,7 +11,7 @@ let reading: Promise<Cast | undefined> | undefined
 
 addEventListener('message', async ({ data }: MessageEvent<CastRequest>) => {
   if ('pieces' in data) {
-    reading = readCast(data.pieces).catch((error: unknown) => void answer({ damage: messageOf(error) }))
+    reading = readCast(data.pieces).catch((error: unknown): undefined => answer({ damage: messageOf(error) }))
     const cast = await reading
     if (cast) answer({ cast })
   } else {
