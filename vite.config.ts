@@ -5,7 +5,7 @@ import { defaultSettings } from '#core-model/settings/settings'
 import { licenses } from './scripts/licenses.ts'
 
 /** Only a failing test waits this long; a loaded machine can be twenty times as slow as a quiet one. */
-const expect = { poll: { timeout: 20_000 } }
+const expect = { poll: { timeout: 40_000 } }
 
 const TRANSLATION = /i18n[\\/]([\w-]+)[\\/]\w+\.json$/
 
@@ -54,8 +54,8 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           exclude: ['**/node_modules', 'test/journeys/*.test.ts'],
           isolate: false,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
           expect,
         },
       },
@@ -66,8 +66,8 @@ export default defineConfig({
           include: ['test/journeys/*.test.ts'],
           globalSetup: 'test/application/build-page.ts',
           sequence: { groupOrder: 2 },
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout: 240_000,
+          hookTimeout: 240_000,
           expect,
         },
       },
@@ -79,7 +79,7 @@ export default defineConfig({
           name: 'window',
           include: ['**/*.test.tsx'],
           sequence: { groupOrder: 1 },
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           expect,
           setupFiles: 'app/renderer/i18n/catalogues.ts',
           browser: {

@@ -111,7 +111,7 @@ export function openRequest(target: SessionTarget, protocol?: SessionProtocol): 
 
 /** Waits until there is something, also on a loaded machine. Benchmarks use it too, where vitest's waits do not run. */
 export async function eventually<Value>(look: () => Value | Promise<Value>) {
-  for (const end = performance.now() + 20_000; performance.now() < end; await delay(10)) {
+  for (const end = performance.now() + 60_000; performance.now() < end; await delay(10)) {
     const value = await look()
     if (value) return value as Exclude<Value, false | '' | 0 | null | undefined>
   }

@@ -7,16 +7,20 @@ export type CastRequest = { pieces: readonly Uint8Array[] } | { query: string }
 /** The damage says at which line a recording cannot be read. */
 export type CastAnswer = { cast: Cast } | { damage: string } | { matches: CastMatch[] }
 
-let reading: Promise<Cast | undefined> | undefined
+let reading: Promise<Cast> | undefined
 
 addEventListener('message', async ({ data }: MessageEvent<CastRequest>) => {
   if ('pieces' in data) {
-    reading = readCast(data.pieces).catch((error: unknown): undefined => answer({ damage: messageOf(error) }))
-    const cast = await reading
-    if (cast) answer({ cast })
+    reading = readCast(data.pieces)
+    answer(
+      await reading.then(
+        (cast) => ({ cast }),
+        (error: unknown) => ({ damage: messageOf(error) }),
+      ),
+    )
   } else {
-    const cast = await reading
-    answer({ matches: searchCast(cast?.events ?? [], data.query) })
+    const { events } = await reading!
+    answer({ matches: searchCast(events, data.query) })
   }
 })
 
