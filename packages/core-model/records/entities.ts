@@ -74,7 +74,7 @@ export const Vault = z.object({
   rotationRequired: z.boolean(),
   /** A team asks its members to record their sessions. */
   recordSessions: z.boolean().optional(),
-  /** Kept on this device, but neither shown nor used: not yet accepted, or deleted by another signer. */
+  /** Kept on this device, but neither shown nor used: not accepted, not allowed now, or deleted by another signer. */
   held: z.enum(['pending', 'deleted']).optional(),
 })
 export type Vault = z.infer<typeof Vault>
