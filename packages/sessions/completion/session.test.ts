@@ -42,11 +42,15 @@ async function openHost(options: SshServerOptions = {}) {
       const answer = await completion.complete({ line, cwd: null, ai: false, wait: true })
       return !answer.pending && answer
     })
-  return { ...layer, server, host, terminal, service, place, completion, complete }
+  /** Also when a lookup has first run out of time. */
+  const offersFor = (line: string) => eventually(async () => withSome((await complete(line)).items))
+  return { ...layer, server, host, terminal, service, place, completion, complete, offersFor }
 }
 
+const withSome = <Item>(items: Item[]) => items.length > 0 && items
+
 test.each(['bash', 'zsh', 'fish'])('in %s each file that is offered is the one that is typed', async (shell) => {
-  const { server, terminal, completion, complete } = await openHost({ shell: `/usr/bin/${shell}` })
+  const { server, terminal, completion, complete, offersFor } = await openHost({ shell: `/usr/bin/${shell}` })
   const folder = join(homeOf(server), 'some folder')
   mkdirSync(folder)
   for (const name of FILES) writeFileSync(join(folder, name), `<${name}>`)
@@ -59,7 +63,7 @@ test.each(['bash', 'zsh', 'fish'])('in %s each file that is offered is the one t
   await ready("cd 'some folder'")
   completion.noteRan(null)
 
-  const { items } = await complete('cat ')
+  const items = await offersFor('cat ')
   expect(items.map(({ label }) => label).sort()).toEqual(FILES.slice(0, -2).sort())
   for (const { label, line } of items) {
     await terminal.type(`${line}; echo re''ady\r`)
@@ -104,10 +108,10 @@ test('branches, services and containers are those of the host', async () => {
 })
 
 test('a large folder is listed anew for the letters that are typed', async () => {
-  const { server, complete } = await openHost({ shell: '/bin/bash' })
+  const { server, offersFor } = await openHost({ shell: '/bin/bash' })
   const names = Array.from({ length: 3000 }, (_, index) => `${'long'.repeat(10)}${index}`)
   for (const name of [...names, 'zebra']) writeFileSync(join(homeOf(server), name), '')
-  expect((await complete('cat z')).items).toMatchObject([{ label: 'zebra', line: 'cat zebra ' }])
+  expect(await offersFor('cat z')).toMatchObject([{ label: 'zebra', line: 'cat zebra ' }])
 })
 
 test.each([
