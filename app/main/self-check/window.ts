@@ -18,7 +18,7 @@ const ASK_A_SHELL = `new Promise((resolve, reject) => {
   velmarch
     .invoke('session.open', { target: { local: {} }, protocol: 'local', cols: 80, rows: 24, paneId: 'smoke' })
     .then(({ error }) => error && resolve(error.message), reject)
-  setTimeout(() => resolve('nothing came back'), ${WAIT_MS})
+  setTimeout(() => resolve('it printed ' + JSON.stringify(output)), ${WAIT_MS})
 })`
 
 /** Waits for the page to draw its frame; answers the names that its bridge has. */
