@@ -44,8 +44,8 @@ export async function startApplication(
 ): Promise<Application> {
   const folder = await mkdtemp(join(tmpdir(), 'velmarch-'))
   const userData = profile ?? join(folder, 'profile')
-  const programs = join(folder, 'bin')
-  await mkdir(programs)
+  const [programs, home] = [join(folder, 'bin'), join(folder, 'home')]
+  for (const made of [programs, home]) await mkdir(made)
   await writeFile(join(programs, 'chromium'), `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`)
   await chmod(join(programs, 'chromium'), 0o755)
   const display = await startDisplay()
@@ -55,6 +55,9 @@ export async function startApplication(
 
   const env = {
     ...process.env,
+    // Shells read what the person keeps in theirs, and one that is ended early can leave a lock there that holds up the
+    // next for a minute.
+    HOME: home,
     VELMARCH_PROFILE_DIR: userData,
     VELMARCH_E2E: '1',
     VELMARCH_TEST_SECRET_PASSPHRASE: TEST_PASSPHRASE,
