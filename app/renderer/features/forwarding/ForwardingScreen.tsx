@@ -10,6 +10,7 @@ import { ForwardingIcon, PlusIcon } from '../../kit/icons.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { useRecordList } from '../../kit/screens/record-list.ts'
+import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
 import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { useRuleSwitch } from './actions.ts'
@@ -146,12 +147,10 @@ export function ForwardingScreen() {
               onBack={() => list.setDetailOpen(false)}
             />
           ) : (
-            <aside aria-label={t('detail.placeholderTitle')} className="flex flex-1 flex-col">
-              <EmptyState
-                title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
-                description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
-              />
-            </aside>
+            <EmptyDetail
+              title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
+              description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
+            />
           )
         }
       />

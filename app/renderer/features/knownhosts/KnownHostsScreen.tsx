@@ -12,6 +12,7 @@ import { KnownHostsIcon } from '../../kit/icons.tsx'
 import { type ConfirmDialogProps, ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt, toast } from '../../kit/layers/toast.ts'
+import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
 import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, updateEntity, useHosts, useKnownHosts, useVaults } from '../../state/entities.ts'
@@ -150,12 +151,10 @@ export function KnownHostsScreen() {
               onBack={() => list.setDetailOpen(false)}
             />
           ) : (
-            <aside aria-label={t('detail.placeholderTitle')} className="flex flex-1 flex-col">
-              <EmptyState
-                title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
-                description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
-              />
-            </aside>
+            <EmptyDetail
+              title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
+              description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
+            />
           )
         }
       />

@@ -13,6 +13,7 @@ import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt, toast } from '../../kit/layers/toast.ts'
+import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
 import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { VaultLoggingRows } from '../../logs/VaultLoggingRows.tsx'
@@ -223,12 +224,10 @@ export function LogsScreen() {
               onBack={() => list.setDetailOpen(false)}
             />
           ) : (
-            <aside aria-label={t('detail.placeholderTitle')} className="flex flex-1 flex-col">
-              <EmptyState
-                title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
-                description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
-              />
-            </aside>
+            <EmptyDetail
+              title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
+              description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
+            />
           )
         }
       />

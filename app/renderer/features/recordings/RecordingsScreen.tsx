@@ -10,6 +10,7 @@ import { RecordIcon } from '../../kit/icons.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt } from '../../kit/layers/toast.ts'
+import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
 import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { RecordingDetail } from './RecordingDetail.tsx'
@@ -99,9 +100,7 @@ export function RecordingsScreen() {
               onBack={() => list.setDetailOpen(false)}
             />
           ) : (
-            <aside aria-label={t('detail.placeholderTitle')} className="flex flex-1 flex-col">
-              <EmptyState title={t('detail.placeholderTitle')} description={t('detail.placeholder')} />
-            </aside>
+            <EmptyDetail title={t('detail.placeholderTitle')} description={t('detail.placeholder')} />
           )
         }
       />

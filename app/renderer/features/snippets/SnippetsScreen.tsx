@@ -5,6 +5,7 @@ import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { PlusIcon, SnippetsIcon } from '../../kit/icons.tsx'
 import { useRecordList } from '../../kit/screens/record-list.ts'
+import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
 import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { useScreenIntent } from '../../state/intents.ts'
@@ -166,12 +167,10 @@ export function SnippetsScreen() {
             single ? (
               <SnippetDetail key={single.id} row={single} context={context} onBack={() => list.setDetailOpen(false)} />
             ) : (
-              <aside aria-label={t('detail.placeholderTitle')} className="flex flex-1 flex-col">
-                <EmptyState
-                  title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
-                  description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
-                />
-              </aside>
+              <EmptyDetail
+                title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
+                description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
+              />
             )
           }
         />

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import { EmptyState } from '../display/EmptyState.tsx'
+import { EmptyDetail } from './EmptyDetail.tsx'
 
 const HINTS = {
   keys: 'detail.placeholderKeys',
@@ -10,13 +10,9 @@ const HINTS = {
 /** The keychain's detail pane while no single item is chosen. */
 export function DetailPlaceholder({ tab, count }: { tab: keyof typeof HINTS; count: number }) {
   const { t } = useTranslation('keychain')
-  return (
-    <aside aria-label={t('detail.placeholderTitle')} className="flex flex-1 flex-col">
-      {count > 1 ? (
-        <EmptyState title={t('detail.multi', { count })} description={t('detail.multiHint')} />
-      ) : (
-        <EmptyState title={t('detail.placeholderTitle')} description={t(HINTS[tab])} />
-      )}
-    </aside>
+  return count > 1 ? (
+    <EmptyDetail title={t('detail.multi', { count })} description={t('detail.multiHint')} />
+  ) : (
+    <EmptyDetail title={t('detail.placeholderTitle')} description={t(HINTS[tab])} />
   )
 }

@@ -1,0 +1,16 @@
+import { EmptyState } from '../display/EmptyState.tsx'
+
+export interface EmptyDetailProps {
+  /** What to do first, or how many rows are selected. */
+  title: string
+  description: string
+}
+
+/** The detail pane of a list while no single row is chosen. */
+export function EmptyDetail({ title, description }: EmptyDetailProps) {
+  return (
+    <aside aria-label={title} className="flex flex-1 flex-col">
+      <EmptyState title={title} description={description} />
+    </aside>
+  )
+}
