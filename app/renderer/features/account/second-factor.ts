@@ -12,11 +12,14 @@ export function secondFactorOf(typed: string): { totp?: string; recoveryCode?: s
   return /^\d{6}$/.test(code) ? { totp: code } : { recoveryCode: code }
 }
 
+export const codeError = (typed: string): string | undefined =>
+  errorText(errorIf(isBlank(typed), 'forms:errors.codeRequired'))
+
 /** The code field of a form, which shows only once the server has asked for a code. */
 export function useSecondFactor(form: FormValidation) {
   const [isNeeded, setNeeded] = useState(false)
   const [typed, setTyped] = useState('')
-  const error = errorText(errorIf(isNeeded && isBlank(typed), 'forms:errors.codeRequired'))
+  const error = isNeeded ? codeError(typed) : undefined
   return {
     isNeeded,
     isChanged: typed !== '',

@@ -4,9 +4,8 @@ import { errorText } from '../../../validation/error-text.ts'
 import { validatePasswordPresent } from '../../../validation/fields.ts'
 import { PASSKEY_ERROR_TEXTS } from '../browser/passkey.ts'
 import { textByCode } from '../error-text.ts'
-import { secondFactorOf } from '../second-factor.ts'
-import { PasswordField } from '../signed-out/fields.tsx'
-import { CodeField, codeError } from './CodeField.tsx'
+import { codeError, secondFactorOf } from '../second-factor.ts'
+import { CodeField, PasswordField } from '../signed-out/fields.tsx'
 
 const REFUSALS = {
   INVALID_CREDENTIALS: 'account:passkeys.errors.wrongPassword',

@@ -54,15 +54,15 @@ export function PasswordField(props: BoundProps) {
   )
 }
 
-/** Takes a recovery code as well: see `secondFactorOf`. */
-export function CodeField(props: BoundProps) {
+/** Takes a recovery code as well, and says so: see `secondFactorOf`. Where it may not, give another help and hint. */
+export function CodeField(props: BoundProps & Pick<TextFieldProps, 'help' | 'hint' | 'inputMode'>) {
   const { t } = useTranslation('account')
   return (
     <TextField
-      {...props}
-      label={t('connect.totp')}
       help="account.totp"
       hint={t('connect.totpHint')}
+      {...props}
+      label={t('connect.totp')}
       required
       autoComplete="one-time-code"
       spellCheck={false}

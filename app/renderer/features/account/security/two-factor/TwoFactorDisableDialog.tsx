@@ -4,7 +4,8 @@ import { useFormValidation } from '../../../../kit/forms/form-validation.ts'
 import { FormDialog } from '../../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { useState } from 'react'
-import { CodeField, codeError } from '../CodeField.tsx'
+import { codeError } from '../../second-factor.ts'
+import { CodeField } from '../../signed-out/fields.tsx'
 
 interface TwoFactorDisableDialogProps {
   onClose: () => void
@@ -32,7 +33,14 @@ export function TwoFactorDisableDialog({ onClose, onDisabled }: TwoFactorDisable
       onSubmit={() => form.submit(errors, ['code']) && submit()}
       onOpenChange={onClose}
     >
-      <CodeField autoFocus value={code} onValueChange={setCode} {...form.field('code', errors.code)} />
+      <CodeField
+        help="twoFactor.code"
+        hint={null}
+        autoFocus
+        value={code}
+        onValueChange={setCode}
+        {...form.field('code', errors.code)}
+      />
     </FormDialog>
   )
 }

@@ -14,7 +14,8 @@ import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { Dialog } from '../../../../kit/layers/Dialog.tsx'
 import { codeClass } from '../../../../kit/styles.ts'
 import { useCloseOnLock } from '../../../../state/lock.ts'
-import { CodeField, codeError } from '../CodeField.tsx'
+import { codeError } from '../../second-factor.ts'
+import { CodeField } from '../../signed-out/fields.tsx'
 
 interface TwoFactorEnrollDialogProps {
   onClose: () => void
@@ -60,6 +61,8 @@ export function TwoFactorEnrollDialog({ onClose, onEnabled }: TwoFactorEnrollDia
       <p className={`${codeClass} break-all`}>{setup.otpauthUrl}</p>
       <CodeBlock onCopy={(secret) => copySecret(secret, t('twoFactor.secretCopied'))}>{setup.secret}</CodeBlock>
       <CodeField
+        help="twoFactor.code"
+        hint={null}
         autoFocus
         inputMode="numeric"
         value={code}
