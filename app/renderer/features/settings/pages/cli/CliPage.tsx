@@ -14,6 +14,7 @@ import { SectionHeader } from '../../../../kit/display/SectionHeader.tsx'
 import { Group } from '../../../../kit/forms/Group.tsx'
 import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { attempt } from '../../../../kit/layers/toast.ts'
+import { ListSkeleton } from '../../../../kit/screens/ListSkeleton.tsx'
 import { PageFrame } from '../../../../kit/screens/PageFrame.tsx'
 import { rowClass } from '../../../../kit/styles.ts'
 import { MadeTokenDialog, NewTokenDialog } from './TokenDialogs.tsx'
@@ -31,7 +32,10 @@ type OpenDialog =
 
 export function CliPage() {
   const { t } = useTranslation('settings')
-  const { data: status } = useQuery({ queryKey: ['cli.status'], queryFn: () => invoke('cli.status') })
+  const { data: status, isPending: isStatusPending } = useQuery({
+    queryKey: ['cli.status'],
+    queryFn: () => invoke('cli.status'),
+  })
   const tokens = useQuery({ queryKey: ['cli.tokens'], queryFn: () => invoke('cli.tokens.list') })
   const [dialog, setDialog] = useState<OpenDialog>()
   const close = () => setDialog(undefined)
@@ -56,7 +60,7 @@ export function CliPage() {
             <CodeBlock>{EXAMPLE}</CodeBlock>
           </>
         ) : (
-          <p className="text-muted">{t('cli.noCommand')}</p>
+          !isStatusPending && <p className="text-muted">{t('cli.noCommand')}</p>
         )}
       </section>
       <section className="flex flex-col gap-3">
@@ -69,14 +73,14 @@ export function CliPage() {
           }
         />
         {tokens.error && <LoadFailure error={tokens.error} onRetry={tokens.refetch} />}
-        {tokens.data?.length ? (
+        {tokens.isPending && <ListSkeleton rowHeight={60} className="h-15" />}
+        {tokens.data?.length === 0 && <p className="text-muted">{t('cli.empty')}</p>}
+        {tokens.data && tokens.data.length > 0 && (
           <Group>
             {tokens.data.map((token) => (
               <TokenRow key={token.id} token={token} onRevoke={() => setDialog({ kind: 'revoke', token })} />
             ))}
           </Group>
-        ) : (
-          <p className="text-muted">{t('cli.empty')}</p>
         )}
       </section>
       {dialog?.kind === 'new' && (
@@ -132,7 +136,7 @@ function TokenRow({ token, onRevoke }: { token: CliTokenView; onRevoke: () => vo
           </span>
         )}
       </div>
-      <Button size="sm" variant="danger" onClick={onRevoke}>
+      <Button size="sm" variant="caution" onClick={onRevoke}>
         {t('cli.revoke')}
       </Button>
     </div>

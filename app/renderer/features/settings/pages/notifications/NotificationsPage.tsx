@@ -1,7 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { Group } from '../../../../kit/forms/Group.tsx'
 import { InfoRow } from '../../../../kit/forms/InfoRow.tsx'
-import { HelpText } from '../../../../kit/display/HelpText.tsx'
 import { PageFrame } from '../../../../kit/screens/PageFrame.tsx'
 import { useSetting } from '../../../../state/settings.ts'
 import { LONG_COMMAND_SECONDS, QUIET_MINUTES } from '../../presets.ts'
@@ -16,7 +15,7 @@ export function NotificationsPage() {
   const isOff = !useSetting('notifications.enabled')
   return (
     <PageFrame title={t('categories.notifications')}>
-      <HelpText>{t('notifications.intro')}</HelpText>
+      <p className="text-muted">{t('notifications.intro')}</p>
       <Group title={t('groups.notifyGeneral')}>
         <SettingSwitch settingKey="notifications.enabled" />
         <InfoRow label={t('notifications.security')} value={t('notifications.securityValue')} />
