@@ -53,8 +53,8 @@ export const buttonVariantClass = {
 }
 
 export const buttonSizeClass = {
-  sm: 'h-control-sm px-2.5 text-sm',
-  md: 'h-control px-3 text-base',
+  sm: 'h-control-sm text-sm preset:px-2.5',
+  md: 'h-control text-base preset:px-3',
   /** Its label lines up with the text around it. */
   inline: '-mx-1.5 min-h-control-sm px-1.5',
 }

@@ -103,7 +103,7 @@ function OverviewButton({ isTabShown, showsText }: { isTabShown: boolean; showsT
       title={t('tabs.overview')}
       aria-pressed={isPressed}
       onClick={() => showSessionsOverview()}
-      className={cn('px-1.5!', isPressed ? 'bg-primary-surface text-primary' : 'text-muted')}
+      className={cn('px-1.5', isPressed ? 'bg-primary-surface text-primary' : 'text-muted')}
     >
       <OverviewIcon />
       {showsText && t('tabs.overview')}
