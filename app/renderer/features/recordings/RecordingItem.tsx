@@ -4,7 +4,7 @@ import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
 import { formatBytes } from '../../format/logs.ts'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
-import { LogsIcon } from '../../kit/icons.tsx'
+import { RecordIcon } from '../../kit/icons.tsx'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
 import type { RecordRowProps } from '../../kit/screens/RecordList.tsx'
 import { formatDuration } from './player/duration.ts'
@@ -18,7 +18,7 @@ export function RecordingItem({ recording, ...row }: RecordRowProps & { recordin
     <ListRow
       {...row}
       menuLabel={t('actions.moreFor', { name })}
-      leading={<GlyphTile tone="primary" glyph={<LogsIcon />} />}
+      leading={<GlyphTile tone="primary" glyph={<RecordIcon />} />}
       title={name}
       badge={
         <>
