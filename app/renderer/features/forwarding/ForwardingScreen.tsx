@@ -86,7 +86,7 @@ export function ForwardingScreen() {
               ref={search}
               aria-label={t('search.label')}
               placeholder={t('search.placeholder')}
-              className="w-72"
+              className="w-80"
               value={list.query}
               onChange={list.setQuery}
             />

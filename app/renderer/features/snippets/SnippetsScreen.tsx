@@ -98,7 +98,7 @@ export function SnippetsScreen() {
                 ref={search}
                 aria-label={t('search.label')}
                 placeholder={t('search.placeholder')}
-                className="w-72"
+                className="w-80"
                 value={list.query}
                 onChange={list.setQuery}
               />
