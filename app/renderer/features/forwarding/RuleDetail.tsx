@@ -10,7 +10,7 @@ import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { DetailActions } from '../../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
-import { detailTitleClass } from '../../kit/styles.ts'
+import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import { useResolvedHost } from '../../state/queries.ts'
 import { destination, listeningEnd, ruleMapping, ruleName, startsLine } from './present.ts'
 import type { RuleRow } from './rows.ts'
@@ -35,14 +35,11 @@ export function RuleDetail({ row, actions, onToggle, onBack }: RuleDetailProps) 
   }
   return (
     <DetailFrame label={name} onBack={onBack}>
-      <div className="flex flex-col gap-1.5">
-        <div className="flex items-center gap-2">
-          <h2 className={detailTitleClass}>{name}</h2>
-          <Badge>{t(`kind.${rule.kind}`)}</Badge>
-        </div>
+      <DetailTitle title={name} badges={<Badge>{t(`kind.${rule.kind}`)}</Badge>}>
         <p className="font-mono text-sm wrap-anywhere select-text">{ruleMapping(t, rule, host?.label)}</p>
         <HelpText>{t(`kindDescription.${rule.kind}`)}</HelpText>
-      </div>
+      </DetailTitle>
+      <DetailActions actions={actions} />
       {viewOnly && <ViewOnlyNotice />}
       <RuleControls rule={rule} onToggle={onToggle} />
       <dl className="flex flex-col gap-4">
@@ -67,7 +64,6 @@ export function RuleDetail({ row, actions, onToggle, onBack }: RuleDetailProps) 
           </div>
         </Fact>
       </dl>
-      <DetailActions actions={actions} />
     </DetailFrame>
   )
 }

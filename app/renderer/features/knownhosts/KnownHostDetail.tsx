@@ -11,8 +11,8 @@ import { Spinner } from '../../kit/icons.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { DetailActions } from '../../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
+import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import { DetailSection } from '../../kit/screens/DetailSection.tsx'
-import { detailTitleClass } from '../../kit/styles.ts'
 import { useLinkedHosts } from './entries.ts'
 import { HostLinks } from './host-links.ts'
 import { EntryBadges } from './KnownHostItem.tsx'
@@ -33,10 +33,7 @@ export function KnownHostDetail({ entry, links, readOnly, actions, onBack }: Kno
   const name = entryName(entry, linked)
   return (
     <DetailFrame label={name} onBack={onBack}>
-      <div className="flex min-h-control flex-wrap items-center gap-x-2 gap-y-1">
-        <h2 className={detailTitleClass}>{name}</h2>
-        <EntryBadges entry={entry} />
-      </div>
+      <DetailTitle title={name} badges={<EntryBadges entry={entry} />} />
       <DetailActions actions={actions} />
       {readOnly && <ViewOnlyNotice />}
       {isHashed(entry) && <HelpText>{t('detail.hashedHint')}</HelpText>}

@@ -1,11 +1,12 @@
 import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
 import { formatBytes, formatDuration } from '../../format/logs.ts'
 import { Badge } from '../../kit/display/Badge.tsx'
+import { HelpText } from '../../kit/display/HelpText.tsx'
 import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
 import type { ActionEntry, SubmenuEntry } from '../../kit/layers/menu-entries.ts'
 import { DetailActions } from '../../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
-import { detailTitleClass } from '../../kit/styles.ts'
+import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import { LogViewer } from './LogViewer.tsx'
 import { type LogView, logName } from './logs.ts'
 
@@ -27,14 +28,10 @@ export function LogDetail({ log, readOnly, actions, onBack }: LogDetailProps) {
   ]
   return (
     <DetailFrame label={name} onBack={onBack}>
-      <div>
-        <div className="flex min-h-control flex-wrap items-center gap-x-2 gap-y-1">
-          <h2 className={detailTitleClass}>{name}</h2>
-          <Badge tone="neutral">{protocol}</Badge>
-        </div>
-        <p className="text-sm text-muted">{facts.filter(Boolean).join(' · ')}</p>
-        {comment && <p className="mt-2 wrap-anywhere whitespace-pre-wrap select-text">{comment}</p>}
-      </div>
+      <DetailTitle title={name} badges={<Badge tone="neutral">{protocol}</Badge>}>
+        <HelpText>{facts.filter(Boolean).join(' · ')}</HelpText>
+        {comment && <p className="wrap-anywhere whitespace-pre-wrap select-text">{comment}</p>}
+      </DetailTitle>
       <DetailActions actions={actions} />
       {readOnly && <ViewOnlyNotice />}
       <LogViewer logId={log.id} />

@@ -2,12 +2,14 @@ import { useTranslation } from 'react-i18next'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
 import { formatBytes } from '../../format/logs.ts'
+import { Badge } from '../../kit/display/Badge.tsx'
+import { HelpText } from '../../kit/display/HelpText.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { DetailActions } from '../../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
+import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import { ListSkeleton } from '../../kit/screens/ListSkeleton.tsx'
-import { detailTitleClass } from '../../kit/styles.ts'
 import { formatDuration } from './player/duration.ts'
 import { recordingName, useCast } from './recordings.ts'
 import { RecordingPlayer } from './player/RecordingPlayer.tsx'
@@ -21,14 +23,13 @@ interface RecordingDetailProps {
 
 export function RecordingDetail({ recording, actions, onBack }: RecordingDetailProps) {
   const { t } = useTranslation('recordings')
-  const { startedAt, durationMs, byteLength, cols, rows, live } = recording
+  const { startedAt, durationMs, byteLength, cols, rows, live, protocol } = recording
   const cast = useCast(recording)
   const name = recordingName(recording)
   return (
     <DetailFrame label={name} onBack={onBack}>
-      <div>
-        <h2 className={detailTitleClass}>{name}</h2>
-        <p className="text-sm text-muted">
+      <DetailTitle title={name} badges={<Badge tone="neutral">{protocol}</Badge>}>
+        <HelpText>
           {t('detail.summary', {
             start: formatDate(startedAt, DATE_AND_TIME),
             duration: formatDuration(durationMs),
@@ -36,8 +37,8 @@ export function RecordingDetail({ recording, actions, onBack }: RecordingDetailP
             cols,
             rows,
           })}
-        </p>
-      </div>
+        </HelpText>
+      </DetailTitle>
       <DetailActions actions={actions} />
       {live && <Notice>{t('detail.live')}</Notice>}
       {cast.isError && <Notice tone="warning">{t('player.unreadable')}</Notice>}

@@ -9,8 +9,8 @@ import { MoreIcon } from '../../kit/icons.tsx'
 import { Menu } from '../../kit/layers/Menu.tsx'
 import { DetailActions } from '../../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
+import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import { DetailSection } from '../../kit/screens/DetailSection.tsx'
-import { detailTitleClass } from '../../kit/styles.ts'
 import { isNote } from '../../workspace/snippets/sending.ts'
 import { type SnippetContext, moreEntries, recordEntries, sendingEntries } from './actions.ts'
 import type { SnippetRow } from './rows.ts'
@@ -31,16 +31,12 @@ export function SnippetDetail({ row, context, onBack }: SnippetDetailProps) {
   const { target } = context
   return (
     <DetailFrame label={name} onBack={onBack}>
-      <div className="flex flex-col gap-1.5">
-        <div className="flex items-center gap-2">
-          <h2 className={detailTitleClass}>{name}</h2>
-          <KindBadge snippet={snippet} />
-        </div>
+      <DetailTitle title={name} badges={<KindBadge snippet={snippet} />}>
         {description && <p className="wrap-anywhere whitespace-pre-wrap select-text">{description}</p>}
         <HelpText>
           {home?.name ?? t('detail.noPackage')} · {t('detail.modified', { when: formatDate(updatedAt, DATE_AND_TIME) })}
         </HelpText>
-      </div>
+      </DetailTitle>
       {viewOnly && <ViewOnlyNotice />}
       <div className="flex flex-wrap items-start gap-2">
         {/* The script has its own button to copy it. */}
