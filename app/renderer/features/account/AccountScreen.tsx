@@ -4,6 +4,7 @@ import { on } from '../../bridge.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { LoadFailure } from '../../kit/display/LoadFailure.tsx'
+import { ListSkeleton } from '../../kit/screens/ListSkeleton.tsx'
 import { PageFrame } from '../../kit/screens/PageFrame.tsx'
 import { useScreenIntent } from '../../state/intents.ts'
 import { refreshAccountStatus, useAccountStatus } from '../../state/queries.ts'
@@ -12,8 +13,11 @@ import { SignedOutPage } from './signed-out/SignedOutPage.tsx'
 import type { SubPageId } from './sub-page.ts'
 import { isSubPageId, SUB_PAGE_TITLES, SUB_PAGES } from './sub-pages.ts'
 
+/** Of a row with a line of explanation. */
+const ROW_HEIGHT = 52
+
 export function AccountScreen() {
-  const { t } = useTranslation(['account', 'common'])
+  const { t } = useTranslation('account')
   const { data: status, error, refetch } = useAccountStatus()
   const [isRevoked, setRevoked] = useState(false)
   const [{ open, from }, setPlace] = useState<{ open?: SubPageId; from?: SubPageId }>({})
@@ -48,11 +52,7 @@ export function AccountScreen() {
       )
     if (isSignedIn) return <SignedInPage status={status} from={from} onOpen={show} onLoggedOut={refreshAccountStatus} />
     if (status) return <SignedOutPage onConnected={startAfresh} />
-    return error ? (
-      <LoadFailure error={error} onRetry={refetch} />
-    ) : (
-      <p className="text-muted">{t('common:app.loading')}</p>
-    )
+    return error ? <LoadFailure error={error} onRetry={refetch} /> : <ListSkeleton rowHeight={ROW_HEIGHT} />
   }
 
   if (!SubPage || !open) return <PageFrame title={t('title')}>{mainPage()}</PageFrame>

@@ -90,7 +90,12 @@ export function RecordingsScreen() {
             action={<Button onClick={() => openSettingsSection('logs')}>{t('empty.openSettings')}</Button>}
           />
         }
-        noResults={<EmptyState title={t('search.noResults')} />}
+        noResults={
+          <EmptyState
+            title={t('search.noResults')}
+            action={<Button onClick={() => list.setQuery('')}>{t('search.clear')}</Button>}
+          />
+        }
         detail={
           single ? (
             <RecordingDetail
