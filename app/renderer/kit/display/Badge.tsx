@@ -3,7 +3,8 @@ import type { ReactNode } from 'react'
 const TONES = {
   // The ring keeps its shape on a selected row, which has the same tint.
   primary: 'bg-primary-surface text-primary inset-ring inset-ring-primary/25',
-  neutral: 'bg-pressed text-muted',
+  // Without a fill: one more tint on a selected row, or on one under the pointer, would drown muted text.
+  neutral: 'text-muted inset-ring inset-ring-muted/40',
   warning: 'bg-warning-surface text-warning',
   danger: 'bg-danger-surface text-danger',
 }
