@@ -1,8 +1,10 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { Button } from '../kit/controls/Button.tsx'
+import { Badge } from '../kit/display/Badge.tsx'
 import { DetailActions } from '../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../kit/screens/DetailFrame.tsx'
 import { DetailPlaceholder } from '../kit/screens/DetailPlaceholder.tsx'
+import { DetailTitle } from '../kit/screens/DetailTitle.tsx'
 import { DetailSection } from '../kit/screens/DetailSection.tsx'
 import { EmptyState } from '../kit/display/EmptyState.tsx'
 import { Fact } from '../kit/display/Fact.tsx'
@@ -18,7 +20,6 @@ import { SearchField } from '../kit/controls/SearchField.tsx'
 import { UsageList } from '../kit/display/UsageList.tsx'
 import { VirtualList, type VirtualListHandle } from '../kit/screens/VirtualList.tsx'
 import { useListNav } from '../kit/screens/selection.ts'
-import { detailTitleClass } from '../kit/styles.ts'
 import { HOSTS, MENU, say } from './samples.ts'
 
 const idOf = ({ id }: { id: string }) => id
@@ -89,7 +90,7 @@ export function ListPage() {
     <DetailFrame label={shown.label} onBack={() => showDetail(false)}>
       <div className="flex items-center gap-3">
         <HostGlyph host={shown} size="lg" />
-        <h2 className={detailTitleClass}>{shown.label}</h2>
+        <DetailTitle title={shown.label} badges={<Badge tone="neutral">ssh</Badge>} />
       </div>
       <DetailActions
         primaryId="connect"
