@@ -3,22 +3,13 @@ import type { Host } from '#core-model/hosts/hosts'
 import { hostTarget } from '../../../format/host-display.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
-import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { HostGlyph } from '../../../kit/display/HostGlyph.tsx'
 import { StateDot } from '../../../kit/display/StateDot.tsx'
-import {
-  CopyIcon,
-  FolderIcon,
-  HostsIcon,
-  type Icon,
-  KeychainIcon,
-  MoreIcon,
-  PromptIcon,
-  TrashIcon,
-} from '../../../kit/icons.tsx'
+import { CopyIcon, FolderIcon, type Icon, KeychainIcon, MoreIcon, PromptIcon, TrashIcon } from '../../../kit/icons.tsx'
 import { type ActionEntry, orderMenuEntries } from '../../../kit/layers/menu-entries.ts'
 import { Menu } from '../../../kit/layers/Menu.tsx'
 import { DetailFrame } from '../../../kit/screens/DetailFrame.tsx'
+import { EmptyDetail } from '../../../kit/screens/EmptyDetail.tsx'
 import { detailTitleClass } from '../../../kit/styles.ts'
 import { isViewOnly } from '../../../state/entities.ts'
 import { openSftpForHost } from '../../../workspace/open-sftp.ts'
@@ -46,13 +37,10 @@ export function HostDetail({ screen, now }: { screen: Screen; now: number }) {
       {count === 1 ? (
         <OneHost screen={screen} host={selected[0]!} now={now} />
       ) : (
-        <aside aria-label={t('detail.label')} className="flex flex-1 flex-col">
-          <EmptyState
-            icon={<HostsIcon />}
-            title={count === 0 ? t('detail.none') : t('detail.multi', { count })}
-            description={t(count === 0 ? 'detail.noneHint' : 'detail.multiHint')}
-          />
-        </aside>
+        <EmptyDetail
+          title={count === 0 ? t('detail.none') : t('detail.multi', { count })}
+          description={t(count === 0 ? 'detail.noneHint' : 'detail.multiHint')}
+        />
       )}
     </div>
   )
