@@ -148,6 +148,7 @@ export function ForwardingScreen() {
             />
           ) : (
             <EmptyDetail
+              label={t('detail.placeholderTitle')}
               title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
               description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
             />

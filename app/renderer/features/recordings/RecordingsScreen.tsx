@@ -105,7 +105,11 @@ export function RecordingsScreen() {
               onBack={() => list.setDetailOpen(false)}
             />
           ) : (
-            <EmptyDetail title={t('detail.placeholderTitle')} description={t('detail.placeholder')} />
+            <EmptyDetail
+              label={t('detail.placeholderTitle')}
+              title={t('detail.placeholderTitle')}
+              description={t('detail.placeholder')}
+            />
           )
         }
       />

@@ -168,6 +168,7 @@ export function SnippetsScreen() {
               <SnippetDetail key={single.id} row={single} context={context} onBack={() => list.setDetailOpen(false)} />
             ) : (
               <EmptyDetail
+                label={t('detail.placeholderTitle')}
                 title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
                 description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
               />

@@ -10,9 +10,10 @@ const HINTS = {
 /** The keychain's detail pane while no single item is chosen. */
 export function DetailPlaceholder({ tab, count }: { tab: keyof typeof HINTS; count: number }) {
   const { t } = useTranslation('keychain')
+  const label = t('detail.placeholderTitle')
   return count > 1 ? (
-    <EmptyDetail title={t('detail.multi', { count })} description={t('detail.multiHint')} />
+    <EmptyDetail label={label} title={t('detail.multi', { count })} description={t('detail.multiHint')} />
   ) : (
-    <EmptyDetail title={t('detail.placeholderTitle')} description={t(HINTS[tab])} />
+    <EmptyDetail label={label} title={label} description={t(HINTS[tab])} />
   )
 }

@@ -1,15 +1,17 @@
 import { EmptyState } from '../display/EmptyState.tsx'
 
 export interface EmptyDetailProps {
+  /** Names the pane, whatever it says. */
+  label: string
   /** What to do first, or how many rows are selected. */
   title: string
   description: string
 }
 
 /** The detail pane of a list while no single row is chosen. */
-export function EmptyDetail({ title, description }: EmptyDetailProps) {
+export function EmptyDetail({ label, title, description }: EmptyDetailProps) {
   return (
-    <aside aria-label={title} className="flex flex-1 flex-col">
+    <aside aria-label={label} className="flex flex-1 flex-col">
       <EmptyState title={title} description={description} />
     </aside>
   )

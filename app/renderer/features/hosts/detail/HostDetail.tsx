@@ -38,6 +38,7 @@ export function HostDetail({ screen, now }: { screen: Screen; now: number }) {
         <OneHost screen={screen} host={selected[0]!} now={now} />
       ) : (
         <EmptyDetail
+          label={t('detail.label')}
           title={count === 0 ? t('detail.none') : t('detail.multi', { count })}
           description={t(count === 0 ? 'detail.noneHint' : 'detail.multiHint')}
         />
