@@ -1,10 +1,19 @@
 import { mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { randomBytes } from 'node:crypto'
+import { isKeyFileName } from '#sync/folder/file-names'
 import type { FolderIo } from '#sync/folder/folder-io'
 
 /** The person's own files in the chosen folder are no concern of ours. */
 const SUBFOLDER = 'Velmarch Sync'
+
+/** Whoever picks the folder that we made means the one around it: in a second one inside, no other device would look. */
+export async function sharedFolderOf(chosen: string): Promise<string> {
+  if (basename(chosen) !== SUBFOLDER) return chosen
+  // A folder of the person's own may bear the name too.
+  const names = await readdir(chosen).catch(() => [])
+  return names.some(isKeyFileName) ? dirname(chosen) : chosen
+}
 
 /** The shared folder on this computer. Nothing is ever seen half-written under its name. */
 export function nodeFolderIo(root: string): FolderIo {

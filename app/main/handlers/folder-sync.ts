@@ -1,6 +1,34 @@
+import type { AppContainer } from '../container/container.ts'
+import { sharedFolderOf } from '../folder-sync/node-folder.ts'
 import type { Router } from '../ipc/router.ts'
 import { refuseAbsent } from './absent.ts'
 
-export function registerFolderSyncHandlers(router: Router): void {
-  refuseAbsent(router, ['folderSync.'], 'This build has no folder sync')
+const NONE_CHOSEN = { canceled: true, path: null, joins: false, createdAt: null }
+/** A folder that a dialog has given to the window: no other can be synced with. */
+const grantOf = (path: string): string => `folder-sync:${path}`
+
+export function registerFolderSyncHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
+  const { saveGrants } = container
+  const folderSync = () => container.folderSync.port
+
+  router.handle('folderSync.status', () => folderSync().status())
+  router.handle('folderSync.choose', async (_, { senderId }) => {
+    const [chosen] = (await shell.showOpenDialog(senderId, { directory: true })).paths
+    if (chosen === undefined) return NONE_CHOSEN
+    const path = await sharedFolderOf(chosen)
+    const inspection = await folderSync().inspect(path)
+    saveGrants.grant(senderId, grantOf(path))
+    return { canceled: false, path, ...inspection }
+  })
+  router.handle('folderSync.enable', async ({ path, passphrase }, { senderId }) => {
+    const grant = saveGrants.take(senderId, grantOf(path))
+    try {
+      return await folderSync().enable({ location: path, label: path, passphrase })
+    } catch (error) {
+      // The next try needs no new dialog.
+      saveGrants.grant(senderId, grant)
+      throw error
+    }
+  })
+  router.handle('folderSync.disable', () => folderSync().disable())
 }
