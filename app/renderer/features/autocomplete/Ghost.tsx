@@ -30,10 +30,11 @@ export function Ghost({ paneId }: { paneId: string }) {
         letterSpacing: `${letterSpacing ?? 0}px`,
         color: theme?.foreground ?? '',
       })
-      // On a block the first letter is read against the cursor's colour.
+      // A block cursor is drawn here again, steady: the letter on it would vanish whenever the cursor blinks.
       const { style: letter } = ghost.current!.firstElementChild as HTMLElement
-      const isOnBlock = cursorStyle === 'block' && theme?.background !== undefined
+      const isOnBlock = cursorStyle === 'block' && theme?.background !== undefined && theme.cursor !== undefined
       letter.color = isOnBlock ? theme.background! : ''
+      letter.backgroundColor = isOnBlock ? theme.cursor! : ''
       letter.opacity = isOnBlock ? '1' : ''
     })
   }, [paneId])
@@ -45,7 +46,7 @@ export function Ghost({ paneId }: { paneId: string }) {
       data-ghost
       className="pointer-events-none invisible absolute overflow-hidden whitespace-pre"
     >
-      <span className="opacity-70">{first}</span>
+      <span className="inline-block opacity-70">{first}</span>
       <span className="opacity-70">{rest.join('')}</span>
     </div>
   )

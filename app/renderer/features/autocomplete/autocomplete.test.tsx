@@ -58,6 +58,15 @@ test.each([
   await expect.element(popup).not.toBeInTheDocument()
 })
 
+test('the first greyed letter stays legible while the cursor under it blinks', async () => {
+  const { type } = await openTerminal(undefined, 'kout main')
+  await type('git chec')
+  await expect.element(page.getByText('kout main')).toBeInTheDocument()
+  const { color, backgroundColor } = getComputedStyle(document.querySelector('[data-ghost] > span')!)
+  expect(backgroundColor).toMatch(/^rgb\(/)
+  expect(backgroundColor).not.toBe(color)
+})
+
 test('a line is asked about once the host shows it, and only at a prompt', async () => {
   const { type, print, asked } = await openTerminal()
   await type('l')
