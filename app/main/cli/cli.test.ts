@@ -156,7 +156,10 @@ test('nobody gets an answer who should not have one, and each is told why in a s
   expect(await cli(['hosts'])).toMatchObject({ status: 3, stderr: expect.stringMatching(/may have been revoked/) })
   await main.close()
   expect(await cli(['hosts'])).toMatchObject({ status: 3, stderr: expect.stringMatching(/Velmarch is not running/) })
-  expect(await cli(['hosts', '--token', token])).toMatchObject({ status: 2 })
+  expect(await cli(['hosts', '--token', token])).toMatchObject({
+    status: 2,
+    stderr: "velmarch-cli: Unknown option '--token'. See `velmarch-cli help`.\n",
+  })
 })
 
 test('a name that fits several is refused, unless an id or the exact name settles it', () => {

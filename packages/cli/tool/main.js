@@ -100,7 +100,8 @@ function readArguments() {
     const [command = 'help', ...operands] = positionals
     return { command: options.help ? 'help' : command, operands, options }
   } catch (error) {
-    throw wrong(messageOf(error))
+    // What follows is advice on operands that begin with a dash.
+    throw wrong(messageOf(error).replace(/\.\s.*/s, ''))
   }
 }
 
