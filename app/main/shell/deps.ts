@@ -42,7 +42,7 @@ export function createShellDeps(
     openExternal: async (url) => desktop.openExternal(assertExternalUrl(url)),
     showOpenDialog: async (senderId, { directory, multiSelections, startIn, ...request }) => {
       const defaultPath = request.defaultPath ?? (startIn && desktop.folder(startIn))
-      const options = { ...request, defaultPath, folder: directory, multiple: multiSelections }
+      const options = { title: 'Velmarch', ...request, defaultPath, folder: directory, multiple: multiSelections }
       const paths = await desktop.openDialog(options, windows.ownerWindow(senderId))
       return { canceled: paths.length === 0, paths }
     },
