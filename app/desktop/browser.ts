@@ -160,5 +160,7 @@ function prepareProfile(profile: string): void {
 function lastLines(child: ChildProcess): () => string {
   let last = ''
   child.stderr?.on('data', (data: Buffer) => (last = (last + data.toString()).slice(-2000)))
-  return () => last.trim().split('\n').slice(-2).join('\n')
+  // Helpers that have lost the browser complain last, and would hide why it ended.
+  const isCause = (line: string): boolean => !line.includes('Broken pipe')
+  return () => last.trim().split('\n').filter(isCause).slice(-2).join('\n')
 }
