@@ -63,7 +63,7 @@ test('it offers nothing that no feature stands behind', async () => {
   await press('t')
   expect(palette.query()).toBeNull()
   await press('k')
-  await expect.poll(rows).toEqual(['Collapse or expand the sidebar', 'New window'])
+  await expect.poll(rows).toEqual(['Collapse or expand the sidebar', 'Go to Account & Sync', 'New window'])
   await userEvent.keyboard('me@db')
   await expect.element(palette).toMatchTextContent('No matches')
 })
@@ -80,7 +80,7 @@ test.each(ACTIONS.filter(({ action }) => action))('the row $name runs its action
 })
 
 test.each([
-  ['', ['db', 'web 9', 'web 10', 'Collapse or expand the sidebar', 'New tab', 'New window']],
+  ['', ['db', 'web 9', 'web 10', 'Collapse or expand the sidebar', 'Go to Account & Sync', 'New tab', 'New window']],
   ['web', ['web 9', 'web 10', 'Telnet: web 9', 'Telnet: web 10']],
   ['telnet db', ['Telnet: db']],
   ['wb9', ['web 9', 'Telnet: web 9']],
