@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type Page, chromium } from 'playwright'
@@ -58,6 +58,8 @@ export async function startApplication(
     // Shells read what the person keeps in theirs, and one that is ended early can leave a lock there that holds up the
     // next for a minute.
     HOME: home,
+    // Compiled modules stay, as between two starts of any person.
+    XDG_CACHE_HOME: process.env['XDG_CACHE_HOME'] ?? join(homedir(), '.cache'),
     VELMARCH_PROFILE_DIR: userData,
     VELMARCH_E2E: '1',
     VELMARCH_TEST_SECRET_PASSPHRASE: TEST_PASSPHRASE,
