@@ -10,8 +10,8 @@ import { sampleOf } from '../test/servers/api-samples.ts'
 import { storeTeam } from '../test/servers/stored-team.ts'
 import { LIMITS } from './config.ts'
 
-/** In the order in which they try everything: the last one can take the team over. */
-const PEOPLE = ['nobody', 'stranger', 'ended', 'viewer', 'editor', 'admin', 'owner', 'offered'] as const
+/** In the order in which they try everything: the owner withdraws the offer, and deletes the vault. */
+const PEOPLE = ['nobody', 'stranger', 'ended', 'viewer', 'editor', 'admin', 'offered', 'owner'] as const
 type Who = (typeof PEOPLE)[number]
 
 const SIGNED_IN: Who[] = ['stranger', 'ended', 'viewer', 'editor', 'admin', 'owner', 'offered']
@@ -123,8 +123,8 @@ test('everybody may ask what is theirs, and a refusal changes nothing', async ()
     { teamId: SAMPLE_ID, vaultId: SAMPLE_ID, offeredTo: of('offered').userId },
   )
 
-  // Signing out comes last, and an offer can be taken once.
-  const last = ['teams.transfer.decline', 'teams.transfer.accept', 'auth.logout']
+  // What ends something comes last. The offer cannot be taken: nobody has signed it.
+  const last = ['vaults.delete', 'teams.transfer.accept', 'teams.transfer.decline', 'auth.logout']
   const ids = httpRoutes.map(([id]) => id).toSorted((a, b) => last.indexOf(a) - last.indexOf(b))
   for (const who of PEOPLE) {
     const [allowed, refused] = [true, false].map((is) => ids.filter((id) => allowedFor(id).includes(who) === is))

@@ -9,7 +9,7 @@ const logger = createLogger('server.sweep')
 
 /** Removes what has had its time. */
 type Sweep = (context: ServerContext) => void
-const SWEEPS: readonly Sweep[] = [({ limits }) => limits.sweep(), forgetDeletions, ...TEAM_SWEEPS]
+const SWEEPS: readonly Sweep[] = [({ limits }) => limits.sweep(), forgetDeletions, purgeAccounts, ...TEAM_SWEEPS]
 
 /** `others` belong to what is not stored. */
 export function startSweeps(context: ServerContext, others: readonly Sweep[]) {

@@ -1,9 +1,10 @@
 // Output printed by a remote and by a local shell and shown in the window, against the bare terminal widget fed from
-// memory. That one draws in the same window, as large and in the same font.
+// memory. That one draws in the same window, as large and in the same font. Every session is logged, and one is
+// recorded too.
 import { readFileSync, writeFileSync } from 'node:fs'
 import { loadavg } from 'node:os'
 import { join } from 'node:path'
-import { startApplication } from '../../test/application/application.ts'
+import { invokeIn, startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
 import { startSshServer } from '../../test/servers/sshd.ts'
 import { logIn, rowsOf, shows } from '../../test/application/window-steps.ts'
@@ -57,6 +58,13 @@ await rowsOf(page).waitFor({ state: 'detached' })
 await page.keyboard.press('Control+L')
 await shows(page, /[$#]/)
 report('local shell ', await throughShell(), await fromMemory())
+
+const sessionId = page.evaluate<string>(
+  `new Promise((resolve) => velmarch.on('session.data', ({ sessionId }) => resolve(sessionId)))`,
+)
+await page.keyboard.press('Enter')
+await invokeIn(page, 'session.recording.start', { sessionId: await sessionId, input: false })
+report('the same, recorded', await throughShell(), await fromMemory())
 
 await application.end()
 await server.stop()

@@ -3,7 +3,7 @@ import type { AccountStatus } from '#core-model/account/account-records'
 import type { SyncState } from '#core-model/account/sync-records'
 import { ENTITY_TYPES } from '#core-model/base'
 import { NO_POLICIES } from '#core-model/policy/policy-catalogue'
-import { fakeAccount, VAULT_ON_SERVER } from '../../test/profile/account.ts'
+import { fakeAccount, fakeFolderSync, VAULT_ON_SERVER } from '../../test/profile/account.ts'
 import { openProfile } from '../../test/profile/profile.ts'
 import { base, hostIn } from '../../test/profile/records.ts'
 import type { AccountPort } from './account.ts'
@@ -39,7 +39,8 @@ async function signedIn(locked: boolean, answers: Partial<AccountPort> = {}) {
       }
       return { account, start: note('start'), stop: note('stop'), on }
     },
-    folderSync: () => ({ init: note('init'), pause: note('pause'), follow: note('follow'), close: note('close') }),
+    folderSync: () =>
+      fakeFolderSync({ init: note('init'), pause: note('pause'), follow: note('follow'), close: note('close') }),
   })
   const heard: unknown[] = []
   profile.app.account.onAccountEvent((event) => heard.push(event))

@@ -76,6 +76,10 @@ export class AccountLink {
     return (this.#isActive && this.#port) || null
   }
 
+  get folderSync(): FolderSyncPort | undefined {
+    return this.#folderSync
+  }
+
   get syncState(): SyncState {
     return this.#syncState
   }
@@ -95,6 +99,7 @@ export class AccountLink {
     else if (locked) this.#tellState({ status: 'error', error: 'PASSWORD_CHANGED', pending: 0 })
     const signedIn = async () => (await this.account.status()).mode === 'account'
     this.#folderSync = folderSync?.({ ...context, guard, signedIn })
+    this.#folderSync?.onState((state) => !this.#isActive && this.#tellState(state))
     await this.#folderSync?.init()
   }
 

@@ -36,7 +36,6 @@ import type {
 } from '#contract/api/teams'
 import type { DeletedVaultView } from '#contract/api/vaults'
 import { KDF_FLOOR, type KdfCost } from '#crypto/kdf'
-import type { AiServerRequest } from './ai/client.ts'
 
 const logger = createLogger('core-services.account')
 
@@ -273,7 +272,33 @@ interface TeamPort {
   cancelTeamRelaxation(teamId: string, key: string): Promise<void>
   revertTeamRelaxation(teamId: string, key: string): Promise<void>
   devicePolicies(): Promise<DevicePolicies>
-  'ai.complete'(request: AiServerRequest): Promise<{ text: string; truncated?: boolean | undefined }>
+
+  teamChainStatus(teamId: string): Promise<TeamChainStatus>
+  /** Whether this device's signature is now the newest, and a place to start from. */
+  checkpointTeam(teamId: string): Promise<boolean>
+  /** Goes back to a statement, or else to the newest that the owner signed. */
+  supersedeTeam(teamId: string, epoch?: number): Promise<void>
+  teamProposals(teamId: string): Promise<TeamProposalView[]>
+  proposeTeamChange(teamId: string, op: ProposalOpInput): Promise<{ proposalId: string }>
+  resolveTeamProposal(teamId: string, proposalId: string, accept: boolean): Promise<void>
+  /** The window came to the front: the teams hear how this device applies their policies. */
+  foreground(): Promise<void>
+
+  teamReports(teamId: string, ids?: ReportId[]): Promise<TeamReport[]>
+  recordReportExport(teamId: string, report: ReportId, format: ReportFormat): Promise<void>
+  exportTeamAudit(teamId: string, query: AuditExport): Promise<ReadableStream<Uint8Array>>
+  teamDigest(teamId: string): Promise<TeamDigestView>
+  setTeamDigest(teamId: string, frequency: DigestFrequency): Promise<TeamDigestView>
+  teamSaml(teamId: string): Promise<TeamSamlView>
+  setTeamSaml(teamId: string, settings: PutTeamSamlBody): Promise<TeamSamlView>
+  removeTeamSaml(teamId: string): Promise<TeamSamlView>
+}
+
+export interface AuditExport {
+  format: AuditExportFormat
+  from?: number | undefined
+  to?: number | undefined
+  types?: string[] | undefined
 }
 
 interface Profile {

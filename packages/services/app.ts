@@ -25,7 +25,7 @@ import { AppLock } from './lock.ts'
 import { PolicyService } from './policy.ts'
 import { SettingsService } from './settings.ts'
 import { type SnapshotOptions, SnapshotService } from './snapshots/snapshots.ts'
-import type { FolderSyncFactory, SyncFactory, SyncGuard, SyncPort } from './sync-ports.ts'
+import type { FolderSyncFactory, FolderSyncPort, SyncFactory, SyncGuard, SyncPort } from './sync-ports.ts'
 import { bootstrapLocalVault, VaultService } from './vaults.ts'
 
 const logger = createLogger('core-services')
@@ -167,6 +167,10 @@ export class VelmarchApp {
   /** However the account has left this device. The code is null when the person did it here. */
   onAccountEnded(listener: (code: string | null) => void): () => void {
     return this.#accountEnds.on(listener)
+  }
+
+  get folderSync(): FolderSyncPort | undefined {
+    return this.#link.folderSync
   }
 
   get syncState(): SyncState {

@@ -1,4 +1,4 @@
-import type { SyncState } from '#core-model/account/sync-records'
+import type { FolderSyncStatus, SyncReport, SyncState } from '#core-model/account/sync-records'
 import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import type { AccountPort } from './account.ts'
 import type { ServiceContext } from './context.ts'
@@ -42,6 +42,13 @@ export interface SyncPort {
 }
 export type SyncFactory = (context: SyncContext) => SyncPort
 
+/** What a folder that a person has chosen holds already. */
+export interface FolderInspection {
+  /** Other devices sync through it. */
+  joins: boolean
+  createdAt: number | null
+}
+
 /** Synchronises through a shared folder, while no account is signed in. */
 export interface FolderSyncPort {
   init(): Promise<unknown>
@@ -50,5 +57,17 @@ export interface FolderSyncPort {
   /** An account has signed in or ended. */
   follow(): Promise<unknown>
   close(): Promise<unknown>
+
+  /** Whether it is turned on and runs. */
+  readonly isOn: boolean
+  status(): FolderSyncStatus
+  inspect(location: string): Promise<FolderInspection>
+  /** `label` is the folder as the person knows it. */
+  enable(input: { location: string; label: string; passphrase: string }): Promise<FolderSyncStatus>
+  disable(): Promise<void>
+  syncNow(): Promise<SyncReport>
+  resolveHeld(choice: 'apply' | 'keep'): Promise<void>
+  onState(listener: (state: SyncState) => void): () => void
+  onStatus(listener: (status: FolderSyncStatus) => void): () => void
 }
 export type FolderSyncFactory = (context: BaseContext & { signedIn: () => Promise<boolean> }) => FolderSyncPort

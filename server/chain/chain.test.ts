@@ -18,7 +18,17 @@ import {
   startAccountServer,
   type TestServer,
 } from '../../test/servers/account-server.ts'
-import { amend, createSignedTeam, draft, fingerprintOf, join, post, share } from '../../test/servers/signed-team.ts'
+import {
+  amend,
+  codeOf,
+  createSignedTeam,
+  draft,
+  fingerprintOf,
+  join,
+  post,
+  share,
+  stepUp,
+} from '../../test/servers/signed-team.ts'
 import { makeTeamPatch } from './make-patch.ts'
 
 const crypto = await createSodiumProvider()
@@ -31,22 +41,12 @@ const refusalOf = (answer: Promise<unknown>): Promise<unknown> =>
       return details === undefined ? error.code : [error.code, details]
     },
   )
-const codeOf = (answer: Promise<unknown>): Promise<string> =>
-  answer.then(
-    () => 'ok',
-    ({ code }) => code,
-  )
-
-/** What takes too many statements to bring about, or belongs to another part of the server. */
+/** What takes too many statements to bring about. */
 function write({ data }: TestServer, sql: string, ...values: (string | number)[]) {
   const database = new DatabaseSync(joinPath(data, 'velmarch.db'))
   database.prepare(sql).run(...values)
   database.close()
 }
-
-/** As if they had just proven who they are. */
-const stepUp = (server: TestServer, { userId }: Person) =>
-  write(server, 'UPDATE sessions SET step_up_until = ? WHERE user_id = ?', server.now() + 10 * MINUTE_MS, userId)
 
 const lockAfter =
   (minutes: number, mode: 'locked' | 'default' = 'locked') =>
@@ -176,7 +176,7 @@ test('a statement that devices would refuse is not taken, and changes nothing', 
   expect(await ada!.api['teams.chain.get']({ params: { id: teamId } })).toEqual(before)
 
   server.advance(10 * MINUTE_MS)
-  stepUp(server, ben!)
+  await stepUp(ben!)
   expect(await codeOf(amend(ben!, teamId, relaxed(Date.now())))).toBe('TEAM_RELAX_TOO_EARLY')
   await amend(ben!, teamId, relaxed(server.now()))
 })

@@ -1,29 +1,7 @@
-import { once } from 'node:events'
-import type { AddressInfo } from 'node:net'
-import { SMTPServer } from 'smtp-server'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { MINUTE_MS } from '#core-model/expiry'
 import { signUp, startAccountServer } from '../../test/servers/account-server.ts'
-
-/** Takes every mail for the running test. */
-async function startMailServer() {
-  const mails: string[] = []
-  const server = new SMTPServer({
-    authOptional: true,
-    // Its certificate has expired.
-    disabledCommands: ['STARTTLS'],
-    onData(stream, _, done) {
-      void stream.toArray().then((parts) => {
-        mails.push(Buffer.concat(parts).toString())
-        done()
-      })
-    },
-  })
-  const listener = server.listen(0, '127.0.0.1')
-  await once(listener, 'listening')
-  onTestFinished(() => server.close())
-  return { mails, smtp: `smtp://127.0.0.1:${(listener.address() as AddressInfo).port}` }
-}
+import { startMailServer } from '../../test/servers/mail-server.ts'
 
 test('a mailed code proves the address that it went to', async () => {
   const { mails, smtp } = await startMailServer()

@@ -1,6 +1,11 @@
 import type { DigestFrequency, TeamDigestView } from '#contract/api/teams'
+import { messageOf } from '#core-model/errors'
+import { DAY_MS } from '#core-model/expiry'
+import { createLogger } from '#core-model/logger'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
+
+const logger = createLogger('server.teams')
 
 export function getDigest(
   { database }: ServerContext,

@@ -1,5 +1,8 @@
 import type { CreateInviteResponse, TeamView } from '#contract/api/teams'
+import { messageOf } from '#core-model/errors'
 import { DAY_MS } from '#core-model/expiry'
+import { createLogger } from '#core-model/logger'
+import { markDeleted } from '../accounts/deletion.ts'
 import { emailKey } from '../accounts/users.ts'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
@@ -10,6 +13,8 @@ import { leaveTeam } from './leave.ts'
 import { ownerOf } from './vaults.ts'
 import { viewTeam } from './view.ts'
 
+const logger = createLogger('server.teams')
+
 const INVITE_MS = 7 * DAY_MS
 
 /** For the account of one address. The link says nothing about the team. */
@@ -17,7 +22,7 @@ export function createInvite(
   context: ServerContext,
   { params: { id }, body: { email }, session }: ServerRequest<'teams.invites.create'>,
 ): CreateInviteResponse {
-  const { database, now, config } = context
+  const { database, now, config, mailer } = context
   const isMember = database.get(
     'SELECT 1 FROM members JOIN users ON users.id = user_id WHERE team_id = ? AND email_key = ?',
     ...[id, emailKey(email)],
@@ -91,7 +96,10 @@ export function removeMember(
   if (!database.get('SELECT 1 FROM members WHERE team_id = ? AND user_id = ?', id, userId)) return {}
   if (userId !== session.userId && heads.of(id)?.members.some((member) => member.userId === userId))
     refuse('TEAM_POLICY_SIGNED', 'The team has signed that they are a member')
-  if (mode === 'delete') refuse('NOT_IMPLEMENTED', 'This server does not delete the accounts of others')
   leaveTeam(context, id, userId, session.userId)
+  if (mode === 'convert') return {}
+  if (database.get('SELECT 1 FROM members WHERE user_id = ?', userId))
+    refuse('CONFLICT', 'They are in another team too, so that their account stays')
+  markDeleted(context, userId, session.userId)
   return {}
 }

@@ -3,6 +3,7 @@ import { audit } from '../audit.ts'
 import { pruneChains } from '../chain/prune.ts'
 import type { ServerContext } from '../handler.ts'
 import { noticeTeam } from '../live/notices.ts'
+import { sendDigests } from './digest.ts'
 import { forgetInvites } from './members.ts'
 import { policyOf } from './policies.ts'
 import { forgetDeletedTeams } from './teams.ts'
@@ -55,4 +56,5 @@ export const TEAM_SWEEPS = [
   endExpiredAccess,
   applyRetention,
   pruneChains,
+  sendDigests,
 ]

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { newId } from '#core-model/ids'
 import { createVaultKey } from '#crypto/keys'
 import { createSodiumProvider } from '#crypto/sodium'
 import { type Person, signUp, startAccountServer, type TestServer } from '../../test/servers/account-server.ts'
@@ -13,36 +12,16 @@ import {
   sealedFor,
   share,
   type TeamVault,
+  codeOf,
+  read,
+  save,
 } from '../../test/servers/signed-team.ts'
 
 const crypto = await createSodiumProvider()
 
-const codeOf = (answer: Promise<unknown>): Promise<string> =>
-  answer.then(
-    () => 'ok',
-    ({ code }) => code,
-  )
-
 async function people<const Name extends string>(server: TestServer, ...names: Name[]) {
   const made = await Promise.all(names.map((name) => signUp(server, name)))
   return Object.fromEntries(names.map((name, index) => [name, made[index]!])) as Record<Name, Person>
-}
-
-function save({ api }: Person, { id: vaultId, keys }: TeamVault, data: string) {
-  const change = {
-    id: newId(),
-    vaultId,
-    type: 'host' as const,
-    baseRevision: '0',
-    keyVersion: keys.length,
-    deleted: false,
-  }
-  return api['sync.push']({ body: { idempotencyKey: newId(), changes: [{ ...change, data }] } })
-}
-
-async function read({ api }: Person, { id }: TeamVault) {
-  const { items } = await api['sync.pull']({ body: { cursors: { [id]: '0' } } })
-  return items.map(({ data }) => data)
 }
 
 /** As the owner's device does it: the statement first, then the key for everybody who keeps access. */

@@ -1,6 +1,7 @@
 import { newId } from '#core-model/ids'
 import type { VaultWire } from '#contract/api/vaults'
 import { type AccountPort, ROUTE_METHODS } from '#services/account'
+import type { FolderSyncPort } from '#services/sync-ports'
 
 /** An account that answers what a test gives it, and fails at everything else. */
 export function fakeAccount(answers: Partial<AccountPort> = {}): AccountPort {
@@ -10,6 +11,16 @@ export function fakeAccount(answers: Partial<AccountPort> = {}): AccountPort {
     () => Promise.reject(new Error(`${name} was called`)),
   ])
   return { ...Object.fromEntries(failing), ...answers }
+}
+
+/** Folder sync that says nothing by itself, and fails at what a test does not give it. */
+export function fakeFolderSync(answers: Partial<FolderSyncPort>): FolderSyncPort {
+  const failing = ['status', 'inspect', 'enable', 'disable', 'syncNow', 'resolveHeld'].map((name) => [
+    name,
+    () => Promise.reject(new Error(`${name} was called`)),
+  ])
+  const silent = () => () => {}
+  return { ...Object.fromEntries(failing), isOn: false, onState: silent, onStatus: silent, ...answers }
 }
 
 /** What the server answers about a vault. */

@@ -1,7 +1,7 @@
 import { strict as assert } from 'node:assert'
 import { canonicalJson } from '#core-model/canonical-json'
 import type { Host } from '#core-model/hosts/hosts'
-import type { Vault } from '#core-model/records/entities'
+import type { Entity, Vault } from '#core-model/records/entities'
 import { contentOf } from '#core-model/records/stamps'
 import type { Store } from '#store/store'
 import { hostIn, identityIn, tagIn } from './records.ts'
@@ -15,6 +15,7 @@ export class RandomEdits {
   /** Into hosts: of all others the other side's version may win a conflict. */
   readonly #written = new Set<string>()
   readonly #deleted = new Set<string>()
+  readonly #graveyard: Entity[] = []
   #words = 0
 
   constructor(random: (below: number) => number) {
@@ -28,12 +29,17 @@ export class RandomEdits {
     const change = async (inner: Store) => {
       const items = await inner.listItems({ type: ['host', 'tag', 'identity'], vaultId: vault.id })
       const item = items[random(items.length)]
-      if (!item || random(4) === 0) {
+      const restored = random(15) === 0 && this.#graveyard[random(this.#graveyard.length || 1)]
+      // As an old snapshot brings it back: under its old id, and on whichever device.
+      if (restored && !(await inner.getItem(restored.id)))
+        await inner.putItem({ ...restored, updatedAt, seq: undefined })
+      else if (!item || random(4) === 0) {
         const other = random(2) === 0 ? tagIn(vault, word) : identityIn(vault, { label: word, password: word })
         isWritten = random(3) > 0
         await inner.putItem(isWritten ? hostIn(vault, { notes: word }) : other)
       } else if (random(6) === 0) {
         if (item.type === 'host') for (const gone of wordsOf(item)) this.#deleted.add(gone)
+        this.#graveyard.push(item)
         await inner.deleteItem(item.id)
       } else if (item.type === 'host') {
         isWritten = true

@@ -20,6 +20,13 @@ export interface TeamVault {
   keys: Uint8Array[]
 }
 
+/** "ok", or the code of the refusal. */
+export const codeOf = (answer: Promise<unknown>): Promise<string> =>
+  answer.then(
+    () => 'ok',
+    ({ code }) => code,
+  )
+
 export const fingerprintOf = ({ userKeys }: Person): string => publicKeyFingerprint(userKeys.boxPk, userKeys.signPk)
 
 /** Makes a vault's key and seals it, as the request for a new vault takes it. */
@@ -144,3 +151,18 @@ export async function share(
     body: { ...grant, keys: await sealedFor(owner, vault, person) },
   })
 }
+
+/** Writes an item into a vault, under its newest key. */
+export function save({ api }: Person, { id: vaultId, keys }: TeamVault, data: string, type: 'host' | 'group' = 'host') {
+  const change = { id: newId(), vaultId, type, baseRevision: '0', keyVersion: keys.length, deleted: false, data }
+  return api['sync.push']({ body: { idempotencyKey: newId(), changes: [change] } })
+}
+
+/** What the person can read of a vault; nothing of one that is closed to them. */
+export async function read({ api }: Person, { id }: TeamVault) {
+  const { items } = await api['sync.pull']({ body: { cursors: { [id]: '0' } } })
+  return items.map(({ data }) => data)
+}
+
+/** Lets a person's next changes through that ask for a fresh proof of who makes them. */
+export const stepUp = ({ api, authKey }: Person) => api['auth.stepUp']({ body: { authKey } })

@@ -2,7 +2,7 @@ import { strict as assert } from 'node:assert'
 import { join } from 'node:path'
 import { RandomEdits } from '../profile/edits.ts'
 import { type Person, signInAgain, signUp } from './account-server.ts'
-import { type Device, openDevice } from './synced-device.ts'
+import { openDevice } from './synced-device.ts'
 
 interface Trial {
   server: { url: string; restart: () => Promise<void> }

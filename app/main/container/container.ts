@@ -2,12 +2,12 @@ import { SaveGrants } from '#sessions/save-grants'
 import { CliBridge } from '../cli/bridge.ts'
 import { CompletionSessions } from '../completion/sessions.ts'
 import { FileServices } from '../files/services.ts'
+import { FolderSync } from '../folder-sync/folder-sync.ts'
 import { createCloudSync } from '../import/cloud.ts'
 import { SshConfigLink } from '../import/ssh-config-link.ts'
 import { DesktopNotifications } from '../notifications/notifications.ts'
 import { RecordingServices } from '../recordings/recordings.ts'
 import { SnippetService } from '../snippets/service.ts'
-import { RecordingServices } from '../recordings/recordings.ts'
 import { createDiscovery } from './discovery.ts'
 import { ProfileLifecycle } from './lifecycle.ts'
 import { createLinks } from './links.ts'
@@ -23,12 +23,13 @@ export class AppContainer extends ProfileLifecycle {
   readonly discovery = createDiscovery(this)
   readonly presence = createPresence(this)
   readonly files = new FileServices(this)
+  readonly recordings = new RecordingServices(this)
   readonly completion = new CompletionSessions(this)
   readonly snippets = new SnippetService(this)
   readonly cli = new CliBridge(this, this.snippets)
-  readonly recordings = new RecordingServices(this)
   readonly sshConfig = new SshConfigLink(this)
   readonly cloud = createCloudSync(this)
+  readonly folderSync = new FolderSync(this)
   readonly notifications = new DesktopNotifications(this)
 
   /** With the picture behind the terminals, where the backup holds one. */

@@ -30,6 +30,7 @@ export async function openApp(
       secretStoreFallback: mode === 'passphrase',
       clipboard,
       sync: options.createSync,
+      folderSync: options.createFolderSync,
       importer: coreImport,
       parseKey: ({ content }) => parseKey(core, content),
       signCert: async (request) => (await core.client()).request('keys.signCert', request),

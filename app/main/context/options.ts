@@ -1,7 +1,7 @@
 import type { KdfCost } from '#crypto/kdf'
 import type { CoreClient } from '#rpc/client'
 import type { PlatformClipboard } from '#services/clipboard'
-import type { SyncFactory } from '#services/sync-ports'
+import type { FolderSyncFactory, SyncFactory } from '#services/sync-ports'
 import type { ProtocolRegistrar } from '#sessions/links'
 import type { Notifications } from '../../desktop/desktop-shell.ts'
 import type { EventBus } from '../ipc/event-bus.ts'
@@ -62,9 +62,10 @@ export interface AppContainerOptions {
   fetch: typeof fetch
   /** Without it the profile has no account. */
   createSync?: SyncFactory
+  createFolderSync?: FolderSyncFactory
 
   /** Each in place of the cost that its service has by itself. */
-  kdf?: { secrets?: KdfCost; lock?: KdfCost; backup?: KdfCost }
+  kdf?: { secrets?: KdfCost; lock?: KdfCost; backup?: KdfCost; folderSync?: KdfCost }
   promptTimeoutMs?: number
   ackTimeoutMs?: number
 }

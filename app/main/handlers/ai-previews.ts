@@ -35,7 +35,7 @@ export class AiPreviews {
   }
 }
 
-const digestOf = ({ prompt, selectedText = null }: Question): string =>
+const digestOf = ({ prompt, selectedText }: Question): string =>
   createHash('sha256')
-    .update(JSON.stringify([prompt, selectedText]))
+    .update(JSON.stringify([prompt, selectedText ?? null]))
     .digest('hex')

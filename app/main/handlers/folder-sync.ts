@@ -1,7 +1,7 @@
 import type { AppContainer } from '../container/container.ts'
 import { sharedFolderOf } from '../folder-sync/node-folder.ts'
 import type { Router } from '../ipc/router.ts'
-import { refuseAbsent } from './absent.ts'
+import type { ShellDeps } from './shell-deps.ts'
 
 const NONE_CHOSEN = { canceled: true, path: null, joins: false, createdAt: null }
 /** A folder that a dialog has given to the window: no other can be synced with. */

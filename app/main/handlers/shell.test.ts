@@ -80,5 +80,4 @@ test("a window's records go to the log, and the diagnostics tell of the core onc
 test('what needs a service that is not there fails; what is true without it is answered', async () => {
   expect(await main.invoke('account.status')).toEqual({ mode: 'local', locked: false })
   await expect(main.invoke('teams.list')).rejects.toMatchObject({ code: 'NOT_SIGNED_IN' })
-  await expect(main.invoke('folderSync.status')).rejects.toMatchObject({ code: 'NOT_AVAILABLE' })
 })

@@ -6,9 +6,13 @@ export function registerSyncHandlers(router: Router, container: AppContainer): v
   router.handle('sync.status', () => container.app.syncState)
   router.handle('sync.summary', () => container.app.syncSummary())
   router.handle('sync.now', async () => {
-    const { sync, account } = container.app
+    const { sync, account, folderSync } = container.app
+    if (!sync && folderSync?.isOn) return folderSync.syncNow()
     if (!sync) throw new VelmarchError('LOCAL_ONLY', 'Not signed in: nothing to sync')
     return account.syncNow()
   })
-  router.handle('sync.resolveHeld', ({ choice }) => container.app.account.resolveHeld(choice))
+  router.handle('sync.resolveHeld', ({ choice }) => {
+    const { sync, account, folderSync } = container.app
+    return !sync && folderSync?.isOn ? folderSync.resolveHeld(choice) : account.resolveHeld(choice)
+  })
 }

@@ -24,6 +24,7 @@ const RESENT_BY: { readonly [E in EventChannel]?: keyof EventPayload<E> | null }
   'discovery.state': null,
   'presence.state': null,
   'sync.state': null,
+  'folderSync.status': null,
 }
 
 /** Carries what the main process tells windows unasked. Every operation answers how many windows it reached. */

@@ -1,9 +1,11 @@
 import { homedir, hostname } from 'node:os'
 import { NO_PROTOCOLS, linkFromArgv, memoryProtocols } from '#sessions/links'
 import { createAccountSync } from '#sync/account/port'
+import { createFolderSyncPort } from '#sync/folder/controller'
 import type { DesktopShell, ShellWindow } from '../../desktop/desktop-shell.ts'
 import { CliLink } from '../cli/link.ts'
 import { AppContainer } from '../container/container.ts'
+import { nodeFolderIo } from '../folder-sync/node-folder.ts'
 import type { AppContainerOptions, Platform, Question } from '../context/options.ts'
 import { secureStorageStatus } from '../context/secure-storage.ts'
 import { PREVIEW_SCHEME } from '../files/preview.ts'
@@ -148,6 +150,11 @@ export class MainProcess {
       activateWindow: (pageId) => this.windows.activate(pageId),
       fetch,
       createSync: createAccountSync({ deviceName, platform, appVersion: APP_VERSION, fetch }),
+      createFolderSync: createFolderSyncPort({
+        deviceName,
+        openFolder: nodeFolderIo,
+        kdfCost: replacements?.kdf?.folderSync,
+      }),
       ...replacements,
     }
   }

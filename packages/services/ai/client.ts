@@ -1,3 +1,4 @@
+import type { AiCompleteBody } from '#contract/api/session'
 import type { AiTestView } from '#contract/ipc/views/ai'
 import { aiApiRoot, aiProviderProblem, type AiProviderProblem, aiReachHint } from '#core-model/ai/ai-endpoint'
 import { type AiRequestTexts, clampRedacted, redactAiRequest, type RedactedText } from '#core-model/ai/ai-redaction'
@@ -24,18 +25,11 @@ const TEST_MS = 15_000
 export interface AiClientConfig extends AiProviderConfig {
   /** What must not leave this device. */
   secrets: () => Promise<readonly string[]>
-  /** The way to the account server, while there is one. It has instructions of its own. */
-  server?: ((request: AiServerRequest) => Promise<{ text: string; truncated?: boolean | undefined }>) | undefined
+  /** The way to the account server, while signed in. It has instructions of its own, and the selection as context. */
+  server?: ((request: AiCompleteBody) => Promise<{ text: string; truncated?: boolean | undefined }>) | undefined
   wsl?: boolean
   /** In place of the usual limits. */
   timeoutMs?: number
-}
-
-export interface AiServerRequest {
-  kind: AiRequestKind
-  prompt: string
-  /** The selection. */
-  context?: string
 }
 
 export interface AiQuestion {
@@ -110,7 +104,7 @@ export class AiClient {
     return matcher
   }
 
-  async #askServer(request: AiServerRequest, signal: AbortSignal | undefined): Promise<AiAnswer> {
+  async #askServer(request: AiCompleteBody, signal: AbortSignal | undefined): Promise<AiAnswer> {
     const { server, timeoutMs = COMPLETION_MS } = this.#config
     if (!server)
       throw new VelmarchError(
@@ -123,7 +117,7 @@ export class AiClient {
 
   async #askProvider(
     kind: keyof typeof WIRE_FORMS,
-    request: AiServerRequest,
+    request: AiCompleteBody,
     matcher: SecretMatcher,
     signal: AbortSignal | undefined,
   ): Promise<AiAnswer> {

@@ -35,7 +35,7 @@ const Message = z.object({
 
 export const WIRE_FORMS: Readonly<Record<Exclude<AiProviderConfig['kind'], 'server'>, WireForm>> = {
   openai: {
-    headers: (apiKey) => (apiKey ? { authorization: `Bearer ${apiKey}` } : {}),
+    headers: (apiKey) => ({ ...(apiKey && { authorization: `Bearer ${apiKey}` }) }),
     completionPath: '/chat/completions',
     // No limit and no temperature: the many servers that speak this form disagree on them.
     body: (model, instructions, message) => ({

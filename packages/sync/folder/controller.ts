@@ -1,14 +1,14 @@
-import type { FolderSyncStatus, HeldDeletions, SyncReport, SyncState } from '#core-model/account/sync-records'
+import type { FolderSyncStatus, SyncReport, SyncState } from '#core-model/account/sync-records'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import { KDF_MODERATE, type KdfCost } from '#crypto/kdf'
-import type { FolderSyncFactory, FolderSyncPort } from '#services/sync-ports'
+import type { FolderInspection, FolderSyncFactory, FolderSyncPort } from '#services/sync-ports'
 import { emptyReport } from '../items/report.ts'
 import { FolderSyncEngine, type FolderTiming } from './engine.ts'
 import type { FolderIo } from './folder-io.ts'
-import { createFolderSync, type FolderInspection, inspectFolder, joinFolderSync, leaveFolderSync } from './setup.ts'
+import { createFolderSync, inspectFolder, joinFolderSync, leaveFolderSync } from './setup.ts'
 import { type FolderState, readState } from './state.ts'
 
 const logger = createLogger('core-sync')
@@ -116,10 +116,6 @@ export class FolderSyncController implements FolderSyncPort {
     return this.#engine?.syncNow() ?? { ...emptyReport(), errors: [OFF] }
   }
 
-  async heldDeletions(): Promise<HeldDeletions | undefined> {
-    return this.#engine?.heldDeletions()
-  }
-
   async resolveHeld(choice: 'apply' | 'keep'): Promise<void> {
     if (!this.#engine) throw new VelmarchError(OFF, 'Folder sync is off')
     await this.#engine.resolveHeld(choice)
@@ -147,6 +143,7 @@ export class FolderSyncController implements FolderSyncPort {
     await this.#stopEngine()
     await leaveFolderSync(this.#options.store)
     this.#state = undefined
+    this.#states.emit({ status: 'idle', pending: 0 })
     logger.info('folder sync turned off')
     this.#tellStatus()
   }

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { FolderSyncStatus, HeldDeletions, SyncReport, SyncState } from '#core-model/account/sync-records'
 import { fromB64 } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
@@ -29,6 +30,9 @@ const logger = createLogger('core-sync')
 const OFF = 'FOLDER_SYNC_OFF'
 /** The folder cannot be used now, and another run may find it so. */
 const PASSING: ReadonlySet<string> = new Set(['FOLDER_UNAVAILABLE', 'FOLDER_BUSY'])
+
+/** A network share that has gone away can hold a run for minutes, and must not hold a quit. */
+const LONGEST_STOP_MS = 5000
 
 export interface FolderEngineOptions {
   store: Store
@@ -116,14 +120,14 @@ export class FolderSyncEngine {
     void this.syncNow()
   }
 
-  /** For good. Ends with the run that is under way, which changes nothing here any more. */
+  /** For good. The run that is under way changes nothing here any more, and is waited for if it ends soon. */
   async dispose(): Promise<void> {
     this.#isDisposed = true
     this.#stopListening?.()
     this.#stopListening = undefined
     clearInterval(this.#poll)
     clearTimeout(this.#push)
-    await this.#runs.settled()
+    await Promise.race([this.#runs.settled(), sleep(LONGEST_STOP_MS, undefined, { ref: false })])
   }
 
   /** Never fails. Whoever asks while a run is under way shares the next one. */

@@ -8,6 +8,7 @@ import { deriveAccountKeys, type KdfCost, kdfFloorFor, newKdfParams } from '#cry
 import { createVaultKey, unwrapVaultKey, wrapVaultKey } from '#crypto/keys'
 import type { CryptoProvider } from '#crypto/provider'
 import { PRIMARY_LOCAL_META } from '#services/personal-vault'
+import type { FolderInspection } from '#services/sync-ports'
 import type { Store } from '#store/store'
 import { forgetPushInFlight } from '../items/batch.ts'
 import { KEPT_VAULTS } from '../items/detach.ts'
@@ -31,12 +32,6 @@ export interface SetupInput {
   /** Of a new key file. */
   kdfCost: KdfCost
   clock: () => number
-}
-
-export interface FolderInspection {
-  /** Other devices sync through this folder already. */
-  joins: boolean
-  createdAt: number | null
 }
 
 export async function inspectFolder(io: FolderIo): Promise<FolderInspection> {

@@ -1,4 +1,5 @@
 import { canonicalJson } from '#core-model/canonical-json'
+import type { Host } from '#core-model/hosts/hosts'
 import type { Entity } from '#core-model/records/entities'
 import { contentOf } from '#core-model/records/stamps'
 import type { SyncedSettings } from '#core-model/settings/synced-settings'
@@ -18,6 +19,15 @@ export function makeConflictCopy(entity: Copied, id: string, now: number): Copie
   const named = (name: string) => name.slice(0, NAME_MAX_LENGTH - CONFLICT_SUFFIX.length) + CONFLICT_SUFFIX
   const copy = { ...entity, id, createdAt: now, updatedAt: now }
   return 'label' in copy ? { ...copy, label: named(copy.label) } : { ...copy, name: named(copy.name) }
+}
+
+/** What a device notes in a host by itself when it connects to it. */
+const NOT_WRITTEN = ['osId', 'osVersion', 'osLike', 'osName', 'osArch', 'updatedAt'] satisfies (keyof Host)[]
+
+/** Whether a person has written the same in two versions: neither is worth a copy beside the other. */
+export function isSameWriting(one: Entity, other: Entity): boolean {
+  const without = Object.fromEntries(NOT_WRITTEN.map((name) => [name, undefined]))
+  return isSameContent({ ...one, ...without }, { ...other, ...without })
 }
 
 /** Whether two versions say the same, whoever pushed them and how often. */

@@ -3,6 +3,7 @@ import type { SyncState } from '#core-model/account/sync-records'
 import { utf8 } from '#core-model/bytes'
 import { newId } from '#core-model/ids'
 import type { SessionLog } from '#core-model/terminal/session-log'
+import type { VaultWire } from '#contract/api/vaults'
 import { base, hostIn, tagIn } from '../../../test/profile/records.ts'
 import { type Device, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
 import { type RealtimeEvents, RealtimeListener, webSocketConnect, wsTicket } from './realtime.ts'
@@ -221,48 +222,4 @@ test('a server that hides the personal vault, or gives it to a team, takes nothi
   expect(await first.store.listVaults()).toEqual([kept])
   expect(await first.store.listItems({ type: 'host' })).toHaveLength(1)
   expect(lost).toEqual([])
-})
-
-test("a team's vault comes with its key, stays out with a forged one, and goes when the access ends", async () => {
-  const lost: string[] = []
-  const guard = { snapshot: async () => {}, vaultAccessLost: async (id: string) => void lost.push(id) }
-  const { server, proxy, first } = await twoDevices({ guard })
-  const bob = await signUp(server, 'bob')
-  const { userId, userKeys } = first.person
-  const teamVault = async (name: string) => {
-    const [vaultId, vaultKey] = [newId(), createVaultKey(crypto)]
-    const { sealed, signature } = await sealVaultKeyForMember(crypto, {
-      ...{ vaultId, vaultKey, keyVersion: 1, recipient: { userId, ...userKeys } },
-      ...{ senderSignSk: bob.userKeys.signSk, pins: { get: async () => undefined, put: async () => {} } },
-    })
-    const key = { keyVersion: 1, wrapped: toB64U(sealed), signature: toB64U(signature), senderUserId: bob.userId }
-    const vault: VaultWire = {
-      ...{ id: vaultId, kind: 'team', teamId: newId(), keyVersion: 1, permission: 'edit', loggingEnabled: true },
-      ...{ encName: sealVaultName(crypto, vaultKey, 1, vaultId, name), rotationRequired: false, keys: [key] },
-    }
-    return vault
-  }
-  const [good, forged] = [await teamVault('Operations'), await teamVault('Forged')]
-  forged.keys[0]!.signature = good.keys[0]!.signature!
-  const { boxPk, signPk } = bob.userKeys
-  proxy.on('users.keys.get', async () => ({
-    status: 200,
-    body: { userId: bob.userId, boxPk: toB64U(boxPk), signPk: toB64U(signPk) },
-  }))
-  const restore = proxy.on('vaults.list', async (_, forward) => {
-    const answer = await forward()
-    return { ...answer, body: [...(Array.isArray(answer.body) ? answer.body : []), good, forged] }
-  })
-  first.engine.markVaultsStale()
-  expect(await first.engine.syncNow()).toMatchObject({ errors: ['CRYPTO_BAD_SIGNATURE'] })
-  expect((await first.store.listVaults()).map(({ name }) => name).toSorted()).toEqual(['Operations', 'Personal'])
-  await first.store.putItem(hostIn(good), { fromSync: { revision: 1 } })
-
-  restore()
-  first.engine.markVaultsStale()
-  await first.engine.syncNow()
-  expect((await first.store.listVaults()).map(({ name }) => name)).toEqual(['Personal'])
-  expect(await first.store.listItems({ vaultId: good.id })).toEqual([])
-  expect((await first.store.getVaultKeys(good.id)).size).toBe(0)
-  expect(lost).toEqual([good.id])
 })

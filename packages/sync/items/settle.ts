@@ -7,7 +7,7 @@ import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import { toVelmarchError } from '../client/errors.ts'
-import { isCopiedInConflict, isSameContent, makeConflictCopy, mergeSyncedSettings } from './conflicts.ts'
+import { isCopiedInConflict, isSameContent, isSameWriting, makeConflictCopy, mergeSyncedSettings } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
 import { mergeLocalCredentials } from './credentials.ts'
 import { keptItems, planDeletions, plannedDeletions } from './held.ts'
@@ -154,7 +154,7 @@ async function resolveConflict(
   }
 
   report.conflicts++
-  const isCopied = ours && isCopiedInConflict(ours)
+  const isCopied = ours && isCopiedInConflict(ours) && !(theirs && isSameWriting(ours, theirs.entity))
   if (isCopied) {
     // With the passwords that are kept beside the item, which would stay behind.
     const whole = await mergeLocalCredentials(store, ours)

@@ -128,7 +128,8 @@ export function SnippetsScreen() {
           canDelete={({ viewOnly }) => !viewOnly}
           onDelete={(rows) => setDialog({ kind: 'delete', rows })}
           onEdit={edit}
-          onOpen={edit}
+          onEnter={edit}
+          onOpen={({ id }) => openSnippetEditor({ snippetId: id })}
           selectionTexts={{
             bar: t('select.bar'),
             count: t('select.count', { count }),

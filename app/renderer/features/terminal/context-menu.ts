@@ -94,6 +94,11 @@ function aiEntries(paneId: string): Entry[] {
   }
 }
 
+function notifyEntries(paneId: string): Entry[] {
+  const sessionId = sessionOfPane(paneId)
+  return sessionId ? [notifyTriggerEntry(sessionId, 'command'), notifyPresetEntry(sessionId)] : []
+}
+
 function sftpEntry(paneId: string): Entry {
   const pane = tabs.getPane(paneId)
   const entry = { id: 'sftp', label: i18n.t('terminal:menu.openSftp') }

@@ -29,6 +29,8 @@ export interface RecordListProps<Row extends { id: string }> {
   onEdit?: () => boolean
   /** For a double click. It opens the detail when absent. */
   onOpen?: (row: Row) => void
+  /** For Enter on the one selected row. It opens the detail when absent. */
+  onEnter?: () => void
   /** Without them, one row is selected at a time. */
   selectionTexts?: Record<'bar' | 'count' | 'clear' | 'delete' | 'menuDelete', string>
   search: RefObject<HTMLInputElement | null>
@@ -49,20 +51,24 @@ const GAP = 6
 /** The body of a list screen: rows of any number beside the detail of one, by pointer and by keyboard. */
 export function RecordList<Row extends { id: string }>(props: RecordListProps<Row>) {
   const { list, name, label, rowHeight, renderRow, menuOf, canDelete, onDelete, onEdit, onOpen, search } = props
-  const { selectionTexts, source, status, empty, noResults, detail, wideDetail } = props
+  const { actionsOfSeveral = [], onEnter, selectionTexts, source, status, empty, noResults, detail, wideDetail } = props
   const { rows, selected } = list
   const nav = selectionTexts ? list.nav : oneAtATime(list.nav)
   const scroller = useRef<VirtualListHandle>(null)
   const detailPane = useRef<HTMLDivElement>(null)
   const rowDomId = (id: string) => `${name}-entry-${id}`
   const deleteSelected = selected.every(canDelete) ? () => onDelete(selected) : undefined
-  const menuOfSeveral =
-    deleteSelected && selectionTexts
-      ? [{ id: 'delete', label: selectionTexts.menuDelete, danger: true, opensDialog: true, onSelect: deleteSelected }]
-      : []
+  const menuOfSeveral: MenuEntry[] = [...actionsOfSeveral]
+  if (deleteSelected && selectionTexts)
+    menuOfSeveral.push({
+      id: 'delete',
+      label: selectionTexts.menuDelete,
+      danger: true,
+      opensDialog: true,
+      onSelect: deleteSelected,
+    })
 
   function openDetail() {
-    if (props.onOpen) return props.onOpen()
     list.setDetailOpen(true)
     requestAnimationFrame(() => detailPane.current?.querySelector('section')?.focus())
   }
@@ -71,7 +77,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     nav,
     listAttr: `${name}-list`,
     rowDomId,
-    openDetail,
+    openDetail: onEnter ?? openDetail,
     deleteSelected: () => deleteSelected?.(),
     focusSearch: () => {
       search.current?.focus()

@@ -14,6 +14,7 @@ import {
   PaletteIcon,
   SearchIcon,
   SidePanelIcon,
+  SnippetsIcon,
   SparkleIcon,
   SplitIcon,
 } from '../../../kit/icons.tsx'
@@ -166,11 +167,12 @@ function Control({ label, face: Face, ...button }: ControlProps) {
 function useTerminalTools({ focusedPaneId }: Tab): Tool[] {
   const { t } = useTranslation('terminal')
   const { findPaneId, sidePanelOpen, sidePanelTab } = useTerminalUi()
-  const showsThemes = sidePanelOpen && sidePanelTab === 'themes'
+  const shows = (tab: typeof sidePanelTab) => sidePanelOpen && sidePanelTab === tab
   const ai = useAiState()
   const aiLabel = t(ai === 'needs-setup' ? 'ai.setupEntry' : 'workspaceChrome.ai')
   const showsAi = useAiPanel(({ panel }) => panel !== null)
   return [
+    { action: 'terminal.snippets', label: t('workspaceChrome.snippets'), icon: SnippetsIcon, isOn: shows('snippets') },
     ...(ai === 'off' ? [] : [{ action: 'terminal.ai' as const, label: aiLabel, icon: SparkleIcon, isOn: showsAi }]),
     { action: 'terminal.find', label: t('workspaceChrome.find'), icon: SearchIcon, isOn: findPaneId === focusedPaneId },
     { action: 'terminal.themes', label: t('workspaceChrome.themes'), icon: PaletteIcon, isOn: shows('themes') },

@@ -1,0 +1,99 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { enable, type FolderDevice, openFolderDevice, PASSPHRASE } from '../../../test/profile/folder-trial.ts'
+import { hostIn } from '../../../test/profile/records.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+
+async function device(): Promise<FolderDevice> {
+  const opened = await openFolderDevice()
+  onTestFinished(() => opened.app.close())
+  return opened
+}
+const addHost = async ({ app }: FolderDevice, label: string) => {
+  const host = hostIn(await app.vaults.personal(), { label })
+  await app.entities.save(host)
+  return host
+}
+const labels = async ({ app }: FolderDevice) =>
+  (await app.store.listItems({ type: 'host' })).map(({ label }) => label).toSorted()
+const filesIn = (location: string) => join(location, 'Velmarch Sync')
+
+test('a device that joins keeps its own, takes the others, and can leave and come back', async () => {
+  const location = temporaryFolder()
+  const [first, second] = [await device(), await device()]
+  await addHost(first, 'relay')
+  await addHost(second, 'mail')
+  await enable(first, location)
+  await enable(second, location)
+  await first.folderSync.syncNow()
+  expect([await labels(first), await labels(second)]).toEqual([
+    ['mail', 'relay'],
+    ['mail', 'relay'],
+  ])
+  expect(await second.app.vaults.personal()).toMatchObject({ id: (await first.app.vaults.personal()).id })
+
+  await second.folderSync.disable()
+  await addHost(second, 'made alone')
+  await expect(second.folderSync.resolveHeld('apply')).rejects.toMatchObject({ code: 'FOLDER_SYNC_OFF' })
+  expect(await second.folderSync.syncNow()).toMatchObject({ errors: ['FOLDER_SYNC_OFF'] })
+  await enable(second, location)
+  await first.folderSync.syncNow()
+  expect(await labels(first)).toEqual(['made alone', 'mail', 'relay'])
+  expect(first.folderSync.status()).toMatchObject({ items: 3, problems: { partial: 0, unreadable: 0, keyFiles: 1 } })
+})
+
+test('what a device has found out about a host while another was away makes no copy of it', async () => {
+  const location = temporaryFolder()
+  const [first, second] = [await device(), await device()]
+  const host = await addHost(first, 'relay')
+  await enable(first, location)
+  await enable(second, location)
+  await second.folderSync.disable()
+  await first.app.entities.save({ ...host, osId: 'debian', osName: 'Debian 12' })
+  await first.folderSync.syncNow()
+  await enable(second, location)
+  expect(await labels(second)).toEqual(['relay'])
+  expect(await second.app.store.getItem(host.id)).toMatchObject({ osId: 'debian' })
+})
+
+test('nothing in the folder can be read without the passphrase', async () => {
+  const location = temporaryFolder()
+  const first = await device()
+  const host = await addHost(first, 'Mail relay')
+  await enable(first, location)
+  const files = readdirSync(filesIn(location)).map((name) => readFileSync(join(filesIn(location), name)))
+  expect(files.length).toBeGreaterThan(1)
+  for (const text of ['Mail relay', host.id, host.address, PASSPHRASE, 'test'])
+    expect(files.some((file) => file.includes(text))).toBe(false)
+  const second = await device()
+  const wrong = second.folderSync.enable({ location, label: location, passphrase: 'wrong' })
+  await expect(wrong).rejects.toMatchObject({ code: 'FOLDER_SYNC_WRONG_PASSPHRASE' })
+  expect(second.folderSync.status()).toMatchObject({ enabled: false })
+})
+
+test('a key file is refused that asks for too little work or for all memory; one that is cut is not replaced', async () => {
+  const location = temporaryFolder()
+  await enable(await device(), location)
+  const path = join(filesIn(location), 'velmarch-key.json')
+  const text = readFileSync(path, 'utf8')
+  const keyFile = JSON.parse(text)
+  const late = await device()
+  for (const [cost, code] of [
+    [{ opslimit: 0 }, undefined],
+    [{ memlimit: 8191 }, undefined],
+    [{ opslimit: 17 }, 'VALIDATION'],
+    [{ memlimit: 2 ** 30 + 1 }, 'VALIDATION'],
+  ] as const) {
+    writeFileSync(path, JSON.stringify({ ...keyFile, kdf: { ...keyFile.kdf, ...cost } }))
+    await expect(enable(late, location)).rejects.toMatchObject(code ? { code } : {})
+  }
+  writeFileSync(path, text.slice(0, 100))
+  await enable(late, location)
+  expect(readFileSync(path, 'utf8')).toBe(text.slice(0, 100))
+  writeFileSync(path, text)
+  // The older one is the folder's.
+  const last = await device()
+  await enable(last, location)
+  expect((await last.app.vaults.personal()).id).toBe(keyFile.vaultId)
+})

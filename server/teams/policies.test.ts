@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import type { PolicyKey, PolicyValue } from '#core-model/policy/policy-catalogue'
+import { DAY_MS } from '#core-model/expiry'
+import { type Person, signUp, startAccountServer } from '../../test/servers/account-server.ts'
+import { amend, codeOf, createSignedTeam, join, read, save, share, stepUp } from '../../test/servers/signed-team.ts'
+
+test('a vault is closed to members who do not meet a policy, a day late when the owner did not set it', async () => {
+  const server = await startAccountServer()
+  const [ada, ben, eve] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben'), signUp(server, 'eve')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben, 'admin')
+  await join(ada, teamId, eve)
+  for (const person of [ben, eve]) await share(ada, teamId, vault, { person, permission: 'edit' })
+  await save(ada, vault, 'b2xk', 'group')
+  await Promise.all([ada, ben].map(stepUp))
+  const demand = (person: Person, key: PolicyKey, value: PolicyValue) =>
+    amend(person, teamId, ({ policy }) => {
+      policy.items = [{ key, value, mode: 'locked' }]
+    })
+  const cases: [PolicyKey, PolicyValue, string, Person[]][] = [
+    ['auth.require2fa', true, 'TEAM_2FA_REQUIRED', [ben, eve]],
+    ['auth.requirePasskey', 'signers', 'TEAM_PASSKEY_REQUIRED', [ben]],
+    ['apps.minVersion', '1.0.1', 'APP_TOO_OLD', [ben, eve]],
+    ['hosts.membersMayAdd', false, 'TEAM_POLICY_HOSTS', [eve]],
+  ]
+  for (const [key, value, code, closedTo] of cases) {
+    await demand(ada, key, value)
+    for (const person of [ada, ben, eve]) {
+      const isClosed = closedTo.includes(person)
+      expect(await codeOf(save(person, vault, 'bmV3')), `${key} ${person.email}`).toBe(isClosed ? code : 'ok')
+      const isHidden = isClosed && code !== 'TEAM_POLICY_HOSTS'
+      expect((await read(person, vault)).length === 0, `${key} ${person.email}`).toBe(isHidden)
+      const listed = await person.api['vaults.list']()
+      expect(listed.some(({ id }) => id === vault.id)).toBe(!isHidden)
+      await person.api['teams.get']({ params: { id: teamId } })
+    }
+  }
+
+  await demand(ben, 'auth.require2fa', true)
+  expect(await eve.api['teams.get']({ params: { id: teamId } })).toMatchObject({ require2fa: true })
+  await save(eve, vault, 'bmV3')
+  server.advance(DAY_MS)
+  expect(await codeOf(save(eve, vault, 'bmV3'))).toBe('TEAM_2FA_REQUIRED')
+})
