@@ -1,0 +1,6 @@
+import type { TeamTrustView } from '#core-model/account/team-views'
+import type { TeamView } from '#contract/api/teams'
+
+export function TeamPoliciesTab(_props: { team: TeamView; view: TeamTrustView | undefined }) {
+  return null
+}
