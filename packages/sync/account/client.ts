@@ -19,6 +19,8 @@ import type { EngineTiming, SyncEngine } from '../items/context.ts'
 import { ACCOUNT_META, detachAccount } from '../items/detach.ts'
 import { createSyncEngine } from '../items/engine.ts'
 import { webSocketConnect, wsTicket } from '../items/realtime.ts'
+import { TrustState } from '../team-trust/state.ts'
+import { trustIn } from '../team-trust/team-trust.ts'
 import type { AccountContext } from './context.ts'
 import { joinLocalVaults } from './join.ts'
 import { type AccountMeta, decodeUserKeys, readAccount } from './record.ts'
@@ -61,6 +63,8 @@ export class AccountClient implements AccountContext, RealtimePort {
   #account: AccountMeta | undefined
   #loaded: Promise<void> | undefined
   #engine: SyncEngine | undefined
+  /** Of this engine. */
+  #teams: TrustState | undefined
   #isRunning = false
 
   constructor(options: AccountClientOptions) {
@@ -105,6 +109,12 @@ export class AccountClient implements AccountContext, RealtimePort {
     await this.#load()
     if (!this.#engine) throw notSignedIn()
     return this.#engine
+  }
+
+  async teams(): Promise<TrustState> {
+    await this.requireEngine()
+    if (!this.#teams) throw notSignedIn()
+    return this.#teams
   }
 
   onState(listener: (state: SyncState) => void): () => void {
@@ -282,6 +292,7 @@ export class AccountClient implements AccountContext, RealtimePort {
           throw error
         })
       }),
+      teamTrust: (ports) => trustIn((this.#teams = new TrustState(ports))),
       afterTrustRefresh: () => engine.trust.sendAttestations('sync'),
       // If it cannot be saved, the next start learns it from the server again.
       onPasswordChanged: () =>

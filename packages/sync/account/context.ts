@@ -6,6 +6,7 @@ import type { Store } from '#store/store'
 import type { ApiClient } from '../client/api-client.ts'
 import type { SessionKeys } from '../client/session-keys.ts'
 import type { SyncEngine } from '../items/context.ts'
+import type { TrustState } from '../team-trust/state.ts'
 import type { AccountMeta } from './record.ts'
 
 /** What the flows of an account work with: who is signed in here, and the servers they speak to. */
@@ -44,4 +45,8 @@ export interface AccountContext {
   /** For a step that signs in anew, or ends the account. Sync goes on only if it fails. */
   endSync<Result>(step: () => Promise<Result>): Promise<Result>
   engine(): SyncEngine | undefined
+  /** This and the next fail while nobody is signed in. */
+  requireEngine(): Promise<SyncEngine>
+  /** What the engine trusts its teams by, to sign their changes with. */
+  teams(): Promise<TrustState>
 }

@@ -17,8 +17,9 @@ import { TrustState } from './state.ts'
 import { countAttention, viewTeams } from './views.ts'
 
 /** Trust in the account's teams by what they have signed, and by what the person accepts; never by the server's word. */
-export function trustSignedTeams(ports: TeamTrustPorts): TeamTrust {
-  const state = new TrustState(ports)
+export const trustSignedTeams = (ports: TeamTrustPorts): TeamTrust => trustIn(new TrustState(ports))
+
+export function trustIn(state: TrustState): TeamTrust {
   return {
     load: () => openFromDevice(state),
     refresh: (vaults, report) => refresh(state, vaults, report),
