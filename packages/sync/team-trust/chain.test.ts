@@ -4,29 +4,11 @@ import { newId } from '#core-model/ids'
 import { buildSupersedes } from '#crypto/checker/supersedes'
 import { teamStatementHash } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
-import { crypto } from '../../../test/profile/profile.ts'
 import { type Person, signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 import { amend, createSignedTeam, join, post } from '../../../test/servers/signed-team.ts'
-import { deviceOf } from '../../../test/servers/synced-device.ts'
-import { emptyReport } from '../items/report.ts'
+import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { noteVaultCreated } from './notes.ts'
-import { refresh } from './refresh.ts'
-import { TrustState } from './state.ts'
-
-/** A device of that person, of which only the trust in teams is asked. */
-async function trustOf(url: string, person: Person) {
-  const { store, session, api, engine } = await deviceOf(url, person)
-  const ports = { store, session, api, crypto, clock: Date.now, serverUrl: url, deviceId: async () => person.device.id }
-  const open = () => new TrustState({ ...ports, deviceGate: () => ({ appLock: true }), live: () => false })
-  let state = open()
-  const read = async () => {
-    const report = emptyReport()
-    await refresh(state, await api['vaults.list'](), report)
-    return report.errors
-  }
-  return { read, engine, get: () => state, restart: () => void (state = open()) }
-}
 
 const lockAfter =
   (minutes: number) =>

@@ -42,7 +42,10 @@ export interface ChainReadOptions {
   chain: ChainState
   /** Left by an earlier reading. */
   refused: RefusedStatement | null
-  /** Fails at the first statement that is not taken. Otherwise the reading looks for one that makes up for it. */
+  /**
+   * Fails at the first statement that is not taken, and begins only with one of this account. Otherwise the reading looks
+   * for one that makes up for it.
+   */
   isStrict: boolean
   /** Called for each statement that was taken. */
   onTaken?: (head: TrustedStatement) => void
@@ -281,7 +284,8 @@ class ChainReading {
   async #takeNext(signed: TeamStatementWire, bytes: Uint8Array, patchBytes: number): Promise<void> {
     const { head = null } = this.#read
     const { ports, keys, now } = this.#state
-    const { chain, me } = this.#options
+    const { chain, me, isStrict } = this.#options
+    if (!head && isStrict && signed.signerId !== me.userId) throw notOwner()
     if (!head) this.#read.isHeld = await checkFirstSigner(this.#state, this.#teamId, signed)
     const seenDeleted = new Set(chain.seenDeleted.keys())
     const context = { now, ownerSignerRev: chain.ownerSignerRev, seenDeleted, bytes }
@@ -368,6 +372,8 @@ function bytesOf(text = ''): Uint8Array {
 export function withheld(message: string, details?: Record<string, unknown>): VelmarchError {
   return new VelmarchError('TEAM_STATEMENTS_WITHHELD', message, details)
 }
+
+export const notOwner = () => new VelmarchError('FORBIDDEN', 'Only the team owner signs its member list')
 
 /** `reason` is part of what the person reads. */
 export function invalid(reason: string, details: Record<string, unknown> = {}): VelmarchError {

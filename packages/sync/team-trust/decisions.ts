@@ -6,7 +6,7 @@ import { chainStateOf, fieldsOf, noteAccepted } from './chain-state.ts'
 import { invalid } from './chain.ts'
 import { hasAccess } from './gate.ts'
 import { fingerprintOf } from './member-keys.ts'
-import { held } from './refresh.ts'
+import { held } from './team-reading.ts'
 import type { TrustState } from './state.ts'
 import type { ShownOwner } from '../items/team-trust.ts'
 

@@ -1,25 +1,20 @@
-import { z } from 'zod'
 import type { SyncReport } from '#core-model/account/sync-records'
 import { createLogger } from '#core-model/logger'
 import type { TeamView } from '#contract/api/teams'
 import type { VaultWire } from '#contract/api/vaults'
-import type { TrustedStatement } from '#crypto/checker/accept'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { concernsAccount, toVelmarchError } from '../client/errors.ts'
 import { openVaultName } from '../client/vault-name.ts'
 import { addError } from '../items/report.ts'
-import { readNotes, recordHead } from './account-heads.ts'
-import { type ChainRead, readChain, withheld } from './chain.ts'
-import { chainStateOf, fieldsOf } from './chain-state.ts'
+import { readNotes } from './account-heads.ts'
 import { localSenders, ownSealed, ownsLocally } from './evidence.ts'
 import { decideGates } from './gate.ts'
 import { fingerprintOf } from './member-keys.ts'
-import { LIST_MAX, type TeamRecord } from './records.ts'
+import type { TeamRecord } from './records.ts'
 import { type Me, type NamedVault, noFindings, type TrustState } from './state.ts'
+import { isOffered, readTeam, WITHHELD } from './team-reading.ts'
 
 const logger = createLogger('core-sync')
-
-const WITHHELD = 'TEAM_STATEMENTS_WITHHELD'
 
 /**
  * Reads every team and decides which vaults are open. Until it is done, and when it fails, what the last refresh found
@@ -101,125 +96,6 @@ async function settleKeyChange(state: TrustState, teamId: string): Promise<void>
     // The question stays as it was put.
     if (concernsAccount(toVelmarchError(error))) throw error
   }
-}
-
-async function readTeam(state: TrustState, teamId: string, me: Me): Promise<void> {
-  const { now } = state
-  const before = state.record(teamId)
-  const chain = chainStateOf(before)
-  const start = state.heads.get(teamId)
-  const taken: Taken = { members: new Set(), offers: [] }
-  const read = await readChain(state, teamId, start, {
-    ...{ me, chain, refused: before.refused, isStrict: false },
-    onTaken: ({ statement: { members, epoch, transferTo } }) => {
-      for (const { userId } of members) taken.members.add(userId)
-      taken.offers.push({ epoch, transferTo })
-    },
-  })
-  const { head, error } = read
-  const isWithheld = error === null && differsFromAccount(state, teamId, read)
-  if (head) state.heads.set(teamId, head)
-  const isClean = read.isComplete && !read.refused && !read.isBehind && !read.splitView
-  if (isClean && !read.isUnsigned) state.atLatest.add(teamId)
-  else state.atLatest.delete(teamId)
-
-  await state.update(teamId, (record) => {
-    const next = {
-      ...record,
-      ...(taken.offers.length > 0 && afterStatements(record, taken, read, me)),
-      ...fieldsOf(chain, now),
-    }
-    if (head?.statement.v === 3) Object.assign(next, standingOf(record, read, head))
-    if (error) return { ...next, ...afterError(next, error, now) }
-    if (isWithheld) return { ...next, problem: { code: WITHHELD, at: now } }
-    const isServedAgain = !read.isUnsigned && next.problem?.code === WITHHELD
-    return { ...next, ...(isServedAgain && { problem: null }) }
-  })
-  if (isWithheld) {
-    state.unsignedTeams.delete(teamId)
-    const message = "The server does not serve this team's signed member list as your other devices saw it"
-    throw withheld(message, { epoch: state.recordedHeads[teamId]?.epoch })
-  }
-  if (head && !error) await recordHead(state, teamId, head)
-}
-
-/** Another device of the account has verified more than the server gives this one, or something else. */
-function differsFromAccount({ recordedHeads }: TrustState, teamId: string, { head, seen, isUnsigned }: ChainRead) {
-  const recorded = recordedHeads[teamId]
-  if (!recorded) return false
-  if (isUnsigned || !head || head.statement.epoch < recorded.epoch) return true
-  const hash = head.statement.epoch === recorded.epoch ? head.hash : seen.get(recorded.epoch)
-  return hash !== undefined && hash !== recorded.hash
-}
-
-/** What is needed of the statements that were read. There can be hundreds, of half a megabyte each. */
-interface Taken {
-  members: Set<string>
-  offers: Offer[]
-}
-
-function afterStatements(
-  record: TeamRecord,
-  { members, offers }: Taken,
-  { head, isHeld, firstSigner }: ChainRead,
-  { userId }: Me,
-): Partial<TeamRecord> {
-  const { restorable, takeOverAccepted } = record
-  return {
-    ...{ statement: head?.signed ?? null, problem: null },
-    takeOverAccepted: offers.every((offer) => isOffered(offer, userId, takeOverAccepted)) ? takeOverAccepted : null,
-    ...(restorable && {
-      restorable: Object.fromEntries(Object.entries(restorable).filter(([member]) => !members.has(member))),
-    }),
-    ...(isHeld && firstSigner !== undefined && held(record, firstSigner)),
-  }
-}
-
-function standingOf(
-  { overruled, refused }: TeamRecord,
-  read: ChainRead,
-  { statement }: TrustedStatement,
-): Partial<TeamRecord> {
-  const isSettled = read.overruled.some(({ epoch }) => epoch === refused?.epoch)
-  const stillRefused = refused && !isSettled && refused.epoch > statement.epoch ? refused : null
-  return {
-    overruled: [...overruled, ...read.overruled].slice(-LIST_MAX),
-    refused: read.refused ?? stillRefused,
-    ...{ splitView: read.splitView, behind: read.isBehind },
-  }
-}
-
-const KeyChange = z.object({
-  userId: z.string(),
-  pinned: z.string(),
-  presented: z.string(),
-  hold: z.boolean().default(false),
-})
-
-function afterError(
-  record: TeamRecord,
-  { failure: { code, details }, signed }: NonNullable<ChainRead['error']>,
-  now: number,
-): Partial<TeamRecord> {
-  const change = code === 'MEMBER_KEY_CHANGED' ? KeyChange.safeParse(details).data : undefined
-  if (change && !record.rejectedKeys.includes(change.presented))
-    return { keyChange: { ...change, statement: signed }, ...(change.hold && held(record, change.userId)) }
-  logger.warn('team statement refused', { teamId: record.teamId, epoch: signed.epoch, code })
-  return { problem: { code, at: now, epoch: signed.epoch } }
-}
-
-/** The person accepts the team once more, under the owner that it has now. */
-export function held({ legacyOwnerId }: TeamRecord, signerId: string): Partial<TeamRecord> {
-  const isOther = legacyOwnerId !== null && legacyOwnerId !== signerId
-  return { accepted: false, ownerChanged: isOther ? { previousOwnerId: legacyOwnerId } : null }
-}
-
-type Offer = Pick<TeamStatement, 'epoch' | 'transferTo'>
-
-/** Whether a statement still offers the team to this account as its person accepted that. */
-export function isOffered({ epoch, transferTo }: Offer, userId: string, accepted: TeamRecord['takeOverAccepted']) {
-  if (!accepted || transferTo?.userId !== userId || epoch < accepted.epoch) return false
-  return transferTo.fp === accepted.fp && (transferTo.leave ?? false) === accepted.leave
 }
 
 /** Without what the person wanted of a hand-over that is off, or done. */

@@ -1,14 +1,13 @@
 import type { TeamTrustView } from '#core-model/account/team-views'
 import { encodeAnyTeamStatement } from '#crypto/statements/codec'
 import type { TrustedStatement } from '#crypto/checker/accept'
-import { verifierRev } from '#crypto/checker/drafts'
 import { defOf } from '#crypto/checker/classify'
 import { isSigner, permsOf } from '#crypto/checker/permissions'
 import { NON_OWNER_GROWTH_CAP, SIGNING_CAP } from '#crypto/checker/size'
 import { isPurged, type PolicyItem, type TeamStatementV3 } from '#crypto/statements/statement-v3'
-import { readNotes } from './account-heads.ts'
 import { UNKNOWN_MAKER } from './chain-state.ts'
 import { deviceGates, devicePolicy, differsOnServer } from './device-policy.ts'
+import { isOwnerUpToDate } from './posting.ts'
 import type { TrustState } from './state.ts'
 
 type Head = TrustedStatement & { statement: TeamStatementV3 }
@@ -25,7 +24,7 @@ export async function signedStateOf(state: TrustState, teamId: string, head: Hea
   return {
     ...{ version: 3, authz: statement.authz, catalogue: statement.catalogue },
     signer: isOwner || (statement.authz === 2 && isSigner(statement, userId)),
-    ...(isOwner && { updateRequired: !(await mayOwnerSign(state, teamId)) }),
+    ...(isOwner && { updateRequired: !(await isOwnerUpToDate(state, teamId)) }),
     ...(overruled.length > 0 && { overruled }),
     ...(badEnvelopes.length > 0 && { badEnvelopes }),
     ...(keyMissing.length > 0 && { keyMissing }),
@@ -41,13 +40,6 @@ export async function signedStateOf(state: TrustState, teamId: string, head: Hea
 
 export const missingKeysOf = ({ keyMissing }: TrustState, teamId: string) =>
   [...keyMissing].flatMap(([vaultId, missing]) => (missing.teamId === teamId ? [{ vaultId, k: missing.k }] : []))
-
-/** An owner never signs by older rules than one of their devices has signed by. */
-export async function mayOwnerSign(state: TrustState, teamId: string): Promise<boolean> {
-  const { devices } = await readNotes(state)
-  const revisions = Object.values(devices).map((device) => device.verifierRev)
-  return verifierRev >= Math.max(state.record(teamId).ownerSignerRev, ...revisions)
-}
 
 function contentOf(state: TrustState, teamId: string, statement: TeamStatementV3): Partial<TeamTrustView> {
   const { members, roles, governance, policy, vaults, deletedVaults } = statement

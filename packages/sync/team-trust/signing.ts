@@ -1,21 +1,101 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { VelmarchError } from '#core-model/errors'
+import type { TrustedStatement } from '#crypto/checker/accept'
+import { autoPurge, nextDraft } from '#crypto/checker/drafts'
+import { isSigner } from '#crypto/checker/permissions'
 import type { TeamStatement } from '#crypto/statements/codec'
-import type { TrustState } from './state.ts'
+import { readNotes } from './account-heads.ts'
+import { notOwner } from './chain.ts'
+import { ownsLocally } from './evidence.ts'
+import { signFirst } from './first-signing.ts'
+import { fingerprintOf } from './member-keys.ts'
+import { authorizeOwn, EPOCH_TAKEN, mustBeUpToDate, post, signerOf } from './posting.ts'
+import type { Me, TrustState } from './state.ts'
+import { readTeam } from './team-reading.ts'
 
-/** May run twice, each time on a fresh draft: it depends on nothing but the draft and values fixed before. */
+/**
+ * May run twice, each time on a fresh draft: it depends on nothing but the draft and values fixed before, and asks for
+ * nothing here that reads or signs the team.
+ */
 export type StatementEdit = (draft: TeamStatement) => void | Promise<void>
 
 /** The team's verified statement, read from the server first. Null while the team has none. */
-export async function currentStatement(_state: TrustState, _teamId: string): Promise<TeamStatement | null> {
-  throw new VelmarchError('NOT_AVAILABLE', 'This build has no teams')
+export async function currentStatement(state: TrustState, teamId: string): Promise<TeamStatement | null> {
+  const me = await signerOf(state)
+  const head = await state.exclusive(teamId, () => currentHead(state, teamId, me))
+  return head?.statement ?? null
 }
 
 /** As `currentStatement`; signs the first one of the owner's team that has none yet. */
-export async function ensureSigned(_state: TrustState, _teamId: string): Promise<TeamStatement | null> {
-  throw new VelmarchError('NOT_AVAILABLE', 'This build has no teams')
+export async function ensureSigned(state: TrustState, teamId: string): Promise<TeamStatement | null> {
+  try {
+    const me = await signerOf(state)
+    const head = await state.exclusive(teamId, () => signedHead(state, teamId, me))
+    return head?.statement ?? null
+  } finally {
+    state.making.delete(teamId)
+  }
 }
 
 /** Signs the team's next statement with one edit, and posts it. Signs nothing while the server keeps no statements. */
-export async function amend(_state: TrustState, _teamId: string, _edit: StatementEdit): Promise<void> {
-  throw new VelmarchError('NOT_AVAILABLE', 'This build has no teams')
+export async function amend(state: TrustState, teamId: string, edit: StatementEdit): Promise<void> {
+  await signNext(state, teamId, 2, async (head, me) => {
+    if (!head) {
+      if (state.isUnsigned(teamId)) return null
+      throw new VelmarchError('TEAM_STATEMENT_INVALID', 'This team has no signed member list yet')
+    }
+    const { statement } = head
+    const isOwner = statement.ownerId === me.userId
+    const maySign = isOwner || (statement.v === 3 && statement.authz === 2 && isSigner(statement, me.userId))
+    if (!maySign) throw notOwner()
+    if (isOwner) await mustBeUpToDate(state, teamId)
+
+    const draft = nextDraft(statement, head.hash, Math.max(state.now, statement.issuedAt), me.userId)
+    if (isOwner) for (const member of draft.members) if (member.userId === me.userId) member.fp = fingerprintOf(me.keys)
+    await edit(draft)
+    if (statement.v !== 3 || draft.v !== 3) return draft
+    autoPurge(statement, draft, isOwner)
+    await authorizeOwn(state, { ...head, statement }, draft)
+    return draft
+  })
+}
+
+/** Makes a team's next statement, once more from the newest one whenever another device was faster. Null: none. */
+export async function signNext(
+  state: TrustState,
+  teamId: string,
+  attempts: number,
+  make: (head: TrustedStatement | undefined, me: Me) => Promise<TeamStatement | null>,
+): Promise<void> {
+  const me = await signerOf(state)
+  await state.exclusive(teamId, async () => {
+    for (let attempt = 0; attempt < attempts; attempt++) {
+      const draft = await make(await signedHead(state, teamId, me), me)
+      // Each of these steps takes a while on a long list, and every key press waits for this thread.
+      await nextTurn()
+      if (!draft || (await post(state, draft))) return
+    }
+    const message = "Another of your devices changed the team's member list at the same time; try again"
+    throw new VelmarchError(EPOCH_TAKEN, message)
+  })
+}
+
+async function currentHead(state: TrustState, teamId: string, me: Me): Promise<TrustedStatement | undefined> {
+  state.recordedHeads = (await readNotes(state)).heads
+  await readTeam(state, teamId, me, true)
+  return state.heads.get(teamId)
+}
+
+async function signedHead(state: TrustState, teamId: string, me: Me): Promise<TrustedStatement | undefined> {
+  const head = await currentHead(state, teamId, me)
+  if (head || state.isUnsigned(teamId)) return head
+  const { api } = state.ports
+  const [team, vaults] = await Promise.all([api['teams.get']({ params: { id: teamId } }), api['vaults.list']()])
+  if (team.ownerId !== me.userId) throw notOwner()
+  if (!(await ownsLocally(state, teamId, vaults))) {
+    const message = "This team's member list has not been signed on this device yet; sync, then try again"
+    throw new VelmarchError('TEAM_STATEMENT_INVALID', message)
+  }
+  await signFirst(state, team, vaults)
+  return currentHead(state, teamId, me)
 }

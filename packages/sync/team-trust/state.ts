@@ -147,7 +147,10 @@ export class TrustState {
     if (!isKnown) await this.#writeIndex(userId)
   }
 
-  /** One after the other: reading a team's chain, signing for it, and accepting another key of its owner. */
+  /**
+   * One after the other: reading a team's chain, signing for it, and accepting another key of its owner. A task must not
+   * wait for another turn of its own team.
+   */
   exclusive<Result>(teamId: string, task: () => Promise<Result>): Promise<Result> {
     const queue = this.#queues.get(teamId) ?? new TaskQueue()
     this.#queues.set(teamId, queue)
@@ -175,10 +178,12 @@ export class TrustState {
     this.teams.clear()
   }
 
-  /** Whether a server without statements for this team is merely an older one. */
+  /**
+   * Whether a server without statements for this team is merely an older one. A team that was made here counts like any
+   * other: had its first statement been kept, the server would have served statements.
+   */
   mayBeUnsigned(teamId: string): boolean {
-    const { created, createdVaults } = this.record(teamId)
-    return !this.#hasServed && !this.heads.has(teamId) && !created && createdVaults.length === 0
+    return !this.#hasServed && !this.heads.has(teamId)
   }
 
   isUnsigned(teamId: string): boolean {

@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import type { TeamStatement } from '#crypto/statements/codec'
+import { signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+import { createSignedTeam, fingerprintOf, join, newVault } from '../../../test/servers/signed-team.ts'
+import { trustOf } from '../../../test/servers/trusting-device.ts'
+import { noteCreated } from './notes.ts'
+import { amend, currentStatement, ensureSigned, type StatementEdit } from './signing.ts'
+
+const rename = (name: string) => (draft: TeamStatement) => void (draft.name = name)
+
+test('two devices of the owner sign at once, and both end on one chain with both changes', async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  const first = await trustOf(server.url, ada)
+  const second = await trustOf(server.url, await signInAgain(server, ada))
+  let drafts = 0
+  const bothDrafted = Promise.withResolvers<void>()
+  const atOnce = (edit: StatementEdit) => async (draft: TeamStatement) => {
+    if (++drafts === 2) bothDrafted.resolve()
+    await bothDrafted.promise
+    await edit(draft)
+  }
+  const promote: StatementEdit = ({ members }) =>
+    void Object.assign(
+      members.find(({ userId }) => userId === ben.userId)!,
+      { role: 'admin' },
+    )
+  await Promise.all([
+    amend(first.get(), teamId, atOnce(rename('Operations'))),
+    amend(second.get(), teamId, atOnce(promote)),
+  ])
+  expect(drafts).toBe(3)
+  const [one, other] = await Promise.all([first, second].map(({ get }) => currentStatement(get(), teamId)))
+  expect(one).toEqual(other)
+  expect(one).toMatchObject({ name: 'Operations' })
+  expect(one!.members).toContainEqual(expect.objectContaining({ userId: ben.userId, role: 'admin' }))
+})
+
+test("the owner's device signs a new team for the first time, also when the answer is lost", async () => {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const ada = await signUp(server, 'ada')
+  const device = await trustOf(proxy.url, ada)
+  await device.engine.syncNow()
+  const { vault, body } = await newVault(ada, 'Servers')
+  await device.session.putVaultKey(vault.id, 1, vault.keys[0]!)
+  const { id: teamId } = await ada.api['teams.create']({ body: { name: 'Ops', vault: body } })
+  await noteCreated(device.get(), teamId)
+  const restore = proxy.on('teams.statements.post', async (_, forward) => void (await forward()))
+  await expect(ensureSigned(device.get(), teamId)).rejects.toMatchObject({ code: 'NETWORK' })
+  restore()
+
+  const signed = await ensureSigned(device.get(), teamId)
+  expect(signed).toMatchObject({
+    ...{ v: 2, epoch: 1, name: 'Ops', members: [{ userId: ada.userId, role: 'owner', fp: fingerprintOf(ada) }] },
+    vaults: [{ vaultId: vault.id, keyVersion: 1, access: [], logging: true }],
+  })
+})
+
+test('a server that keeps no statements is older where it never kept any, and withholds them where it did', async () => {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const ada = await signUp(server, 'ada')
+  const device = await trustOf(proxy.url, ada)
+  const makeTeam = async () => {
+    const { body } = await newVault(ada, 'Servers')
+    const { id } = await ada.api['teams.create']({ body: { name: 'Ops', vault: body } })
+    await noteCreated(device.get(), id)
+    return id
+  }
+  const teamId = await makeTeam()
+  const missing = async () => ({ status: 404, body: { code: 'NOT_FOUND', message: 'No such route' } })
+  const restore = proxy.on('teams.statements.list', missing)
+  expect(await ensureSigned(device.get(), teamId)).toBeNull()
+  await amend(device.get(), teamId, () => expect.unreachable())
+  expect(await device.read()).toEqual([])
+
+  restore()
+  expect(await ensureSigned(device.get(), teamId)).toMatchObject({ epoch: 1 })
+  proxy.on('teams.statements.list', missing)
+  const withheld = { code: 'TEAM_STATEMENTS_WITHHELD' }
+  await expect(amend(device.get(), teamId, rename('Operations'))).rejects.toMatchObject(withheld)
+  await expect(ensureSigned(device.get(), await makeTeam())).rejects.toMatchObject(withheld)
+})
