@@ -32,6 +32,7 @@ import { registerSshConfigHandlers } from './ssh-config.ts'
 import { registerSsoHandlers } from './sso.ts'
 import { registerStepCaHandlers } from './step-ca.ts'
 import { registerSyncHandlers } from './sync.ts'
+import { registerTeamOversightHandlers } from './team-oversight.ts'
 import { registerTeamHandlers } from './teams.ts'
 import { registerTransferHandlers } from './transfers.ts'
 import { registerUpdaterHandlers } from './updater.ts'
@@ -70,6 +71,7 @@ const HANDLER_GROUPS: readonly ((router: Router, container: AppContainer, shell:
   registerSsoHandlers,
   registerStepCaHandlers,
   registerSyncHandlers,
+  registerTeamOversightHandlers,
   registerTeamHandlers,
   registerTransferHandlers,
   registerUpdaterHandlers,

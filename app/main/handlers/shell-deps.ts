@@ -1,4 +1,5 @@
 import type { InvokeAnswer, InvokeInput } from '#contract/ipc/invoke'
+import type { DesktopShell } from '../../desktop/desktop-shell.ts'
 import type { CliLink } from '../cli/link.ts'
 import type { AppLogFile } from '../log/log-file.ts'
 import type { AppMenu } from '../menu/menu.ts'
@@ -23,6 +24,8 @@ export interface ShellDeps {
   /** Both over the sender's window. */
   showOpenDialog(senderId: number, request: InvokeInput<'dialog.openFile'>): Promise<InvokeAnswer<'dialog.openFile'>>
   showSaveDialog(senderId: number, request: InvokeInput<'dialog.saveFile'>): Promise<InvokeAnswer<'dialog.saveFile'>>
+  /** On A4. The document runs no script and loads nothing. */
+  printPdf: DesktopShell['printPdf']
   /** Answers the id of its page. */
   openWindow(): Promise<number>
   /** False where the system cannot keep a window out of screenshots. */

@@ -50,6 +50,7 @@ export function createShellDeps(
       const path = await desktop.saveDialog(request, windows.ownerWindow(senderId))
       return { canceled: path === null, path }
     },
+    printPdf: (html, options) => desktop.printPdf(html, options),
     openWindow: async () => (await windows.openWindow()).pageId,
     setContentProtection: (senderId, enabled) => windows.ownerWindow(senderId)?.setContentProtection(enabled) ?? false,
     windowChrome: chrome,

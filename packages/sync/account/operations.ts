@@ -12,11 +12,12 @@ import { type AccountMeta, emailFlagsOf, profileOf } from './record.ts'
 import { changePassword, reauthBody, resetAccount, startPasskeyRegistration } from './password.ts'
 import { createRecoveryKit, disableRecoveryKit, recoverWithKit } from './recovery.ts'
 import { login, signup, ssoLogin, ssoSignup, unlock } from './sign-in.ts'
+import type { OversightOperation } from './team-oversight.ts'
 import type { TeamOperation } from './teams.ts'
 import { trustOperations } from './trust.ts'
 
 /** All that the account answers, but for what changes its teams. */
-export const accountOperations = (client: AccountClient): Omit<AccountPort, TeamOperation> => ({
+export const accountOperations = (client: AccountClient): Omit<AccountPort, TeamOperation | OversightOperation> => ({
   ...signInOperations(client),
   ...profileOperations(client),
   ...deviceOperations(client),

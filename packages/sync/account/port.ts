@@ -1,14 +1,16 @@
 import type { SyncFactory } from '#services/sync-ports'
 import { AccountClient, type AccountClientOptions } from './client.ts'
 import { accountOperations } from './operations.ts'
+import { oversightOperations } from './team-oversight.ts'
 import { teamOperations } from './teams.ts'
 
 /** Account sync for profiles, which make a new one of it whenever an account has ended. */
 export function createAccountSync(device: Omit<AccountClientOptions, keyof Parameters<SyncFactory>[0]>): SyncFactory {
   return (context) => {
     const client = new AccountClient({ ...device, ...context })
+    const changes = teamOperations
     return {
-      account: { ...accountOperations(client), ...teamOperations },
+      account: { ...accountOperations(client), ...changes, ...oversightOperations(client, changes) },
       realtime: client,
       start: () => client.start(),
       stop: () => client.stop(),

@@ -43,19 +43,8 @@ const TEAM_OPERATIONS = [
   'setTeamPolicyItem',
   'cancelTeamRelaxation',
   'revertTeamRelaxation',
-  'teamChainStatus',
   'checkpointTeam',
   'supersedeTeam',
-  'teamProposals',
-  'proposeTeamChange',
-  'resolveTeamProposal',
-  'teamReports',
-  'recordReportExport',
-  'teamDigest',
-  'setTeamDigest',
-  'teamSaml',
-  'setTeamSaml',
-  'removeTeamSaml',
 ] as const satisfies (keyof AccountPort)[]
 export type TeamOperation = (typeof TEAM_OPERATIONS)[number]
 

@@ -25,13 +25,18 @@ export function complianceStatus(
     const couldAttest = isSemver(appVersion) && compareSemver(appVersion, FIRST_ATTESTING_VERSION) >= 0
     return couldAttest ? 'stale' : 'noE1'
   }
-  const { epoch, statementHash, splitView, overruled, at, platform, applied, gates, serverMismatch } = attestation
+  const { epoch, statementHash, splitView, overruled, applied, gates, serverMismatch } = attestation
   const known = epoch === head.epoch ? head.hash : hashAt(epoch)
   if (splitView || (known !== undefined && known !== statementHash)) return 'splitView'
   if (overruled) return 'overruled'
-  if (now - at > STALE_AFTER_MS[platform]) return 'stale'
+  if (isStale(attestation, now)) return 'stale'
   if (epoch < head.epoch) return 'behind'
   const isUnmet = Object.values(applied).some((state) => state === 'unsupported' || state === 'gated')
   const isOther = serverMismatch || attestation.policyHash !== head.policyHash
   return isUnmet || isOther || Object.values(gates).includes(false) ? 'nonCompliant' : 'compliant'
+}
+
+/** The device should have been heard of again by now. */
+export function isStale({ at, platform }: PolicyAttestation, now: number): boolean {
+  return now - at > STALE_AFTER_MS[platform]
 }

@@ -1,0 +1,38 @@
+import { VelmarchError } from '#core-model/errors'
+import type { AccountPort } from '#services/account'
+import { carryOut, type OwnersChanges } from '../team-flows/accepted-proposal.ts'
+import { closeProposal, openProposals, proposeChange } from '../team-flows/proposals.ts'
+import { teamReports } from '../team-flows/reports/reports.ts'
+import type { AccountContext } from './context.ts'
+
+/** How an owner watches over a team: what is asked of them, what the reports say, and what only the server keeps. */
+export const oversightOperations = (account: AccountContext, owner: OwnersChanges) =>
+  ({
+    teamProposals: async (teamId) => (await openProposals(await account.teams(), teamId)).map(({ view }) => view),
+    proposeTeamChange: async (teamId, change) => proposeChange(await account.teams(), teamId, change),
+    resolveTeamProposal: async (teamId, proposalId, accept) => {
+      const state = await account.teams()
+      const open = (await openProposals(state, teamId)).find(({ view }) => view.proposalId === proposalId)
+      if (!open) throw new VelmarchError('NOT_FOUND', 'No such open proposal')
+      const { proposal, view } = open
+      if (accept) {
+        if (view.problem !== null) throw new VelmarchError(view.problem, 'This proposal cannot be accepted')
+        await carryOut(state, owner, proposal)
+      }
+      await closeProposal(state, proposal, accept ? 'accepted' : 'declined')
+    },
+
+    teamReports: async (teamId, ids) => teamReports(await account.teams(), teamId, ids),
+    recordReportExport: async (id, report, format) => {
+      await (await account.api())['teams.reports.exported']({ params: { id }, body: { report, format } })
+    },
+
+    teamChainStatus: async (id) => (await account.api())['teams.chain.get']({ params: { id } }),
+    teamDigest: async (id) => (await account.api())['teams.digest.get']({ params: { id } }),
+    setTeamDigest: async (id, frequency) =>
+      (await account.api())['teams.digest.put']({ params: { id }, body: { frequency } }),
+    teamSaml: async (id) => (await account.api())['teams.saml.get']({ params: { id } }),
+    setTeamSaml: async (id, body) => (await account.api())['teams.saml.put']({ params: { id }, body }),
+    removeTeamSaml: async (id) => (await account.api())['teams.saml.delete']({ params: { id }, body: {} }),
+  }) satisfies Partial<AccountPort>
+export type OversightOperation = keyof ReturnType<typeof oversightOperations>

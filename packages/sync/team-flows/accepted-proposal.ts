@@ -1,0 +1,54 @@
+import { VelmarchError } from '#core-model/errors'
+import type { TeamProposal } from '#crypto/statements/proposal'
+import type { AccountPort } from '#services/account'
+import { memberKeys } from '../team-trust/checked-keys.ts'
+import type { TrustState } from '../team-trust/state.ts'
+
+/** The owner's own ways to change a team. */
+export type OwnersChanges = Pick<
+  AccountPort,
+  | 'confirmTeamMember'
+  | 'teams.members.remove'
+  | 'signTeamVaultIn'
+  | 'shareVault'
+  | 'vaults.members.revoke'
+  | 'rotateVault'
+  | 'vaults.delete'
+  | 'setTeamPolicyItem'
+>
+
+/** Makes the proposed change as the owner's own. */
+export async function carryOut(state: TrustState, owner: OwnersChanges, proposal: TeamProposal): Promise<unknown> {
+  const { teamId, proposer } = proposal
+  switch (proposal.kind) {
+    case 'members.invite': {
+      const { userId, fp } = proposal.op
+      const member = await memberKeys(state, teamId, userId)
+      if (member.fp !== fp) throw new VelmarchError('MEMBER_KEY_CHANGED', 'The member’s key is not the one proposed')
+      // The server is asked for the key once more, and must not give another one then.
+      await state.pinKeys(userId, member.keys)
+      return owner.confirmTeamMember(teamId, userId)
+    }
+    case 'members.remove':
+      return owner['teams.members.remove']({ id: teamId, userId: proposal.op.userId }, { mode: 'convert' })
+    case 'vaults.create':
+      await owner.signTeamVaultIn(proposal.op.vaultId)
+      return owner.shareVault(proposal.op.vaultId, proposer, 'edit', null)
+    case 'vaults.share': {
+      const { vaultId, userId, permission, expiresAt = null } = proposal.op
+      return owner.shareVault(vaultId, userId, permission, expiresAt)
+    }
+    case 'vaults.revoke':
+      return owner['vaults.members.revoke']({ id: proposal.op.vaultId, userId: proposal.op.userId })
+    case 'vaults.rotate':
+      return owner.rotateVault(proposal.op.vaultId)
+    case 'vaults.delete':
+      return owner['vaults.delete']({ id: proposal.op.vaultId })
+    case 'policies.set': {
+      const { key, value, mode, reason } = proposal.op
+      return owner.setTeamPolicyItem(teamId, key, value, mode, reason)
+    }
+    case 'policies.remove':
+      return owner.setTeamPolicyItem(teamId, proposal.op.key, null)
+  }
+}

@@ -1,0 +1,115 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { ProposalOpInput, TeamProposalView } from '#core-model/account/team-views'
+import { toB64U } from '#core-model/bytes'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { MINUTE_MS } from '#core-model/expiry'
+import type { TeamProposalWire } from '#contract/api/team-chain'
+import {
+  decodeProposal,
+  openTeamProposal,
+  PROPOSAL_MAX_AGE_MS,
+  signTeamProposal,
+  type TeamProposal,
+} from '#crypto/statements/proposal'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { noteResolvedProposal, readNotes } from '../team-trust/account-heads.ts'
+import { checkKeys } from '../team-trust/checked-keys.ts'
+import { currentStatement } from '../team-trust/signing.ts'
+import type { TrustState } from '../team-trust/state.ts'
+import { changeLines, isRelaxation, previewProposal, problemOf } from './proposal-preview.ts'
+
+/** How far ahead of this device's clock the proposer's may be. */
+const CLOCK_TOLERANCE_MS = 5 * MINUTE_MS
+
+export interface OpenProposal {
+  proposal: TeamProposal
+  view: TeamProposalView
+}
+
+/** Asks the owner for a change that this account may not sign itself. */
+export async function proposeChange(
+  state: TrustState,
+  teamId: string,
+  change: ProposalOpInput,
+): Promise<{ proposalId: string }> {
+  const { me, now, ports } = state
+  if (!me) throw new VelmarchError('LOCKED', 'Account keys are not unlocked')
+  const { epoch: baseEpoch } = await headOf(state, teamId)
+  const proposal = decodeProposal({
+    ...{ v: 1, proposalId: toB64U(ports.crypto.randomBytes(16)), teamId, proposer: me.userId, baseEpoch },
+    ...{ createdAt: now, expiresAt: now + PROPOSAL_MAX_AGE_MS, ...change },
+  })
+  const body = signTeamProposal(ports.crypto, proposal, me.keys.signSk)
+  return ports.api['teams.proposals.post']({ params: { id: teamId }, body })
+}
+
+/** What waits for the owner, each with what it would change in the team as it is now. One that does not verify is none. */
+export async function openProposals(state: TrustState, teamId: string): Promise<OpenProposal[]> {
+  const head = await headOf(state, teamId)
+  if (head.ownerId !== state.userId) throw new VelmarchError('FORBIDDEN', 'Only the team owner resolves proposals')
+  const { resolved } = await readNotes(state)
+  // A proposer may have new keys since they were last read.
+  state.keys.refresh()
+  const { proposals } = await state.ports.api['teams.proposals.list']({ params: { id: teamId } })
+  const open: OpenProposal[] = []
+  for (const listed of proposals) {
+    // Each is tried on a copy of the whole statement.
+    await nextTurn()
+    const { now } = state
+    const proposal = await verify(state, head, listed)
+    if (!proposal || Object.hasOwn(resolved, proposal.proposalId) || !isOpen(proposal, head, now)) continue
+    const next = previewProposal(head, proposal, now)
+    const { proposalId, proposer, kind, baseEpoch, createdAt, expiresAt } = proposal
+    const view = {
+      ...{ proposalId, teamId, proposer, kind, baseEpoch, createdAt, expiresAt },
+      relaxation: isRelaxation(head, proposal, now),
+      changes: next ? changeLines(head, next) : [],
+      problem: problemOf(head, proposal, now, next),
+    }
+    open.push({ proposal, view })
+  }
+  return open
+}
+
+/** It is offered on none of the owner's devices again. */
+export async function closeProposal(
+  state: TrustState,
+  { teamId, proposalId, createdAt }: TeamProposal,
+  outcome: 'accepted' | 'declined',
+): Promise<void> {
+  const epoch = (await currentStatement(state, teamId))?.epoch
+  const body = { outcome, ...(outcome === 'accepted' && epoch !== undefined && { epoch }) }
+  try {
+    await state.ports.api['teams.proposals.resolve']({ params: { id: teamId, proposalId }, body })
+  } catch (error) {
+    // Another device was faster, or its time ran out meanwhile.
+    if (!isVelmarchError(error, 'CONFLICT')) throw error
+  }
+  await noteResolvedProposal(state, proposalId, createdAt)
+}
+
+async function headOf(state: TrustState, teamId: string): Promise<TeamStatementV3> {
+  const head = await currentStatement(state, teamId)
+  if (head?.v !== 3) throw new VelmarchError('VALIDATION', "The team's signed member list is not version 3")
+  return head
+}
+
+async function verify(
+  state: TrustState,
+  head: TeamStatementV3,
+  { proposalId, proposer, ...signed }: TeamProposalWire,
+): Promise<TeamProposal | undefined> {
+  try {
+    const { keys } = await checkKeys(state, head, proposer, await state.keys.of(proposer))
+    const proposal = openTeamProposal(state.ports.crypto, signed, keys.signPk)
+    const isAsListed = proposal.proposalId === proposalId && proposal.proposer === proposer
+    return isAsListed && proposal.teamId === head.teamId ? proposal : undefined
+  } catch {
+    // The server can list anything. The owner is asked only about what a member has signed.
+    return undefined
+  }
+}
+
+function isOpen({ createdAt, expiresAt, baseEpoch }: TeamProposal, { epoch }: TeamStatementV3, now: number): boolean {
+  return createdAt <= now + CLOCK_TOLERANCE_MS && baseEpoch <= epoch && now < expiresAt
+}

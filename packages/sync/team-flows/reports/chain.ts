@@ -1,0 +1,136 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { z } from 'zod'
+import { fromB64U } from '#core-model/bytes'
+import { isVelmarchError } from '#core-model/errors'
+import { DAY_MS } from '#core-model/expiry'
+import type { PolicyKey } from '#core-model/policy/policy-catalogue'
+import type { ListTeamStatementsResponse } from '#contract/api/team-chain'
+import { ownerSigned } from '#crypto/checker/check'
+import { classifyRelaxations, effectiveItem, itemPairs, type PolicyState } from '#crypto/checker/classify'
+import { eq } from '#crypto/checker/compare'
+import { decodeAnyTeamStatement, teamStatementHash } from '#crypto/statements/codec'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { serverDetails } from '../../client/errors.ts'
+import type { TrustState } from '../../team-trust/state.ts'
+
+const MAX_PAGES = 100
+/** A requirement that somebody else than the owner signed applies to accounts a day later. */
+export const ACCOUNT_DELAY_MS = DAY_MS
+/** These can lock an account, or a device, out. */
+export const LOCKOUT_KEYS = ['apps.minVersion', 'auth.requirePasskey', 'auth.require2fa'] as const
+
+/** One signed change of the team. */
+export interface ChainStep {
+  epoch: number
+  issuedAt: number
+  signer: string
+  /** Null when the signer was no member any more. */
+  role: string | null
+  kind: 'checkpoint' | 'supersedes' | 'first' | 'relaxation' | 'change'
+  summary: string
+  isByOwner: boolean
+}
+
+/** What the reports say of the way to the team's state of now. The statements themselves, which may be long, are gone. */
+export interface ChainDigest {
+  /** The oldest first. */
+  steps: ChainStep[]
+  /** By vault and key version: when the vault was first listed with it. */
+  rotatedAt: Map<string, number>
+  /** Requirements on accounts that do not apply yet. */
+  tightenings: { statement: TeamStatementV3; keys: (typeof LOCKOUT_KEYS)[number][] }[]
+}
+
+/** The statements that led to a team's head, as far as the server still has them: none that this device did not verify. */
+export async function* verifiedChain(state: TrustState, head: TeamStatementV3): AsyncGenerator<TeamStatementV3> {
+  const { teamId, epoch: end } = head
+  const hashes = new Map(state.record(teamId).hashes)
+  let after = 0
+  for (let page = 0; page < MAX_PAGES && after < end; page++) {
+    let answer: ListTeamStatementsResponse
+    try {
+      answer = await state.ports.api['teams.statements.list']({ params: { id: teamId }, query: { after, full: true } })
+    } catch (error) {
+      const oldest = oldestKept(error)
+      if (oldest === undefined || oldest - 1 <= after) throw error
+      after = oldest - 1
+      continue
+    }
+    for (const { epoch, body } of answer.statements) {
+      if (body === undefined || epoch >= end) continue
+      await nextTurn()
+      const bytes = fromB64U(body)
+      if (teamStatementHash(bytes) !== hashes.get(epoch)) continue
+      const statement = decodeAnyTeamStatement(bytes)
+      if (statement.v === 3) yield statement
+    }
+    const last = answer.statements.at(-1)
+    if (!last || !answer.more) break
+    after = last.epoch
+  }
+  // Held here, whatever the server gives.
+  yield head
+}
+
+export async function digestChain(chain: AsyncIterable<TeamStatementV3>, now: number): Promise<ChainDigest> {
+  const digest: ChainDigest = { steps: [], rotatedAt: new Map(), tightenings: [] }
+  let prev: TeamStatementV3 | undefined
+  for await (const next of chain) {
+    digest.steps.push(stepOf(prev, next))
+    for (const { vaultId, keyVersion } of next.vaults) {
+      const version = versionKey(vaultId, keyVersion)
+      if (!digest.rotatedAt.has(version)) digest.rotatedAt.set(version, next.issuedAt)
+    }
+    const keys = prev && now < next.issuedAt + ACCOUNT_DELAY_MS && !ownerSigned(next) ? changedKeys(prev, next) : []
+    if (keys.length > 0) digest.tightenings.push({ statement: next, keys })
+    prev = next
+  }
+  return digest
+}
+
+export const versionKey = (vaultId: string, keyVersion: number): string => `${vaultId}:${keyVersion}`
+
+export function stateOf({ policy }: TeamStatementV3, key: PolicyKey, at: number): PolicyState {
+  return effectiveItem(
+    policy.items.find((item) => item.key === key),
+    at,
+  )
+}
+
+function changedKeys(prev: TeamStatementV3, next: TeamStatementV3) {
+  return LOCKOUT_KEYS.filter((key) => !eq(stateOf(prev, key, next.issuedAt), stateOf(next, key, next.issuedAt)))
+}
+
+function stepOf(prev: TeamStatementV3 | undefined, next: TeamStatementV3): ChainStep {
+  const { epoch, issuedAt, signedBy, members } = next
+  return {
+    ...{ epoch, issuedAt, signer: signedBy, kind: kindOf(prev, next), isByOwner: ownerSigned(next) },
+    role: members.find(({ userId }) => userId === signedBy)?.role ?? null,
+    summary: prev ? summaryOf(prev, next) : 'first statement',
+  }
+}
+
+function kindOf(prev: TeamStatementV3 | undefined, next: TeamStatementV3): ChainStep['kind'] {
+  if (next.checkpoint) return 'checkpoint'
+  if (next.supersedes) return 'supersedes'
+  if (!prev) return 'first'
+  return classifyRelaxations(prev, next).length > 0 ? 'relaxation' : 'change'
+}
+
+const FIELDS = ['members', 'roles', 'governance', 'vaults', 'deletedVaults', 'closedVersions', 'transferTo'] as const
+
+function summaryOf(prev: TeamStatementV3, next: TeamStatementV3): string {
+  const textOf = (value: unknown) => (value === undefined ? '–' : JSON.stringify(value))
+  const policies = itemPairs(prev, next)
+    .filter(({ before, after }) => !eq(before, after))
+    .toSorted((a, b) => (a.key < b.key ? -1 : 1))
+    .map(({ key, before, after }) => `${key} ${textOf(before?.value)} → ${textOf(after?.value)}`)
+  return [...policies, ...FIELDS.filter((field) => !eq(prev[field], next[field]))].join('; ')
+}
+
+const Pruned = z.object({ oldest: z.int() })
+
+function oldestKept(error: unknown): number | undefined {
+  if (!isVelmarchError(error, 'TEAM_HISTORY_PRUNED')) return undefined
+  return Pruned.safeParse(serverDetails(error)).data?.oldest
+}
