@@ -49,7 +49,9 @@ test("the owner's device signs a new team for the first time, also when the answ
   await device.session.putVaultKey(vault.id, 1, vault.keys[0]!)
   const { id: teamId } = await ada.api['teams.create']({ body: { name: 'Ops', vault: body } })
   await noteCreated(device.get(), teamId)
-  const restore = proxy.on('teams.statements.post', async (_, forward) => void (await forward()))
+  const restore = proxy.on('teams.statements.post', async (_, forward) => {
+    await forward()
+  })
   await expect(ensureSigned(device.get(), teamId)).rejects.toMatchObject({ code: 'NETWORK' })
   restore()
 
