@@ -32,10 +32,38 @@ export interface RealtimePort {
   onRealtimeOpen(listener: () => void): () => void
 }
 
+/** What the host of a shared session tells the relay. */
+export interface RelayTerms {
+  expiresAt: number
+  readOnly: boolean
+}
+
+/** One side's connection to a shared session. It is never opened again. */
+export interface RelaySocket {
+  /** Fails once the socket is closing. */
+  send(text: string): void
+  /** The bytes that have not left this computer yet. */
+  readonly unsent: number
+  close(code: number, reason: string): void
+  /** Once. Whatever has come before it is told first. */
+  listen(listener: RelayListener): void
+}
+export interface RelayListener {
+  onMessage(text: string): void
+  /** Also after the own `close`. */
+  onClose(code: number): void
+}
+
+/** Reaches the relay of the account's server. Only a host has terms. */
+export interface RelayPort {
+  openRelay(shareSessionId: string, terms?: RelayTerms): Promise<RelaySocket>
+}
+
 /** Synchronises with an account server. Once its account has ended, another takes its place. */
 export interface SyncPort {
   readonly account: AccountPort
   readonly realtime?: RealtimePort
+  readonly relay?: RelayPort
   start(): unknown
   stop(): unknown
   on(event: 'state', listener: (state: SyncState) => void): () => void

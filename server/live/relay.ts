@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws'
-import { RelayMessage } from '#contract/api/relay'
+import { RELAY_CLOSE, RelayMessage } from '#contract/api/relay'
 import type { RoutePart } from '#contract/api/routes'
 import { DAY_MS } from '#core-model/expiry'
 import type { ServerContext, Session } from '../handler.ts'
@@ -22,11 +22,6 @@ interface Share {
   guests: Map<WebSocket, { person: Participant; isAdmitted: boolean }>
   timer: NodeJS.Timeout
 }
-
-/** Why a relay socket was closed. */
-const ENDED = 4000
-const REFUSED = 4003
-const EXPIRED = 4010
 
 /** No invite holds for longer. */
 const MAX_LIFETIME_MS = 7 * DAY_MS
@@ -59,15 +54,16 @@ export class Relay {
 
   /** Ends what has had its time. */
   sweep(): void {
-    for (const share of this.#shares.values()) if (share.expiresAt <= this.#context.now()) this.#end(share, EXPIRED)
+    for (const share of this.#shares.values())
+      if (share.expiresAt <= this.#context.now()) this.#end(share, RELAY_CLOSE.expired)
   }
 
   #open(id: string, socket: WebSocket, person: Participant, isReadOnly: boolean, expiresAt: number): void {
-    const timer = setTimeout(() => this.#end(share, EXPIRED), expiresAt - this.#context.now()).unref()
+    const timer = setTimeout(() => this.#end(share, RELAY_CLOSE.expired), expiresAt - this.#context.now()).unref()
     const share: Share = { id, host: { socket, person }, isReadOnly, expiresAt, guests: new Map(), timer }
     this.#shares.set(id, share)
     listen(socket, RelayMessage, (message, text) => this.#fromHost(share, message, text))
-    socket.on('close', () => this.#end(share, ENDED))
+    socket.on('close', () => this.#end(share, RELAY_CLOSE.ended))
   }
 
   #join(share: Share, socket: WebSocket, person: Participant): void {
@@ -88,10 +84,10 @@ export class Relay {
         return this.#letIn(share, message.userId)
       case 'deny':
         for (const [socket, { person, isAdmitted }] of share.guests)
-          if (person.userId === message.userId && !isAdmitted) socket.close(REFUSED, 'denied')
+          if (person.userId === message.userId && !isAdmitted) socket.close(RELAY_CLOSE.refused, 'denied')
         return
       case 'end':
-        this.#end(share, ENDED)
+        this.#end(share, RELAY_CLOSE.ended)
     }
   }
 
@@ -132,7 +128,7 @@ export class Relay {
     this.#shares.delete(share.id)
     clearTimeout(share.timer)
     for (const [socket, { isAdmitted }] of share.guests) {
-      if (isAdmitted && code === ENDED) say(socket, { t: 'end' })
+      if (isAdmitted && code === RELAY_CLOSE.ended) say(socket, { t: 'end' })
       socket.close(code)
     }
     share.host.socket.close(code)

@@ -7,6 +7,7 @@ import { createCloudSync } from '../import/cloud.ts'
 import { SshConfigLink } from '../import/ssh-config-link.ts'
 import { DesktopNotifications } from '../notifications/notifications.ts'
 import { RecordingServices } from '../recordings/recordings.ts'
+import { Shares } from '../share/shares.ts'
 import { SnippetService } from '../snippets/service.ts'
 import { createDiscovery } from './discovery.ts'
 import { ProfileLifecycle } from './lifecycle.ts'
@@ -31,6 +32,7 @@ export class AppContainer extends ProfileLifecycle {
   readonly cloud = createCloudSync(this)
   readonly folderSync = new FolderSync(this)
   readonly notifications = new DesktopNotifications(this)
+  readonly shares = new Shares(this, this.notifications)
 
   /** With the picture behind the terminals, where the backup holds one. */
   restoreBackup(bytes: Uint8Array, password: string) {

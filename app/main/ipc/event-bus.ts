@@ -23,6 +23,8 @@ const RESENT_BY: { readonly [E in EventChannel]?: keyof EventPayload<E> | null }
   'macro.state': 'runId',
   'discovery.state': null,
   'presence.state': null,
+  'share.state': 'shareId',
+  'share.controlRequest': 'userId',
   'sync.state': null,
   'folderSync.status': null,
 }

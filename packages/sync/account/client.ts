@@ -10,7 +10,14 @@ import { TaskQueue } from '#core-model/task-queue'
 import { formatClientHeader } from '#contract/api/route'
 import type { DeviceInfo, KdfParams } from '#contract/api/values'
 import { type AccountKeys, type KdfCost, kdfCostForPlatform, kdfFloorFor } from '#crypto/kdf'
-import type { PresenceMessage, RealtimePort, SyncContext } from '#services/sync-ports'
+import type {
+  PresenceMessage,
+  RealtimePort,
+  RelayPort,
+  RelaySocket,
+  RelayTerms,
+  SyncContext,
+} from '#services/sync-ports'
 import { type ApiClient, createApiClient } from '../client/api-client.ts'
 import { NETWORK, toVelmarchError } from '../client/errors.ts'
 import { type Fetch, type ServerFetch, serverFetch } from '../client/server-fetch.ts'
@@ -19,8 +26,7 @@ import type { EngineTiming, SyncEngine } from '../items/context.ts'
 import { ACCOUNT_META, detachAccount } from '../items/detach.ts'
 import { createSyncEngine } from '../items/engine.ts'
 import { webSocketConnect, wsTicket } from '../items/realtime.ts'
-import { TrustState } from '../team-trust/state.ts'
-import { trustIn } from '../team-trust/team-trust.ts'
+import { openRelaySocket, relayUrl } from '../items/relay.ts'
 import type { AccountContext } from './context.ts'
 import { joinLocalVaults } from './join.ts'
 import { type AccountMeta, decodeUserKeys, readAccount } from './record.ts'
@@ -47,7 +53,7 @@ export interface AccountClientOptions extends SyncContext {
  * The account of one profile: its session, its keys and its sync engine. Once the account has left, the profile takes a
  * new client.
  */
-export class AccountClient implements AccountContext, RealtimePort {
+export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   readonly store
   readonly crypto
   readonly session: SessionKeys
@@ -137,6 +143,12 @@ export class AccountClient implements AccountContext, RealtimePort {
 
   onRealtimeOpen(listener: () => void): () => void {
     return this.#opened.on(listener)
+  }
+
+  async openRelay(shareSessionId: string, terms?: RelayTerms): Promise<RelaySocket> {
+    const { serverUrl, token } = await this.account()
+    const auth = await wsTicket(serverUrl, token, this.#options.fetch)
+    return openRelaySocket(relayUrl(serverUrl, shareSessionId, auth, terms))
   }
 
   async account(): Promise<AccountMeta> {

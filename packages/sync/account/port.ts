@@ -12,6 +12,7 @@ export function createAccountSync(device: Omit<AccountClientOptions, keyof Param
     return {
       account: { ...accountOperations(client), ...changes, ...oversightOperations(client, changes) },
       realtime: client,
+      relay: client,
       start: () => client.start(),
       stop: () => client.stop(),
       on: (_, listener) => client.onState(listener),

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { boundedText } from '#core-model/text/bounded-text'
-import { SessionId } from '../conventions.ts'
+import { SessionId, terminalSize } from '../conventions.ts'
 
 export const ShareId = boundedText(128).min(1)
 
@@ -23,6 +23,8 @@ export const ShareStateView = z.object({
   ended: z.boolean(),
   /** Its time was up. */
   expired: z.boolean().optional(),
+  /** The terminal's, as far as this window's own does not decide it. */
+  size: z.object(terminalSize).optional(),
   /** The guest's pane. */
   paneId: z.string().optional(),
   // The rest is the host's.

@@ -1,0 +1,21 @@
+import { VelmarchError } from '#core-model/errors'
+import type { VelmarchApp } from '#services/app'
+import { expandConnectContext } from '#sessions/connect/target'
+import { scopeOf } from '#sessions/connect/vaults'
+
+/** What the teams of all hosts on a session's way say. A session without a saved host is the person's own. */
+export async function sharePolicy({ entities, hosts, vaults, policy }: VelmarchApp, hostId: string | null) {
+  if (hostId === null) return policy.effectiveFor({ teams: [], personal: true })
+  return policy.effectiveFor(scopeOf(await vaults.list(), await vaultsOnTheWay({ entities, hosts }, hostId)))
+}
+
+async function vaultsOnTheWay({ entities, hosts }: Pick<VelmarchApp, 'entities' | 'hosts'>, id: string) {
+  const host = await entities.get(id)
+  if (host?.type !== 'host') {
+    const message = "The session's host is no longer on this device, so its team policy can't be read"
+    throw new VelmarchError('POLICY_UNAVAILABLE', message, { id })
+  }
+  const load = (hostId: string) => hosts.buildConnectContext(hostId)
+  const { hops } = await expandConnectContext(id, await load(id), load)
+  return [...hops.map((hop) => hop.host.vaultId), host.vaultId]
+}

@@ -1,0 +1,233 @@
+import type { InvokeInput } from '#contract/ipc/invoke'
+import type { ShareStateView } from '#contract/ipc/views/share'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { SHARE_INVITE_DEFAULT, shareInviteEndAt } from '#core-model/expiry'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import { NewestOutput } from '#core-model/terminal/newest-output'
+import type { RelayPort } from '#services/sync-ports'
+import { sessionNotFound } from '#sessions/session/manager'
+import { ShareGuestSession } from '#sessions/share/guest'
+import { ShareHostSession } from '#sessions/share/host'
+import type { ProfileContext } from '../context/context.ts'
+import type { DesktopNotifications } from '../notifications/notifications.ts'
+import { sharePolicy } from './policy.ts'
+
+const logger = createLogger('share')
+
+interface HostedShare {
+  role: 'host'
+  session: ShareHostSession
+  view(): ShareStateView
+}
+interface JoinedShare {
+  role: 'guest'
+  session: ShareGuestSession
+  view(): ShareStateView
+  /** The window that shows it. */
+  pageId: number
+  /** What it has missed under the lock. */
+  missed: NewestOutput
+}
+type Share = HostedShare | JoinedShare
+
+/** The terminal sessions that are shared from here, and those of others that were joined. */
+export class Shares {
+  readonly #context: ProfileContext
+  readonly #notifications: DesktopNotifications
+  readonly #shares = new Map<string, Share>()
+
+  constructor(context: ProfileContext, notifications: DesktopNotifications) {
+    this.#context = context
+    this.#notifications = notifications
+    context.on('unlocked', () => this.#showMissed())
+    // Nobody else is left to close its pane.
+    context.on('pageLost', (pageId) => this.#stopWhere((share) => share.role === 'guest' && share.pageId === pageId))
+    // Their sessions have gone without a word.
+    context.on('sessionsDropped', () => this.#stopWhere(({ role }) => role === 'host'))
+    context.on('accountEnded', () => this.#stopWhere(() => true))
+    context.onClose('services', () => this.#stopWhere(() => true))
+  }
+
+  async start({ sessionId, expiresAt, readOnly = true }: InvokeInput<'share.start'>) {
+    const sessions = await this.#context.sessions()
+    const info = sessions.info(sessionId)
+    if (!info) throw sessionNotFound(sessionId)
+    const policy = await sharePolicy(this.#context.app, info.hostId)
+    const { relay, userId, serverUrl } = await this.#account()
+    const shareId = newId()
+    const endsAt = expiresAt ?? shareInviteEndAt(SHARE_INVITE_DEFAULT, Date.now())
+    const session = new ShareHostSession({
+      sessions,
+      sessionId,
+      user: { userId, serverUrl },
+      crypto: this.#crypto,
+      relay,
+      policy,
+      expiresAt: endsAt,
+      readOnly,
+      events: {
+        onChange: () => this.#tell(shareId),
+        onControlRequest: (from) => this.#tellOfControlRequest(shareId, session, from),
+        onEnded: (isExpired) => this.#finish(shareId, isExpired),
+      },
+    })
+    const view = (): ShareStateView => ({
+      shareId,
+      role: 'host',
+      sessionId,
+      participants: session.participants,
+      waiting: session.waiting,
+      controller: session.controller,
+      hasControl: session.hasControl,
+      ended: false,
+      expiresAt: endsAt,
+      readOnly: session.isReadOnly,
+      size: session.guestSize,
+    })
+    const inviteUrl = await this.#whileListed(shareId, { role: 'host', session, view }, () => session.start())
+    logger.info('share started', { shareId, sessionId })
+    this.#tell(shareId)
+    return { shareId, inviteUrl }
+  }
+
+  async join(inviteUrl: string, pageId: number) {
+    const { relay, userId } = await this.#account()
+    const shareId = newId()
+    const paneId = `share-${shareId}`
+    const missed = new NewestOutput()
+    const session = readingInvite(
+      () =>
+        new ShareGuestSession({
+          inviteUrl,
+          userId,
+          crypto: this.#crypto,
+          relay,
+          events: {
+            onOutput: (bytes) => this.#show(shareId, pageId, missed, bytes),
+            onChange: () => this.#tell(shareId),
+            onEnded: (isExpired) => this.#finish(shareId, isExpired),
+          },
+        }),
+    )
+    const view = (): ShareStateView => ({
+      shareId,
+      role: 'guest',
+      paneId,
+      participants: session.participants,
+      controller: session.controller,
+      hasControl: session.hasControl,
+      ended: false,
+      size: session.size,
+    })
+    await this.#whileListed(shareId, { role: 'guest', session, view, pageId, missed }, () => session.join())
+    logger.info('joined share', { shareId })
+    return { shareId, paneId }
+  }
+
+  /** Ends a hosted share for everyone, and leaves a joined one. */
+  stop(shareId: string): void {
+    const share = this.#find(shareId)
+    if (share.role === 'host') return share.session.end()
+    share.session.leave()
+    this.#finish(shareId, false)
+  }
+
+  releaseControl(shareId: string): void {
+    const share = this.#find(shareId)
+    if (share.role === 'host') share.session.takeControl()
+    else share.session.releaseControl()
+  }
+
+  hosted(shareId: string, refusal: string): ShareHostSession {
+    const share = this.#find(shareId)
+    if (share.role !== 'host') throw new VelmarchError('FORBIDDEN', refusal)
+    return share.session
+  }
+
+  joined(shareId: string, refusal: string): ShareGuestSession {
+    const share = this.#find(shareId)
+    if (share.role !== 'guest') throw new VelmarchError('VALIDATION', refusal)
+    return share.session
+  }
+
+  list(): ShareStateView[] {
+    return [...this.#shares.values()].map((share) => share.view())
+  }
+
+  get #crypto() {
+    return this.#context.app.entities.context.crypto
+  }
+
+  async #account(): Promise<{ relay: RelayPort; userId: string; serverUrl: string }> {
+    const { account, sync } = this.#context.app
+    const { user, serverUrl } = await account.status()
+    if (!user || !serverUrl || !sync?.relay)
+      throw new VelmarchError('NOT_SIGNED_IN', 'Sign in to a Velmarch server to share sessions')
+    return { relay: sync.relay, userId: user.id, serverUrl }
+  }
+
+  /** It is there while it starts, so that it can be stopped, and only stays when it has started. */
+  async #whileListed<Result>(shareId: string, share: Share, start: () => Promise<Result>): Promise<Result> {
+    this.#shares.set(shareId, share)
+    try {
+      return await start()
+    } catch (error) {
+      this.#shares.delete(shareId)
+      throw error
+    }
+  }
+
+  #find(shareId: string): Share {
+    const share = this.#shares.get(shareId)
+    if (!share) throw new VelmarchError('NOT_FOUND', `Share ${shareId} not found`, { shareId })
+    return share
+  }
+
+  #tell(shareId: string): void {
+    const share = this.#shares.get(shareId)
+    if (share) this.#emit(share.view())
+  }
+
+  #emit(view: ShareStateView): void {
+    this.#notifications.hub.shareState(view)
+    this.#context.options.events.emit('share.state', view)
+  }
+
+  #tellOfControlRequest(shareId: string, { participants }: ShareHostSession, userId: string): void {
+    const name = participants.find((person) => person.userId === userId)?.name ?? ''
+    this.#notifications.hub.shareControlRequest(shareId, name)
+    this.#context.options.events.emit('share.controlRequest', { shareId, userId, name })
+  }
+
+  #show(shareId: string, pageId: number, missed: NewestOutput, data: Uint8Array): void {
+    if (this.#context.isLocked()) missed.push(data)
+    else this.#context.options.events.emitTo(pageId, 'share.output', { shareId, data })
+  }
+
+  #showMissed(): void {
+    for (const [shareId, share] of this.#shares)
+      if (share.role === 'guest')
+        for (const data of share.missed.take()) this.#show(shareId, share.pageId, share.missed, data)
+  }
+
+  #stopWhere(isMeant: (share: Share) => boolean): void {
+    for (const [shareId, share] of [...this.#shares]) if (isMeant(share)) this.stop(shareId)
+  }
+
+  #finish(shareId: string, isExpired: boolean): void {
+    const share = this.#shares.get(shareId)
+    if (!share) return
+    this.#shares.delete(shareId)
+    this.#emit({ ...share.view(), ended: true, hasControl: false, ...(isExpired && { expired: true }) })
+  }
+}
+
+/** The link holds the key: of what is wrong with it, nothing is told. */
+function readingInvite(make: () => ShareGuestSession): ShareGuestSession {
+  try {
+    return make()
+  } catch (error) {
+    throw new VelmarchError(isVelmarchError(error) ? error.code : 'CRYPTO_BAD_INVITE', 'Invalid share link')
+  }
+}

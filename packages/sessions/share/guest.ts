@@ -1,0 +1,144 @@
+import type { RelayMessage } from '#contract/api/relay'
+import type { ShareParticipant } from '#contract/ipc/views/share'
+import { fromB64, toB64, utf8 } from '#core-model/bytes'
+import { createLogger } from '#core-model/logger'
+import type { CryptoProvider } from '#crypto/provider'
+import type { ShareFrame } from '#crypto/share-frame'
+import { parseShareInviteUrl } from '#crypto/share-invite'
+import type { RelayPort } from '#services/sync-ports'
+import { isSameUser, RelayLink } from './relay-link.ts'
+
+const logger = createLogger('session-services:share-guest')
+
+/** Until the host has named somebody. */
+const NOBODY = ''
+
+export interface ShareGuestOptions {
+  inviteUrl: string
+  userId: string
+  crypto: CryptoProvider
+  relay: RelayPort
+  events: {
+    onOutput(bytes: Uint8Array): void
+    /** Who is there, who may type, or the terminal's size. */
+    onChange(): void
+    /** Not after `leave`. */
+    onEnded(isExpired: boolean): void
+  }
+}
+
+/** A guest's side of a shared session. It believes nobody but the host whom the invite names. */
+export class ShareGuestSession {
+  readonly #options: ShareGuestOptions
+  readonly #shareSessionId: string
+  readonly #hostUserId: string
+  readonly #link: RelayLink
+  readonly #people = new Map<string, ShareParticipant>()
+  #controller = NOBODY
+  #grant: string | undefined
+  #size: { cols: number; rows: number } | undefined
+
+  /** Fails for a link that is none. */
+  constructor(options: ShareGuestOptions) {
+    const { sessionId: shareSessionId, shareKey, hostUserId } = parseShareInviteUrl(options.inviteUrl)
+    this.#options = options
+    this.#shareSessionId = shareSessionId
+    this.#hostUserId = hostUserId
+    this.#link = new RelayLink(options.crypto, { shareSessionId, shareKey, userId: options.userId }, logger)
+  }
+
+  /** From then on the relay holds the guest until the host lets it in. */
+  join(): Promise<void> {
+    return this.#link.connect(this.#options.relay.openRelay(this.#shareSessionId), 'left', {
+      onMessage: (message) => this.#onMessage(message),
+      onClosed: (isExpired) => this.#options.events.onEnded(isExpired),
+    })
+  }
+
+  /** The host is among them. */
+  get participants(): ShareParticipant[] {
+    return [...this.#people.values()].filter(({ userId }) => !this.#isSelf(userId))
+  }
+
+  get controller(): string {
+    return this.#controller
+  }
+
+  /** Never on the host's own other device: the host's control is that of its terminal. */
+  get hasControl(): boolean {
+    return this.#isSelf(this.#controller) && !this.#isSelf(this.#hostUserId)
+  }
+
+  get size(): { cols: number; rows: number } | undefined {
+    return this.#size
+  }
+
+  requestControl(): void {
+    this.#link.say({ t: 'control-request', userId: this.#options.userId })
+  }
+
+  releaseControl(): void {
+    if (!this.hasControl) return
+    this.#link.say({ t: 'control-release', userId: this.#options.userId })
+    this.#setController(NOBODY)
+  }
+
+  /** Whether it was sent. */
+  write(text: string): boolean {
+    if (!this.hasControl) return false
+    this.#link.sayFrame({ kind: 'input', bytes: toB64(utf8(text)), grant: this.#grant })
+    return true
+  }
+
+  resize(cols: number, rows: number): boolean {
+    if (!this.hasControl) return false
+    this.#link.sayFrame({ kind: 'resize', cols, rows, grant: this.#grant })
+    return true
+  }
+
+  leave(): void {
+    this.#link.close('left')
+  }
+
+  #onMessage(message: RelayMessage): void {
+    switch (message.t) {
+      case 'frame':
+        return this.#onFrame(message)
+      case 'join':
+        this.#people.set(message.userId, { userId: message.userId, name: message.name })
+        return this.#options.events.onChange()
+      case 'leave':
+        this.#people.delete(message.userId)
+        return this.#options.events.onChange()
+      case 'control-release':
+        if (this.#isSelf(message.userId) || isSameUser(message.userId, this.#controller)) this.#setController(NOBODY)
+        return
+      case 'end':
+        this.leave()
+        return this.#options.events.onEnded(false)
+      default:
+    }
+  }
+
+  #onFrame(frame: ShareFrame): void {
+    if (!isSameUser(frame.from, this.#hostUserId)) return
+    const { kind, bytes, holder, grant, cols, rows } = this.#link.open(frame) ?? {}
+    if (kind === 'output' && bytes !== undefined) this.#options.events.onOutput(fromB64(bytes))
+    else if (kind === 'control' && holder !== undefined) {
+      this.#grant = grant
+      this.#setController(holder)
+    } else if (kind === 'resize' && cols !== undefined && rows !== undefined) {
+      this.#size = { cols, rows }
+      this.#options.events.onChange()
+    }
+  }
+
+  #setController(userId: string): void {
+    this.#controller = userId
+    this.#options.events.onChange()
+  }
+
+  #isSelf(userId: string): boolean {
+    return isSameUser(userId, this.#options.userId)
+  }
+}

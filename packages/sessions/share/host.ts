@@ -1,0 +1,329 @@
+import type { RelayMessage } from '#contract/api/relay'
+import type { ShareParticipant } from '#contract/ipc/views/share'
+import { fromB64, toB64, utf8 } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { HOUR_MS } from '#core-model/expiry'
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import { type EffectivePolicy, effective } from '#core-model/policy/policy'
+import { createDecoder, type TextStreamDecoder } from '#core-model/terminal/charsets'
+import type { CryptoProvider } from '#crypto/provider'
+import type { ShareFrame } from '#crypto/share-frame'
+import { buildShareInviteUrl, createShareKey } from '#crypto/share-invite'
+import type { RelayPort } from '#services/sync-ports'
+import type { SessionManager } from '../session/manager.ts'
+import { OutputFeed } from './output-feed.ts'
+import { isSameUser, RelayLink } from './relay-link.ts'
+
+/** A longer timer would fire at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1
+
+const logger = createLogger('session-services:share-host')
+
+interface Size {
+  cols: number
+  rows: number
+}
+
+export interface ShareHostOptions {
+  sessions: Pick<SessionManager, 'info' | 'onOutput' | 'onResize' | 'onClosed' | 'write' | 'resize'>
+  /** Of the terminal session that is shared. */
+  sessionId: string
+  user: { userId: string; serverUrl: string }
+  crypto: CryptoProvider
+  relay: RelayPort
+  /** Of all teams whose data the session touches. */
+  policy: EffectivePolicy
+  expiresAt: number
+  readOnly: boolean
+  clock?: () => number
+  events: ShareHostEvents
+}
+export interface ShareHostEvents {
+  /** Who is there, who waits, who may type, or the size. */
+  onChange(): void
+  onControlRequest(userId: string): void
+  /** Once. */
+  onEnded(isExpired: boolean): void
+}
+
+/** The host's side of a shared session. It alone decides who sees the terminal and who types into it. */
+export class ShareHostSession {
+  readonly isReadOnly: boolean
+  readonly #options: ShareHostOptions
+  readonly #shareSessionId = newId()
+  readonly #shareKey: Uint8Array
+  readonly #link: RelayLink
+  readonly #feed: OutputFeed
+  readonly #participants = new Map<string, ShareParticipant>()
+  readonly #waiting = new Map<string, ShareParticipant>()
+  /** In lower case. It only grows: whoever was let in once may come back. */
+  readonly #admitted: Set<string>
+  #controller: string
+  /** Input that was typed under an earlier one is too late. */
+  #grant = newId()
+  /** Of the holder's typing: a character may come in two pieces. */
+  #typed = new TextDecoder()
+  #output: { charset: string; decoder: TextStreamDecoder } | undefined
+  /** While a guest's size rules, that and the one that the host's own pane has. */
+  #sizes: { guest: Size; own: Size } | undefined
+  #subscriptions: (() => void)[] = []
+  #timer: NodeJS.Timeout | undefined
+
+  constructor(options: ShareHostOptions) {
+    const { crypto, user, policy } = options
+    this.#options = options
+    this.#shareKey = createShareKey(crypto)
+    const keys = { shareSessionId: this.#shareSessionId, shareKey: this.#shareKey, userId: user.userId }
+    this.#link = new RelayLink(crypto, keys, logger)
+    this.#feed = new OutputFeed(
+      (bytes) => this.#link.sayFrame({ kind: 'output', bytes: toB64(bytes) }),
+      () => this.#link.unsent,
+    )
+    this.#admitted = new Set([user.userId.toLowerCase()])
+    this.#controller = user.userId
+    this.isReadOnly = options.readOnly || effective(policy, 'share.mode')?.value === 'readOnly'
+  }
+
+  /** Gives the invite link. */
+  async start(): Promise<string> {
+    const { sessions, sessionId, relay, expiresAt, user } = this.#options
+    this.#assertAllowed()
+    // It may end while the relay is reached.
+    this.#subscriptions.push(sessions.onClosed(sessionId, () => this.end()))
+    try {
+      const opening = relay.openRelay(this.#shareSessionId, { expiresAt, readOnly: this.isReadOnly })
+      await this.#link.connect(opening, 'ENDED', {
+        onMessage: (message) => this.#onMessage(message),
+        onClosed: (isExpired) => this.#finish(isExpired),
+      })
+    } catch (error) {
+      this.#unsubscribe()
+      throw error
+    }
+    this.#subscriptions.push(
+      sessions.onOutput(sessionId, (bytes) => this.#feed.push(this.#toUtf8(bytes))),
+      sessions.onResize(sessionId, (cols, rows) => this.#onResized({ cols, rows })),
+    )
+    this.#armExpiry()
+    logger.info('share session started', { sessionId })
+    return buildShareInviteUrl(user.serverUrl, this.#shareSessionId, this.#shareKey, user.userId)
+  }
+
+  get participants(): ShareParticipant[] {
+    return [...this.#participants.values()]
+  }
+
+  get waiting(): ShareParticipant[] {
+    return [...this.#waiting.values()]
+  }
+
+  get controller(): string {
+    return this.#controller
+  }
+
+  get hasControl(): boolean {
+    return this.#isHost(this.#controller)
+  }
+
+  /** The terminal's, while it is that of a guest's pane. */
+  get guestSize(): Size | undefined {
+    return this.#sizes?.guest
+  }
+
+  grantControl(userId: string): void {
+    const isHost = this.#isHost(userId)
+    if (!isHost && !this.#participants.has(userId)) return logger.warn('not granting control to a non-participant')
+    if (!isHost && this.isReadOnly) return logger.warn('not granting control in a read-only share')
+    this.#setController(userId)
+    this.#link.say({ t: 'control-grant', userId })
+  }
+
+  takeControl(): void {
+    this.grantControl(this.#options.user.userId)
+  }
+
+  admit(userId: string): void {
+    if (!this.#waiting.delete(userId)) return
+    this.#admitted.add(userId.toLowerCase())
+    this.#link.say({ t: 'admit', userId })
+    this.#options.events.onChange()
+  }
+
+  /** They may ask again. */
+  deny(userId: string): void {
+    if (!this.#waiting.delete(userId)) return
+    this.#link.say({ t: 'deny', userId })
+    this.#options.events.onChange()
+  }
+
+  /** For everyone. */
+  end(isExpired = false): void {
+    if (this.#link.isClosed) return
+    this.#feed.flush()
+    this.#link.say({ t: 'end' })
+    this.#link.close('ENDED')
+    this.#finish(isExpired)
+  }
+
+  #assertAllowed(): void {
+    const { policy, expiresAt } = this.#options
+    const left = expiresAt - this.#now()
+    if (left <= 0) throw new VelmarchError('VALIDATION', 'The invite must end in the future')
+    if (effective(policy, 'share.mode')?.value === 'off')
+      throw new VelmarchError('POLICY_LOCKED', 'A team policy turns sharing off for this host')
+    const maxHours = effective(policy, 'share.maxHours')?.value
+    if (typeof maxHours === 'number' && left > maxHours * HOUR_MS)
+      throw new VelmarchError('POLICY_LOCKED', `A team policy limits a share to ${maxHours} hours`)
+  }
+
+  #onMessage(message: RelayMessage): void {
+    const { events, user } = this.#options
+    switch (message.t) {
+      case 'frame':
+        return this.#onFrame(message)
+      case 'join':
+        return this.#onJoined(message)
+      case 'admit-request':
+        if (this.#admitted.has(message.userId.toLowerCase()))
+          return this.#link.say({ t: 'admit', userId: message.userId })
+        this.#waiting.set(message.userId, personOf(message))
+        return events.onChange()
+      case 'leave':
+        this.#participants.delete(message.userId)
+        this.#waiting.delete(message.userId)
+        if (this.#isHolder(message.userId)) this.#setController(user.userId)
+        else events.onChange()
+        return
+      case 'control-release':
+        if (this.#isHolder(message.userId)) this.#setController(user.userId)
+        return
+      case 'control-request':
+        if (!this.isReadOnly && this.#participants.has(message.userId)) events.onControlRequest(message.userId)
+        return
+      case 'end':
+        return this.end()
+      default:
+    }
+  }
+
+  #onJoined(message: Extract<RelayMessage, { t: 'join' }>): void {
+    const { userId } = message
+    if (!this.#admitted.has(userId.toLowerCase()))
+      return logger.warn('ignoring a relay join for a guest this host did not admit')
+    this.#sayControl()
+    const info = this.#options.sessions.info(this.#options.sessionId)
+    if (info) this.#saySize(info)
+    if (this.#isHost(userId)) return
+    this.#participants.set(userId, personOf(message))
+    this.#options.events.onChange()
+  }
+
+  /**
+   * Every guest has the key and knows the current grant, and any can name the host as the sender: while the host itself
+   * has control, nothing from the relay is typed.
+   */
+  #onFrame(frame: ShareFrame): void {
+    if (!this.#isHolder(frame.from)) return
+    const body = this.#link.open(frame)
+    if (!body) return
+    if (body.grant !== this.#grant) return logger.warn('dropping input typed under a grant that is not the current one')
+    const { sessions, sessionId } = this.#options
+    if (body.kind === 'input' && body.bytes !== undefined) {
+      // As text: the session encodes it as its host expects.
+      const text = this.#typed.decode(fromB64(body.bytes), { stream: true })
+      void sessions.write([sessionId], text, { confirmed: true })
+    } else if (body.kind === 'resize' && body.cols !== undefined && body.rows !== undefined) {
+      this.#takeGuestSize({ cols: body.cols, rows: body.rows })
+    }
+  }
+
+  #takeGuestSize(guest: Size): void {
+    const info = this.#options.sessions.info(this.#options.sessionId)
+    if (!info) return
+    this.#sizes = { guest, own: this.#sizes?.own ?? { cols: info.cols, rows: info.rows } }
+    this.#resize(guest)
+    this.#options.events.onChange()
+  }
+
+  #onResized(size: Size): void {
+    if (this.#sizes && !isSameSize(size, this.#sizes.guest)) {
+      // The host's own pane has changed: its size waits for its turn.
+      this.#sizes = { ...this.#sizes, own: size }
+      return this.#resize(this.#sizes.guest)
+    }
+    this.#saySize(size)
+  }
+
+  #setController(userId: string): void {
+    this.#controller = userId
+    this.#grant = newId()
+    this.#typed = new TextDecoder()
+    // What a guest typed before it heard that it had lost control was never opened.
+    this.#link.startAfresh()
+    this.#sayControl()
+    if (this.hasControl) this.#restoreSize()
+    this.#options.events.onChange()
+  }
+
+  #restoreSize(): void {
+    const own = this.#sizes?.own
+    this.#sizes = undefined
+    if (own) this.#resize(own)
+  }
+
+  #resize({ cols, rows }: Size): void {
+    // It fails when the stream has just ended, and the next one opens in this size.
+    this.#options.sessions.resize(this.#options.sessionId, cols, rows).catch(() => {})
+  }
+
+  #sayControl(): void {
+    this.#link.sayFrame({ kind: 'control', holder: this.#controller, grant: this.#grant })
+  }
+
+  #saySize({ cols, rows }: Size): void {
+    this.#link.sayFrame({ kind: 'resize', cols, rows })
+  }
+
+  /** Guests know no other charset. The session's may change when it connects again. */
+  #toUtf8(bytes: Uint8Array): Uint8Array {
+    const charset = this.#options.sessions.info(this.#options.sessionId)?.charset ?? 'UTF-8'
+    if (charset === 'UTF-8') return bytes
+    if (this.#output?.charset !== charset) this.#output = { charset, decoder: createDecoder(charset) }
+    return utf8(this.#output.decoder.write(bytes))
+  }
+
+  #armExpiry(): void {
+    const left = this.#options.expiresAt - this.#now()
+    if (left <= 0) return this.end(true)
+    this.#timer = setTimeout(() => this.#armExpiry(), Math.min(left, LONGEST_TIMER_MS)).unref()
+  }
+
+  #finish(isExpired: boolean): void {
+    this.#unsubscribe()
+    this.#restoreSize()
+    this.#options.events.onEnded(isExpired)
+  }
+
+  #unsubscribe(): void {
+    clearTimeout(this.#timer)
+    for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe()
+  }
+
+  /** Of the guests; none is while the host has control. */
+  #isHolder(userId: string): boolean {
+    return !this.hasControl && isSameUser(userId, this.#controller)
+  }
+
+  #isHost(userId: string): boolean {
+    return isSameUser(userId, this.#options.user.userId)
+  }
+
+  #now(): number {
+    return (this.#options.clock ?? Date.now)()
+  }
+}
+
+const personOf = ({ userId, name, email }: ShareParticipant): ShareParticipant => ({ userId, name, email })
+
+const isSameSize = (a: Size, b: Size): boolean => a.cols === b.cols && a.rows === b.rows
