@@ -16,5 +16,5 @@ export async function trustOf(url: string, person: Person) {
     await refresh(state, await api['vaults.list'](), report)
     return report.errors
   }
-  return { read, engine, session, store, get: () => state, restart: () => void (state = open()) }
+  return { read, api, engine, session, store, get: () => state, restart: () => void (state = open()) }
 }

@@ -40,6 +40,6 @@ export async function checkKeys(
   return { fp, keys, vouched: row !== undefined || verified !== undefined }
 }
 
-export function keyChanged(details: { userId: string; pinned: string; presented: string; confirmedBy?: string }) {
+export function keyChanged(details: { userId: string; pinned?: string; presented?: string; confirmedBy?: string }) {
   return new VelmarchError('MEMBER_KEY_CHANGED', `Public keys of user ${details.userId} changed`, details)
 }

@@ -32,3 +32,19 @@ export async function noteLeaving(state: TrustState, teamId: string, leaving: bo
   await state.load()
   await state.update(teamId, () => ({ leaving }))
 }
+
+/** What the person decided about a member's access is not offered again to be given back. */
+export async function dropRestorable(
+  state: TrustState,
+  teamId: string,
+  userId: string,
+  vaultId?: string,
+): Promise<void> {
+  await state.load()
+  await state.update(teamId, ({ restorable }) => {
+    const { [userId]: entries, ...others } = restorable ?? {}
+    if (!entries) return {}
+    const left = vaultId === undefined ? [] : entries.filter((entry) => entry.vaultId !== vaultId)
+    return { restorable: left.length > 0 ? { ...others, [userId]: left } : others }
+  })
+}

@@ -206,7 +206,9 @@ export class TrustState {
     await this.ports.store.meta.set(verifiedKey(this.userId), verified)
   }
 
+  /** This account's own need no pin: they are never taken from the server. */
   async pinKeys(userId: string, keys: PublicKeys): Promise<void> {
+    if (userId === this.userId) return
     const { pinnedKeys } = this.ports.store
     const fingerprint = fingerprintOf(keys)
     if ((await pinnedKeys.get(userId))?.fingerprint === fingerprint) return

@@ -1,0 +1,279 @@
+import type { TeamGovernanceView, TeamRoleView, VaultAccess } from '#core-model/account/team-views'
+import { VelmarchError } from '#core-model/errors'
+import { accessLiveAt } from '#core-model/expiry'
+import type { AppliedPolicyMode, PolicyValue } from '#core-model/policy/policy-catalogue'
+import type { VaultMemberView } from '#contract/api/vaults'
+import { SIGNING_PERMS } from '#crypto/checker/permissions'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { keyChanged, memberKeys } from '../team-trust/checked-keys.ts'
+import { draftDeleteVault, draftPolicyItem, dropMembers, signMemberIn } from '../team-trust/drafts.ts'
+import { dropRestorable } from '../team-trust/notes.ts'
+import { amend, currentStatement } from '../team-trust/signing.ts'
+import type { TrustState } from '../team-trust/state.ts'
+
+// Each signs one change of a team. Only then is the server asked to carry it out.
+
+const notUpgraded = () => new VelmarchError('VALIDATION', 'This team has not been upgraded yet')
+
+export const vaultNotSigned = () =>
+  new VelmarchError('TEAM_VAULT_NOT_SIGNED', "This vault is not in the team's signed member list")
+
+/** For what only the third version of statements has. */
+const amendV3 = (state: TrustState, teamId: string, edit: (draft: TeamStatementV3) => void): Promise<void> =>
+  amend(state, teamId, (draft) => {
+    if (draft.v !== 3) throw notUpgraded()
+    edit(draft)
+  })
+
+async function currentV3(state: TrustState, teamId: string): Promise<TeamStatementV3> {
+  const statement = await currentStatement(state, teamId)
+  if (statement?.v !== 3) throw notUpgraded()
+  return statement
+}
+
+/** Null for a vault that belongs to no team. */
+export async function teamOfVault({ ports: { store, api } }: TrustState, vaultId: string): Promise<string | null> {
+  const isWanted = ({ id }: { id: string }) => id === vaultId
+  const vault = (await store.listVaults()).find(isWanted) ?? (await api['vaults.list']()).find(isWanted)
+  return vault?.kind === 'team' ? vault.teamId : null
+}
+
+/** With the ends that the team has signed, whatever the server says. */
+export async function withSignedEnds(
+  state: TrustState,
+  vaultId: string,
+  members: VaultMemberView[],
+): Promise<VaultMemberView[]> {
+  await state.load()
+  const teamId = await teamOfVault(state, vaultId)
+  const statement = teamId === null ? undefined : state.heads.get(teamId)?.statement
+  const access = statement?.vaults.find((vault) => vault.vaultId === vaultId)?.access ?? []
+  const signed = new Map(access.map(({ userId, expiresAt }) => [userId, expiresAt ?? null]))
+  return members.map((member) => {
+    const expiresAt = signed.get(member.userId)
+    return expiresAt === undefined ? member : { ...member, expiresAt }
+  })
+}
+
+export interface Access {
+  userId: string
+  permission: VaultAccess
+  fp: string
+  /** "keep": the end that the access has. */
+  expiresAt: number | 'keep' | null
+}
+
+/** Gives the end that was signed; nothing while the server keeps no statements. */
+export async function signAccess(
+  state: TrustState,
+  teamId: string,
+  vaultId: string,
+  { userId, permission, fp, expiresAt: wanted }: Access,
+): Promise<{ expiresAt: number | null } | undefined> {
+  const { now } = state
+  let signed: { expiresAt: number | null } | undefined
+  await amend(state, teamId, (draft) => {
+    signMemberIn(draft, userId, fp)
+    const vault = draft.vaults.find((row) => row.vaultId === vaultId)
+    if (!vault) throw vaultNotSigned()
+    // The owner uses every vault, and has no row.
+    if (userId === draft.ownerId) {
+      signed = { expiresAt: wanted === 'keep' ? null : wanted }
+      return
+    }
+    const before = vault.access.find((row) => row.userId === userId)
+    const expiresAt = wanted === 'keep' ? keptEnd(before, now) : wanted
+    signed = { expiresAt }
+    const row = { userId, permission, ...(expiresAt !== null && { expiresAt }) }
+    vault.access = [...vault.access.filter((other) => other !== before), row]
+  })
+  return signed
+}
+
+/** Another permission must not bring an access back that has ended, least of all without an end. */
+export function keptEnd(access: { expiresAt?: number | null | undefined } | undefined, now: number): number | null {
+  if (access && accessLiveAt(access.expiresAt, now)) return access.expiresAt ?? null
+  throw new VelmarchError('VALIDATION', 'This access has ended; give it anew')
+}
+
+export async function signRevoke(state: TrustState, vaultId: string, userId: string): Promise<void> {
+  const teamId = await teamOfVault(state, vaultId)
+  if (teamId === null) return
+  await amend(state, teamId, ({ vaults }) => {
+    const vault = vaults.find((row) => row.vaultId === vaultId)
+    if (vault) vault.access = vault.access.filter((row) => row.userId !== userId)
+  })
+  await dropRestorable(state, teamId, userId, vaultId)
+}
+
+export async function signRemoveMember(state: TrustState, teamId: string, userId: string): Promise<void> {
+  await amend(state, teamId, (draft) => dropMembers(draft, [userId]))
+  await dropRestorable(state, teamId, userId)
+}
+
+export async function signVaultLogging(state: TrustState, vaultId: string, logging: boolean): Promise<void> {
+  const teamId = await teamOfVault(state, vaultId)
+  if (teamId === null) return
+  await amend(state, teamId, ({ vaults }) => {
+    const vault = vaults.find((row) => row.vaultId === vaultId)
+    if (vault) vault.logging = logging
+  })
+}
+
+export async function signVaultRemoved(state: TrustState, vaultId: string): Promise<void> {
+  const teamId = await teamOfVault(state, vaultId)
+  if (teamId !== null) await amend(state, teamId, (draft) => draftDeleteVault(draft, vaultId))
+}
+
+export async function confirmTeamMember(state: TrustState, teamId: string, userId: string): Promise<void> {
+  const { fp, keys } = await memberKeys(state, teamId, userId)
+  await amend(state, teamId, (draft) => signMemberIn(draft, userId, fp))
+  await state.pinKeys(userId, keys)
+}
+
+/** Offers the team to a member, under the key that the person has compared. */
+export async function signTransfer(
+  state: TrustState,
+  teamId: string,
+  toUserId: string,
+  isLeaving: boolean,
+): Promise<void> {
+  const { fp, keys } = await memberKeys(state, teamId, toUserId)
+  if ((await state.verifiedKeys())[toUserId] !== fp)
+    throw notVerified("Compare the member's safety number and mark it verified before offering ownership", toUserId)
+  await amend(state, teamId, (draft) => {
+    signMemberIn(draft, toUserId, fp)
+    draft.transferTo = { userId: toUserId, fp, ...(isLeaving && { leave: true }) }
+  })
+  await state.pinKeys(toUserId, keys)
+}
+
+export const signNoTransfer = (state: TrustState, teamId: string): Promise<void> =>
+  amend(state, teamId, (draft) => {
+    draft.transferTo = null
+  })
+
+/** `roleId`: one of the team's own roles. */
+export async function signMemberRole(
+  state: TrustState,
+  teamId: string,
+  userId: string,
+  role: 'admin' | 'member',
+  roleId?: string,
+): Promise<void> {
+  const { members, ownerId, roles } = await currentV3(state, teamId)
+  const listed = members.find((member) => member.userId === userId)
+  if (!listed || userId === ownerId) throw new VelmarchError('VALIDATION', 'Not a member of the team')
+  const { fp } = listed
+  const isSigning = role === 'admin' || signs(roles.find((known) => known.roleId === roleId))
+  if (isSigning && (await state.verifiedKeys())[userId] !== fp) {
+    const message = "Compare the member's safety number and mark it verified before giving them a signing role"
+    throw notVerified(message, userId)
+  }
+  await amendV3(state, teamId, (draft) => {
+    const member = draft.members.find((row) => row.userId === userId)
+    if (member?.fp !== fp) throw keyChanged({ userId })
+    member.role = role
+    if (roleId === undefined) delete member.roleId
+    else member.roleId = roleId
+  })
+}
+
+/** All of the team's own roles. Whoever has one that goes is left without. */
+export async function signRoles(state: TrustState, teamId: string, roles: readonly TeamRoleView[]): Promise<void> {
+  const { members, roles: before } = await currentV3(state, teamId)
+  const verified = await state.verifiedKeys()
+  const signedBefore = new Set(before.filter(signs).map(({ roleId }) => roleId))
+  const signing = new Set(roles.filter((role) => signs(role) && !signedBefore.has(role.roleId)).map(idOf))
+  const unverified = members.find(
+    ({ userId, fp, roleId }) => roleId !== undefined && signing.has(roleId) && verified[userId] !== fp,
+  )
+  if (unverified) throw notVerified('Every holder of a role that can sign must be verified first', unverified.userId)
+  const known = new Set(roles.map(idOf))
+  await amendV3(state, teamId, (draft) => {
+    draft.roles = roles.map(({ roleId, name, perms }) => ({ roleId, name, perms: [...perms] }))
+    for (const member of draft.members)
+      if (member.roleId !== undefined && !known.has(member.roleId)) delete member.roleId
+  })
+}
+
+export const signGovernance = (state: TrustState, teamId: string, governance: TeamGovernanceView): Promise<void> =>
+  amendV3(state, teamId, (draft) => {
+    draft.governance = { ...governance }
+  })
+
+export interface PolicyTarget {
+  value: PolicyValue
+  mode: AppliedPolicyMode
+  reason?: string | undefined
+}
+
+/** Null removes the item. */
+export const signPolicyItem = (
+  state: TrustState,
+  teamId: string,
+  key: string,
+  target: PolicyTarget | null,
+): Promise<void> => amendV3(state, teamId, (draft) => setPolicyItem(draft, key, target))
+
+export interface TeamSettings {
+  name?: string | undefined
+  recordSessions?: boolean | undefined
+  require2fa?: boolean | undefined
+}
+
+/** The second factor is a policy item from the third version of statements on; before, only the server has it. */
+export async function signSettings(
+  state: TrustState,
+  teamId: string,
+  { name, recordSessions, require2fa }: TeamSettings,
+): Promise<void> {
+  await amend(state, teamId, (draft) => {
+    if (name !== undefined) draft.name = name
+    if (recordSessions !== undefined) draft.recordSessions = recordSessions
+    if (require2fa !== undefined && draft.v === 3)
+      setPolicyItem(draft, 'auth.require2fa', require2fa ? { value: true, mode: 'locked' } : null)
+  })
+}
+
+function setPolicyItem(draft: TeamStatementV3, key: string, target: PolicyTarget | null): void {
+  const { reason, ...state } = target ?? {}
+  draftPolicyItem(draft, draft, key, target && { ...target, ...(reason ? { reason } : {}) })
+  // Devices record by this, and the two never differ.
+  if (key === 'recording.required') draft.recordSessions = target?.value === true
+}
+
+/** Takes back a relaxation that waits. `reason`: in place of the item's own. */
+export const cancelRelaxation = (
+  state: TrustState,
+  teamId: string,
+  key: string,
+  reason?: string | null,
+): Promise<void> =>
+  amendV3(state, teamId, ({ policy }) => {
+    const item = policy.items.find((row) => row.key === key)
+    if (!item?.prior) throw new VelmarchError('VALIDATION', 'Nothing is pending for this policy')
+    const kept = reason === undefined ? item.reason : reason
+    policy.items = [
+      ...policy.items.filter((row) => row !== item),
+      { key, value: item.prior.value, mode: item.prior.mode, ...(kept && { reason: kept }) },
+    ]
+  })
+
+/** Brings back what a relaxation by somebody else than the owner replaced, whether or not it has taken effect. */
+export async function revertRelaxation(state: TrustState, teamId: string, key: string): Promise<void> {
+  await state.load()
+  const relaxation = state.record(teamId).relaxedBy[key]
+  if (!relaxation) throw new VelmarchError('VALIDATION', 'No relaxation of this policy to revert')
+  const { from, fromReason: reason } = relaxation
+  const item = state.headV3(teamId)?.statement.policy.items.find((row) => row.key === key)
+  if (item?.prior) await cancelRelaxation(state, teamId, key, reason ?? null)
+  else await signPolicyItem(state, teamId, key, from.mode === 'unset' ? null : { ...from, reason })
+}
+
+const signs = (role: { perms: readonly string[] } | undefined): boolean =>
+  SIGNING_PERMS.some((permission) => role?.perms.includes(permission))
+
+const idOf = ({ roleId }: { roleId: string }): string => roleId
+
+const notVerified = (message: string, userId: string) => new VelmarchError('MEMBER_NOT_VERIFIED', message, { userId })

@@ -1,0 +1,242 @@
+import type { RotationRecipient } from '#core-model/account/team-views'
+import { fromB64U, toB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { accessLiveAt } from '#core-model/expiry'
+import { createLogger } from '#core-model/logger'
+import type { VaultWire } from '#contract/api/vaults'
+import type { PublicKeys } from '#crypto/checker/accept'
+import { keyOf } from '#crypto/checker/compare'
+import { createVaultKey } from '#crypto/keys'
+import type { MemberPublicKeys } from '#crypto/member-keys'
+import type { TeamStatement } from '#crypto/statements/codec'
+import { safetyNumber } from '#crypto/statements/safety-number'
+import { keyMatchesCommitment, vaultKeyCommitment } from '#crypto/statements/vault-key-commitment'
+import { httpStatus, toVelmarchError } from '../client/errors.ts'
+import { withheld } from '../team-trust/chain.ts'
+import { checkKeys } from '../team-trust/checked-keys.ts'
+import { fingerprintOf } from '../team-trust/member-keys.ts'
+import { noteSealed } from '../team-trust/notes.ts'
+import { signerOf } from '../team-trust/posting.ts'
+import { amend, ensureSigned } from '../team-trust/signing.ts'
+import type { TrustState } from '../team-trust/state.ts'
+import { teamOfVault, vaultNotSigned } from './changes.ts'
+import { dropPendingRotation, notePendingRotation, pendingRotations } from './pending-rotations.ts'
+import { sealVaultKey, type VaultKey } from './sealing.ts'
+
+const logger = createLogger('core-sync')
+
+const notTeams = () => new VelmarchError('VALIDATION', 'Only team vaults are rotated')
+const changedMeanwhile = () =>
+  new VelmarchError('TEAM_STATEMENT_EPOCH', "The team's member list changed meanwhile; try again")
+
+/** Who would get the vault's next key, for the person to see before. */
+export async function rotationRecipients(state: TrustState, vaultId: string): Promise<RotationRecipient[]> {
+  await signerOf(state)
+  const teamId = await teamOfVault(state, vaultId)
+  if (teamId === null) throw notTeams()
+  const statement = await signedList(state, teamId)
+  const keysOf = await keysOfTeam(state, teamId)
+  const fingerprintNow = async (userId: string) => {
+    try {
+      return fingerprintOf(await keysOf(userId))
+    } catch {
+      // The row says that something is wrong with the key.
+      return null
+    }
+  }
+  if (statement)
+    return Promise.all(
+      keepersOf(statement, vaultId, state.now).map(async (userId) => {
+        const fp = keyOf(statement, userId)
+        const keyChanged = (await fingerprintNow(userId)) !== fp
+        return { userId, safetyNumber: fp === undefined ? null : safetyNumber(fp), signed: true, keyChanged }
+      }),
+    )
+  const { pinnedKeys } = state.ports.store
+  return Promise.all(
+    (await listedKeepers(state, teamId, vaultId)).map(async (userId) => {
+      const [fp, pinned] = [await fingerprintNow(userId), await pinnedKeys.get(userId)]
+      const keyChanged = pinned !== undefined && pinned.fingerprint !== fp
+      return { userId, safetyNumber: fp === null ? null : safetyNumber(fp), signed: false, keyChanged }
+    }),
+  )
+}
+
+/**
+ * Gives a vault its next key, sealed for everybody who keeps access. `closesCurrent`: nothing is written under the present
+ * one any more. Whatever step fails, `resumePendingRotations` can finish what the team has signed.
+ */
+export async function rotateVault(state: TrustState, vaultId: string, closesCurrent = false): Promise<void> {
+  await signerOf(state)
+  // A second one would take the only copy of the first one's key away.
+  await state.exclusive(vaultId, () => rotate(state, vaultId, closesCurrent))
+}
+
+async function rotate(state: TrustState, vaultId: string, closesCurrent: boolean): Promise<void> {
+  const { api, crypto, session } = state.ports
+  const vault = (await api['vaults.list']()).find(({ id }) => id === vaultId)
+  if (!vault) throw new VelmarchError('NOT_FOUND', `Vault ${vaultId} not found`)
+  const { teamId } = vault
+  if (vault.kind !== 'team' || teamId === null) throw notTeams()
+
+  const statement = await signedList(state, teamId)
+  // The answer to an earlier one may have been lost, and the server would pass over a version that nobody got.
+  await finishRotation(state, vaultId, vault.keyVersion)
+  const recipients = await recipientsOf(state, teamId, vaultId, statement)
+  const isCommitted = statement?.v === 3
+  const before = isCommitted ? signedVault(statement.vaults, vaultId).keyVersion : vault.keyVersion
+  const next: VaultKey = { vaultId, keyVersion: before + 1, vaultKey: createVaultKey(crypto) }
+
+  if (isCommitted)
+    await notePendingRotation(state, { teamId, vaultId, keyVersion: next.keyVersion, key: toB64U(next.vaultKey) })
+  if (statement)
+    try {
+      await amend(state, teamId, (draft) => commitTo(draft, next, recipients, { closesCurrent, by: state.userId }))
+    } catch (error) {
+      const status = httpStatus(toVelmarchError(error)) ?? 0
+      // Any other failure may hide that the team has signed it.
+      if (status >= 400 && status < 500 && !commits(state, teamId, next)) await dropPendingRotation(state, vaultId)
+      throw error
+    }
+  await sendRotation(state, next, recipients)
+  await session.putVaultKey(vaultId, next.keyVersion, next.vaultKey)
+  if (isCommitted) await dropPendingRotation(state, vaultId)
+  const others = recipients.map(({ userId }) => userId).filter((userId) => userId !== state.userId)
+  await noteSealed(state, teamId, others)
+}
+
+/** The edit that a rotation signs. It holds for those to whom the key was sealed, and for nobody else. */
+function commitTo(
+  draft: TeamStatement,
+  { vaultId, keyVersion, vaultKey }: VaultKey,
+  recipients: readonly MemberPublicKeys[],
+  { closesCurrent, by }: { closesCurrent: boolean; by: string },
+): void {
+  const keepers = new Set(keepersOf(draft, vaultId, draft.issuedAt))
+  const isSame = ({ userId, ...keys }: MemberPublicKeys) =>
+    keepers.has(userId) && (userId === by || keyOf(draft, userId) === fingerprintOf(keys))
+  if (keepers.size !== recipients.length || !recipients.every(isSame)) throw changedMeanwhile()
+
+  if (draft.v === 3) {
+    const vault = signedVault(draft.vaults, vaultId)
+    if (keyVersion !== vault.keyVersion + 1) throw changedMeanwhile()
+    vault.keyCommits.push({ k: keyVersion, c: vaultKeyCommitment(vaultId, keyVersion, vaultKey) })
+    const isCurrent = (row: { vaultId: string; k: number }) => row.vaultId === vaultId && row.k === vault.keyVersion
+    if (closesCurrent && !draft.closedVersions.some(isCurrent))
+      draft.closedVersions.push({ vaultId, k: vault.keyVersion })
+  }
+  const vault = signedVault(draft.vaults, vaultId)
+  vault.access = vault.access.filter(({ expiresAt }) => accessLiveAt(expiresAt, draft.issuedAt))
+  vault.keyVersion = Math.max(vault.keyVersion, keyVersion)
+}
+
+async function sendRotation(state: TrustState, key: VaultKey, recipients: readonly MemberPublicKeys[]): Promise<void> {
+  const keys = await Promise.all(
+    recipients.map(async (recipient) => ({
+      ...(await sealVaultKey(state, key, recipient)),
+      userId: recipient.userId,
+    })),
+  )
+  await state.ports.api['vaults.rotate']({
+    ...{ params: { id: key.vaultId }, body: { newKeyVersion: key.keyVersion, keys } },
+  })
+}
+
+/** Finishes what was cut off after the team had signed it. `vaults`: as the server lists them now. */
+export async function resumePendingRotations(state: TrustState, vaults: readonly VaultWire[]): Promise<void> {
+  if (!state.me) return
+  for (const { vaultId } of await pendingRotations(state)) {
+    const served = vaults.find(({ id }) => id === vaultId)?.keyVersion ?? 0
+    try {
+      // Not while the very rotation is under way.
+      await state.exclusive(vaultId, () => finishRotation(state, vaultId, served))
+    } catch (error) {
+      const { code } = toVelmarchError(error)
+      logger.warn('a pending rotation could not be finished yet', { vaultId, code })
+    }
+  }
+}
+
+async function finishRotation(state: TrustState, vaultId: string, served: number): Promise<void> {
+  const pending = (await pendingRotations(state)).find((rotation) => rotation.vaultId === vaultId)
+  if (!pending) return
+  const { teamId, keyVersion } = pending
+  const key = { vaultId, keyVersion, vaultKey: fromB64U(pending.key) }
+  const statement = state.headV3(teamId)?.statement
+  if (!statement) return
+  if (!commits(state, teamId, key)) {
+    // Until the team has gone past this version, its statement may still arrive.
+    const signed = statement.vaults.find((vault) => vault.vaultId === vaultId)
+    if (!signed || signed.keyVersion >= keyVersion) await dropPendingRotation(state, vaultId)
+    return
+  }
+  await state.ports.session.putVaultKey(vaultId, keyVersion, key.vaultKey)
+  if (served < keyVersion) await sendRotation(state, key, await recipientsOf(state, teamId, vaultId, statement))
+  await dropPendingRotation(state, vaultId)
+}
+
+function commits(state: TrustState, teamId: string, { vaultId, keyVersion, vaultKey }: VaultKey): boolean {
+  const vault = state.headV3(teamId)?.statement.vaults.find((row) => row.vaultId === vaultId)
+  const commitment = vault?.keyCommits.find(({ k }) => k === keyVersion)
+  return commitment !== undefined && keyMatchesCommitment(vaultId, keyVersion, vaultKey, commitment.c)
+}
+
+/** Nothing while the server keeps no statements. */
+async function signedList(state: TrustState, teamId: string): Promise<TeamStatement | null> {
+  const statement = await ensureSigned(state, teamId)
+  if (!statement && !state.isUnsigned(teamId))
+    throw withheld("The server does not serve this team's signed member list")
+  return statement
+}
+
+/** Everybody who keeps the vault, each under the key that is trusted for them. */
+async function recipientsOf(
+  state: TrustState,
+  teamId: string,
+  vaultId: string,
+  statement: TeamStatement | null,
+): Promise<MemberPublicKeys[]> {
+  const userIds = statement
+    ? keepersOf(statement, vaultId, Math.max(state.now, statement.issuedAt))
+    : await listedKeepers(state, teamId, vaultId)
+  const keysOf = await keysOfTeam(state, teamId)
+  return Promise.all(
+    userIds.map(async (userId) => {
+      const { keys } = await checkKeys(state, statement, userId, await keysOf(userId))
+      if (statement) await state.pinKeys(userId, keys)
+      return { userId, boxPk: keys.boxPk, signPk: keys.signPk }
+    }),
+  )
+}
+
+/** By the team's own list: the owner, and everybody with access that has not ended. */
+function keepersOf(statement: TeamStatement, vaultId: string, at: number): string[] {
+  const { access } = signedVault(statement.vaults, vaultId)
+  const live = access.filter(({ expiresAt }) => accessLiveAt(expiresAt, at)).map(({ userId }) => userId)
+  const keepers = new Set([statement.ownerId, ...live])
+  return statement.members.flatMap(({ userId }) => (keepers.has(userId) ? userId : []))
+}
+
+/** By the server's word, where there is no other. */
+async function listedKeepers(state: TrustState, teamId: string, vaultId: string): Promise<string[]> {
+  const { now, userId: own } = state
+  const { api } = state.ports
+  const [{ ownerId }, members] = await Promise.all([
+    api['teams.get']({ params: { id: teamId } }),
+    api['vaults.members.list']({ params: { id: vaultId } }),
+  ])
+  const live = members.filter(({ expiresAt }) => accessLiveAt(expiresAt, now))
+  return [...new Set([own, ownerId, ...live.map(({ userId }) => userId)])]
+}
+
+/** As the server has them now. Those of a large team come in a few answers. */
+async function keysOfTeam(state: TrustState, teamId: string): Promise<(userId: string) => Promise<PublicKeys>> {
+  const listed = await state.keys.ofTeam(teamId, 0)
+  return async (userId) => listed.get(userId) ?? state.keys.fresh(userId)
+}
+
+function signedVault<Vault extends { vaultId: string }>(vaults: readonly Vault[], vaultId: string): Vault {
+  const vault = vaults.find((row) => row.vaultId === vaultId)
+  if (!vault) throw vaultNotSigned()
+  return vault
+}

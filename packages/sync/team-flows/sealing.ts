@@ -1,0 +1,44 @@
+import { toB64U } from '#core-model/bytes'
+import type { VaultKeyWire } from '#contract/api/vaults'
+import { type MemberPublicKeys, type PinStore, sealVaultKeyForMember } from '#crypto/member-keys'
+import { signerOf } from '../team-trust/posting.ts'
+import type { TrustState } from '../team-trust/state.ts'
+
+export interface VaultKey {
+  vaultId: string
+  keyVersion: number
+  vaultKey: Uint8Array
+}
+
+/** This account's own keys are not the server's to change, and need no pin. */
+const NO_PINS: PinStore = { get: async () => undefined, put: async () => {} }
+
+/** Fails when another key than the recipient's was pinned here. */
+export async function sealVaultKey(
+  state: TrustState,
+  key: VaultKey,
+  recipient: MemberPublicKeys,
+): Promise<VaultKeyWire> {
+  const { crypto, store } = state.ports
+  const { userId, keys } = await signerOf(state)
+  const pins = recipient.userId === userId ? NO_PINS : store.pinnedKeys
+  const { sealed, signature } = await sealVaultKeyForMember(crypto, {
+    ...{ ...key, recipient, pins, senderSignSk: keys.signSk },
+  })
+  return {
+    ...{ keyVersion: key.keyVersion, senderUserId: userId },
+    ...{ wrapped: toB64U(sealed), signature: toB64U(signature) },
+  }
+}
+
+/** All versions of the vault's key that are held here, the oldest first. */
+export async function sealRing(
+  state: TrustState,
+  vaultId: string,
+  recipient: MemberPublicKeys,
+): Promise<VaultKeyWire[]> {
+  const ring = [...(await state.ports.session.ring(vaultId))].toSorted(([a], [b]) => a - b)
+  return Promise.all(
+    ring.map(([keyVersion, vaultKey]) => sealVaultKey(state, { vaultId, keyVersion, vaultKey }, recipient)),
+  )
+}

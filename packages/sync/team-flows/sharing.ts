@@ -1,0 +1,45 @@
+import type { VaultAccess } from '#core-model/account/team-views'
+import { VelmarchError } from '#core-model/errors'
+import { ACCESS_END_MAX } from '#core-model/expiry'
+import { memberKeys } from '../team-trust/checked-keys.ts'
+import { noteSealed } from '../team-trust/notes.ts'
+import type { TrustState } from '../team-trust/state.ts'
+import { keptEnd, signAccess, teamOfVault } from './changes.ts'
+import { sealRing } from './sealing.ts'
+
+export interface Share {
+  userId: string
+  permission: VaultAccess
+  /** Null: until it is revoked; "keep": the end that the access has. */
+  expiresAt: number | 'keep' | null
+}
+
+/** Gives somebody a vault with every version of its key that is held here, or changes the access that they have. */
+export async function shareVault(state: TrustState, vaultId: string, share: Share): Promise<void> {
+  const { userId, permission, expiresAt } = share
+  const { api } = state.ports
+  if (typeof expiresAt === 'number') assertAccessEnd(expiresAt, state.now)
+  const teamId = await teamOfVault(state, vaultId)
+  const { fp, keys, vouched } = await memberKeys(state, teamId, userId)
+  if (vouched) await state.pinKeys(userId, keys)
+  const envelopes = await sealRing(state, vaultId, { userId, ...keys })
+  if (envelopes.length === 0) throw new VelmarchError('NO_VAULT_KEY', `No key held for vault ${vaultId}`)
+
+  const signed = teamId === null ? undefined : await signAccess(state, teamId, vaultId, { ...share, fp })
+  const keepListedEnd = async () => {
+    const members = await api['vaults.members.list']({ params: { id: vaultId } })
+    const listed = members.find((member) => member.userId === userId)
+    return keptEnd(listed, state.now)
+  }
+  const end = signed ? signed.expiresAt : expiresAt === 'keep' ? await keepListedEnd() : expiresAt
+  await api['vaults.members.grant']({
+    params: { id: vaultId, userId },
+    body: { permission, keys: envelopes, ...(end !== null && { expiresAt: end }) },
+  })
+  if (teamId !== null) await noteSealed(state, teamId, [userId])
+}
+
+function assertAccessEnd(expiresAt: number, now: number): void {
+  if (expiresAt <= now) throw new VelmarchError('VALIDATION', 'The access must end in the future')
+  if (expiresAt > ACCESS_END_MAX) throw new VelmarchError('VALIDATION', 'The access must end before the year 2100')
+}

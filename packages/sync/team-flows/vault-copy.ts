@@ -1,0 +1,67 @@
+import { newId } from '#core-model/ids'
+import type { Entity } from '#core-model/records/entities'
+import type { SessionLog } from '#core-model/terminal/session-log'
+import { cloudCredentialSecretNames } from '#services/cloud-secrets'
+import { stripRowMeta } from '#services/vault-rules'
+import type { Store } from '#store/store'
+import { mapInSlices } from '#store/time-slice'
+import type { StoredRecord } from '#store/types'
+
+/** By the id of a record, that of its copy. */
+type Ids = ReadonlyMap<string, string>
+
+/** Writes records into another vault under new ids, with what this device keeps beside them. */
+export async function copyItems(store: Store, items: readonly StoredRecord[], vaultId: string): Promise<void> {
+  const ids: Ids = new Map(items.map(({ id }) => [id, newId()]))
+  const copyOf = (item: StoredRecord) => ({
+    entity: { ...repointed(stripRowMeta(item), ids), vaultId, seq: undefined },
+    options: { localOnly: item.localOnly },
+  })
+  const logs = items.filter((item) => item.type === 'session_log')
+  await store.putItems(await mapInSlices(new Set(items).difference(new Set(logs)), copyOf))
+  await copyCloudSecrets(store, items, ids)
+  await copyOwnLogins(store, ids)
+  for (const log of logs) {
+    const { entity, options } = copyOf(log)
+    // What is missing here lies in the old vault on the server, which no longer gives it.
+    if (await copyContent(store, log, entity.id)) await store.putItem(entity, options)
+  }
+}
+
+/** Any text that is the id of a copied record becomes that of its copy. */
+function repointed(entity: Entity, ids: Ids): Entity {
+  return JSON.parse(JSON.stringify(entity), (_, value: unknown) =>
+    typeof value === 'string' ? (ids.get(value) ?? value) : value,
+  )
+}
+
+async function copyContent({ logChunks }: Store, { id, chunkCount }: SessionLog, copyId: string): Promise<boolean> {
+  const held = await logChunks.list(id)
+  if (held.length < chunkCount) return false
+  for (const index of held) await logChunks.put(copyId, index, await logChunks.get(id, index))
+  return true
+}
+
+async function copyCloudSecrets({ secrets }: Store, items: readonly StoredRecord[], ids: Ids): Promise<void> {
+  for (const item of items) {
+    const copyId = ids.get(item.id)
+    if (item.type !== 'group' || !item.cloudSync || copyId === undefined) continue
+    const names = cloudCredentialSecretNames(copyId)
+    for (const [index, name] of cloudCredentialSecretNames(item.id).entries()) {
+      const secret = await secrets.get(name)
+      const copyName = names[index]
+      if (secret !== null && copyName !== undefined) await secrets.set(copyName, secret)
+    }
+  }
+}
+
+/** Those that the person saved for a host of the team, for themselves. */
+async function copyOwnLogins(store: Store, ids: Ids): Promise<void> {
+  const copies = (await store.listItems({ type: 'personal_credential' })).flatMap((login) => {
+    const targetHostId = ids.get(login.targetHostId)
+    if (targetHostId === undefined) return []
+    const entity = { ...stripRowMeta(login), id: newId(), targetHostId, seq: undefined }
+    return { entity, options: { localOnly: login.localOnly } }
+  })
+  await store.putItems(copies)
+}

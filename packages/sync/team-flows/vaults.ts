@@ -1,0 +1,146 @@
+import { newId } from '#core-model/ids'
+import { createLogger } from '#core-model/logger'
+import type { NewVaultKeyForUser } from '#contract/api/vaults'
+import { createVaultKey } from '#crypto/keys'
+import type { MemberPublicKeys } from '#crypto/member-keys'
+import type { StoredRecord } from '#store/types'
+import { toVelmarchError } from '../client/errors.ts'
+import { sealVaultName } from '../client/vault-name.ts'
+import type { SyncEngine } from '../items/context.ts'
+import { quarantined, SYNC_ROLLBACK } from '../items/quarantine.ts'
+import { checkKeys } from '../team-trust/checked-keys.ts'
+import { draftRestoreVault, draftVault } from '../team-trust/drafts.ts'
+import { noteCreated, noteVaultCreated } from '../team-trust/notes.ts'
+import { signerOf } from '../team-trust/posting.ts'
+import { amend, currentStatement, ensureSigned } from '../team-trust/signing.ts'
+import type { TrustState } from '../team-trust/state.ts'
+import { sealVaultKey } from './sealing.ts'
+import { copyItems } from './vault-copy.ts'
+
+const logger = createLogger('core-sync')
+
+const FIRST_VERSION = 1
+
+/** With its first vault. */
+export async function createTeam(
+  state: TrustState,
+  engine: SyncEngine,
+  name: string,
+  vaultName = name,
+): Promise<{ teamId: string; vaultId: string }> {
+  const { userId, keys } = await signerOf(state)
+  const { body } = await newVault(state, vaultName, [{ userId, ...keys }])
+  const { id: teamId } = await state.ports.api['teams.create']({ body: { name, vault: body } })
+  await noteCreated(state, teamId)
+  await ensureSigned(state, teamId)
+  await readAgain(engine)
+  return { teamId, vaultId: body.id }
+}
+
+/** Gives the new vault's id. */
+export async function createTeamVault(
+  state: TrustState,
+  engine: SyncEngine,
+  teamId: string,
+  name: string,
+): Promise<string> {
+  const { userId, keys } = await signerOf(state)
+  const statement = await currentStatement(state, teamId)
+  const recipients: MemberPublicKeys[] = [{ userId, ...keys }]
+  if (statement && statement.ownerId !== userId) {
+    const { ownerId } = statement
+    const owner = await checkKeys(state, statement, ownerId, await state.keys.fresh(ownerId))
+    await state.pinKeys(ownerId, owner.keys)
+    recipients.push({ userId: ownerId, ...owner.keys })
+  }
+  const { body, ring } = await newVault(state, name, recipients)
+  // If it cannot be signed now, the owner's device signs it once the server lists it.
+  await noteVaultCreated(state, teamId, body.id)
+  await state.ports.api['vaults.create']({ body: { ...body, teamId } })
+  await amend(state, teamId, (draft) => draftVault(draft, body.id, ring, true))
+  await readAgain(engine)
+  return body.id
+}
+
+/** This device keeps the key before the server hears of the vault, so that none is ever without. */
+async function newVault(state: TrustState, name: string, recipients: readonly MemberPublicKeys[]) {
+  const { crypto, session } = state.ports
+  const vaultId = newId()
+  const vaultKey = createVaultKey(crypto)
+  await session.putVaultKey(vaultId, FIRST_VERSION, vaultKey)
+  const keys = await Promise.all(
+    recipients.map(async (recipient): Promise<NewVaultKeyForUser> => {
+      const sealed = await sealVaultKey(state, { vaultId, keyVersion: FIRST_VERSION, vaultKey }, recipient)
+      return { ...sealed, keyVersion: FIRST_VERSION, userId: recipient.userId }
+    }),
+  )
+  const encName = sealVaultName(crypto, vaultKey, FIRST_VERSION, vaultId, name)
+  return { body: { id: vaultId, encName, keys }, ring: new Map([[FIRST_VERSION, vaultKey]]) }
+}
+
+/** Nothing is signed: the server asks for the name, typed once more. */
+export async function deleteTeam(state: TrustState, engine: SyncEngine, teamId: string, name: string): Promise<void> {
+  await state.ports.api['teams.delete']({ params: { id: teamId }, body: { name } })
+  await engine.removeTeamLocally(teamId, false)
+  await readAgain(engine)
+}
+
+/** Nobody but the owner has access to it until it is shared anew. */
+export async function restoreDeletedVault(
+  state: TrustState,
+  engine: SyncEngine,
+  teamId: string,
+  vaultId: string,
+): Promise<void> {
+  const { store, api } = state.ports
+  const copy = await store.listItems({ vaultId })
+  // A second try finds the vault there already, and goes on.
+  await api['vaults.restore']({ params: { id: vaultId }, body: {} })
+  await amend(state, teamId, (draft) => draftRestoreVault(draft, vaultId))
+  engine.markVaultsStale()
+  await engine.syncNow()
+  const lost = await lostItems(state, copy)
+  if (lost.length === 0) return
+  await store.putItems(lost.map((entity) => ({ entity })))
+  await engine.syncNow()
+}
+
+/** What was newer here than on the server. What others deleted on purpose stays deleted. */
+async function lostItems({ ports: { store } }: TrustState, copy: readonly StoredRecord[]): Promise<StoredRecord[]> {
+  const entries = await quarantined(store)
+  const rolledBack = new Set(entries.filter(({ error }) => error === SYNC_ROLLBACK).map(({ wire }) => wire.id))
+  const lost = []
+  for (const item of copy) {
+    const now = await store.getItem(item.id)
+    const isNewer = now
+      ? (item.seq ?? 0) > (now.seq ?? 0) || (item.seq === now.seq && item.updatedAt > now.updatedAt)
+      : item.revision === 0 || item.dirty
+    if (isNewer || rolledBack.has(item.id)) lost.push(item)
+  }
+  return lost
+}
+
+/** Fills a new vault from what this device kept of a deleted one. Gives the new vault's id. */
+export async function restoreVaultFromCopy(
+  state: TrustState,
+  engine: SyncEngine,
+  teamId: string,
+  vaultId: string,
+  name: string,
+): Promise<string> {
+  const { store } = state.ports
+  // Before anything can take the copy away.
+  const items = await store.listItems({ vaultId })
+  const target = await createTeamVault(state, engine, teamId, name)
+  await copyItems(store, items, target)
+  await engine.syncNow()
+  return target
+}
+
+/** What was changed is done, whether or not it can be read again now. The next run tries once more. */
+export async function readAgain(engine: SyncEngine): Promise<void> {
+  engine.markVaultsStale()
+  await engine.refreshVaults().catch((error: unknown) => {
+    logger.warn('the vaults were not read again yet', { code: toVelmarchError(error).code })
+  })
+}
