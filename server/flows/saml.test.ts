@@ -1,7 +1,4 @@
-import { execFileSync } from 'node:child_process'
 import { hash, randomBytes } from 'node:crypto'
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { inflateRawSync } from 'node:zlib'
 import { IdentityProvider, ServiceProvider, setSchemaValidator } from 'samlify'
 import { expect, test } from 'vitest'
@@ -13,8 +10,8 @@ import {
   startAccountServer,
   type TestServer,
 } from '../../test/servers/account-server.ts'
+import { selfSigned } from '../../test/servers/certificate.ts'
 import { storeTeam } from '../../test/servers/stored-team.ts'
-import { temporaryFolder } from '../../test/system/folder.ts'
 
 const refusedWith = (code: string, details?: object) =>
   expect.objectContaining({ code, ...(details && { details: expect.objectContaining({ details }) }) })
@@ -26,16 +23,10 @@ const BY_REDIRECT = 'urn:oasis:names:tc:SAML:2.0:bindings:HTTP-Redirect'
 setSchemaValidator({ validate: async () => 'valid' })
 
 function newProvider(name: string) {
-  const folder = temporaryFolder()
-  const [key, certificate] = [join(folder, 'key.pem'), join(folder, 'cert.pem')]
-  execFileSync(
-    'openssl',
-    ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=idp', '-keyout', key, '-out', certificate],
-    { stdio: 'ignore' },
-  )
+  const { key: privateKey, certificate: signingCert } = selfSigned()
   const entityID = `https://${name}.example.com/metadata`
   return IdentityProvider({
-    ...{ entityID, privateKey: readFileSync(key), signingCert: readFileSync(certificate, 'utf8') },
+    ...{ entityID, privateKey, signingCert },
     ...{ isAssertionEncrypted: false, requestSignatureAlgorithm: 'http://www.w3.org/2001/04/xmldsig-more#rsa-sha256' },
     nameIDFormat: ['urn:oasis:names:tc:SAML:1.1:nameid-format:emailAddress'],
     singleSignOnService: [POST, BY_REDIRECT].map((Binding) => ({

@@ -2,8 +2,10 @@ import { expect } from 'vitest'
 import type { KdfCost } from '#crypto/kdf'
 import type { AccountClientOptions } from '#sync/account/client'
 import { createAccountSync } from '#sync/account/port'
+import { decodeUserKeys, readAccount } from '#sync/account/record'
+import { createApiClient } from '#sync/client/api-client'
 import { hostIn } from '../profile/records.ts'
-import { startAccountServer } from '../servers/account-server.ts'
+import { type Person, startAccountServer } from '../servers/account-server.ts'
 import { startHostileProxy } from '../servers/hostile-proxy.ts'
 import type { TestContainer, TestOptions } from './container.ts'
 import { installation } from './installation.ts'
@@ -54,6 +56,16 @@ export async function hosts({ container }: TestContainer) {
     ({ label, config, vaultId }) => `${names.get(vaultId)}: ${label}, ${config.password}`,
   )
   return lines.toSorted((a, b) => a.localeCompare(b))
+}
+
+/** Whoever is signed in on this device, for what a team's owner does with them. */
+export async function personAt({ container }: TestContainer, serverUrl: string): Promise<Person> {
+  const { store } = container.app
+  const { userId, email, deviceId, token, ...account } = (await readAccount(store))!
+  const api = createApiClient({ baseUrl: serverUrl, getToken: () => token, client: 'velmarch-desktop/1.0.0' })
+  const device = { id: deviceId, name: 'this', platform: 'linux' }
+  const unknown = { authKey: '', kek: new Uint8Array(32), vault: { id: '', key: new Uint8Array(32) } }
+  return { ...unknown, userId, email, device, token, api, userKeys: decodeUserKeys(account.userKeys) }
 }
 
 export async function sync(device: TestContainer) {

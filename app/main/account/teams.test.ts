@@ -1,7 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { decodeUserKeys, readAccount } from '#sync/account/record'
-import { createApiClient } from '#sync/client/api-client'
-import { computer, credentials, hosts } from '../../../test/main/accounts.ts'
+import { computer, credentials, hosts, personAt } from '../../../test/main/accounts.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { amend, createSignedTeam, fingerprintOf, join, share } from '../../../test/servers/signed-team.ts'
@@ -19,9 +17,7 @@ test('once the person has accepted a team, its hosts are there and its policy ho
 
   const main = await computer('laptop').start()
   await main.invoke('account.signup', { ...credentials(server.url, 'ben'), name: 'Ben' })
-  const account = (await readAccount(main.container.app.store))!
-  const api = createApiClient({ baseUrl: server.url, getToken: () => account.token, client: 'velmarch-desktop/1.0.0' })
-  const ben = { ...ada, userId: account.userId, email: account.email, userKeys: decodeUserKeys(account.userKeys), api }
+  const ben = await personAt(main, server.url)
   await join(ada, teamId, ben)
   await share(ada, teamId, vault, { person: ben, permission: 'view' })
   await amend(ada, teamId, ({ policy }) => {

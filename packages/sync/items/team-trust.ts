@@ -70,6 +70,8 @@ export interface TeamTrust {
   keepsDeletedCopy(teamId: string, vaultId: string, name: string): Promise<boolean>
   /** Whether this account has the vault by its team's own list, though the server no longer names it. */
   keepsWithheldVault(teamId: string, vaultId: string): Promise<boolean>
+  /** The code of what the team asks of this account before the server gives it the team's vaults. */
+  unmetRequirement(teamId: string): string | undefined
   appliedPolicy(teamId: string): readonly Pick<DevicePolicyItem, 'key' | 'value'>[]
   /** Whether this device can tell what the team's policy is. */
   knowsPolicy(teamId: string): boolean

@@ -277,7 +277,7 @@ export class VaultList {
       await this.#hold(vault, 'deleted')
     } else if (await trust.keepsWithheldVault(teamId, id)) {
       context.session.closedVaults.set(id, WITHHELD)
-      addError(report, WITHHELD)
+      addError(report, trust.unmetRequirement(teamId) ?? WITHHELD)
     } else await this.#loseVault(vault)
   }
 

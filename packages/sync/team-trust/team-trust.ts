@@ -13,6 +13,7 @@ import { appliedPolicy, knowsPolicy, policiesOfTeams } from './device-policy.ts'
 import { justifyRing, markOf, notePending, openEnvelope } from './envelopes.ts'
 import { closeEnded, keepsDeletedCopy, keepsWithheldVault, nextEnd, openFromDevice } from './gate.ts'
 import { refresh } from './refresh.ts'
+import { unmetRequirement } from './requirements.ts'
 import { TrustState } from './state.ts'
 import { countAttention, viewTeams } from './views.ts'
 
@@ -34,6 +35,7 @@ export function trustIn(state: TrustState): TeamTrust {
     noteKeyMissing: (teamId, vaultId, k) => void state.keyMissing.set(vaultId, { teamId, k }),
     keepsDeletedCopy: (teamId, vaultId, name) => keepsDeletedCopy(state, teamId, vaultId, name),
     keepsWithheldVault: async (teamId, vaultId) => keepsWithheldVault(state, teamId, vaultId),
+    unmetRequirement: (teamId) => unmetRequirement(state, teamId),
     appliedPolicy: (teamId) => appliedPolicy(state, teamId),
     knowsPolicy: (teamId) => knowsPolicy(state, teamId),
     policies: () => policiesOfTeams(state),

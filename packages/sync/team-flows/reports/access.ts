@@ -1,7 +1,8 @@
 import { DAY_MS } from '#core-model/expiry'
 import { indexBy } from '#crypto/checker/compare'
 import type { Access } from '#crypto/statements/shared-rows'
-import { stateOf, versionKey } from './chain.ts'
+import { stateOf } from '../../team-trust/requirements.ts'
+import { versionKey } from './chain.ts'
 import { type ReportContent, type ReportFacts, row } from './facts.ts'
 
 const EXPIRING_MS = 30 * DAY_MS

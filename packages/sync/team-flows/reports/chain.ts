@@ -3,14 +3,14 @@ import { z } from 'zod'
 import { fromB64U } from '#core-model/bytes'
 import { isVelmarchError } from '#core-model/errors'
 import { DAY_MS } from '#core-model/expiry'
-import type { PolicyKey } from '#core-model/policy/policy-catalogue'
 import type { ListTeamStatementsResponse } from '#contract/api/team-chain'
 import { ownerSigned } from '#crypto/checker/check'
-import { classifyRelaxations, effectiveItem, itemPairs, type PolicyState } from '#crypto/checker/classify'
+import { classifyRelaxations, itemPairs } from '#crypto/checker/classify'
 import { eq } from '#crypto/checker/compare'
 import { decodeAnyTeamStatement, teamStatementHash } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { serverDetails } from '../../client/errors.ts'
+import { stateOf } from '../../team-trust/requirements.ts'
 import type { TrustState } from '../../team-trust/state.ts'
 
 const MAX_PAGES = 100
@@ -89,13 +89,6 @@ export async function digestChain(chain: AsyncIterable<TeamStatementV3>, now: nu
 }
 
 export const versionKey = (vaultId: string, keyVersion: number): string => `${vaultId}:${keyVersion}`
-
-export function stateOf({ policy }: TeamStatementV3, key: PolicyKey, at: number): PolicyState {
-  return effectiveItem(
-    policy.items.find((item) => item.key === key),
-    at,
-  )
-}
 
 function changedKeys(prev: TeamStatementV3, next: TeamStatementV3) {
   return LOCKOUT_KEYS.filter((key) => !eq(stateOf(prev, key, next.issuedAt), stateOf(next, key, next.issuedAt)))

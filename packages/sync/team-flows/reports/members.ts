@@ -1,20 +1,18 @@
 import { compareSemver, isSemver } from '#core-model/semver'
 import type { TeamReportData } from '#contract/api/team-chain'
 import { indexBy } from '#crypto/checker/compare'
-import { isPlainMember } from '#crypto/checker/permissions'
 import { byUser } from '#crypto/statements/shared-rows'
-import type { Member, TeamStatementV3 } from '#crypto/statements/statement-v3'
-import { ACCOUNT_DELAY_MS, stateOf } from './chain.ts'
+import { type SignInRequirement, signInRequirement, stateOf } from '../../team-trust/requirements.ts'
+import { ACCOUNT_DELAY_MS } from './chain.ts'
 import { type ReportContent, type ReportFacts, row } from './facts.ts'
 
-type Factor = 'none' | 'totp' | 'passkey'
 type ServedMember = TeamReportData['members'][number]
 
 export function mfaReport({ head, server, now }: ReportFacts): ReportContent {
   const served = indexBy(server.members, byUser)
   const rows = head.members.map((member) => {
     const known = served.get(member.userId)
-    const required = requiredFactor(head, member, now)
+    const required = signInRequirement(head, member, now)
     const meets = meetsFactor(known, required)
     const { totpEnabled: totp = null, passkeys = null, signInFactor = null } = known ?? {}
     const cells = { user: member.userId, role: member.role, totp, passkeys, signInFactor, required, meets }
@@ -56,7 +54,7 @@ export function lockoutsReport({ chain, server }: ReportFacts): ReportContent {
       const factor = key === 'auth.requirePasskey' ? 'passkey' : 'totp'
       const reason = factor === 'passkey' ? 'passkey' : 'twoFactor'
       return [...others.values()]
-        .filter((member) => requiredFactor(statement, member, issuedAt) === factor)
+        .filter((member) => signInRequirement(statement, member, issuedAt) === factor)
         .filter(({ userId }) => !meetsFactor(served.get(userId), factor))
         .map(({ userId }) => lockout({ user: userId, device: null, reason, key }))
     })
@@ -64,14 +62,7 @@ export function lockoutsReport({ chain, server }: ReportFacts): ReportContent {
   return { rows }
 }
 
-function requiredFactor(statement: TeamStatementV3, member: Member, at: number): Factor {
-  if (member.userId === statement.ownerId) return 'none'
-  const { value: who } = stateOf(statement, 'auth.requirePasskey', at)
-  if (who === 'everyone' || (who === 'signers' && !isPlainMember(member))) return 'passkey'
-  return stateOf(statement, 'auth.require2fa', at).value === true ? 'totp' : 'none'
-}
-
-function meetsFactor(member: ServedMember | undefined, factor: Factor): boolean {
+function meetsFactor(member: ServedMember | undefined, factor: SignInRequirement): boolean {
   if (factor === 'none') return true
   const hasPasskey = member !== undefined && member.passkeys > 0
   return hasPasskey || (factor === 'totp' && member?.totpEnabled === true)

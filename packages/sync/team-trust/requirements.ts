@@ -1,0 +1,39 @@
+import { compareSemver, isSemver } from '#core-model/semver'
+import type { PolicyKey } from '#core-model/policy/policy-catalogue'
+import { effectiveItem, type PolicyState } from '#crypto/checker/classify'
+import { isPlainMember } from '#crypto/checker/permissions'
+import type { Member, TeamStatementV3 } from '#crypto/statements/statement-v3'
+import type { TrustState } from './state.ts'
+
+export type SignInRequirement = 'none' | 'totp' | 'passkey'
+
+/** What one policy key says at this time. */
+export function stateOf({ policy }: TeamStatementV3, key: PolicyKey, at: number): PolicyState {
+  return effectiveItem(
+    policy.items.find((item) => item.key === key),
+    at,
+  )
+}
+
+/** How a member has to sign in. The owner is spared. */
+export function signInRequirement(statement: TeamStatementV3, member: Member, at: number): SignInRequirement {
+  if (member.userId === statement.ownerId) return 'none'
+  const { value: who } = stateOf(statement, 'auth.requirePasskey', at)
+  if (who === 'everyone' || (who === 'signers' && !isPlainMember(member))) return 'passkey'
+  return stateOf(statement, 'auth.require2fa', at).value === true ? 'totp' : 'none'
+}
+
+/** The code of what the team asks of this account, where that explains why the server keeps the team's vaults back. */
+export function unmetRequirement(state: TrustState, teamId: string): string | undefined {
+  const { userId, now, ports } = state
+  const head = state.headV3(teamId)?.statement
+  const own = head?.members.find((member) => member.userId === userId)
+  const listed = state.teams.find(teamId)?.members.find((member) => member.userId === userId)
+  if (!head || !own || own.role === 'owner') return undefined
+  const { value: minimum } = stateOf(head, 'apps.minVersion', now)
+  if (isSemver(minimum) && isSemver(ports.appVersion) && compareSemver(ports.appVersion, minimum) < 0)
+    return 'APP_TOO_OLD'
+  const required = signInRequirement(head, own, now)
+  if (required === 'passkey') return 'TEAM_PASSKEY_REQUIRED'
+  return required === 'totp' && !listed?.totpEnabled ? 'TEAM_2FA_REQUIRED' : undefined
+}
