@@ -76,6 +76,13 @@ test.each([
   },
 )
 
+test('a team keeps the old algorithms off, whatever its host asks for', () => {
+  const key = 'ssh.legacyAlgorithms'
+  const policy: EffectivePolicy = { [key]: { key, locked: { value: false, teams: ['team'] } } }
+  const legacyUnder = (given: Given) => build({ legacyAlgorithms: true }, given).hops[0]!.algorithms!.legacy
+  expect([legacyUnder({}), legacyUnder({ policy })]).toEqual([true, false])
+})
+
 test('a forwarded agent gets no key of an authority, of hardware, or that would need a question', () => {
   const ca = { maxValiditySec: 60, lastSerial: '0' }
   const records = [
