@@ -86,6 +86,8 @@ export const ROUTE_METHODS = [
   'teams.transfer.accept',
   'teams.audit.get',
   'ai.complete',
+  'createTeam',
+  'createTeamVault',
   'teamTrust',
   'acceptTeam',
   'acceptTeamVault',

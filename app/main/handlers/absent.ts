@@ -2,8 +2,6 @@ import { INVOKE_CHANNELS } from '#contract/ipc/channels'
 import { VelmarchError } from '#core-model/errors'
 import type { Router } from '../ipc/router.ts'
 
-export const LOCAL_ONLY = ['No sync server configured (local-only mode)', 'LOCAL_ONLY'] as const
-
 /**
  * For a service that this build does not have. A name that ends in a dot stands for all that begin with it. A request
  * that has its handler keeps it.

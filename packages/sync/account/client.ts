@@ -26,7 +26,9 @@ import type { EngineTiming, SyncEngine } from '../items/context.ts'
 import { ACCOUNT_META, detachAccount } from '../items/detach.ts'
 import { createSyncEngine } from '../items/engine.ts'
 import { webSocketConnect, wsTicket } from '../items/realtime.ts'
-import { openRelaySocket, relayUrl } from '../items/relay.ts'
+import { resumePendingRotations } from '../team-flows/rotation.ts'
+import { TrustState } from '../team-trust/state.ts'
+import { trustIn } from '../team-trust/team-trust.ts'
 import type { AccountContext } from './context.ts'
 import { joinLocalVaults } from './join.ts'
 import { type AccountMeta, decodeUserKeys, readAccount } from './record.ts'
@@ -305,7 +307,10 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
         })
       }),
       teamTrust: (ports) => trustIn((this.#teams = new TrustState(ports))),
-      afterTrustRefresh: () => engine.trust.sendAttestations('sync'),
+      afterTrustRefresh: async (vaults) => {
+        if (this.#teams) await resumePendingRotations(this.#teams, vaults)
+        await engine.trust.sendAttestations('sync')
+      },
       // If it cannot be saved, the next start learns it from the server again.
       onPasswordChanged: () =>
         this.update({ needsPassword: true }).catch((error: unknown) => {

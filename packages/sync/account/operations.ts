@@ -1,5 +1,4 @@
 import { toB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
 import { cleanDeviceName } from '#core-model/files/names'
 import type { UserView } from '#contract/api/account'
 import { API_PREFIX } from '#contract/api/route'
@@ -12,12 +11,15 @@ import { type AccountMeta, emailFlagsOf, profileOf } from './record.ts'
 import { changePassword, reauthBody, resetAccount, startPasskeyRegistration } from './password.ts'
 import { createRecoveryKit, disableRecoveryKit, recoverWithKit } from './recovery.ts'
 import { login, signup, ssoLogin, ssoSignup, unlock } from './sign-in.ts'
+import type { TeamChange } from './team-changes.ts'
 import type { OversightOperation } from './team-oversight.ts'
 import type { TeamOperation } from './teams.ts'
 import { trustOperations } from './trust.ts'
 
 /** All that the account answers, but for what changes its teams. */
-export const accountOperations = (client: AccountClient): Omit<AccountPort, TeamOperation | OversightOperation> => ({
+export const accountOperations = (
+  client: AccountClient,
+): Omit<AccountPort, TeamChange | TeamOperation | OversightOperation> => ({
   ...signInOperations(client),
   ...profileOperations(client),
   ...deviceOperations(client),
@@ -155,12 +157,6 @@ const vaultOperations = (client: AccountClient) =>
     resolveHeld: async (choice) => (await client.requireEngine()).resolveHeld(choice),
     'vaults.list': async () => (await client.api())['vaults.list'](),
     'vaults.create': async (body) => (await client.api())['vaults.create']({ body }),
-    'vaults.update': async (params, body) => {
-      const vault = (await client.store.listVaults()).find(({ id }) => id === params.id)
-      // A team signs what applies to its vaults.
-      if (vault?.kind === 'team') throw new VelmarchError('NOT_AVAILABLE', 'This build has no teams')
-      return (await client.api())['vaults.update']({ params, body })
-    },
     'logs.chunks.put': async (params, body) => (await client.api())['logs.chunks.put']({ params, body }),
     'logs.chunks.get': async (params) => (await client.api())['logs.chunks.get']({ params }),
     'logs.delete': async (params) => (await client.api())['logs.delete']({ params }),

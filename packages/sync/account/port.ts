@@ -1,6 +1,7 @@
 import type { SyncFactory } from '#services/sync-ports'
 import { AccountClient, type AccountClientOptions } from './client.ts'
 import { accountOperations } from './operations.ts'
+import { teamChanges } from './team-changes.ts'
 import { oversightOperations } from './team-oversight.ts'
 import { teamOperations } from './teams.ts'
 
@@ -8,7 +9,7 @@ import { teamOperations } from './teams.ts'
 export function createAccountSync(device: Omit<AccountClientOptions, keyof Parameters<SyncFactory>[0]>): SyncFactory {
   return (context) => {
     const client = new AccountClient({ ...device, ...context })
-    const changes = teamOperations
+    const changes = { ...teamOperations, ...teamChanges(client) }
     return {
       account: { ...accountOperations(client), ...changes, ...oversightOperations(client, changes) },
       realtime: client,

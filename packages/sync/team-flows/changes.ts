@@ -237,8 +237,8 @@ export async function signSettings(
 }
 
 function setPolicyItem(draft: TeamStatementV3, key: string, target: PolicyTarget | null): void {
-  const { reason, ...state } = target ?? {}
-  draftPolicyItem(draft, draft, key, target && { ...target, ...(reason ? { reason } : {}) })
+  const item = target && { value: target.value, mode: target.mode, ...(target.reason && { reason: target.reason }) }
+  draftPolicyItem(draft, draft, key, item)
   // Devices record by this, and the two never differ.
   if (key === 'recording.required') draft.recordSessions = target?.value === true
 }

@@ -30,7 +30,10 @@ test.each([
 ] as const)('a rotation that is cut off %s loses no key', async (_, route, isKept, resumed) => {
   const { proxy, device, vault, versions, expectShared } = await sharedVault()
   const rotateWithoutAnswer = async () => {
-    const restore = proxy.on(route, async (_asked, forward) => void (isKept && (await forward())))
+    const restore = proxy.on(route, async (_asked, forward) => {
+      if (isKept) await forward()
+      return undefined
+    })
     await expect(rotateVault(device.get(), vault.id)).rejects.toMatchObject({ code: 'NETWORK' })
     restore()
   }

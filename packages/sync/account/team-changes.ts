@@ -1,0 +1,202 @@
+import type { AccountPort } from '#services/account'
+import { toVelmarchError } from '../client/errors.ts'
+import {
+  cancelRelaxation,
+  confirmTeamMember,
+  revertRelaxation,
+  signGovernance,
+  signMemberRole,
+  signNoTransfer,
+  signPolicyItem,
+  signRemoveMember,
+  signRevoke,
+  signRoles,
+  signSettings,
+  signTransfer,
+  signVaultLogging,
+  signVaultRemoved,
+  teamOfVault,
+  withSignedEnds,
+} from '../team-flows/changes.ts'
+import { proposeChange } from '../team-flows/proposals.ts'
+import { rotateVault, rotationRecipients } from '../team-flows/rotation.ts'
+import { shareVault } from '../team-flows/sharing.ts'
+import {
+  createTeam,
+  createTeamVault,
+  deleteTeam,
+  readAgain,
+  restoreDeletedVault,
+  restoreVaultFromCopy,
+} from '../team-flows/vaults.ts'
+import { noteLeaving } from '../team-trust/notes.ts'
+import { currentStatement } from '../team-trust/signing.ts'
+import type { AccountContext } from './context.ts'
+
+/** All that changes a team. What its members go by is signed on this device before the server is asked. */
+export const teamChanges = (account: AccountContext) => ({
+  ...settingChanges(account),
+  ...memberChanges(account),
+  ...ownershipChanges(account),
+  ...vaultChanges(account),
+  ...accessChanges(account),
+})
+export type TeamChange = keyof ReturnType<typeof teamChanges>
+
+const settingChanges = (account: AccountContext) =>
+  ({
+    createTeam: async (name, vaultName) =>
+      createTeam(await account.teams(), await account.requireEngine(), name, vaultName),
+    'teams.create': async (body) => {
+      const team = await (await account.api())['teams.create']({ body })
+      await teamsChanged(account)
+      return team
+    },
+    'teams.get': async (params) => (await account.api())['teams.get']({ params }),
+    'teams.update': async (params, settings) => {
+      const state = await account.teams()
+      await state.load()
+      const isUpgraded = state.headV3(params.id) !== undefined
+      const { name, recordSessions, require2fa } = settings
+      if (name !== undefined || recordSessions !== undefined || (isUpgraded && require2fa !== undefined))
+        await signSettings(state, params.id, settings)
+      // From the third version on, the server takes the rest from what is signed.
+      const body = isUpgraded ? { ...(name !== undefined && { name }) } : settings
+      const team = await (await account.api())['teams.update']({ params, body })
+      await teamsChanged(account)
+      return team
+    },
+    'teams.delete': async ({ id }, { name }) =>
+      deleteTeam(await account.teams(), await account.requireEngine(), id, name),
+    'teams.deleted': async () => (await account.api())['teams.deleted'](),
+    setTeamRoles: async (teamId, roles) => signRoles(await account.teams(), teamId, roles),
+    setTeamGovernance: async (teamId, governance) => signGovernance(await account.teams(), teamId, governance),
+    setTeamPolicyItem: async (teamId, key, value, mode = 'locked', reason) =>
+      signPolicyItem(await account.teams(), teamId, key, value === null ? null : { value, mode, reason }),
+    cancelTeamRelaxation: async (teamId, key) => cancelRelaxation(await account.teams(), teamId, key),
+    revertTeamRelaxation: async (teamId, key) => revertRelaxation(await account.teams(), teamId, key),
+  }) satisfies Partial<AccountPort>
+
+const memberChanges = (account: AccountContext) =>
+  ({
+    'teams.invites.create': async (params, body) => (await account.api())['teams.invites.create']({ params, body }),
+    'invites.accept': async (params) => {
+      const team = await (await account.api())['invites.accept']({ params })
+      account.engine()?.markVaultsStale()
+      return team
+    },
+    'teams.members.remove': async (params, body) => {
+      const { id: teamId, userId } = params
+      const [state, engine] = [await account.teams(), await account.requireEngine()]
+      const isLeaving = userId === state.userId
+      if (!isLeaving) await signRemoveMember(state, teamId, userId)
+      await state.ports.api['teams.members.remove']({ params, body })
+      if (isLeaving) await engine.removeTeamLocally(teamId, false)
+      // Their vaults need a new key now.
+      await readAgain(engine)
+    },
+    signTeamMemberOut: async (teamId, userId) => {
+      await signRemoveMember(await account.teams(), teamId, userId)
+      await readAgain(await account.requireEngine())
+    },
+    confirmTeamMember: async (teamId, userId) => confirmTeamMember(await account.teams(), teamId, userId),
+    setTeamMemberRole: async (teamId, userId, role, roleId) =>
+      signMemberRole(await account.teams(), teamId, userId, role, roleId),
+  }) satisfies Partial<AccountPort>
+
+const ownershipChanges = (account: AccountContext) =>
+  ({
+    'teams.transfer': async (params, body) => {
+      const { toUserId, leaveAfterTransfer = false } = body
+      const state = await account.teams()
+      await signTransfer(state, params.id, toUserId, leaveAfterTransfer)
+      await state.ports.api['teams.transfer']({ params, body })
+      await teamsChanged(account)
+      await noteLeaving(state, params.id, leaveAfterTransfer)
+    },
+    /** The server first: it is the one that would hand the team over. */
+    'teams.transfer.cancel': async (params) => {
+      const state = await account.teams()
+      const team = await state.ports.api['teams.transfer.cancel']({ params })
+      await teamsChanged(account)
+      await noteLeaving(state, params.id, false)
+      await signNoTransfer(state, params.id)
+      return team
+    },
+    'teams.transfer.decline': async (params) => {
+      await (await account.api())['teams.transfer.decline']({ params })
+      await teamsChanged(account)
+    },
+  }) satisfies Partial<AccountPort>
+
+const vaultChanges = (account: AccountContext) => {
+  const deleteVault = async (id: string) => {
+    const state = await account.teams()
+    await signVaultRemoved(state, id)
+    const deleted = await state.ports.api['vaults.delete']({ params: { id } })
+    await readAgain(await account.requireEngine())
+    return deleted
+  }
+
+  return {
+    createTeamVault: async (teamId, name) =>
+      createTeamVault(await account.teams(), await account.requireEngine(), teamId, name),
+    'vaults.update': async (params, body) => {
+      const { loggingEnabled } = body
+      if (loggingEnabled !== undefined) await signVaultLogging(await account.teams(), params.id, loggingEnabled)
+      return (await account.api())['vaults.update']({ params, body })
+    },
+    signTeamVaultOut: async (vaultId) => {
+      await signVaultRemoved(await account.teams(), vaultId)
+      await readAgain(await account.requireEngine())
+    },
+    'vaults.delete': ({ id }) => deleteVault(id),
+    deleteTeamVault: async (vaultId) => {
+      const state = await account.teams()
+      const teamId = await teamOfVault(state, vaultId)
+      const statement = teamId === null ? null : await currentStatement(state, teamId)
+      const isOthers = statement?.v === 3 && statement.ownerId !== state.userId
+      if (!isOthers || !statement.governance.deleteApproval)
+        try {
+          await deleteVault(vaultId)
+          return { proposed: false }
+        } catch (error) {
+          if (!isOthers || toVelmarchError(error).code !== 'TEAM_PROPOSAL_REQUIRED') throw error
+        }
+      await proposeChange(state, statement.teamId, { kind: 'vaults.delete', op: { vaultId } })
+      return { proposed: true }
+    },
+    deletedTeamVaults: async (id) => (await (await account.api())['teams.vaults.deleted']({ params: { id } })).vaults,
+    restoreDeletedTeamVault: async (teamId, vaultId) =>
+      restoreDeletedVault(await account.teams(), await account.requireEngine(), teamId, vaultId),
+    restoreTeamVaultFromCopy: async (teamId, vaultId, name) =>
+      restoreVaultFromCopy(await account.teams(), await account.requireEngine(), teamId, vaultId, name),
+  } satisfies Partial<AccountPort>
+}
+
+const accessChanges = (account: AccountContext) => {
+  const rotate = async (vaultId: string, closesCurrent: boolean) => {
+    await rotateVault(await account.teams(), vaultId, closesCurrent)
+    await readAgain(await account.requireEngine())
+  }
+
+  return {
+    'vaults.members.list': async (params) => {
+      const state = await account.teams()
+      return withSignedEnds(state, params.id, await state.ports.api['vaults.members.list']({ params }))
+    },
+    'vaults.members.revoke': async (params) => {
+      const state = await account.teams()
+      await signRevoke(state, params.id, params.userId)
+      await state.ports.api['vaults.members.revoke']({ params })
+      await readAgain(await account.requireEngine())
+    },
+    shareVault: async (vaultId, userId, permission, expiresAt = null) =>
+      shareVault(await account.teams(), vaultId, { userId, permission, expiresAt }),
+    rotationRecipients: async (vaultId) => rotationRecipients(await account.teams(), vaultId),
+    rotateVault: (vaultId) => rotate(vaultId, false),
+    rotateVaultNow: (vaultId) => rotate(vaultId, true),
+  } satisfies Partial<AccountPort>
+}
+
+const teamsChanged = async (account: AccountContext) => (await account.teams()).teams.markChanged()
