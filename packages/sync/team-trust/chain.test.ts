@@ -46,7 +46,6 @@ test('every device reaches the head that the server has: from nothing, from wher
   await amend(ada, teamId, lockAfter(15))
   for (const minutes of [12, 10, 8]) await amend(ben, teamId, lockAfter(minutes))
 
-  const newest = await newestOf(ada, teamId)
   const asked: string[] = []
   proxy.on('teams.statements.list', ({ query }, forward) => {
     asked.push(query.toString())
@@ -55,8 +54,10 @@ test('every device reaches the head that the server has: from nothing, from wher
   const late = await trustOf(proxy.url, await signInAgain(server, ada))
   for (const device of [early, close, late]) {
     expect(await device.read()).toEqual([])
-    expect(headOf(device)).toEqual(newest)
+    // The owner's device signs a checkpoint while it is at it.
+    expect(headOf(device)).toEqual(await newestOf(ada, teamId))
   }
+  const newest = headOf(late)!
   late.restart()
   await late.read()
   expect(headOf(late)).toEqual(newest)

@@ -24,9 +24,9 @@ import type { Me, TrustState } from './state.ts'
 
 const logger = createLogger('core-sync')
 
-const MAX_PAGES = 100
+export const MAX_PAGES = 100
 /** Of a server that does not say whether more follow. */
-const FULL_PAGE = 200
+export const FULL_PAGE = 200
 /** Whole bodies, asked for because their patch did not do. Each can be half a megabyte. */
 const MAX_REFETCHES = 32
 /** The least that a server takes. It gives one statement in any case. */
@@ -361,7 +361,7 @@ class ChainReading {
 }
 
 /** What is no Base64url is empty, and fails its check like any other forgery. */
-function bytesOf(text = ''): Uint8Array {
+export function bytesOf(text = ''): Uint8Array {
   try {
     return fromB64U(text)
   } catch {

@@ -6,6 +6,8 @@ import { chainStateOf, fieldsOf, noteAccepted } from './chain-state.ts'
 import { invalid } from './chain.ts'
 import { hasAccess } from './gate.ts'
 import { fingerprintOf } from './member-keys.ts'
+import { signMemberIn } from './drafts.ts'
+import { amend, currentStatement } from './signing.ts'
 import { held } from './team-reading.ts'
 import type { TrustState } from './state.ts'
 import type { ShownOwner } from '../items/team-trust.ts'
@@ -120,4 +122,26 @@ export async function forgetTeam(state: TrustState, teamId: string): Promise<voi
 export async function verifyMember(state: TrustState, userId: string, fingerprint: string): Promise<void> {
   await state.load()
   await state.markVerified(userId, fingerprint)
+}
+
+/** The person has compared a member's new safety number, whose fingerprint this is. */
+export async function acceptMemberKey(
+  state: TrustState,
+  teamId: string,
+  userId: string,
+  fingerprint: string,
+): Promise<void> {
+  await state.load()
+  const keys = await state.keys.fresh(userId)
+  if (fingerprintOf(keys) !== fingerprint)
+    throw new VelmarchError(KEY_CHANGED, 'The safety number changed again; compare it once more')
+  await state.pinKeys(userId, keys)
+  await state.markVerified(userId, fingerprint)
+  if (!(await currentStatement(state, teamId))) return
+  await amend(state, teamId, (draft) => {
+    const member = draft.members.find((row) => row.userId === userId)
+    if (!member) return signMemberIn(draft, userId, fingerprint)
+    member.fp = fingerprint
+    if (draft.v === 3) Object.assign(member, { confirmedBy: draft.signedBy })
+  })
 }

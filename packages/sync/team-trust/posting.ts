@@ -52,7 +52,8 @@ export async function post(state: TrustState, draft: TeamStatement): Promise<boo
   const bytes = fromB64U(signed.body)
   const head = { signed, statement: decodeAnyTeamStatement(bytes), hash: teamStatementHash(bytes), bytes }
   const chain = chainStateOf(state.record(teamId))
-  noteAccepted(chain, before?.statement, head, { patchBytes: 0, isJump: false, userId, now })
+  const isJump = before !== undefined && draft.epoch !== before.statement.epoch + 1
+  noteAccepted(chain, before?.statement, head, { patchBytes: 0, isJump, userId, now })
   state.heads.set(teamId, head)
   state.atLatest.add(teamId)
   const listed = new Set(head.statement.members.map((member) => member.userId))

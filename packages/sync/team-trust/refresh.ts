@@ -7,6 +7,7 @@ import { concernsAccount, toVelmarchError } from '../client/errors.ts'
 import { openVaultName } from '../client/vault-name.ts'
 import { addError } from '../items/report.ts'
 import { readNotes } from './account-heads.ts'
+import { doDuties } from './duties.ts'
 import { localSenders, ownSealed, ownsLocally } from './evidence.ts'
 import { decideGates } from './gate.ts'
 import { fingerprintOf } from './member-keys.ts'
@@ -32,18 +33,18 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
   const teams = await state.teams.refresh()
   await migrateOnce(state, vaults)
 
-  const found = { withheld: new Set<string>(), unsigned: new Map<string, NamedVault[]>() }
+  const withheld = new Set<string>()
   for (const team of teams) {
     const own = vaults.filter(({ teamId }) => teamId === team.id)
     try {
-      const unsigned = await state.exclusive(team.id, () => refreshTeam(state, team, own, me))
-      if (unsigned.length > 0) found.unsigned.set(team.id, unsigned)
+      await state.exclusive(team.id, () => refreshTeam(state, team, own, me))
+      await doDuties(state, team, own)
     } catch (error) {
       const failure = toVelmarchError(error)
       if (concernsAccount(failure)) throw failure
       const { code } = failure
       if (code === WITHHELD) {
-        found.withheld.add(team.id)
+        withheld.add(team.id)
         await state.update(team.id, ({ problem }) => ({
           problem: problem?.code === code ? problem : { code, at: state.now },
         }))
@@ -52,17 +53,12 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
       logger.warn('team trust refresh failed', { teamId: team.id, code })
     }
   }
-  state.findings = await decideGates(state, vaults, found)
+  const unsigned = new Map(teams.map(({ id }) => [id, unsignedVaults(state, id, vaults)]))
+  state.findings = await decideGates(state, vaults, { withheld, unsigned })
   await forgetSettled(state)
 }
 
-/** Gives the owner's vaults that the signed list lacks. */
-async function refreshTeam(
-  state: TrustState,
-  team: TeamView,
-  vaults: readonly VaultWire[],
-  me: Me,
-): Promise<NamedVault[]> {
+async function refreshTeam(state: TrustState, team: TeamView, vaults: readonly VaultWire[], me: Me): Promise<void> {
   const { id: teamId } = team
   await settleKeyChange(state, teamId)
   if (!state.record(teamId).keyChange) await readTeam(state, teamId, me)
@@ -79,10 +75,6 @@ async function refreshTeam(
         legacyOwnerId: head ? record.legacyOwnerId : me.userId,
       }),
   }))
-
-  const { accepted, keyChange } = state.record(teamId)
-  const isOwnersTurn = isOwn && head !== undefined && accepted && !keyChange
-  return isOwnersTurn ? unsignedVaults(state, vaults, head.statement) : []
 }
 
 /** The server may show the known key again: then there is nothing left to compare. */
@@ -111,10 +103,14 @@ function withoutPast(
   }
 }
 
-function unsignedVaults(state: TrustState, vaults: readonly VaultWire[], statement: TeamStatement): NamedVault[] {
+/** Vaults of the owner that the signed list lacks. */
+function unsignedVaults(state: TrustState, teamId: string, vaults: readonly VaultWire[]): NamedVault[] {
+  const { accepted, keyChange } = state.record(teamId)
+  const statement = state.heads.get(teamId)?.statement
+  if (statement?.ownerId !== state.userId || !accepted || keyChange) return []
   const listed = new Set(statement.vaults.map(({ vaultId }) => vaultId))
   return vaults.flatMap((vault) => {
-    if (listed.has(vault.id)) return []
+    if (vault.teamId !== teamId || listed.has(vault.id)) return []
     const keys = ownSealed(state, vault)
     const name = openVaultName(state.ports.crypto, keys, vault.id, vault.encName) ?? null
     for (const key of keys.values()) key.fill(0)

@@ -66,6 +66,8 @@ export class TrustState {
   readonly atLatest = new Set<string>()
   /** Teams that this device is making, and will sign itself. */
   readonly making = new Set<string>()
+  /** By team: when this run last found that a checkpoint is due. */
+  readonly checkpointChecks = new Map<string, number>()
   recordedHeads: RecordedHeads = {}
   /** This server has served statements before: one that serves none now withholds them. */
   #hasServed = false
@@ -169,7 +171,7 @@ export class TrustState {
 
   clear(): void {
     const marks = [this.heads, this.pendingNames, this.keyMissing, this.justified, this.unsignedTeams, this.atLatest]
-    for (const each of [...marks, this.damaged, this.making, this.#records]) each.clear()
+    for (const each of [...marks, this.damaged, this.making, this.checkpointChecks, this.#records]) each.clear()
     this.findings = noFindings()
     this.recordedHeads = {}
     this.#hasServed = false

@@ -1,0 +1,47 @@
+import { DAY_MS, HOUR_MS } from '#core-model/expiry'
+import { nextDraft } from '#crypto/checker/drafts'
+import { isOwnerUpToDate, post, signerOf } from './posting.ts'
+import type { Tail } from './records.ts'
+import type { TrustState } from './state.ts'
+
+/** A device that is far behind starts from the owner's newest statement, and reads what came after it. */
+const DUE_EVERY_MS = 6 * HOUR_MS
+const MAX_TAIL = { count: 100, patchBytes: 2 * 1024 * 1024, rebuilt: 24 * 1024 * 1024, ageMs: 7 * DAY_MS }
+
+/**
+ * Signs the state of a team once more as its owner, when others have signed enough since. Tells whether the server has
+ * kept it.
+ */
+export async function signCheckpoint(state: TrustState, teamId: string, isForced = false): Promise<boolean> {
+  const { userId } = await signerOf(state)
+  return state.exclusive(teamId, async () => {
+    const head = state.headV3(teamId)
+    const { keyChange, splitView, refused, behind, tail, checkpointAfterSupersedes } = state.record(teamId)
+    const isStuck = keyChange !== null || splitView || refused !== null || behind || !state.atLatest.has(teamId)
+    if (head?.statement.ownerId !== userId || isStuck) return false
+
+    const { now } = state
+    const isScheduled = checkpointAfterSupersedes !== undefined && checkpointAfterSupersedes <= now
+    const dropSchedule = () => state.update(teamId, () => ({ checkpointAfterSupersedes: undefined }))
+    if ((tail?.count ?? 0) === 0 && !(isScheduled && head.statement.supersedes)) {
+      if (isScheduled) await dropSchedule()
+      return false
+    }
+    if (!(await isOwnerUpToDate(state, teamId))) return false
+    const isLong = tail !== undefined && isTailLong(tail, now)
+    const last = state.checkpointChecks.get(teamId) ?? -Infinity
+    if (!isForced && !isScheduled && !isLong && now - last < DUE_EVERY_MS) return false
+    // Before it is tried: what the server refuses now it refuses a minute later as well.
+    state.checkpointChecks.set(teamId, now)
+
+    const draft = nextDraft(head.statement, head.hash, Math.max(now, head.statement.issuedAt), userId)
+    const isKept = await post(state, { ...draft, checkpoint: true })
+    if (isKept && checkpointAfterSupersedes !== undefined) await dropSchedule()
+    return isKept
+  })
+}
+
+function isTailLong({ count, patchBytes, rebuilt, since }: Tail, now: number): boolean {
+  if (count >= MAX_TAIL.count || patchBytes >= MAX_TAIL.patchBytes) return true
+  return rebuilt >= MAX_TAIL.rebuilt || now - since >= MAX_TAIL.ageMs
+}

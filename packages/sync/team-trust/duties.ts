@@ -1,0 +1,26 @@
+import type { TeamView } from '#contract/api/teams'
+import type { VaultWire } from '#contract/api/vaults'
+import { signCheckpoint } from './checkpoint.ts'
+import { ownsLocally } from './evidence.ts'
+import { takeOver } from './handover.ts'
+import { reconcile } from './reconcile.ts'
+import { ensureSigned } from './signing.ts'
+import type { TrustState } from './state.ts'
+import { isOffered } from './team-reading.ts'
+
+/** What the device of a team's owner signs unasked, after each reading of the team. `vaults`: the team's own. */
+export async function doDuties(state: TrustState, team: TeamView, vaults: readonly VaultWire[]): Promise<void> {
+  const { id: teamId } = team
+  const { userId } = state
+  const { accepted, keyChange, takeOverAccepted } = state.record(teamId)
+  if (!accepted || keyChange || state.isUnsigned(teamId)) return
+  const statement = state.heads.get(teamId)?.statement
+  const isServersOwner = team.ownerId === userId
+  if (!statement) {
+    const isUntouched = state.atLatest.has(teamId) && !state.making.has(teamId)
+    if (isServersOwner && isUntouched && (await ownsLocally(state, teamId, vaults))) await ensureSigned(state, teamId)
+  } else if (statement.ownerId === userId) {
+    await reconcile(state, team, vaults)
+    await signCheckpoint(state, teamId)
+  } else if (isServersOwner && isOffered(statement, userId, takeOverAccepted)) await takeOver(state, teamId)
+}

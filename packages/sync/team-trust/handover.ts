@@ -1,0 +1,73 @@
+import { VelmarchError } from '#core-model/errors'
+import { nextDraft } from '#crypto/checker/drafts'
+import type { TeamStatement } from '#crypto/statements/codec'
+import { dropMembers } from './drafts.ts'
+import { fingerprintOf } from './member-keys.ts'
+import { isOwnerUpToDate, post, signerOf } from './posting.ts'
+import type { TrustState } from './state.ts'
+import { isOffered } from './team-reading.ts'
+
+// How a team gets another owner: the old one signs the offer, the person accepts it, and their device signs what makes
+// them the owner, once the server has handed the team over.
+
+/** Refuses what this device could not sign afterwards. */
+export async function checkTakeOver(state: TrustState, teamId: string): Promise<void> {
+  const { userId, keys } = await signerOf(state)
+  const { keyChange, accepted } = state.record(teamId)
+  if (keyChange) throw new VelmarchError('MEMBER_KEY_CHANGED', "Compare the owner's new safety number first")
+  if (!accepted) throw new VelmarchError('TEAM_NOT_ACCEPTED', 'Accept the team on this device first')
+  const statement = state.heads.get(teamId)?.statement
+  if (!statement) return
+  const { transferTo } = statement
+  if (transferTo?.userId === userId && transferTo.fp === fingerprintOf(keys)) return
+  const message = "The owner's signed member list does not offer you the team"
+  throw new VelmarchError('TEAM_STATEMENT_INVALID', message)
+}
+
+/** Only this very offer is signed for later, not one that comes after it. */
+export async function noteTakeOverAccepted(state: TrustState, teamId: string): Promise<void> {
+  await state.load()
+  const { epoch, transferTo } = state.heads.get(teamId)?.statement ?? {}
+  const isOurs = epoch !== undefined && transferTo?.userId === state.userId
+  const takeOverAccepted = isOurs ? { epoch, fp: transferTo.fp, leave: transferTo.leave ?? false } : null
+  await state.update(teamId, () => ({ takeOverAccepted }))
+}
+
+/** Signs this account in as the owner. Whatever is lacking for it may be there at the next refresh. */
+export async function takeOver(state: TrustState, teamId: string): Promise<void> {
+  const { userId, keys } = await signerOf(state)
+  await state.exclusive(teamId, async () => {
+    const head = state.heads.get(teamId)
+    if (!head || !isOffered(head.statement, userId, state.record(teamId).takeOverAccepted)) return
+    const { statement, hash } = head
+    const fp = fingerprintOf(keys)
+    if (statement.transferTo?.fp !== fp) return
+    if (statement.v === 3 && !(await isOwnerUpToDate(state, teamId))) return
+    const draft = nextDraft(statement, hash, Math.max(state.now, statement.issuedAt), userId)
+    draftTakeOver(draft, statement, { userId, fp })
+    await post(state, draft)
+  })
+}
+
+function draftTakeOver(draft: TeamStatement, base: TeamStatement, next: { userId: string; fp: string }): void {
+  const { userId } = next
+  const old = base.members.find((member) => member.userId === base.ownerId)
+  const isStaying = !base.transferTo?.leave
+  if (old && !isStaying) dropMembers(draft, [old.userId])
+  draft.ownerId = userId
+  draft.transferTo = null
+  if (draft.v === 3) {
+    const others = draft.members.filter((member) => member.userId !== userId)
+    draft.members = [...others, { ...next, role: 'owner', confirmedBy: userId }]
+  } else draft.members = [...draft.members.filter((member) => member.userId !== userId), { ...next, role: 'owner' }]
+  for (const vault of draft.vaults)
+    vault.access = vault.access.filter((row) => row.userId !== userId && row.userId !== old?.userId)
+  if (!old) return
+
+  const upTo = base.vaults.map(({ vaultId, keyVersion }) => ({ vaultId, keyVersion }))
+  const others = draft.formerOwners.filter((former) => former.userId !== old.userId)
+  draft.formerOwners = [...others, { userId: old.userId, fp: old.fp, upTo }]
+  if (!isStaying) return
+  for (const member of draft.members) if (member.userId === old.userId) member.role = 'member'
+  for (const vault of draft.vaults) vault.access.push({ userId: old.userId, permission: 'edit' })
+}

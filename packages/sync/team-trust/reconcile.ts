@@ -1,0 +1,104 @@
+import { VelmarchError } from '#core-model/errors'
+import type { TeamView } from '#contract/api/teams'
+import type { VaultWire } from '#contract/api/vaults'
+import { keyOf } from '#crypto/checker/compare'
+import type { KeyRing } from '#crypto/envelope'
+import type { TeamStatement } from '#crypto/statements/codec'
+import { draftVault } from './drafts.ts'
+import { ownSealed } from './evidence.ts'
+import { fingerprintOf } from './member-keys.ts'
+import { signerOf } from './posting.ts'
+import { amend } from './signing.ts'
+import type { TrustState } from './state.ts'
+
+/**
+ * The owner's device signs what it did itself and what it owes. What the server no longer lists is noted, and the person
+ * decides: its word alone changes nothing that is signed.
+ */
+export async function reconcile(state: TrustState, team: TeamView, vaults: readonly VaultWire[]): Promise<void> {
+  const { id: teamId } = team
+  const { userId, keys } = await signerOf(state)
+  const statement = state.heads.get(teamId)?.statement
+  if (!statement) return
+  await noteMissing(state, team, vaults, statement)
+  // While a statement is refused, the next one cannot follow.
+  if (!state.atLatest.has(teamId)) return
+
+  const made = await madeHere(state, teamId, vaults, statement)
+  const isWithdrawn = await isOfferGone(state, team, statement)
+  const isKeyNew = keyOf(statement, userId) !== fingerprintOf(keys)
+  if (made.length > 0 || isWithdrawn || isKeyNew)
+    await amend(state, teamId, (draft) => {
+      for (const { vaultId, ring } of made) draftVault(draft, vaultId, ring, true)
+      if (isWithdrawn) draft.transferTo = null
+    })
+  const listed = new Set(state.heads.get(teamId)?.statement.vaults.map(({ vaultId }) => vaultId))
+  await state.update(teamId, ({ createdVaults }) => ({
+    createdVaults: createdVaults.filter((vaultId) => !listed.has(vaultId)),
+  }))
+}
+
+/** The owner's word for a vault that the server lists and the team has not signed: nobody else gets into it by that. */
+export async function signVaultIn(state: TrustState, teamId: string, vaultId: string): Promise<void> {
+  await state.load()
+  const vaults = await state.ports.api['vaults.list']()
+  const vault = vaults.find(({ id, kind }) => id === vaultId && kind === 'team')
+  if (vault?.teamId !== teamId) throw new VelmarchError('NOT_FOUND', `Vault ${vaultId} not found`)
+  const keys = ownSealed(state, vault)
+  try {
+    if (keys.size === 0) {
+      const message = 'Only a vault whose key this account sealed to itself can be added to the signed list'
+      throw new VelmarchError('FORBIDDEN', message)
+    }
+    await amend(state, teamId, (draft) => draftVault(draft, vaultId, keys, false))
+  } finally {
+    for (const key of keys.values()) key.fill(0)
+  }
+}
+
+async function noteMissing(
+  state: TrustState,
+  team: TeamView,
+  vaults: readonly VaultWire[],
+  statement: TeamStatement,
+): Promise<void> {
+  const { userId, now } = state
+  const vaultIds = new Set(vaults.map(({ id }) => id))
+  const served = new Map(team.members.map((member) => [member.userId, member.name || member.email]))
+  const members = statement.members.map((member) => member.userId).filter((id) => id !== userId)
+  const missingVaults = statement.vaults.map(({ vaultId }) => vaultId).filter((id) => !vaultIds.has(id))
+  const missingMembers = members.filter((id) => !served.has(id))
+  await state.update(team.id, ({ vaultsMissing, membersMissing, names }) => ({
+    vaultsMissing: Object.fromEntries(missingVaults.map((id) => [id, vaultsMissing[id] ?? now])),
+    membersMissing: Object.fromEntries(missingMembers.map((id) => [id, membersMissing[id] ?? now])),
+    names: Object.fromEntries(
+      members.flatMap((id) => {
+        const name = served.get(id) ?? names[id]
+        return name === undefined ? [] : [[id, name]]
+      }),
+    ),
+  }))
+}
+
+/** Vaults of this device that the server lists by now, and the team does not. */
+async function madeHere(
+  state: TrustState,
+  teamId: string,
+  vaults: readonly VaultWire[],
+  statement: TeamStatement,
+): Promise<{ vaultId: string; ring: KeyRing }[]> {
+  const isListed = (vaultId: string) => statement.vaults.some((row) => row.vaultId === vaultId)
+  const missing = state.record(teamId).createdVaults.filter((id) => vaults.some((vault) => vault.id === id))
+  const rings = missing
+    .filter((vaultId) => !isListed(vaultId))
+    .map(async (vaultId) => ({ vaultId, ring: await state.ports.session.ring(vaultId) }))
+  return (await Promise.all(rings)).filter(({ ring }) => ring.size > 0)
+}
+
+/** The server declined or cancelled the hand-over. */
+async function isOfferGone({ ports }: TrustState, team: TeamView, { transferTo }: TeamStatement): Promise<boolean> {
+  if (!transferTo) return false
+  const isOpen = ({ pendingOwnerId, ownerId }: TeamView) => [pendingOwnerId, ownerId].includes(transferTo.userId)
+  // The offer may be newer than the list of teams.
+  return !isOpen(team) && !isOpen(await ports.api['teams.get']({ params: { id: team.id } }))
+}

@@ -1,0 +1,66 @@
+import type { RestoreAccessCandidate, VaultAccess } from '#core-model/account/team-views'
+import { VelmarchError } from '#core-model/errors'
+import { accessLiveAt } from '#core-model/expiry'
+import type { VaultMemberView } from '#contract/api/vaults'
+import type { TeamStatement } from '#crypto/statements/codec'
+import { safetyNumber } from '#crypto/statements/safety-number'
+import { fingerprintOf } from './member-keys.ts'
+import type { TrustState } from './state.ts'
+import { currentStatement } from './signing.ts'
+
+/**
+ * Members whom the team's first statement left out, and what the owner can give them back: never more than they had
+ * then, nor than the server says they have now.
+ */
+export async function restoreCandidates(state: TrustState, teamId: string): Promise<RestoreAccessCandidate[]> {
+  const statement = await currentStatement(state, teamId)
+  if (statement?.ownerId !== state.userId) throw new VelmarchError('FORBIDDEN', 'Only the team owner restores access')
+  const entries = Object.entries(state.record(teamId).restorable ?? {})
+  if (entries.length === 0) return []
+  const { api, store } = state.ports
+  const team = await api['teams.get']({ params: { id: teamId } })
+  const names = new Map((await store.listVaults()).map(({ id, name }) => [id, name]))
+  const verified = await state.verifiedKeys()
+  const grants = await grantsOf(
+    state,
+    statement,
+    new Set(entries.flatMap(([, had]) => had.map(({ vaultId }) => vaultId))),
+  )
+
+  state.keys.refresh()
+  const present = entries.filter(([userId]) => team.members.some((member) => member.userId === userId))
+  return Promise.all(
+    present.map(async ([userId, had]) => {
+      const fingerprint = fingerprintOf(await state.keys.of(userId))
+      const known = verified[userId] ?? (await store.pinnedKeys.get(userId))?.fingerprint
+      const isSame = known === undefined || known === fingerprint
+      return {
+        ...{ userId, fingerprint, safetyNumber: safetyNumber(fingerprint) },
+        verified: isSame ? (verified[userId] === fingerprint ? 'yes' : 'no') : 'changed',
+        // Who is signed in by now is left alone.
+        confirmed: false,
+        vaults: had.flatMap(({ vaultId, permission: before }) => {
+          const grant = grants.get(vaultId)?.find((row) => row.userId === userId)
+          if (!grant || !accessLiveAt(grant.expiresAt, state.now)) return []
+          const permission: VaultAccess = before === 'edit' && grant.permission === 'edit' ? 'edit' : 'view'
+          const { expiresAt } = grant
+          return [{ vaultId, name: names.get(vaultId) ?? null, permission, ...(expiresAt && { expiresAt }) }]
+        }),
+      }
+    }),
+  )
+}
+
+/** By vault. Only for those that this device could share. */
+async function grantsOf(
+  { ports: { api, session } }: TrustState,
+  { vaults }: TeamStatement,
+  vaultIds: ReadonlySet<string>,
+): Promise<Map<string, VaultMemberView[]>> {
+  const grants = new Map<string, VaultMemberView[]>()
+  for (const { vaultId } of vaults) {
+    if (!vaultIds.has(vaultId) || (await session.ring(vaultId)).size === 0) continue
+    grants.set(vaultId, await api['vaults.members.list']({ params: { id: vaultId } }))
+  }
+  return grants
+}

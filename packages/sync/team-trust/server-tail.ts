@@ -1,0 +1,175 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { TeamStatementItemWire } from '#contract/api/team-chain'
+import { checkStatement, type TrustedStatement } from '#crypto/checker/accept'
+import { authorizeChange, ownerSigned } from '#crypto/checker/check'
+import { keyOf } from '#crypto/checker/compare'
+import { isSigner } from '#crypto/checker/permissions'
+import {
+  decodeAnyTeamStatement,
+  openTeamStatementBytes,
+  type TeamStatement,
+  teamStatementHash,
+  type TeamStatementWire,
+} from '#crypto/statements/codec'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { toB64U } from '#core-model/bytes'
+import { concernsAccount, toVelmarchError } from '../client/errors.ts'
+import { bytesOf, FULL_PAGE, invalid, MAX_PAGES } from './chain.ts'
+import { type ChainState, chainStateOf, noteAccepted } from './chain-state.ts'
+import { fingerprintOf } from './member-keys.ts'
+import type { Me, TrustState } from './state.ts'
+
+/** What the server has after this device's head, sorted by how far it can be followed. */
+export interface ServerTail {
+  /** The last statement that this device accepts. */
+  base: TrustedStatement
+  /** The last one that an honest server could have taken. */
+  honest: TrustedStatement
+  newest: { epoch: number; hash: string }
+  /** Whether that server could have taken all of them. */
+  isHonest: boolean
+  /** The latest date among those. */
+  datedAt: number
+  /** By vault: who first listed it. */
+  makers: Map<string, string>
+}
+
+/** For the owner's repair, which has to follow the server's newest statement whatever is wrong with it. */
+export function readServerTail(state: TrustState, head: TrustedStatement, me: Me): Promise<ServerTail> {
+  return new TailReading(state, head, me).run()
+}
+
+class TailReading {
+  readonly #state: TrustState
+  readonly #me: Me
+  readonly #tail: ServerTail
+  /** Changed like that of any reading, but never saved. */
+  readonly #chain: ChainState
+  #isAccepting = true
+
+  constructor(state: TrustState, head: TrustedStatement, me: Me) {
+    this.#state = state
+    this.#me = me
+    this.#chain = chainStateOf(state.record(head.statement.teamId))
+    this.#tail = {
+      ...{ base: head, honest: head, isHonest: true, datedAt: 0, makers: new Map() },
+      newest: { epoch: head.statement.epoch, hash: head.hash },
+    }
+  }
+
+  async run(): Promise<ServerTail> {
+    const { teamId } = this.#tail.base.statement
+    for (let page = 0; page < MAX_PAGES; page++) {
+      const after = this.#tail.newest.epoch
+      const answer = await this.#state.ports.api['teams.statements.list']({
+        params: { id: teamId },
+        query: { after, full: true },
+      })
+      const { statements, more = statements.length >= FULL_PAGE } = answer
+      for (const item of statements) {
+        await nextTurn()
+        if (item.epoch > this.#tail.newest.epoch) await this.#take(item)
+      }
+      if (!more || statements.length === 0) break
+    }
+    return this.#tail
+  }
+
+  async #take({ epoch, signerId, signature, body }: TeamStatementItemWire): Promise<void> {
+    const { newest } = this.#tail
+    if (body === undefined) throw invalid("the server's tail has no full body", { epoch })
+    if (epoch !== newest.epoch + 1) throw invalid("the server's tail skips an epoch", { epoch })
+    const bytes = bytesOf(body)
+    const hash = teamStatementHash(bytes)
+    if (this.#tail.isHonest) {
+      const signed = { epoch, signerId, signature, body }
+      const next = (this.#isAccepting && (await this.#accept(signed, bytes))) || (await this.#follow(signed, bytes))
+      if (next) this.#note(next)
+      else this.#tail.isHonest = false
+    }
+    if (!this.#tail.isHonest && !mayFollow(bytes, newest.hash))
+      throw invalid("the server's tail does not follow this device's head", { epoch })
+    this.#tail.newest = { epoch, hash }
+  }
+
+  /** As any reading of the chain would. */
+  async #accept(signed: TeamStatementWire, bytes: Uint8Array): Promise<TrustedStatement | undefined> {
+    const { ports, keys, now } = this.#state
+    const { base } = this.#tail
+    const { ownerSignerRev, seenDeleted } = this.#chain
+    const context = { now, ownerSignerRev, seenDeleted: new Set(seenDeleted.keys()), bytes }
+    const { teamId } = base.statement
+    try {
+      const keysOf = (userId: string) => keys.fresh(userId)
+      const next = await checkStatement(ports.crypto, teamId, base, signed, keysOf, this.#me, context)
+      const arrival = { patchBytes: 0, isJump: false, userId: this.#me.userId, now }
+      noteAccepted(this.#chain, base.statement, next, arrival)
+      this.#tail.base = next
+      return next
+    } catch (error) {
+      if (concernsAccount(toVelmarchError(error))) throw error
+      this.#isAccepting = false
+      return undefined
+    }
+  }
+
+  /** As the server does, which knows less than this device and so may have taken more. */
+  async #follow(signed: TeamStatementWire, bytes: Uint8Array): Promise<TrustedStatement | undefined> {
+    const { honest } = this.#tail
+    const { signerId } = signed
+    const before = honest.statement
+    if (before.v !== 3) return undefined
+    const signerFp = before.transferTo?.userId === signerId ? before.transferTo.fp : keyOf(before, signerId)
+    const statement = signerFp && (await this.#open(honest, signed, bytes, signerFp))
+    if (!statement) return undefined
+    const refusal = authorizeChange(before, statement, signerId, {
+      ...{ side: 'device', now: this.#state.now, ownerSignerRev: this.#chain.ownerSignerRev },
+      signerFp: signerId === before.ownerId ? undefined : signerFp,
+      bytes: { prev: honest.bytes.length, next: bytes.length },
+    })
+    if (refusal) return undefined
+    if (ownerSigned(statement)) this.#chain.ownerSignerRev = Math.max(this.#chain.ownerSignerRev, statement.signerRev)
+    return { signed: { ...signed, body: toB64U(bytes) }, statement, hash: teamStatementHash(bytes), bytes }
+  }
+
+  /** Nothing unless one of those who may sign here has signed it, as the next statement of the chain. */
+  async #open(
+    before: TrustedStatement,
+    signed: TeamStatementWire,
+    bytes: Uint8Array,
+    signerFp: string,
+  ): Promise<TeamStatementV3 | undefined> {
+    const { signerId, epoch } = signed
+    const { ownerId, transferTo, teamId } = before.statement
+    const maySign = [ownerId, transferTo?.userId].includes(signerId) || isDelegate(before.statement, signerId)
+    if (!maySign) return undefined
+    try {
+      const keys = await this.#state.keys.fresh(signerId)
+      if (fingerprintOf(keys) !== signerFp) return undefined
+      const { statement } = openTeamStatementBytes(this.#state.ports.crypto, signed, bytes, keys.signPk)
+      const isNext = statement.epoch === epoch && statement.prev === before.hash && statement.teamId === teamId
+      return statement.v === 3 && isNext && statement.signedBy === signerId ? statement : undefined
+    } catch (error) {
+      if (concernsAccount(toVelmarchError(error))) throw error
+      return undefined
+    }
+  }
+
+  #note(next: TrustedStatement): void {
+    const { makers } = this.#tail
+    for (const { vaultId } of next.statement.vaults) if (!makers.has(vaultId)) makers.set(vaultId, next.signed.signerId)
+    this.#tail.datedAt = Math.max(this.#tail.datedAt, next.statement.issuedAt)
+    this.#tail.honest = next
+  }
+}
+
+const isDelegate = (statement: TeamStatement, userId: string) => statement.v === 3 && isSigner(statement, userId)
+
+/** What cannot be read says nothing of what it follows. */
+function mayFollow(bytes: Uint8Array, hash: string): boolean {
+  try {
+    return decodeAnyTeamStatement(bytes).prev === hash
+  } catch {
+    return true
+  }
+}

@@ -1,0 +1,88 @@
+import { MINUTE_MS } from '#core-model/expiry'
+import { VelmarchError } from '#core-model/errors'
+import type { TrustedStatement } from '#crypto/checker/accept'
+import { canonicalDraft, verifierRev } from '#crypto/checker/drafts'
+import { supersedesRefusal } from '#crypto/checker/owner-link'
+import { buildSupersedes } from '#crypto/checker/supersedes'
+import { PURGE_AFTER_MS } from '#crypto/checker/vaults'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { chainStateOf, UNKNOWN_MAKER } from './chain-state.ts'
+import { fingerprintOf } from './member-keys.ts'
+import { authorizeOwn, EPOCH_TAKEN, mustBeUpToDate, notAllowed, post, signerOf } from './posting.ts'
+import { readServerTail } from './server-tail.ts'
+import type { Me, TrustState } from './state.ts'
+
+const MAX_AHEAD_MS = 5 * MINUTE_MS
+/** Until then the team's devices have taken the repair by its link, and can start from a checkpoint. */
+const CHECKPOINT_AFTER_MS = 15 * MINUTE_MS
+
+type Head = TrustedStatement & { statement: TeamStatementV3 }
+
+/**
+ * The owner's repair of a team whose newest statements some device refuses: all that came after a verified statement is
+ * passed over. `epoch`: of that statement, or else the owner's newest.
+ */
+export async function supersede(state: TrustState, teamId: string, epoch?: number): Promise<void> {
+  const me = await signerOf(state)
+  await state.exclusive(teamId, async () => {
+    const head = state.headV3(teamId)
+    if (head?.statement.ownerId !== me.userId)
+      throw new VelmarchError('FORBIDDEN', 'Only the team owner signs supersedes')
+    await mustBeUpToDate(state, teamId)
+    const { tail, hashes } = state.record(teamId)
+    const anchorEpoch = tail?.anchorEpoch ?? head.statement.epoch
+    if (epoch !== undefined && epoch < anchorEpoch) {
+      const message = 'Supersede from the newest owner-signed statement or later'
+      throw new VelmarchError('VALIDATION', message, { e0: epoch, anchorEpoch })
+    }
+    const from = epoch ?? anchorEpoch
+    const hash = from === head.statement.epoch ? head.hash : new Map(hashes).get(from)
+    if (hash === undefined) throw new VelmarchError('VALIDATION', 'This device has no hash of that statement')
+    await signRepair(state, head, me, { epoch: from, hash })
+  })
+}
+
+async function signRepair(
+  state: TrustState,
+  head: Head,
+  me: Me,
+  supersedes: { epoch: number; hash: string },
+): Promise<void> {
+  const { now } = state
+  const { teamId } = head.statement
+  const { base, honest, newest, isHonest, datedAt, makers } = await readServerTail(state, head, me)
+  if (base.statement.v !== 3 || honest.statement.v !== 3)
+    throw notAllowed('repair', "the team's member list is not version 3")
+  const issuedAt = Math.max(now, head.statement.issuedAt, datedAt)
+  if (issuedAt > now + MAX_AHEAD_MS) {
+    const message =
+      "The server's latest statement is dated ahead of this device's clock; check the clock, then try again"
+    throw new VelmarchError('VALIDATION', message)
+  }
+  const { hashes, seenDeleted, ownerSignerRev } = chainStateOf(state.record(teamId))
+  const { draft, deleted } = buildSupersedes({
+    ...{ base: base.statement, latest: honest.statement, ownerId: me.userId, supersedes },
+    ...{ epoch: newest.epoch + 1, prev: newest.hash, issuedAt, signerRev: verifierRev },
+    ...{ seenDeleted: new Set(seenDeleted.keys()), madeBy: (vaultId) => makers.get(vaultId) ?? UNKNOWN_MAKER },
+  })
+
+  const { next } = canonicalDraft(draft)
+  if (next.v !== 3) return
+  const known = new Map([...hashes, [supersedes.epoch, supersedes.hash]])
+  const context = { presentedFp: fingerprintOf(me.keys), ownerSignerRev, seenDeleted, now }
+  const refusal = supersedesRefusal(head.statement, next, known, context)
+  if (refusal !== null) throw notAllowed('repair', refusal)
+  if (isHonest) await authorizeOwn(state, { ...honest, statement: honest.statement }, draft)
+  if (!(await post(state, draft)))
+    throw new VelmarchError(EPOCH_TAKEN, "The team's member list changed meanwhile; try again")
+  await state.update(teamId, ({ deletedCopies, checkpointAfterSupersedes }) => {
+    const kept = new Set(deletedCopies.map(({ vaultId }) => vaultId))
+    const copies = deleted
+      .filter(({ vaultId }) => !kept.has(vaultId))
+      .map((deletion) => ({ ...deletion, at: now, purgeAfter: now + PURGE_AFTER_MS, name: null }))
+    return {
+      deletedCopies: [...deletedCopies, ...copies],
+      checkpointAfterSupersedes: checkpointAfterSupersedes ?? now + CHECKPOINT_AFTER_MS,
+    }
+  })
+}
