@@ -1,12 +1,15 @@
-import type { RestoreAccessCandidate, VaultAccess } from '#core-model/account/team-views'
+import type { RestoreAccessCandidate, RestoreAccessChoice, VaultAccess } from '#core-model/account/team-views'
 import { VelmarchError } from '#core-model/errors'
 import { accessLiveAt } from '#core-model/expiry'
 import type { VaultMemberView } from '#contract/api/vaults'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { safetyNumber } from '#crypto/statements/safety-number'
-import { fingerprintOf } from './member-keys.ts'
-import type { TrustState } from './state.ts'
-import { currentStatement } from './signing.ts'
+import { keyChanged, memberKeys } from '../team-trust/checked-keys.ts'
+import { signMemberIn } from '../team-trust/drafts.ts'
+import { fingerprintOf } from '../team-trust/member-keys.ts'
+import { amend, currentStatement } from '../team-trust/signing.ts'
+import type { TrustState } from '../team-trust/state.ts'
+import { shareVault } from './sharing.ts'
 
 /**
  * Members whom the team's first statement left out, and what the owner can give them back: never more than they had
@@ -64,3 +67,38 @@ async function grantsOf(
   }
   return grants
 }
+
+/**
+ * Gives members back what the owner chose, which is all that the list showed of them. Whatever is done when a step fails
+ * stays done.
+ */
+export async function restoreAccess(
+  state: TrustState,
+  teamId: string,
+  choices: readonly RestoreAccessChoice[],
+): Promise<void> {
+  const candidates = new Map((await restoreCandidates(state, teamId)).map((row) => [row.userId, row]))
+  const plan = choices.map((choice) => {
+    const candidate = candidates.get(choice.userId)
+    if (!candidate) throw changedSince()
+    const { userId, fingerprint, verified } = candidate
+    if (verified === 'changed' || fingerprint !== choice.fingerprint)
+      throw keyChanged({ userId, pinned: choice.fingerprint, presented: fingerprint })
+    const chosen = new Map(choice.vaults.map(({ vaultId, permission }) => [vaultId, permission]))
+    const isSame = candidate.vaults.every(({ vaultId, permission }) => chosen.get(vaultId) === permission)
+    if (!isSame || choice.vaults.length !== candidate.vaults.length) throw changedSince()
+    return candidate
+  })
+
+  for (const { userId, fingerprint, vaults } of plan) {
+    const { fp, keys } = await memberKeys(state, teamId, userId)
+    if (fp !== fingerprint) throw keyChanged({ userId, pinned: fingerprint, presented: fp })
+    await amend(state, teamId, (draft) => signMemberIn(draft, userId, fp))
+    await state.pinKeys(userId, keys)
+    for (const { vaultId, permission, expiresAt = null } of vaults)
+      await shareVault(state, vaultId, { userId, permission, expiresAt })
+  }
+}
+
+const changedSince = () =>
+  new VelmarchError('VALIDATION', 'The access to restore changed since it was shown; open the list again')

@@ -1,0 +1,62 @@
+import { VelmarchError } from '#core-model/errors'
+import type { AccountPort } from '#services/account'
+import { teamOfVault } from '../team-flows/changes.ts'
+import { restoreAccess, restoreCandidates } from '../team-flows/restoring.ts'
+import { readAgain } from '../team-flows/vaults.ts'
+import { signCheckpoint } from '../team-trust/checkpoint.ts'
+import { acceptMemberKey } from '../team-trust/decisions.ts'
+import { checkTakeOver, noteTakeOverAccepted } from '../team-trust/handover.ts'
+import { signVaultIn } from '../team-trust/reconcile.ts'
+import { supersede } from '../team-trust/supersede.ts'
+import { upgradePreflight, upgradeTeam } from '../team-trust/upgrade.ts'
+import type { AccountContext } from './context.ts'
+
+/** What the owner signs to keep a team's list whole, and what makes somebody its owner. */
+export const signingOperations = (account: AccountContext) =>
+  ({
+    teamUpgradePreflight: async (teamId) => upgradePreflight(await account.teams(), teamId),
+    upgradeTeam: async (teamId, options) => upgradeTeam(await account.teams(), teamId, options),
+
+    checkpointTeam: async (teamId) => {
+      const [state, engine] = [await account.teams(), await account.requireEngine()]
+      const before = state.heads.get(teamId)?.statement.epoch ?? 0
+      await engine.refreshVaults()
+      await signCheckpoint(state, teamId, true)
+      const { epoch = 0, checkpoint, signedBy } = state.headV3(teamId)?.statement ?? {}
+      // The reading may have signed it already.
+      return checkpoint === true && epoch > before && signedBy === state.userId
+    },
+    supersedeTeam: async (teamId, epoch) => {
+      const [state, engine] = [await account.teams(), await account.requireEngine()]
+      await engine.refreshVaults()
+      await supersede(state, teamId, epoch)
+      await readAgain(engine)
+    },
+
+    signTeamVaultIn: async (vaultId) => {
+      const state = await account.teams()
+      const teamId = await teamOfVault(state, vaultId)
+      if (teamId === null) throw new VelmarchError('VALIDATION', 'Only team vaults are in a signed member list')
+      await signVaultIn(state, teamId, vaultId)
+      await readAgain(await account.requireEngine())
+    },
+
+    acceptMemberKey: async (...key) => acceptMemberKey(await account.teams(), ...key),
+    restoreAccessCandidates: async (teamId) => restoreCandidates(await account.teams(), teamId),
+    restoreTeamAccess: async (teamId, members) => {
+      await restoreAccess(await account.teams(), teamId, members)
+      await readAgain(await account.requireEngine())
+    },
+
+    'teams.transfer.accept': async (params) => {
+      const [state, engine] = [await account.teams(), await account.requireEngine()]
+      await engine.refreshVaults()
+      await checkTakeOver(state, params.id)
+      await noteTakeOverAccepted(state, params.id)
+      const team = await state.ports.api['teams.transfer.accept']({ params })
+      // This signs what makes the account the owner.
+      await readAgain(engine)
+      return team
+    },
+  }) satisfies Partial<AccountPort>
+export type TeamSigning = keyof ReturnType<typeof signingOperations>
