@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { computer, credentials, hosts } from '../../../test/main/accounts.ts'
+import { computer, credentials, hosts, PASSWORD } from '../../../test/main/accounts.ts'
 import type { TestContainer } from '../../../test/main/container.ts'
-import { hostIn } from '../../../test/profile/records.ts'
+import { groupIn, hostIn } from '../../../test/profile/records.ts'
 import { startAccountServer, type TestServer } from '../../../test/servers/account-server.ts'
 
 /** A person at their own computer, with a new account. */
@@ -48,4 +48,57 @@ test('a team is made, shared and rotated; whoever was removed reads nothing new'
   expect(await ada.invoke('vaults.list')).toContainEqual(
     expect.objectContaining({ id: vault.id, keyVersion: 2, rotationRequired: false }),
   )
+})
+
+test('an upgraded team: roles, policies, a vault that comes back, and one that is filled from a copy', async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([personAt(server, 'ada'), personAt(server, 'ben')])
+  const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
+  const vault = (await ada.invoke('vaults.list')).find(({ name }) => name === 'Ops')!
+  await joinTeam(ada, teamId, ben)
+  await ada.invoke('teams.confirmMember', { teamId, userId: ben.userId })
+  await ada.invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
+  const view = async () => (await ada.invoke('teams.trust'))[0]!
+
+  const promote = () => ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'admin' })
+  await expect(promote()).rejects.toMatchObject({ code: 'MEMBER_NOT_VERIFIED' })
+  const { fingerprint } = (await view()).members.find(({ userId }) => userId === ben.userId)!
+  await ada.invoke('teams.verifyMember', { userId: ben.userId, fingerprint: fingerprint! })
+  await promote()
+
+  const require = (value: boolean | null) =>
+    ada.invoke('teams.policy.set', { teamId, key: 'recording.required', value })
+  await require(true)
+  expect(await view()).toMatchObject({ version: 3, policy: [{ key: 'recording.required', value: true }] })
+  await ada.invoke('account.stepUp', { password: PASSWORD })
+  await require(null)
+  expect(await view()).toMatchObject({ policy: [] })
+
+  const group = await ada.container.app.entities.save(groupIn(vault, { name: 'racks' }))
+  await ada.container.app.entities.save(hostIn(vault, { label: 'web', parentGroupId: group.id }))
+  await ada.invoke('sync.now')
+  const remove = (person: Person) => person.invoke('teams.vaults.delete', { vaultId: vault.id })
+  expect(await remove(ada)).toEqual({ proposed: false })
+  expect(await hosts(ada)).toEqual([])
+  expect(await ada.invoke('teams.vaults.deleted', { teamId })).toMatchObject([{ vaultId: vault.id }])
+  await ada.invoke('teams.vaults.restore', { teamId, vaultId: vault.id })
+  expect(await hosts(ada)).toEqual(['Ops: web, undefined'])
+
+  await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission: 'edit' })
+  await ben.invoke('sync.now')
+  await ben.invoke('teams.acceptTeam', { teamId })
+  expect(await hosts(ben)).toEqual(['Ops: web, undefined'])
+  const governance = { adminsMayDeleteVaults: true, deleteApproval: true, relaxApproval: false, relaxDelayMinutes: 0 }
+  await ada.invoke('teams.governance.set', { teamId, governance })
+  expect(await remove(ben)).toEqual({ proposed: true })
+  await ada.invoke('teams.governance.set', { teamId, governance: { ...governance, deleteApproval: false } })
+  await ben.invoke('account.stepUp', { password: PASSWORD })
+  expect(await remove(ben)).toEqual({ proposed: false })
+  await ada.invoke('sync.now')
+  expect([await hosts(ada), await hosts(ben)]).toEqual([[], []])
+  expect(await view()).toMatchObject({ deletedCopies: [{ vaultId: vault.id, deletedBy: ben.userId }] })
+  const copyId = await ada.invoke('teams.vaults.restoreFromCopy', { teamId, vaultId: vault.id, name: 'Ops again' })
+  expect(await hosts(ada)).toEqual(['Ops again: web, undefined'])
+  const [copy] = await ada.container.app.entities.list('host', copyId)
+  expect(await ada.container.app.entities.get(copy!.parentGroupId!)).toMatchObject({ name: 'racks', vaultId: copyId })
 })
