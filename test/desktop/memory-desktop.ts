@@ -32,6 +32,8 @@ export class MemoryDesktop implements DesktopShell {
   /** The options of the dialogs that were shown, and the addresses and paths that were opened. */
   readonly dialogs: object[] = []
   readonly opened: string[] = []
+  /** The pages that were printed. */
+  readonly printed: string[] = []
   menu: MenuEntry[] = []
   clipboardText = ''
   hasKeyring = true
@@ -67,7 +69,7 @@ export class MemoryDesktop implements DesktopShell {
 
   claimInstance = unused
   start = unused
-  printPdf = unused
+  printPdf = async (html: string) => Buffer.from(`pdf ${this.printed.push(html)}`)
   relaunch = () => {}
   languages = () => ['en']
   prefersDark = async () => true

@@ -59,7 +59,7 @@ export async function hosts({ container }: TestContainer) {
 }
 
 /** Whoever is signed in on this device, for what a team's owner does with them. */
-export async function personAt({ container }: TestContainer, serverUrl: string): Promise<Person> {
+export async function personOn({ container }: TestContainer, serverUrl: string): Promise<Person> {
   const { store } = container.app
   const { userId, email, deviceId, token, ...account } = (await readAccount(store))!
   const api = createApiClient({ baseUrl: serverUrl, getToken: () => token, client: 'velmarch-desktop/1.0.0' })

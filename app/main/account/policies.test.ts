@@ -6,7 +6,7 @@ import { newId } from '#core-model/ids'
 import type { PolicyKey, PolicyValue } from '#core-model/policy/policy-catalogue'
 import type { Settings } from '#core-model/settings/settings'
 import { hostRecords } from '../../../test/core/sessions.ts'
-import { computer, credentials, personAt } from '../../../test/main/accounts.ts'
+import { computer, credentials, personOn } from '../../../test/main/accounts.ts'
 import { LOCAL_SHELL, type TestContainer } from '../../../test/main/container.ts'
 import { ruleFor } from '../../../test/profile/records.ts'
 import { type Person, signUp, startAccountServer, type TestServer } from '../../../test/servers/account-server.ts'
@@ -180,7 +180,7 @@ test('every policy binds on the device of a member', async () => {
   await main.invoke('account.signup', { ...credentials(server.url, 'ben'), name: 'Ben' })
   const { app } = main.container
   await app.lock.setPin(PIN)
-  const ben = await personAt(main, server.url)
+  const ben = await personOn(main, server.url)
   await join(owner, teamId, ben)
   await share(owner, teamId, vault, { person: ben, permission: 'edit' })
   await main.invoke('sync.now')

@@ -11,7 +11,8 @@ h1 { font-size: 14pt; margin: 0; }
 .subtitle { color: #666; }
 .note { border-left: 3px solid #bbb; padding-left: 8px; }
 table { width: 100%; border-collapse: collapse; }
-th, td { text-align: left; vertical-align: top; padding: 3px 6px; border-bottom: 1px solid #ccc; }
+tr { break-inside: avoid; }
+th, td { text-align: left; vertical-align: top; padding: 3px 6px; border-bottom: 1px solid #ccc; overflow-wrap: anywhere; }
 .highlight { background: #fff3cd; }
 `
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { computer, credentials, hosts, personAt } from '../../../test/main/accounts.ts'
+import { computer, credentials, hosts, personOn } from '../../../test/main/accounts.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { amend, createSignedTeam, fingerprintOf, join, share } from '../../../test/servers/signed-team.ts'
@@ -17,7 +17,7 @@ test('once the person has accepted a team, its hosts are there and its policy ho
 
   const main = await computer('laptop').start()
   await main.invoke('account.signup', { ...credentials(server.url, 'ben'), name: 'Ben' })
-  const ben = await personAt(main, server.url)
+  const ben = await personOn(main, server.url)
   await join(ada, teamId, ben)
   await share(ada, teamId, vault, { person: ben, permission: 'view' })
   await amend(ada, teamId, ({ policy }) => {
