@@ -14,6 +14,8 @@ import { stateOf } from '../../team-trust/requirements.ts'
 import type { TrustState } from '../../team-trust/state.ts'
 
 const MAX_PAGES = 100
+/** In Base64url: more than a server keeps. */
+const MAX_LENGTH = 100_000_000
 /** A requirement that somebody else than the owner signed applies to accounts a day later. */
 export const ACCOUNT_DELAY_MS = DAY_MS
 /** These can lock an account, or a device, out. */
@@ -41,15 +43,40 @@ export interface ChainDigest {
   tightenings: { statement: TeamStatementV3; keys: (typeof LOCKOUT_KEYS)[number][] }[]
 }
 
-/** The statements that led to a team's head, as far as the server still has them: none that this device did not verify. */
+/**
+ * The statements that led to a team's head, the newest first, as far as the server still has them. What this device has
+ * not verified itself counts by the hash that a later statement was signed with.
+ */
 export async function* verifiedChain(state: TrustState, head: TeamStatementV3): AsyncGenerator<TeamStatementV3> {
-  const { teamId, epoch: end } = head
-  const hashes = new Map(state.record(teamId).hashes)
+  const served = await readBodies(state, head)
+  const hashes = new Map(state.record(head.teamId).hashes)
+  const vouchFor = ({ supersedes, epoch, prev }: TeamStatementV3) => {
+    const before = supersedes ?? { epoch: epoch - 1, hash: prev }
+    if (before.hash !== null && !hashes.has(before.epoch)) hashes.set(before.epoch, before.hash)
+  }
+  vouchFor(head)
+  yield head
+  for (const [epoch, body] of served.toReversed()) {
+    // Each may be half a megabyte, and every key press waits for this thread.
+    await nextTurn()
+    const bytes = fromB64U(body)
+    if (teamStatementHash(bytes) !== hashes.get(epoch)) continue
+    const statement = decodeAnyTeamStatement(bytes)
+    if (statement.v !== 3) return
+    vouchFor(statement)
+    yield statement
+  }
+}
+
+/** Below the head. Undecoded, they take no more room than on the server, which keeps 50 MB of a chain. */
+async function readBodies({ ports }: TrustState, { teamId, epoch: end }: TeamStatementV3): Promise<[number, string][]> {
+  const bodies: [number, string][] = []
   let after = 0
-  for (let page = 0; page < MAX_PAGES && after < end; page++) {
+  let length = 0
+  for (let page = 0; page < MAX_PAGES && length < MAX_LENGTH; page++) {
     let answer: ListTeamStatementsResponse
     try {
-      answer = await state.ports.api['teams.statements.list']({ params: { id: teamId }, query: { after, full: true } })
+      answer = await ports.api['teams.statements.list']({ params: { id: teamId }, query: { after, full: true } })
     } catch (error) {
       const oldest = oldestKept(error)
       if (oldest === undefined || oldest - 1 <= after) throw error
@@ -57,34 +84,38 @@ export async function* verifiedChain(state: TrustState, head: TeamStatementV3): 
       continue
     }
     for (const { epoch, body } of answer.statements) {
-      if (body === undefined || epoch >= end) continue
-      await nextTurn()
-      const bytes = fromB64U(body)
-      if (teamStatementHash(bytes) !== hashes.get(epoch)) continue
-      const statement = decodeAnyTeamStatement(bytes)
-      if (statement.v === 3) yield statement
+      if (body === undefined || epoch >= end) return bodies
+      bodies.push([epoch, body])
+      length += body.length
     }
     const last = answer.statements.at(-1)
     if (!last || !answer.more) break
     after = last.epoch
   }
-  // Held here, whatever the server gives.
-  yield head
+  return bodies
 }
 
+/** `chain`: the newest first. */
 export async function digestChain(chain: AsyncIterable<TeamStatementV3>, now: number): Promise<ChainDigest> {
   const digest: ChainDigest = { steps: [], rotatedAt: new Map(), tightenings: [] }
-  let prev: TeamStatementV3 | undefined
-  for await (const next of chain) {
+  let next: TeamStatementV3 | undefined
+  const add = (prev?: TeamStatementV3) => {
+    if (!next) return
     digest.steps.push(stepOf(prev, next))
-    for (const { vaultId, keyVersion } of next.vaults) {
-      const version = versionKey(vaultId, keyVersion)
-      if (!digest.rotatedAt.has(version)) digest.rotatedAt.set(version, next.issuedAt)
-    }
-    const keys = prev && now < next.issuedAt + ACCOUNT_DELAY_MS && !ownerSigned(next) ? changedKeys(prev, next) : []
+    // The last word is that of the oldest.
+    for (const { vaultId, keyVersion } of next.vaults)
+      digest.rotatedAt.set(versionKey(vaultId, keyVersion), next.issuedAt)
+    const isNew = now < next.issuedAt + ACCOUNT_DELAY_MS && !ownerSigned(next)
+    const keys = prev && isNew ? changedKeys(prev, next) : []
     if (keys.length > 0) digest.tightenings.push({ statement: next, keys })
-    prev = next
   }
+  for await (const prev of chain) {
+    add(prev)
+    next = prev
+  }
+  add()
+  digest.steps.reverse()
+  digest.tightenings.reverse()
   return digest
 }
 

@@ -29,7 +29,12 @@ test('the reports hold what this device verified against the word of the server 
   })
   await owner.read()
   await stepUp(ben)
-  await amend(ben, teamId, ({ policy }) => policy.items.push({ key: 'auth.require2fa', value: true, mode: 'locked' }))
+  const tighten = (key: string, value: boolean | string) =>
+    amend(ben, teamId, ({ policy }) => void policy.items.push({ key, value, mode: 'locked' }))
+  await tighten('auth.require2fa', true)
+  // After it the owner's device signs a checkpoint.
+  await owner.read()
+  await tighten('ssh.hostKeyPolicy', 'strict')
   await owner.read()
   await sendAttestations(owner.get(), 'sync')
   const member = await trustOf(server.url, eve)
@@ -67,12 +72,16 @@ test('the reports hold what this device verified against the word of the server 
   expect(lines('expiring', 'user', 'daysLeft', 'pastMax')).toEqual(['ben  true !', 'eve 10 false'])
   expect(lines('compliance', 'user', 'status')).toEqual(['eve splitView !', 'ada compliant', 'ben stale !'])
   expect(noted('compliance')).toEqual([{ code: 'splitView', args: { devices: 1 } }])
-  // This device was told of the owner's last change at once, and never saw those before it.
-  expect(lines('audit', 'epoch', 'signer', 'audited')).toEqual(['2 ada true', '7 ada true', '8 ben false !'])
+  // Most of these the device has never taken itself.
+  expect(lines('audit', 'epoch', 'signer', 'audited')).toEqual([
+    ...[2, 3, 4, 5, 6, 7].map((epoch) => `${epoch} ada true`),
+    ...['8 ben true', '9 ada true', '10 ben false !'],
+  ])
   expect(lines('history', 'kind', 'summary')).toEqual([
     'first first statement',
-    'change grants.maxDays – → 30; lock.required – → true; members; vaults',
-    'change auth.require2fa – → true !',
+    ...['members', 'members', 'vaults', 'vaults'].map((changed) => `change ${changed}`),
+    'change grants.maxDays – → 30; lock.required – → true',
+    ...['change auth.require2fa – → true !', 'checkpoint ', 'change ssh.hostKeyPolicy – → "strict" !'],
   ])
   expect(noted('history')).toEqual([{ code: 'historyPrunedBefore', args: { at: 5 } }])
   expect(noted('headroom')).toEqual([{ code: 'tailFilledBy', args: { userId: ben.userId, statements: 1, of: 1 } }])
