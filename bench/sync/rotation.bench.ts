@@ -39,7 +39,8 @@ await amend(owner, teamId, (statement) => {
   }
 })
 
-const { store, session, api, close } = await openDevice(server.url, owner, { path: join(data, 'profile.db') })
+const device = await openDevice(server.url, owner, { path: join(data, 'profile.db') })
+const { store, session, api } = device
 await session.putVaultKey(vault.id, 1, vault.keys[0]!)
 const ports = { store, session, api, clock: Date.now, serverUrl: server.url, deviceId: async () => owner.device.id }
 const state = new TrustState({
@@ -49,6 +50,6 @@ const state = new TrustState({
 for (const which of ['first', 'second'])
   await time(`the ${which} rotation for ${MEMBERS} members (3 s at most)`, () => rotateVault(state, vault.id))
 if ((await keysFor(members.at(-1)!, vault.id, owner)).length !== 2) throw new Error('A member lacks a key')
-await close()
+await device.close()
 await server.stop()
 await rm(data, { recursive: true })

@@ -1,0 +1,34 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { ACCESS_END_MAX, HOUR_MS } from '#core-model/expiry'
+import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { createSignedTeam, join } from '../../../test/servers/signed-team.ts'
+import { trustOf } from '../../../test/servers/trusting-device.ts'
+import { withSignedEnds } from './changes.ts'
+import { shareVault } from './sharing.ts'
+
+afterEach(() => vi.useRealTimers())
+
+test('another permission keeps the end of an access, and never brings back one that has ended', async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  const device = await trustOf(server.url, ada)
+  await device.session.putVaultKey(vault.id, 1, vault.keys[0]!)
+  const share = (permission: 'edit' | 'view', expiresAt: number | 'keep') =>
+    shareVault(device.get(), vault.id, { userId: ben.userId, permission, expiresAt })
+  const onServer = () => ada.api['vaults.members.list']({ params: { id: vault.id } })
+
+  const expiresAt = Date.now() + HOUR_MS
+  await expect(share('view', Date.now())).rejects.toMatchObject({ code: 'VALIDATION' })
+  await expect(share('view', ACCESS_END_MAX + 1)).rejects.toMatchObject({ code: 'VALIDATION' })
+  await share('view', expiresAt)
+  await share('edit', 'keep')
+  expect(await onServer()).toMatchObject([{ permission: 'edit', expiresAt }])
+  const told = (await onServer()).map((member) => ({ ...member, expiresAt: null }))
+  expect(await withSignedEnds(device.get(), vault.id, told)).toMatchObject([{ expiresAt }])
+
+  vi.useFakeTimers({ toFake: ['Date'], now: expiresAt + 1 })
+  await expect(share('view', 'keep')).rejects.toThrow('has ended')
+  expect(await onServer()).toMatchObject([{ permission: 'edit', expiresAt }])
+})
