@@ -6,9 +6,9 @@ import type { Person } from './account-server.ts'
 import { deviceOf } from './synced-device.ts'
 
 /** A device of that person, of which only the trust in teams is asked. */
-export async function trustOf(url: string, person: Person) {
+export async function trustOf(url: string, person: Person, clock = Date.now) {
   const { store, session, api, engine } = await deviceOf(url, person)
-  const ports = { store, session, api, crypto, clock: Date.now, serverUrl: url, deviceId: async () => person.device.id }
+  const ports = { store, session, api, crypto, clock, serverUrl: url, deviceId: async () => person.device.id }
   const open = () => new TrustState({ ...ports, deviceGate: () => ({ appLock: true }), live: () => false })
   let state = open()
   const read = async () => {

@@ -1,14 +1,17 @@
 import { expect, test } from 'vitest'
 import { fromB64U, toB64U } from '#core-model/bytes'
+import { HOUR_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
-import { buildSupersedes } from '#crypto/checker/supersedes'
 import { teamStatementHash } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { type Person, signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
-import { amend, createSignedTeam, join, post } from '../../../test/servers/signed-team.ts'
+import { amend, createSignedTeam, join } from '../../../test/servers/signed-team.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
+import { signCheckpoint } from './checkpoint.ts'
 import { noteVaultCreated } from './notes.ts'
+import { ensureSigned } from './signing.ts'
+import { supersede } from './supersede.ts'
 
 const lockAfter =
   (minutes: number) =>
@@ -127,7 +130,8 @@ test('a server that hides statements is found out, by what this device and the o
 
 test('past a statement that it refuses, a device follows only the owner, back to what it has verified', async () => {
   const { server, proxy, ada, ben, teamId, headOf } = await startTeam()
-  const device = await trustOf(proxy.url, await signInAgain(server, ada))
+  let ahead = 0
+  const device = await trustOf(proxy.url, await signInAgain(server, ada), () => Date.now() + ahead)
   await device.read()
   const base = device.get().headV3(teamId)!
   await amend(ben, teamId, lockAfter(12))
@@ -148,14 +152,22 @@ test('past a statement that it refuses, a device follows only the owner, back to
   await device.read()
   expect(headOf(device)?.epoch).toBe(base.statement.epoch)
 
-  const { epoch, hash } = await newestOf(ada, teamId)
-  const { draft } = buildSupersedes({
-    ...{ base: base.statement, latest: base.statement, ownerId: ada.userId, epoch: epoch + 1, prev: hash },
-    ...{ issuedAt: Date.now(), signerRev: 1, supersedes: { epoch: base.statement.epoch, hash: base.hash } },
-    ...{ seenDeleted: new Set(), madeBy: () => '?' },
-  })
-  await post(ada, draft)
+  expect(await signCheckpoint(device.get(), teamId, true)).toBe(false)
+  await expect(ensureSigned(device.get(), teamId)).rejects.toMatchObject({ code: refused.code })
+  await supersede(device.get(), teamId)
+  const repaired = device.get().headV3(teamId)!.statement
+  expect(repaired).toMatchObject({ epoch: refusedEpoch + 2, policy: { items: [] } })
+  const member = await trustOf(server.url, ben)
+  for (const each of [device, member]) {
+    expect(await each.read()).toEqual([])
+    expect(headOf(each)).toEqual(await newestOf(ada, teamId))
+  }
+  expect(device.get().record(teamId)).toMatchObject({ refused: null, problem: null })
+
+  // Whoever has followed the repair can start from a checkpoint.
+  ahead = HOUR_MS
   expect(await device.read()).toEqual([])
-  expect(headOf(device)).toEqual(await newestOf(ada, teamId))
-  expect(device.get().record(teamId)).toMatchObject({ refused: null, problem: null, overruled: [refused] })
+  expect(device.get().headV3(teamId)?.statement).toMatchObject({ epoch: repaired.epoch + 1, checkpoint: true })
+  await device.read()
+  expect(headOf(device)?.epoch).toBe(repaired.epoch + 1)
 })

@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest'
+import { HOUR_MS } from '#core-model/expiry'
+import { createVaultKey } from '#crypto/keys'
+import { crypto } from '../../../test/profile/profile.ts'
+import { signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+import { commitmentOf, fingerprintOf, newVault } from '../../../test/servers/signed-team.ts'
+import { trustOf } from '../../../test/servers/trusting-device.ts'
+import { restoreAccess, restoreCandidates } from '../team-flows/restoring.ts'
+import { amend, ensureSigned } from './signing.ts'
+import { upgradePreflight, upgradeTeam } from './upgrade.ts'
+
+/** A team that was used before anything was signed: ben has its vault until an end, eve has none. */
+async function unsignedTeam() {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const people = await Promise.all(['ada', 'ben', 'eve'].map((name) => signUp(server, name)))
+  const [ada, ben, eve] = [people[0]!, people[1]!, people[2]!]
+  const device = await trustOf(proxy.url, ada)
+  await device.engine.syncNow()
+  const { vault, body } = await newVault(ada, 'Servers')
+  const { id: teamId } = await ada.api['teams.create']({ body: { name: 'Ops', vault: body } })
+  for (const person of [ben, eve]) {
+    const { token } = await ada.api['teams.invites.create']({ params: { id: teamId }, body: { email: person.email } })
+    await person.api['invites.accept']({ params: { token } })
+  }
+  const expiresAt = Date.now() + HOUR_MS
+  // As a server gave it that asked for no signature.
+  const member = { userId: ben.userId, email: ben.email, name: 'Ben', permission: 'edit' as const, expiresAt }
+  proxy.on('vaults.members.list', async () => ({ status: 200, body: [member] }))
+  await device.session.putVaultKey(vault.id, 1, vault.keys[0]!)
+  return { server, proxy, ada, ben, eve, teamId, vault, device, expiresAt }
+}
+
+test("an older team's members are left out of its first statement, and get back what they had", async () => {
+  const { ada, ben, eve, teamId, vault, device, expiresAt } = await unsignedTeam()
+  // The refresh signs it by itself.
+  expect(await device.read()).toEqual([])
+  const first = device.get().heads.get(teamId)!.statement
+  expect(first).toMatchObject({ v: 2, epoch: 1, members: [{ userId: ada.userId }], vaults: [{ access: [] }] })
+
+  const candidates = await restoreCandidates(device.get(), teamId)
+  const unknown = { verified: 'no', confirmed: false }
+  expect(candidates.toSorted((a, b) => b.vaults.length - a.vaults.length)).toMatchObject([
+    { userId: ben.userId, ...unknown, vaults: [{ vaultId: vault.id, permission: 'edit', expiresAt }] },
+    { userId: eve.userId, ...unknown, vaults: [] },
+  ])
+  const choice = (userId: string, fingerprint: string) => ({
+    ...{ userId, fingerprint },
+    vaults: userId === ben.userId ? [{ vaultId: vault.id, permission: 'edit' as const }] : [],
+  })
+  const forged = restoreAccess(device.get(), teamId, [choice(ben.userId, fingerprintOf(eve))])
+  await expect(forged).rejects.toMatchObject({ code: 'MEMBER_KEY_CHANGED' })
+  const none = restoreAccess(device.get(), teamId, [{ ...choice(ben.userId, fingerprintOf(ben)), vaults: [] }])
+  await expect(none).rejects.toMatchObject({ code: 'VALIDATION' })
+
+  await restoreAccess(device.get(), teamId, [choice(ben.userId, fingerprintOf(ben))])
+  const { members, vaults } = device.get().heads.get(teamId)!.statement
+  expect(members).toContainEqual({ userId: ben.userId, fp: fingerprintOf(ben), role: 'member' })
+  expect(vaults[0]!.access).toEqual([{ userId: ben.userId, permission: 'edit', expiresAt }])
+  expect((await restoreCandidates(device.get(), teamId)).map(({ userId }) => userId)).toEqual([eve.userId])
+})
+
+test('the owner upgrades a team once, whatever happens to the answer and on the other devices', async () => {
+  const { server, proxy, ada, teamId, vault, device } = await unsignedTeam()
+  await device.read()
+  const newer = { ...vault, keys: [...vault.keys, createVaultKey(crypto), createVaultKey(crypto)] }
+  // The second version of the key was lost.
+  await device.session.putVaultKey(vault.id, 3, newer.keys[2]!)
+  await amend(device.get(), teamId, ({ vaults }) => void (vaults[0]!.keyVersion = 3))
+  expect(await upgradePreflight(device.get(), teamId)).toMatchObject({
+    ...{ lostVersions: [{ vaultId: vault.id, k: 2 }], withinCap: true, server: { v3: true }, authz: [1, 2] },
+    devicesNotReportingE1: [],
+  })
+
+  const restore = proxy.on('teams.statements.post', async (_, forward) => {
+    await forward()
+  })
+  const options = { closeLost: true, policy: [{ key: 'lock.maxMinutes', value: 10, mode: 'locked' as const }] }
+  await expect(upgradeTeam(device.get(), teamId, options)).rejects.toMatchObject({ code: 'NETWORK' })
+  restore()
+  await upgradeTeam(device.get(), teamId, options)
+  const { statement } = device.get().headV3(teamId)!
+  expect(statement).toMatchObject({
+    ...{ epoch: 3, authz: 2, policy: { items: options.policy }, closedVersions: [{ vaultId: vault.id, k: 2 }] },
+    vaults: [{ keyVersion: 3, legacyThrough: 3, keyCommits: [commitmentOf(newer, 1), commitmentOf(newer, 3)] }],
+  })
+  await expect(upgradePreflight(device.get(), teamId)).rejects.toMatchObject({ code: 'VALIDATION' })
+
+  const other = await trustOf(server.url, await signInAgain(server, ada))
+  await other.read()
+  expect(await ensureSigned(other.get(), teamId)).toEqual(statement)
+})
