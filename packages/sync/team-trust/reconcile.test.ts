@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import { HOUR_MS } from '#core-model/expiry'
+import { signUp, startAccountServer, withNewKeys } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+import { createSignedTeam, fingerprintOf, join, newVault } from '../../../test/servers/signed-team.ts'
+import { trustOf } from '../../../test/servers/trusting-device.ts'
+import { noteVaultCreated } from './notes.ts'
+import { signVaultIn } from './reconcile.ts'
+
+async function ownedTeam() {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben, 'admin')
+  return { server, proxy, ada, ben, teamId, vault }
+}
+
+test("the owner's device signs the vaults that it made itself, and others only at its person's word", async () => {
+  const { server, ada, ben, teamId, vault } = await ownedTeam()
+  const device = await trustOf(server.url, ada)
+  const create = async (name: string, maker = ada) => {
+    const others = maker === ada ? [] : [ada]
+    const made = await newVault(maker, name, others)
+    await maker.api['vaults.create']({ body: { ...made.body, teamId } })
+    return made.vault
+  }
+  const [own, other, bens] = [await create('Databases'), await create('Routers'), await create('Printers', ben)]
+  await device.session.putVaultKey(own.id, 1, own.keys[0]!)
+  await noteVaultCreated(device.get(), teamId, own.id)
+  expect(await device.read()).toEqual([])
+  const state = device.get()
+  const listed = () => state.heads.get(teamId)!.statement.vaults.map(({ vaultId, logging }) => [vaultId, logging])
+  expect(listed().toSorted()).toEqual(
+    [
+      [vault.id, true],
+      [own.id, true],
+    ].toSorted(),
+  )
+  expect(state.record(teamId).createdVaults).toEqual([])
+  expect(state.findings.unsigned.get(teamId)).toEqual([{ vaultId: other.id, name: 'Routers' }])
+
+  await signVaultIn(state, teamId, other.id)
+  expect(listed()).toContainEqual([other.id, false])
+  await expect(signVaultIn(state, teamId, bens.id)).rejects.toMatchObject({ code: 'FORBIDDEN' })
+})
+
+test('what the server stops listing stays signed, and is noted since when', async () => {
+  const { proxy, ada, ben, teamId, vault } = await ownedTeam()
+  let ahead = 0
+  const device = await trustOf(proxy.url, ada, () => ahead)
+  proxy.on('teams.list', async (_, forward) => {
+    const answer = await forward()
+    for (const team of answer.body) team.members = team.members.filter(({ userId }) => userId !== ben.userId)
+    return answer
+  })
+  const restore = proxy.on('vaults.list', async () => ({ status: 200, body: [] }))
+  const since = Date.now()
+  for (ahead of [since, since + HOUR_MS]) await device.read()
+  const state = device.get()
+  expect(state.record(teamId)).toMatchObject({
+    ...{ vaultsMissing: { [vault.id]: since }, membersMissing: { [ben.userId]: since } },
+  })
+  expect(state.heads.get(teamId)!.statement).toMatchObject({ members: { length: 2 }, vaults: { length: 1 } })
+  restore()
+  await device.read()
+  expect(state.record(teamId).vaultsMissing).toEqual({})
+})
+
+test('after a reset of the account its device signs its new key into the team', async () => {
+  const { server, ada, teamId } = await ownedTeam()
+  const device = await trustOf(server.url, ada)
+  await device.read()
+  const anew = withNewKeys(server, ada)
+  device.session.userKeys = anew.userKeys
+  expect(await device.read()).toEqual([])
+  expect(device.get().heads.get(teamId)!.statement.members).toContainEqual(
+    expect.objectContaining({ userId: ada.userId, fp: fingerprintOf(anew) }),
+  )
+})
