@@ -49,6 +49,7 @@ export async function post(state: TrustState, draft: TeamStatement): Promise<boo
   await state.noteServed()
   state.teams.markChanged()
 
+  await nextTurn()
   const bytes = fromB64U(signed.body)
   const head = { signed, statement: decodeAnyTeamStatement(bytes), hash: teamStatementHash(bytes), bytes }
   const chain = chainStateOf(state.record(teamId))
