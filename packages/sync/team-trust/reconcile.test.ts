@@ -30,18 +30,13 @@ test("the owner's device signs the vaults that it made itself, and others only a
   await noteVaultCreated(device.get(), teamId, own.id)
   expect(await device.read()).toEqual([])
   const state = device.get()
-  const listed = () => state.heads.get(teamId)!.statement.vaults.map(({ vaultId, logging }) => [vaultId, logging])
-  expect(listed().toSorted()).toEqual(
-    [
-      [vault.id, true],
-      [own.id, true],
-    ].toSorted(),
-  )
+  const listed = () => new Map(state.heads.get(teamId)!.statement.vaults.map((row) => [row.vaultId, row.logging]))
+  expect(listed()).toEqual(new Map([vault.id, own.id].map((id) => [id, true])))
   expect(state.record(teamId).createdVaults).toEqual([])
   expect(state.findings.unsigned.get(teamId)).toEqual([{ vaultId: other.id, name: 'Routers' }])
 
   await signVaultIn(state, teamId, other.id)
-  expect(listed()).toContainEqual([other.id, false])
+  expect(listed().get(other.id)).toBe(false)
   await expect(signVaultIn(state, teamId, bens.id)).rejects.toMatchObject({ code: 'FORBIDDEN' })
 })
 
