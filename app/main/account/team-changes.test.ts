@@ -102,3 +102,38 @@ test('an upgraded team: roles, policies, a vault that comes back, and one that i
   const [copy] = await ada.container.app.entities.list('host', copyId)
   expect(await ada.container.app.entities.get(copy!.parentGroupId!)).toMatchObject({ name: 'racks', vaultId: copyId })
 })
+
+test('a team changes hands; its new owner upgrades it, and settles what others have signed', async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([personAt(server, 'ada'), personAt(server, 'ben')])
+  const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
+  await joinTeam(ada, teamId, ben)
+  await ada.invoke('teams.confirmMember', { teamId, userId: ben.userId })
+  await ben.invoke('sync.now')
+  await ben.invoke('teams.acceptTeam', { teamId })
+  const view = async (person: Person) => {
+    await person.invoke('sync.now')
+    return (await person.invoke('teams.trust'))[0]!
+  }
+  const compare = async (person: Person, { userId }: Person) => {
+    const { fingerprint } = (await view(person)).members.find((member) => member.userId === userId)!
+    await person.invoke('teams.verifyMember', { userId, fingerprint: fingerprint! })
+  }
+  const early = ben.invoke('teams.transfer.accept', { teamId })
+  await expect(early).rejects.toMatchObject({ code: 'TEAM_STATEMENT_INVALID' })
+  await compare(ada, ben)
+  await ada.invoke('teams.transfer', { teamId, toUserId: ben.userId })
+  expect(await ben.invoke('teams.transfer.accept', { teamId })).toMatchObject({ ownerId: ben.userId })
+  for (const person of [ben, ada]) expect(await view(person)).toMatchObject({ state: 'trusted', ownerId: ben.userId })
+
+  expect(await ben.invoke('teams.upgrade.preflight', { teamId })).toMatchObject({ withinCap: true, lostVersions: [] })
+  await ben.invoke('teams.upgrade', { teamId, closeLost: false, policy: [] })
+  await compare(ben, ada)
+  await ben.invoke('teams.setRole', { teamId, userId: ada.userId, role: 'admin' })
+  expect(await ben.invoke('teams.checkpoint', { teamId })).toBe(false)
+  await ada.invoke('teams.policy.set', { teamId, key: 'recording.required', value: true })
+  expect(await ben.invoke('teams.checkpoint', { teamId })).toBe(true)
+  await ben.invoke('teams.supersede', { teamId })
+  const epoch = (await view(ben)).epoch
+  expect(await view(ada)).toMatchObject({ epoch, policy: [{ key: 'recording.required' }] })
+})
