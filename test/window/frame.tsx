@@ -16,6 +16,7 @@ import { useSettings } from '../../app/renderer/state/settings.ts'
 import { useUiStore } from '../../app/renderer/state/ui.ts'
 import { useConnectProgress } from '../../app/renderer/workspace/connect-progress.ts'
 import { useWorkspaceDialogs } from '../../app/renderer/workspace/dialogs.ts'
+import { useShares } from '../../app/renderer/workspace/share/shares.ts'
 import { useSnippetEditor } from '../../app/renderer/workspace/snippets/editor.ts'
 import { useWorkspaceStatus } from '../../app/renderer/workspace/status.ts'
 import { useTabsStore } from '../../app/renderer/workspace/tabs-store.ts'
@@ -55,6 +56,7 @@ export function resetStores(): void {
   reset(useProfileState)
   reset(usePromptsStore)
   reset(useSettings)
+  reset(useShares)
   reset(useSnippetEditor)
   reset(useTabsStore)
   reset(useTerminalUi)

@@ -11,6 +11,7 @@ import { useAppInfo } from '../state/queries.ts'
 import { useSettings } from '../state/settings.ts'
 import { shellValue, useLocalShells } from './local-shells.ts'
 import { openLocalTerminal } from './open-local.ts'
+import { openJoinShare } from './share/shares.ts'
 
 /** Everything that can be started. An entry runs its action, so that it does just what the shortcut does. */
 export function NewSessionMenu({ trigger, align }: { trigger: ReactElement; align?: MenuProps['align'] }) {
@@ -35,7 +36,9 @@ export function NewSessionMenu({ trigger, align }: { trigger: ReactElement; alig
     ...action('terminal.local', t('menu.local')),
     ...(shells.length > 1 ? [{ id: 'local-shells', label: t('menu.localWith'), submenu: inShell }] : []),
     serial,
-    ...(hasAction('sftp.new') ? [{ id: 's1', type: 'separator' } as const] : []),
+    { id: 's1', type: 'separator' },
+    { id: 'join', label: t('menu.join'), opensDialog: true, onSelect: openJoinShare },
+    ...(hasAction('sftp.new') ? [{ id: 's2', type: 'separator' } as const] : []),
     ...action('sftp.new', t('menu.sftp')),
   ]
   return <Menu trigger={trigger} align={align} items={items} open={isOpen} onOpenChange={setOpen} />

@@ -30,6 +30,8 @@ export type WorkspaceDialog =
   | { kind: 'upload'; paneId: string; files: File[]; reason: 'many' | 'large'; bytes: number }
   /** `awaiting` is the panes that stand at a password prompt. */
   | { kind: 'broadcast'; paneIds: string[]; sessionIds: string[]; data: string; awaiting: string[] }
+  | { kind: 'share'; paneId: string; sessionId: string }
+  | { kind: 'joinShare' }
   | { kind: 'saveHost'; paneId: string; target: { username: string; address: string; port: number } }
 
 /** The work that closing would end. */

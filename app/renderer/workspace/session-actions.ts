@@ -4,6 +4,7 @@ import { askToClose, openDialog } from './dialogs.ts'
 import { openSftpForSession } from './open-sftp.ts'
 import { baseTitle } from './panes.ts'
 import { disconnect, reconnect } from './runtime/connection.ts'
+import { openShareDialog } from './share/shares.ts'
 import { paneStatus } from './status.ts'
 import { tabs } from './tabs.ts'
 
@@ -44,6 +45,10 @@ export function duplicateSession({ paneId }: SessionRef): void {
 
 export function openSftpFor({ paneId, sessionId, title, hostId }: SessionRef): void {
   if (paneId && sessionId) openSftpForSession({ sessionId, title, hostId })
+}
+
+export function shareSession({ kind, paneId }: SessionRef): void {
+  if (kind === 'terminal' && paneId) openShareDialog(paneId)
 }
 
 export function showConnectionLog({ kind, paneId }: SessionRef): void {

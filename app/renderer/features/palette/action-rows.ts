@@ -10,7 +10,9 @@ import { isCategoryId } from '../settings/categories.ts'
 import { aiState } from '../../workspace/ai/availability.ts'
 import { runAi } from '../../workspace/ai/run.ts'
 import { type WorkspaceDialog, openDialog } from '../../workspace/dialogs.ts'
+import { sessionIdOf } from '../../workspace/panes.ts'
 import { reconnectAll } from '../../workspace/runtime/connection.ts'
+import { openShareDialog } from '../../workspace/share/shares.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { activeTab } from '../../workspace/tabs-store.ts'
@@ -99,6 +101,8 @@ export const ACTIONS: ActionRow[] = [
   { name: 'reconnectAll', isListed: hasWaitingPane, run: reconnectAll },
   opens('shortcuts', { kind: 'shortcuts' }),
   { name: 'newWindow', isListed: always, run: openNewWindow },
+  opens('joinShare', { kind: 'joinShare' }),
+  forTerminal('shareSession', openShareDialog, () => sessionIdOf(tabOps.focusedPane()) !== null),
   runs('zoomIn', 'zoom.in'),
   runs('zoomOut', 'zoom.out'),
   runs('zoomReset', 'zoom.reset'),

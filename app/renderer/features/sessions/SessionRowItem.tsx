@@ -20,6 +20,7 @@ import {
   openSession,
   openSftpFor,
   reconnectSession,
+  shareSession,
   showConnectionLog,
 } from '../../workspace/session-actions.ts'
 import type { RowState, SessionRow } from './rows.ts'
@@ -53,6 +54,7 @@ export function SessionRowItem({ row, host, now }: { row: SessionRow; host?: Ent
           <>
             <TabColorMark color={row.color} />
             <Badge tone="neutral">{t(`protocol.${row.protocol}`)}</Badge>
+            {row.isShared && <Badge>{t('shared')}</Badge>}
           </>
         }
         subtitle={row.detail}
@@ -101,6 +103,7 @@ function menuOf(t: TFunction<'sessions'>, row: SessionRow): MenuEntry[] {
     ['disconnect', isTerminal && !canReconnect(row), disconnectSession],
     ['duplicate', !ruleId, duplicateSession],
     ['sftp', protocol === 'ssh' && state === 'connected', openSftpFor],
+    ['share', isTerminal && row.sessionId !== null, shareSession],
     ['log', isTerminal, showConnectionLog],
     ['stopForward', Boolean(ruleId), () => void stopForward(ruleId!).catch(reportError)],
     ['close', !ruleId, closeSession],

@@ -1,8 +1,10 @@
 import { useTranslation } from 'react-i18next'
 import { useSessionsUi } from '../../frame/navigation.ts'
+import { Button } from '../../kit/controls/Button.tsx'
 import { SegmentedControl } from '../../kit/controls/SegmentedControl.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { NewSessionButton } from '../../workspace/NewSessionMenu.tsx'
+import { openJoinShare } from '../../workspace/share/shares.ts'
 import { ActiveSessions } from './ActiveSessions.tsx'
 import { useSessionRows } from './queries.ts'
 import { SessionHistory } from './SessionHistory.tsx'
@@ -16,7 +18,12 @@ export function SessionsScreen() {
       <ScreenHeader
         contained
         title={t('title')}
-        actions={<NewSessionButton />}
+        actions={
+          <>
+            <Button onClick={openJoinShare}>{t('join')}</Button>
+            <NewSessionButton />
+          </>
+        }
         toolbar={
           <SegmentedControl
             aria-label={t('view.label')}

@@ -25,6 +25,7 @@ export interface SessionRow extends SessionRef {
   detail?: string
   error?: string
   connectedAt?: number
+  isShared?: boolean
   /** Its number among the rows of the same kind and title, when there are several. */
   ordinal?: number
 }
@@ -35,6 +36,7 @@ export interface SessionRowsInput {
   tabs: readonly Tab[]
   panes: Panes
   statuses: Record<string, PaneStatus>
+  sharedSessionIds: ReadonlySet<string>
   rules: readonly Rule[]
   forwards: Record<string, FwdStatus>
   hostLabel: (hostId: string) => string | undefined
@@ -63,7 +65,8 @@ export function buildSessionRows(input: SessionRowsInput): SessionRow[] {
   })
 }
 
-function paneRow(pane: TerminalPane | SftpPane, tab: Tab, { statuses, hostColor }: SessionRowsInput): SessionRow {
+function paneRow(pane: TerminalPane | SftpPane, tab: Tab, input: SessionRowsInput): SessionRow {
+  const { statuses, sharedSessionIds, hostColor } = input
   const { kind, paneId, sessionId, title } = pane
   const hostId = hostIdOf(pane)
   const color = effectiveTabColor(tab.color, hostId ? hostColor(hostId) : null)
@@ -86,6 +89,7 @@ function paneRow(pane: TerminalPane | SftpPane, tab: Tab, { statuses, hostColor 
     state,
     detail: status?.cwd,
     error: state === 'failed' ? status?.error?.message : undefined,
+    isShared: sharedSessionIds.has(sessionId ?? ''),
     connectedAt: state === 'connected' ? status?.connectedAt : undefined,
   }
 }

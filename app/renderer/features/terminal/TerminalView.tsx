@@ -8,10 +8,9 @@ import {
   useRef,
   useState,
 } from 'react'
-import { platform } from '../../bridge.ts'
 import type { PaneSlotProps } from '../../frame/registry.ts'
 import { isTakenByAddon } from '../../workspace/runtime/addons.ts'
-import { copySelection, requestPaste } from '../../workspace/runtime/input.ts'
+import { copySelection, isCopyKey, requestPaste } from '../../workspace/runtime/input.ts'
 import { attach } from '../../workspace/runtime/runtime.ts'
 import { focusTerminal, getController } from '../../workspace/runtime/runtimes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
@@ -98,12 +97,6 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
       )}
     </div>
   )
-}
-
-/** Plain Ctrl+C belongs to the session. */
-function isCopyKey({ key, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
-  if (key.toLowerCase() !== 'c' || altKey) return false
-  return platform() === 'darwin' ? metaKey && !ctrlKey : ctrlKey && shiftKey
 }
 
 function take(event: SyntheticEvent): void {

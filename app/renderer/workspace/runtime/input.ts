@@ -1,4 +1,4 @@
-import { invoke, send } from '../../bridge.ts'
+import { invoke, platform, send } from '../../bridge.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { overlayOpen } from '../../kit/layers/key-target.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
@@ -102,6 +102,14 @@ export const pasteApproved = (paneId: string, text: string): void => getControll
 export function copySelection(paneId: string): void {
   const selection = getController(paneId)?.getSelection()
   if (selection) void copyText(selection)
+}
+
+type Keys = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'shiftKey' | 'altKey' | 'metaKey'>
+
+/** Plain Ctrl+C belongs to the session. */
+export function isCopyKey({ key, ctrlKey, shiftKey, altKey, metaKey }: Keys): boolean {
+  if (key.toLowerCase() !== 'c' || altKey) return false
+  return platform() === 'darwin' ? metaKey && !ctrlKey : ctrlKey && shiftKey
 }
 
 export function targetsOf(paneIds: string[]): Targets {

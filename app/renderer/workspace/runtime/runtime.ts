@@ -92,7 +92,8 @@ function place(paneId: string): void {
 
 const mountOf = (paneId: string): HTMLElement => containers.get(paneId) ?? parkingLot()
 
-function parkingLot(): HTMLElement {
+/** Where terminals wait that no pane shows. */
+export function parkingLot(): HTMLElement {
   const existing = document.querySelector<HTMLElement>('[data-terminal-parking-lot]')
   if (existing) return existing
   const lot = document.createElement('div')

@@ -13,6 +13,7 @@ import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
 import { blinkByTimer } from './cursor-blink.ts'
+import { fitText, type TerminalSize } from './fit-text.ts'
 import { createFloodWriter } from './flood.ts'
 import { isFontLoaded, loadFont } from './font-faces.ts'
 import { keyInput } from './keys.ts'
@@ -53,9 +54,11 @@ export interface TerminalController {
   onInput(listener: (text: string) => void): () => void
   /** Each character stands for one byte. */
   onBinary(listener: (text: string) => void): () => void
-  onResize(listener: (size: { cols: number; rows: number }) => void): () => void
+  onResize(listener: (size: TerminalSize) => void): () => void
   /** Off screen it waits until the terminal is shown again. */
   fit(): void
+  /** Keeps this size whatever the room is, in smaller text if need be. Without one it fills the room again. */
+  holdSize(size?: TerminalSize): void
   setOptions(patch: Partial<TerminalOptions>): void
   search(query: string, options?: SearchOptions): boolean
   onSearchResults(listener: (results: { index: number; count: number }) => void): () => void
@@ -94,7 +97,8 @@ export function createTerminal(
   hooks: TerminalHooks = {},
   { fitted = true }: { fitted?: boolean } = {},
 ): TerminalController {
-  let { theme, backgroundAlpha = 1, backspace } = options
+  let { theme, backgroundAlpha = 1, backspace, fontSize } = options
+  let heldSize: TerminalSize | undefined
   let wantedFont: string | undefined
   let ligatures: Promise<LigaturesAddon | undefined> | undefined
 
@@ -165,7 +169,11 @@ export function createTerminal(
   // Off screen the widget stops drawing, and a new size then scrolls it by the rows that it loses. This observer is
   // younger than the widget's own, so it hears of the return after the widget has.
   let isOnScreen = true
-  const fit = () => (fitted && isOnScreen ? fitter.fit() : undefined)
+  const fit = () => {
+    if (!fitted || !isOnScreen) return
+    if (heldSize) fitText(terminal, fitter, fontSize)
+    else fitter.fit()
+  }
   const sight = new IntersectionObserver((entries) => {
     isOnScreen = entries.at(-1)!.isIntersecting
     fit()
@@ -208,6 +216,13 @@ export function createTerminal(
     onBinary: (listener) => stopOf(terminal.onBinary(listener)),
     onResize: (listener) => stopOf(terminal.onResize(listener)),
     fit,
+    holdSize(size) {
+      if (size?.cols === heldSize?.cols && size?.rows === heldSize?.rows) return
+      heldSize = size
+      if (size) terminal.resize(size.cols, size.rows)
+      else terminal.options.fontSize = fontSize
+      fit()
+    },
     setOptions(patch) {
       if (patch.theme || (patch.backgroundAlpha ?? backgroundAlpha) !== backgroundAlpha) {
         theme = patch.theme ?? theme
@@ -217,6 +232,7 @@ export function createTerminal(
       }
       Object.assign(terminal.options, widgetOptions(patch))
       backspace = patch.backspace ?? backspace
+      fontSize = patch.fontSize ?? fontSize
       if (patch.ligatures !== undefined) setLigatures(patch.ligatures)
       if (patch.fontFamily) setFont(patch.fontFamily)
       if (patch.fontSize ?? patch.lineHeight) fit()

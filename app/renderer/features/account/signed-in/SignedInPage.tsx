@@ -13,6 +13,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { rowClass } from '../../../kit/styles.ts'
+import { openJoinShare } from '../../../workspace/share/shares.ts'
 import type { SubPageId } from '../sub-page.ts'
 import { isSubPageId, SHOWN_SUB_PAGES, SUB_PAGE_TITLES } from '../sub-pages.ts'
 import { SyncCard } from '../sync/SyncCard.tsx'
@@ -53,6 +54,7 @@ export function SignedInPage({ status, from, onOpen, onLoggedOut }: SignedInPage
           description={t('manage.backupHint')}
           onSelect={() => openSettingsSection('importExport')}
         />
+        <NavRow label={t('manage.joinSession')} description={t('manage.joinSessionHint')} onSelect={openJoinShare} />
       </Group>
       <LogOut onLoggedOut={onLoggedOut} />
     </>

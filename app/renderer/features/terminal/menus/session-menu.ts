@@ -8,6 +8,7 @@ import {
   disconnectSession,
   openSftpFor,
   reconnectSession,
+  shareSession,
   showConnectionLog,
 } from '../../../workspace/session-actions.ts'
 import { registeredEntries } from '../../../workspace/session-menu-entries.ts'
@@ -22,7 +23,7 @@ const LIVE_STATES: ReadonlySet<string> = new Set(['ready', 'connecting', 'authen
 
 export function sessionMenuEntries(t: TFunction<'terminal'>, pane: TerminalPane, tab: Tab): MenuEntry[] {
   const { paneId } = pane
-  const { reconnect, disconnect, sftp, log, clear, reset } = terminalEntries(t, pane)
+  const { reconnect, disconnect, sftp, share, log, clear, reset } = terminalEntries(t, pane)
   return [
     // A pane without a status is about to connect by itself.
     { ...reconnect, disabled: reconnect.disabled || paneStatus(paneId).state === 'idle' },
@@ -35,6 +36,7 @@ export function sessionMenuEntries(t: TFunction<'terminal'>, pane: TerminalPane,
     reset,
     ...registeredEntries('session', pane),
     separator('s2'),
+    share,
     entry('splitRight', t('menu.splitRight'), () => splitPane(paneId, 'right')),
     entry('splitDown', t('menu.splitDown'), () => splitPane(paneId, 'down')),
     entry('moveToNewTab', t('menu.moveToNewTab'), () => tabOps.movePaneToNewTab(paneId), tab.layout.type === 'split'),
@@ -54,6 +56,7 @@ export function terminalEntries(t: TFunction<'terminal'>, pane: TerminalPane | u
     reconnect: offer('reconnect', t('tabs.reconnect'), reconnectSession, !isLive),
     disconnect: offer('disconnect', t('tabs.disconnect'), disconnectSession, isLive),
     sftp: offer('sftp', t('menu.openSftp'), openSftpFor, hasFiles),
+    share: offer('share', t('tabs.share'), shareSession, Boolean(pane?.sessionId)),
     log: offer('log', t('menu.connectionLog'), showConnectionLog),
     clear: offer('clear', t('tabs.clear'), () => terminal?.clear()),
     reset: offer('reset', t('tabs.reset'), () => terminal?.reset()),

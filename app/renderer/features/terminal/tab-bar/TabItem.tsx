@@ -21,6 +21,7 @@ import { useLiveEntries } from '../menus/live-entries.ts'
 import { tabMenuEntries } from '../menus/tab-menu.ts'
 import { RenameField } from '../RenameField.tsx'
 import { UnsavedMark } from '../UnsavedMark.tsx'
+import { SharedMark } from './SharedMark.tsx'
 import { clearSelection, selectRange, toggleSelected } from './selection.ts'
 import { type DropZone, useTabDrop } from './tab-drop.ts'
 
@@ -123,6 +124,7 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
             <BroadcastIcon className="size-3.5" />
           </span>
         )}
+        <SharedMark paneIds={paneIds} />
         <UnsavedMark tab={tab} />
         <PointerButton
           label={t('tabs.closeNamed', { title })}

@@ -1,0 +1,118 @@
+import { useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ShareParticipant, ShareStateView } from '#contract/ipc/views/share'
+import { invoke } from '../../bridge.ts'
+import { formatDate } from '../../format/dates.ts'
+import { copySecret } from '../../kit/clipboard.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { Input } from '../../kit/controls/Input.tsx'
+import { Badge } from '../../kit/display/Badge.tsx'
+import { Field } from '../../kit/forms/Field.tsx'
+import { Group } from '../../kit/forms/Group.tsx'
+import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
+import { attempt } from '../../kit/layers/toast.ts'
+import { rowClass } from '../../kit/styles.ts'
+import { grantControl, stopShare, useShares } from '../../workspace/share/shares.ts'
+import { AdmitQuestion, ControlQuestion } from './questions.tsx'
+
+const END: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' }
+
+export function LiveShare({ share }: { share: ShareStateView }) {
+  const { t } = useTranslation('terminal')
+  const { shareId, participants, waiting = [], hasControl, expiresAt, readOnly } = share
+  const requests = useShares((state) => state.requests).filter((request) => request.shareId === shareId)
+  const time = expiresAt !== undefined && formatDate(expiresAt, END)
+
+  return (
+    <>
+      {time && (
+        <p className="text-muted">
+          {t('share.linkUntil', { time })} {readOnly && t('share.readOnlyNote')}
+        </p>
+      )}
+      <InviteLink shareId={shareId} />
+      <Group
+        title={t('share.participants', { count: participants.length })}
+        action={
+          <span className="text-sm text-muted">{t(hasControl ? 'share.youHaveControl' : 'share.guestHasControl')}</span>
+        }
+      >
+        {waiting.map((guest) => (
+          <div key={guest.userId} className={rowClass}>
+            <AdmitQuestion shareId={shareId} guest={guest} />
+          </div>
+        ))}
+        {requests.map((request) => (
+          <div key={`asks ${request.userId}`} className={rowClass}>
+            <ControlQuestion request={request} textKey="requestInline" />
+          </div>
+        ))}
+        {participants.map((guest) => (
+          <GuestRow key={`there ${guest.userId}`} share={share} guest={guest} />
+        ))}
+        {participants.length === 0 && <p className={`${rowClass} text-muted`}>{t('share.noParticipants')}</p>}
+      </Group>
+      <EndShare shareId={shareId} />
+    </>
+  )
+}
+
+function InviteLink({ shareId }: { shareId: string }) {
+  const { t } = useTranslation('terminal')
+  const id = useId()
+  const link = useShares(({ invites }) => invites[shareId]) ?? ''
+  return (
+    <Field htmlFor={id} label={t('share.inviteLink')} help="share.inviteLink" hint={t('share.inviteHint')}>
+      <div className="flex gap-2">
+        <Input id={id} readOnly value={link} className="flex-1 font-mono" onFocus={({ target }) => target.select()} />
+        <Button disabled={link === ''} onClick={() => void copySecret(link, t('share.copied'))}>
+          {t('share.copy')}
+        </Button>
+      </div>
+    </Field>
+  )
+}
+
+function GuestRow({ share, guest }: { share: ShareStateView; guest: ShareParticipant }) {
+  const { t } = useTranslation('terminal')
+  const { shareId, controller, hasControl, readOnly } = share
+  const { userId, name, email } = guest
+  const isHolder = !hasControl && controller === userId
+  const change = () => (isHolder ? invoke('share.releaseControl', { shareId }) : grantControl(shareId, userId))
+  return (
+    <div className={rowClass}>
+      <span className="flex min-w-40 flex-1 items-center gap-2">
+        <span title={email} className="truncate">
+          {name || t('share.unnamed')}
+        </span>
+        {isHolder && <Badge>{t('share.typing')}</Badge>}
+      </span>
+      {!readOnly && (
+        <Button size="sm" onClick={() => void attempt(change)}>
+          {t(isHolder ? 'share.revoke' : 'share.grant')}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+function EndShare({ shareId }: { shareId: string }) {
+  const { t } = useTranslation('terminal')
+  const [isAsked, setAsked] = useState(false)
+  return (
+    <>
+      <Button variant="caution" className="self-start" onClick={() => setAsked(true)}>
+        {t('share.end')}
+      </Button>
+      <ConfirmDialog
+        open={isAsked}
+        destructive
+        title={t('share.endTitle')}
+        description={t('share.endBody')}
+        confirmLabel={t('share.end')}
+        onConfirm={() => void stopShare(shareId)}
+        onCancel={() => setAsked(false)}
+      />
+    </>
+  )
+}

@@ -1,0 +1,3 @@
+import { registerSharing } from './register.ts'
+
+registerSharing()

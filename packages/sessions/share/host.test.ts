@@ -1,0 +1,139 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { RelayMessage } from '#contract/api/relay'
+import { fromB64, fromUtf8, toB64, utf8 } from '#core-model/bytes'
+import { Emitter } from '#core-model/emitter'
+import { DAY_MS, HOUR_MS } from '#core-model/expiry'
+import { newId } from '#core-model/ids'
+import { encode } from '#core-model/terminal/charsets'
+import { type ShareFrameBody, ShareFrameReceiver, ShareFrameSender } from '#crypto/share-frame'
+import { parseShareInviteUrl } from '#crypto/share-invite'
+import { createSodiumProvider } from '#crypto/sodium'
+import type { RelayListener, RelayTerms } from '#services/sync-ports'
+import { type ShareHostOptions, ShareHostSession } from './host.ts'
+
+const crypto = await createSodiumProvider()
+const [ADA, BOB] = [newId(), newId()]
+const rethrow = (_: string, { error }: { error: unknown }) => {
+  throw error
+}
+
+/** Ada's side of a share, with the test as the relay: it says what it likes, and may be slow. */
+async function startShare(given: Partial<ShareHostOptions> = {}, charset = 'UTF-8') {
+  const output = new Emitter<[Uint8Array]>(rethrow, '')
+  const [write, resize, closed, ended] = [vi.fn(async () => true), vi.fn(async () => {}), vi.fn(), vi.fn()]
+  const relay = { unsent: 0, terms: undefined as RelayTerms | undefined, sent: [] as RelayMessage[] }
+  let listener!: RelayListener
+  const host = new ShareHostSession({
+    sessions: {
+      info: () => ({ charset, cols: 80, rows: 24 }) as ReturnType<ShareHostOptions['sessions']['info']>,
+      onOutput: (_, tell) => output.on(tell),
+      onResize: () => () => {},
+      onClosed: () => () => {},
+      write,
+      resize,
+    },
+    sessionId: 's1',
+    user: { userId: ADA, serverUrl: 'https://sync.example.com' },
+    crypto,
+    relay: {
+      async openRelay(_, terms) {
+        relay.terms = terms
+        return {
+          send: (text) => void relay.sent.push(JSON.parse(text)),
+          get unsent() {
+            return relay.unsent
+          },
+          close: closed,
+          listen: (given) => void (listener = given),
+        }
+      },
+    },
+    policy: {},
+    expiresAt: Date.now() + HOUR_MS,
+    readOnly: false,
+    events: { onChange() {}, onControlRequest() {}, onEnded: ended },
+    ...given,
+  })
+  const { sessionId, shareKey } = parseShareInviteUrl(await host.start())
+  onTestFinished(() => host.end())
+  const receiver = new ShareFrameReceiver(crypto, shareKey, sessionId)
+  const say = (message: RelayMessage) => listener.onMessage(JSON.stringify(message))
+  return {
+    ...{ host, relay, output, write, ended, say },
+    sender: (userId: string) => new ShareFrameSender(crypto, shareKey, sessionId, userId),
+    /** What a guest reads of the frames sent since the last call. */
+    read: (): ShareFrameBody[] =>
+      relay.sent.splice(0).flatMap((sent) => (sent.t === 'frame' ? receiver.open(sent) : [])),
+    letIn: (userId: string) => {
+      say({ t: 'admit-request', userId, name: '' })
+      host.admit(userId)
+      say({ t: 'join', userId, name: '' })
+    },
+  }
+}
+
+test('a relay that lets guests speak for the host types nothing', async () => {
+  const { say, sender, read, letIn, write, host } = await startShare()
+  letIn(BOB)
+  const grantOf = () => read().findLast(({ kind }) => kind === 'control')!.grant
+  const typed = (grant?: string): ShareFrameBody => ({ kind: 'input', bytes: toB64(utf8('x')), grant })
+  const grant = grantOf()
+  for (const from of [ADA, ADA.toUpperCase(), BOB]) say(sender(from).seal(typed(grant)))
+  expect(write).not.toHaveBeenCalled()
+  host.grantControl(BOB)
+  const held = grantOf()
+  for (const from of [ADA, newId()]) say(sender(from).seal(typed(held)))
+  expect(write).not.toHaveBeenCalled()
+  say(sender(BOB.toUpperCase()).seal(typed(held)))
+  expect(write).toHaveBeenCalledOnce()
+})
+
+test('the terminal does not wait for a slow connection, and guests can read what comes after the gap', async () => {
+  const { relay, output, read } = await startShare()
+  output.emit(utf8('first'))
+  await vi.waitFor(() => expect(relay.sent).toHaveLength(1))
+  relay.unsent = 5 * 1024 * 1024
+  for (let count = 0; count < 100; count++) output.emit(new Uint8Array(64 * 1024).fill(count))
+  await new Promise(setImmediate)
+  expect(relay.sent).toHaveLength(1)
+  relay.unsent = 0
+  await vi.waitFor(() => expect(relay.sent).toHaveLength(2))
+  const [first, rest] = read().map(({ bytes }) => fromB64(bytes!))
+  expect(fromUtf8(first!)).toBe('first')
+  expect([rest!.length, rest![0], rest!.at(-1)]).toEqual([1024 * 1024, 84, 99])
+})
+
+test('guests read and type UTF-8, whatever charset the host speaks', async () => {
+  const { relay, output, read, letIn, host, say, sender, write } = await startShare({}, 'Shift_JIS')
+  const printed = encode('Shift_JIS', '日本')
+  output.emit(printed.subarray(0, 3))
+  await vi.waitFor(() => expect(relay.sent).toHaveLength(1))
+  output.emit(printed.subarray(3))
+  await vi.waitFor(() => expect(relay.sent).toHaveLength(2))
+  expect(read().map(({ bytes }) => fromUtf8(fromB64(bytes!)))).toEqual(['日', '本'])
+  letIn(BOB)
+  host.grantControl(BOB)
+  const { grant } = read().findLast(({ kind }) => kind === 'control')!
+  const guest = sender(BOB)
+  for (const part of [utf8('日').subarray(0, 2), utf8('日').subarray(2)])
+    say(guest.seal({ kind: 'input', bytes: toB64(part), grant }))
+  expect(write.mock.calls.flat(1)).toContain('日')
+})
+
+test('a team decides whether, how and for how long its hosts are shared', async () => {
+  const locked = (key: 'share.mode' | 'share.maxHours', value: string | number) => ({
+    policy: { [key]: { key, locked: { value, teams: ['t'] } } },
+  })
+  const lasting = (ms: number) => ({ expiresAt: 1000 + ms, clock: () => 1000 })
+  const refused = (given: Partial<ShareHostOptions>, code: string) =>
+    expect(startShare(given)).rejects.toMatchObject({ code })
+  await refused(lasting(0), 'VALIDATION')
+  await refused(locked('share.mode', 'off'), 'POLICY_LOCKED')
+  await refused({ ...locked('share.maxHours', 24), ...lasting(DAY_MS + 1) }, 'POLICY_LOCKED')
+  const { relay } = await startShare({ ...locked('share.maxHours', 24), ...lasting(DAY_MS) })
+  expect(relay.terms).toEqual({ expiresAt: 1000 + DAY_MS, readOnly: false })
+  const watched = await startShare(locked('share.mode', 'readOnly'))
+  watched.letIn(BOB)
+  watched.host.grantControl(BOB)
+  expect([watched.relay.terms?.readOnly, watched.host.hasControl]).toEqual([true, true])
+})
