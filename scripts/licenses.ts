@@ -25,7 +25,7 @@ export function licenses(): Plugin {
   }
 }
 
-function licenseGroups() {
+export function licenseGroups() {
   const lock: { packages: Record<string, LockedPackage> } = JSON.parse(
     readFileSync(join(ROOT, 'package-lock.json'), 'utf8'),
   )

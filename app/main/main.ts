@@ -1,10 +1,14 @@
+import { join } from 'node:path'
 import { enablePrivateCompileCache } from '#rpc/compile-cache'
 
 enablePrivateCompileCache()
 const { UnknownSmokeMode, readLaunch } = await import('./shell/launch.ts')
 
 try {
-  const launch = readLaunch(process.argv.slice(2), process.env, false)
+  // Only the packaged build is bundled to JavaScript.
+  const isPackaged = import.meta.filename.endsWith('.js')
+  const appRoot = join(import.meta.dirname, '../..')
+  const launch = readLaunch({ args: process.argv.slice(2), env: process.env, isPackaged, appRoot })
   const { start } = await import('./shell/start.ts')
   await start(launch)
 } catch (error) {

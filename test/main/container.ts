@@ -122,6 +122,9 @@ export async function startContainer(options: TestOptions = {}): Promise<TestCon
   }
 }
 
+/** Of a run from source, without arguments. */
+export const START = { args: [], env: {}, isPackaged: false, appRoot: join(import.meta.dirname, '../..') }
+
 /** The same, closed when the running test ends. */
 export async function containerForTest(options?: TestOptions): Promise<TestContainer> {
   const main = await startContainer(options)
@@ -132,7 +135,7 @@ export async function containerForTest(options?: TestOptions): Promise<TestConta
 /** Not yet started. */
 export async function makeMainProcess(dir: string, { hasKeyring = true, cliDir, ...options }: TestOptions = {}) {
   const desktop = Object.assign(new MemoryDesktop(dir), { hasKeyring })
-  const launch = readLaunch([], { VELMARCH_TITLEBAR: 'custom' }, false)
+  const launch = readLaunch({ ...START, env: { VELMARCH_TITLEBAR: 'custom' } })
   const sidecar = new Sidecar({ binPath: CORE_BINARY })
   const main = new MainProcess({
     launch,

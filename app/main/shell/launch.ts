@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 
 export const APP_VERSION = '1.0.0'
 /** Raw Ed25519, as base64. A build without one verifies no update feed. */
@@ -10,8 +10,14 @@ type Environment = Readonly<Record<string, string | undefined>>
 /** How this run was started: where its files lie, and what its arguments and its environment ask for. */
 export type Launch = ReturnType<typeof readLaunch>
 
-export function readLaunch(args: readonly string[], env: Environment, isPackaged: boolean) {
-  const appRoot = dirname(dirname(dirname(import.meta.dirname)))
+interface Start {
+  args: readonly string[]
+  env: Environment
+  isPackaged: boolean
+  appRoot: string
+}
+
+export function readLaunch({ args, env, isPackaged, appRoot }: Start) {
   // An installed application is not steered by whoever sets its environment.
   const development = isPackaged ? {} : env
   const isTestMode = development['VELMARCH_E2E'] === '1'

@@ -2,7 +2,13 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { LOCAL_SHELL, type TestContainer, containerForTest, makeMainProcess } from '../../../test/main/container.ts'
+import {
+  LOCAL_SHELL,
+  type TestContainer,
+  containerForTest,
+  makeMainProcess,
+  START,
+} from '../../../test/main/container.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { entryForKeys } from '../../desktop/menus.ts'
@@ -174,7 +180,7 @@ test('a quit while the profile opens closes it, and no window comes', async () =
 
 test("only the top frame of the application's own page is answered", async () => {
   const { desktop } = await containerForTest()
-  const url = pathToFileURL(readLaunch([], {}, false).entryPath).href
+  const url = pathToFileURL(readLaunch(START).entryPath).href
   const ask = (frame: { url: string; isTop: boolean }) =>
     desktop.handlers.get(IPC_INVOKE)!({ pageId: 1, frame }, 'app.info')
   expect(await ask({ url, isTop: true })).toMatchObject({ ok: true })
@@ -201,11 +207,11 @@ test('an installed application takes no development setting from its environment
     VELMARCH_PROFILE_DIR: '/a',
     VELMARCH_DEV_SERVER: 'http://a',
   }
-  expect(readLaunch([], env, true)).toMatchObject({
+  expect(readLaunch({ ...START, env, isPackaged: true })).toMatchObject({
     isTestMode: false,
     testPassphrase: null,
     userData: undefined,
     devServer: undefined,
   })
-  expect(readLaunch([], { ...env, VELMARCH_E2E: '0' }, false).testPassphrase).toBeNull()
+  expect(readLaunch({ ...START, env: { ...env, VELMARCH_E2E: '0' } }).testPassphrase).toBeNull()
 })

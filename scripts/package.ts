@@ -1,0 +1,85 @@
+// Makes a Debian package of the application, with its own Node.js: dist/velmarch_<version>_<architecture>.deb
+import { execFileSync } from 'node:child_process'
+import { cpSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { APP_VERSION } from '../app/main/shell/launch.ts'
+import { BRAND_MARK_SVG } from '../app/renderer/kit/display/brand-mark.ts'
+import { licenseGroups } from './licenses.ts'
+import { bundleProgram, LIBRARIES } from './package/bundle.ts'
+import { copyLibraries } from './package/libraries.ts'
+
+const ROOT = join(import.meta.dirname, '..')
+const STAGE = join(ROOT, 'dist/package')
+const HOME = '/usr/lib/velmarch'
+const platform = `${process.platform}-${process.arch}`
+const architecture = { x64: 'amd64', arm64: 'arm64' }[process.arch as string]
+if (process.platform !== 'linux' || !architecture) throw new Error(`No package for ${platform}`)
+
+const staged = (path: string) => join(STAGE, path)
+const put = (path: string, text: string, mode = 0o644) => {
+  mkdirSync(dirname(staged(path)), { recursive: true })
+  writeFileSync(staged(path), text, { mode })
+}
+const copy = (from: string, to: string) => cpSync(join(ROOT, from), staged(to), { recursive: true, dereference: true })
+
+rmSync(STAGE, { recursive: true, force: true })
+process.umask(0o022)
+
+await Promise.all([
+  bundleProgram(join(ROOT, 'app/main/main.ts'), staged(`${HOME}/app/main`)),
+  bundleProgram(join(ROOT, 'core/main.ts'), staged(`${HOME}/core`)),
+])
+copyLibraries(LIBRARIES, join(ROOT, 'node_modules'), staged(`${HOME}/node_modules`))
+put(`${HOME}/package.json`, JSON.stringify({ name: 'velmarch', version: APP_VERSION, type: 'module' }))
+
+copy('dist/renderer', `${HOME}/dist/renderer`)
+copy('packages/cli/tool', `${HOME}/packages/cli/tool`)
+copy('packages/cli/link/endpoint.js', `${HOME}/packages/cli/link/endpoint.js`)
+copy('resources/cli/velmarch-cli', `${HOME}/resources/cli/velmarch-cli`)
+const core = `resources/bin/${platform}/velmarch-core`
+put(`${HOME}/${core}`, readFileSync(join(ROOT, core), 'utf8').replace('core/main.ts', 'core/main.js'), 0o755)
+
+cpSync(process.execPath, staged(`${HOME}/bin/node`), { dereference: true })
+const start = `#!/bin/sh\nhome=$(dirname "$(readlink -f "$0")")\nexec "$home/bin/node" "$home/app/main/main.js" "$@"\n`
+put(`${HOME}/velmarch`, start, 0o755)
+mkdirSync(staged('/usr/bin'), { recursive: true })
+symlinkSync('../lib/velmarch/velmarch', staged('/usr/bin/velmarch'))
+symlinkSync('../lib/velmarch/resources/cli/velmarch-cli', staged('/usr/bin/velmarch-cli'))
+
+put('/usr/share/icons/hicolor/scalable/apps/velmarch.svg', BRAND_MARK_SVG)
+put(
+  '/usr/share/applications/velmarch.desktop',
+  `[Desktop Entry]
+Type=Application
+Name=Velmarch
+Comment=Terminals, files and keys of remote machines
+Exec=velmarch %u
+Icon=velmarch
+Categories=Network;RemoteAccess;System;TerminalEmulator;
+Keywords=ssh;sftp;telnet;terminal;
+MimeType=x-scheme-handler/ssh;x-scheme-handler/sftp;x-scheme-handler/telnet;
+StartupWMClass=velmarch
+`,
+)
+const notices = licenseGroups().map(({ title, packages, text }) => `${title}\n\n${packages.join(', ')}\n\n${text}`)
+put('/usr/share/doc/velmarch/copyright', notices.join('\n\n\n'))
+
+const kilobytes = Number(/^\d+/.exec(execFileSync('du', ['-sk', STAGE], { encoding: 'utf8' })))
+put(
+  '/DEBIAN/control',
+  `Package: velmarch
+Version: ${APP_VERSION}
+Architecture: ${architecture}
+Maintainer: Velmarch
+Installed-Size: ${kilobytes}
+Section: net
+Priority: optional
+Depends: chromium | google-chrome-stable | microsoft-edge-stable | brave-browser, libatomic1, libc6, libstdc++6, xdg-utils, zenity
+Description: Terminals, files and keys of remote machines
+ Encrypted vaults hold hosts, keys and snippets; from them Velmarch opens
+ terminals, moves files, forwards ports and runs commands on many hosts.
+`,
+)
+const file = join(ROOT, `dist/velmarch_${APP_VERSION}_${architecture}.deb`)
+execFileSync('dpkg-deb', ['--root-owner-group', '-Zxz', '-z6', '--build', STAGE, file], { stdio: 'inherit' })
+console.log(`${file}: ${Math.round(statSync(file).size / 1e6)} MB`)

@@ -1,0 +1,42 @@
+import { chmodSync, readFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { rolldown, type Plugin } from 'rolldown'
+
+/** Left as they are: they have native parts, or load their own files by name as they run. */
+export const LIBRARIES = [
+  '@lydell/node-pty',
+  '@napi-rs/keyring',
+  'dbus-next',
+  'serialport',
+  'sodium-native',
+  'ssh2',
+  'x11',
+]
+/** A file that a module finds beside itself: a worker, or a script that other programs run. */
+const NEIGHBOUR = /new URL\('\.\/([\w.-]+)', import\.meta\.url\)/g
+
+export async function bundleProgram(entry: string, folder: string): Promise<void> {
+  const bundle = await rolldown({
+    input: entry,
+    platform: 'node',
+    external: (id) => LIBRARIES.some((name) => id === name || id.startsWith(`${name}/`)),
+    plugins: [neighbours],
+  })
+  const { output } = await bundle.write({ dir: folder, format: 'esm', chunkFileNames: '[name]-[hash].js' })
+  for (const { type, fileName } of output) if (type === 'asset') chmodSync(join(folder, fileName), 0o755)
+  await bundle.close()
+}
+
+const neighbours: Plugin = {
+  name: 'neighbours',
+  transform(code, id) {
+    if (!NEIGHBOUR.test(code)) return null
+    return code.replace(NEIGHBOUR, (_, name: string) => {
+      const file = join(dirname(id), name)
+      const reference = name.endsWith('.ts')
+        ? this.emitFile({ type: 'chunk', id: file })
+        : this.emitFile({ type: 'asset', fileName: basename(file), source: readFileSync(file) })
+      return `new URL(import.meta.ROLLUP_FILE_URL_${reference})`
+    })
+  },
+}

@@ -1,0 +1,35 @@
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { System } from '../../app/desktop/system/system.ts'
+import { setEnvironment } from '../desktop/environment.ts'
+import { run, startDesktop, startKeyring } from '../desktop/private-desktop.ts'
+import { startContainer } from '../main/container.ts'
+import { hostIn } from '../profile/records.ts'
+import { temporaryFolder } from '../system/folder.ts'
+
+const ROOT = join(import.meta.dirname, '../..')
+
+test('the Debian package holds all that the application needs, and opens the profile of the version before', async () => {
+  const desktop = await startDesktop()
+  onTestFinished(() => desktop.end())
+  await startKeyring(desktop)
+  const { secrets } = new System('velmarch', [])
+  await secrets.encrypt('')
+  const dir = join(desktop.home, '.config/velmarch')
+  const old = await startContainer({ dir, appVersion: '0.9.0', safeStorage: secrets })
+  const { entities, vaults } = old.container.app
+  await entities.save(hostIn(await vaults.personal()))
+  await old.close()
+
+  const [, file = ''] = /^(\/.*\.deb):/m.exec(await run(process.execPath, join(ROOT, 'scripts/package.ts'))) ?? []
+  const unpacked = temporaryFolder()
+  await run('dpkg-deb', '-x', file, unpacked)
+  const program = join(unpacked, 'usr/bin/velmarch')
+
+  onTestFinished(setEnvironment({ VELMARCH_SMOKE_UPGRADE: '1' }))
+  const headless = await run(program, '--smoke-test=headless')
+  expect(headless).toContain('upgrade snapshot ok (before update to 1.0.0 from 0.9.0: 1 items, 1 hosts')
+  expect(headless).toContain('smoke: PASS')
+  expect(await run(program, '--smoke-test')).toContain('smoke: PASS')
+  expect(await run(join(unpacked, 'usr/bin/velmarch-cli'), 'help')).toContain('velmarch-cli hosts')
+})
