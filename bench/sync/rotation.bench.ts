@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { createSodiumProvider } from '#crypto/sodium'
 import { rotateVault } from '#sync/team-flows/rotation'
 import { TrustState } from '#sync/team-trust/state'
-import { signUp } from '../../test/servers/account-server.ts'
+import { type Person, signUp } from '../../test/servers/account-server.ts'
 import { startAccountServerProcess } from '../../test/servers/account-server-process.ts'
 import { amend, createSignedTeam, fingerprintOf, keysFor } from '../../test/servers/signed-team.ts'
 import { openDevice } from '../../test/servers/synced-device.ts'
@@ -18,7 +18,7 @@ const data = await mkdtemp(join(tmpdir(), 'velmarch-'))
 const server = await startAccountServerProcess(data)
 const owner = await signUp(server, 'ada')
 const { teamId, vault } = await createSignedTeam(owner)
-const members = []
+const members: Person[] = []
 const { fetch } = globalThis
 for (let n = 0; n < MEMBERS; n++) {
   // The server takes only so many accounts from one address.

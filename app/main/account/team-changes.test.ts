@@ -131,9 +131,9 @@ test('a team changes hands; its new owner upgrades it, and settles what others h
   await compare(ben, ada)
   await ben.invoke('teams.setRole', { teamId, userId: ada.userId, role: 'admin' })
   expect(await ben.invoke('teams.checkpoint', { teamId })).toBe(false)
-  await ada.invoke('teams.policy.set', { teamId, key: 'recording.required', value: true })
+  await ada.invoke('teams.policy.set', { teamId, key: 'lock.maxMinutes', value: 10 })
   expect(await ben.invoke('teams.checkpoint', { teamId })).toBe(true)
   await ben.invoke('teams.supersede', { teamId })
   const epoch = (await view(ben)).epoch
-  expect(await view(ada)).toMatchObject({ epoch, policy: [{ key: 'recording.required' }] })
+  expect(await view(ada)).toMatchObject({ epoch, policy: [{ key: 'lock.maxMinutes' }] })
 })

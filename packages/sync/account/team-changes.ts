@@ -6,18 +6,17 @@ import {
   revertRelaxation,
   signGovernance,
   signMemberRole,
-  signNoTransfer,
   signPolicyItem,
   signRemoveMember,
   signRevoke,
   signRoles,
   signSettings,
-  signTransfer,
   signVaultLogging,
   signVaultRemoved,
   teamOfVault,
   withSignedEnds,
 } from '../team-flows/changes.ts'
+import { signNoTransfer, signTransfer } from '../team-flows/ownership.ts'
 import { proposeChange } from '../team-flows/proposals.ts'
 import { rotateVault, rotationRecipients } from '../team-flows/rotation.ts'
 import { shareVault } from '../team-flows/sharing.ts'

@@ -131,28 +131,6 @@ export async function confirmTeamMember(state: TrustState, teamId: string, userI
   await state.pinKeys(userId, keys)
 }
 
-/** Offers the team to a member, under the key that the person has compared. */
-export async function signTransfer(
-  state: TrustState,
-  teamId: string,
-  toUserId: string,
-  isLeaving: boolean,
-): Promise<void> {
-  const { fp, keys } = await memberKeys(state, teamId, toUserId)
-  if ((await state.verifiedKeys())[toUserId] !== fp)
-    throw notVerified("Compare the member's safety number and mark it verified before offering ownership", toUserId)
-  await amend(state, teamId, (draft) => {
-    signMemberIn(draft, toUserId, fp)
-    draft.transferTo = { userId: toUserId, fp, ...(isLeaving && { leave: true }) }
-  })
-  await state.pinKeys(toUserId, keys)
-}
-
-export const signNoTransfer = (state: TrustState, teamId: string): Promise<void> =>
-  amend(state, teamId, (draft) => {
-    draft.transferTo = null
-  })
-
 /** `roleId`: one of the team's own roles. */
 export async function signMemberRole(
   state: TrustState,
@@ -276,4 +254,5 @@ const signs = (role: { perms: readonly string[] } | undefined): boolean =>
 
 const idOf = ({ roleId }: { roleId: string }): string => roleId
 
-const notVerified = (message: string, userId: string) => new VelmarchError('MEMBER_NOT_VERIFIED', message, { userId })
+export const notVerified = (message: string, userId: string) =>
+  new VelmarchError('MEMBER_NOT_VERIFIED', message, { userId })

@@ -3,7 +3,7 @@ import { signUp, startAccountServer } from '../../../test/servers/account-server
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 import { createSignedTeam, fingerprintOf, join, share } from '../../../test/servers/signed-team.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
-import { signTransfer } from '../team-flows/changes.ts'
+import { signTransfer } from '../team-flows/ownership.ts'
 import { acceptTeam, verifyMember } from './decisions.ts'
 import { checkTakeOver, noteTakeOverAccepted } from './handover.ts'
 import { currentStatement } from './signing.ts'

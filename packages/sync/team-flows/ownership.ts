@@ -1,0 +1,40 @@
+import { memberKeys } from '../team-trust/checked-keys.ts'
+import { signMemberIn } from '../team-trust/drafts.ts'
+import { hasAccess } from '../team-trust/gate.ts'
+import { amend } from '../team-trust/signing.ts'
+import type { TrustState } from '../team-trust/state.ts'
+import { notVerified } from './changes.ts'
+import { shareVault } from './sharing.ts'
+
+/** Offers the team to a member, under the key that the person has compared. */
+export async function signTransfer(
+  state: TrustState,
+  teamId: string,
+  toUserId: string,
+  isLeaving: boolean,
+): Promise<void> {
+  const { fp, keys } = await memberKeys(state, teamId, toUserId)
+  if ((await state.verifiedKeys())[toUserId] !== fp)
+    throw notVerified("Compare the member's safety number and mark it verified before offering ownership", toUserId)
+  await shareAll(state, teamId, toUserId)
+  await amend(state, teamId, (draft) => {
+    signMemberIn(draft, toUserId, fp)
+    draft.transferTo = { userId: toUserId, fp, ...(isLeaving && { leave: true }) }
+  })
+  await state.pinKeys(toUserId, keys)
+}
+
+export const signNoTransfer = (state: TrustState, teamId: string): Promise<void> =>
+  amend(state, teamId, (draft) => {
+    draft.transferTo = null
+  })
+
+/** An owner uses every vault, and nobody can hand them a key afterwards if the old owner alone had it and is gone. */
+async function shareAll(state: TrustState, teamId: string, userId: string): Promise<void> {
+  const statement = state.heads.get(teamId)?.statement
+  for (const { vaultId } of statement?.vaults ?? []) {
+    const isKeyHere = (await state.ports.session.ring(vaultId)).size > 0
+    if (statement && isKeyHere && !hasAccess(statement, vaultId, userId, state.now))
+      await shareVault(state, vaultId, { userId, permission: 'view', expiresAt: null })
+  }
+}
