@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { ACCESS_END_MAX, HOUR_MS } from '#core-model/expiry'
 import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { createSignedTeam, join } from '../../../test/servers/signed-team.ts'
@@ -6,14 +6,13 @@ import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { withSignedEnds } from './changes.ts'
 import { shareVault } from './sharing.ts'
 
-afterEach(() => vi.useRealTimers())
-
 test('another permission keeps the end of an access, and never brings back one that has ended', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId, vault } = await createSignedTeam(ada)
   await join(ada, teamId, ben)
-  const device = await trustOf(server.url, ada)
+  let ahead = 0
+  const device = await trustOf(server.url, ada, () => Date.now() + ahead)
   await device.session.putVaultKey(vault.id, 1, vault.keys[0]!)
   const share = (permission: 'edit' | 'view', expiresAt: number | 'keep') =>
     shareVault(device.get(), vault.id, { userId: ben.userId, permission, expiresAt })
@@ -28,7 +27,7 @@ test('another permission keeps the end of an access, and never brings back one t
   const told = (await onServer()).map((member) => ({ ...member, expiresAt: null }))
   expect(await withSignedEnds(device.get(), vault.id, told)).toMatchObject([{ expiresAt }])
 
-  vi.useFakeTimers({ toFake: ['Date'], now: expiresAt + 1 })
+  ahead = HOUR_MS
   await expect(share('view', 'keep')).rejects.toThrow('has ended')
   expect(await onServer()).toMatchObject([{ permission: 'edit', expiresAt }])
 })
