@@ -127,7 +127,7 @@ async function openCommitted(
     // Whatever was wrong with it, it is not the key that the team has signed.
     const sender = await attributed(state, me, statement, vaultId, envelope)
     const details = { vaultId, keyVersion }
-    if (sender) await noteBadEnvelope(state, statement.teamId, { vaultId, k: keyVersion, senderId: sender.userId })
+    if (sender) noteBadEnvelope(state, statement.teamId, { vaultId, k: keyVersion, senderId: sender.userId })
     else logger.warn('team vault key envelope does not match its commitment (unattributed)', details)
     const message = 'A vault key envelope does not match its signed commitment'
     throw new VelmarchError(BAD_ENVELOPE, message, { ...details, ...(sender && { senderUserId: sender.userId }) })
@@ -171,12 +171,12 @@ async function attributed(
   }
 }
 
-export async function noteBadEnvelope(
+export function noteBadEnvelope(
   state: TrustState,
   teamId: string,
   bad: { vaultId: string; k: number; senderId: string },
-): Promise<void> {
-  await state.update(teamId, ({ badEnvelopes }) => {
+): void {
+  state.note(teamId, ({ badEnvelopes }) => {
     const isKnown = badEnvelopes.some(
       ({ vaultId, k, senderId }) => vaultId === bad.vaultId && k === bad.k && senderId === bad.senderId,
     )

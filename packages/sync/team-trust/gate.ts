@@ -16,11 +16,11 @@ export const hasAccess = (statement: TeamStatement, vaultId: string, userId: str
   signedVaultPolicy(statement, vaultId, userId, now) !== null
 
 /** The gates of all team vaults, after every team was read. */
-export async function decideGates(
+export function decideGates(
   state: TrustState,
   vaults: readonly VaultWire[],
   found: Pick<Findings, 'withheld' | 'unsigned'>,
-): Promise<Findings> {
+): Findings {
   const findings = { ...noFindings(), ...found }
   for (const [teamId, own] of Map.groupBy(vaults, (vault) => vault.teamId)) {
     if (teamId === null) continue
@@ -33,9 +33,8 @@ export async function decideGates(
     }
     const notSigned = own.filter(({ id }) => isClosedWith(findings.gates.get(id), NOT_SIGNED)).map(({ id }) => id)
     if (notSigned.length > 0) findings.notSigned.set(teamId, notSigned)
-    // The first look at a team can accept many vaults, and its record is long.
     if (accepted.length > 0)
-      await state.update(teamId, ({ acceptedVaults }) => ({
+      state.note(teamId, ({ acceptedVaults }) => ({
         acceptedVaults: [...new Set([...acceptedVaults, ...accepted])],
       }))
   }

@@ -7,7 +7,7 @@ import type { TeamStatement } from '#crypto/statements/codec'
 import { draftVault } from './drafts.ts'
 import { ownSealed } from './evidence.ts'
 import { fingerprintOf } from './member-keys.ts'
-import { signerOf } from './posting.ts'
+import { isOwnerUpToDate, signerOf } from './posting.ts'
 import { amend } from './signing.ts'
 import type { TrustState } from './state.ts'
 
@@ -20,20 +20,21 @@ export async function reconcile(state: TrustState, team: TeamView, vaults: reado
   const { userId, keys } = await signerOf(state)
   const statement = state.heads.get(teamId)?.statement
   if (!statement) return
-  await noteMissing(state, team, vaults, statement)
+  noteMissing(state, team, vaults, statement)
   // While a statement is refused, the next one cannot follow.
   if (!state.atLatest.has(teamId)) return
 
   const made = await madeHere(state, teamId, vaults, statement)
   const isWithdrawn = await isOfferGone(state, team, statement)
   const isKeyNew = keyOf(statement, userId) !== fingerprintOf(keys)
-  if (made.length > 0 || isWithdrawn || isKeyNew)
+  const isDue = made.length > 0 || isWithdrawn || isKeyNew
+  if (isDue && (await isOwnerUpToDate(state, teamId)))
     await amend(state, teamId, (draft) => {
       for (const { vaultId, ring } of made) draftVault(draft, vaultId, ring, true)
       if (isWithdrawn) draft.transferTo = null
     })
   const listed = new Set(state.heads.get(teamId)?.statement.vaults.map(({ vaultId }) => vaultId))
-  await state.update(teamId, ({ createdVaults }) => ({
+  state.note(teamId, ({ createdVaults }) => ({
     createdVaults: createdVaults.filter((vaultId) => !listed.has(vaultId)),
   }))
 }
@@ -56,19 +57,14 @@ export async function signVaultIn(state: TrustState, teamId: string, vaultId: st
   }
 }
 
-async function noteMissing(
-  state: TrustState,
-  team: TeamView,
-  vaults: readonly VaultWire[],
-  statement: TeamStatement,
-): Promise<void> {
+function noteMissing(state: TrustState, team: TeamView, vaults: readonly VaultWire[], statement: TeamStatement): void {
   const { userId, now } = state
   const vaultIds = new Set(vaults.map(({ id }) => id))
   const served = new Map(team.members.map((member) => [member.userId, member.name || member.email]))
   const members = statement.members.map((member) => member.userId).filter((id) => id !== userId)
   const missingVaults = statement.vaults.map(({ vaultId }) => vaultId).filter((id) => !vaultIds.has(id))
   const missingMembers = members.filter((id) => !served.has(id))
-  await state.update(team.id, ({ vaultsMissing, membersMissing, names }) => ({
+  state.note(team.id, ({ vaultsMissing, membersMissing, names }) => ({
     vaultsMissing: Object.fromEntries(missingVaults.map((id) => [id, vaultsMissing[id] ?? now])),
     membersMissing: Object.fromEntries(missingMembers.map((id) => [id, membersMissing[id] ?? now])),
     names: Object.fromEntries(

@@ -45,7 +45,7 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
       const { code } = failure
       if (code === WITHHELD) {
         withheld.add(team.id)
-        await state.update(team.id, ({ problem }) => ({
+        state.note(team.id, ({ problem }) => ({
           problem: problem?.code === code ? problem : { code, at: state.now },
         }))
       }
@@ -54,7 +54,8 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
     }
   }
   const unsigned = new Map(teams.map(({ id }) => [id, unsignedVaults(state, id, vaults)]))
-  state.findings = await decideGates(state, vaults, { withheld, unsigned })
+  state.findings = decideGates(state, vaults, { withheld, unsigned })
+  for (const { id } of teams) await state.save(id)
   await forgetSettled(state)
 }
 
@@ -66,7 +67,7 @@ async function refreshTeam(state: TrustState, team: TeamView, vaults: readonly V
   const isOwn = head
     ? head.statement.ownerId === me.userId
     : team.ownerId === me.userId && (await ownsLocally(state, teamId, vaults))
-  await state.update(teamId, (record) => ({
+  state.note(teamId, (record) => ({
     ...withoutPast(record, head?.statement, me.userId),
     ...(isOwn &&
       !record.accepted &&
@@ -83,7 +84,7 @@ async function settleKeyChange(state: TrustState, teamId: string): Promise<void>
   if (!keyChange) return
   try {
     const fingerprint = fingerprintOf(await state.keys.fresh(keyChange.userId))
-    if (fingerprint === keyChange.pinned) await state.update(teamId, () => ({ keyChange: null }))
+    if (fingerprint === keyChange.pinned) state.note(teamId, () => ({ keyChange: null }))
   } catch (error) {
     // The question stays as it was put.
     if (concernsAccount(toVelmarchError(error))) throw error

@@ -83,6 +83,7 @@ export async function signNext(
 async function currentHead(state: TrustState, teamId: string, me: Me): Promise<TrustedStatement | undefined> {
   state.recordedHeads = (await readNotes(state)).heads
   await readTeam(state, teamId, me, true)
+  await state.save(teamId)
   return state.heads.get(teamId)
 }
 

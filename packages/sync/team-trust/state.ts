@@ -72,6 +72,9 @@ export class TrustState {
   /** This server has served statements before: one that serves none now withholds them. */
   #hasServed = false
   readonly #records = new Map<string, TeamRecord>()
+  readonly #unsaved = new Set<string>()
+  /** Teams whose records the next start finds. */
+  readonly #indexed = new Set<string>()
   readonly #queues = new Map<string, TaskQueue>()
   #loading: { userId: string; done: Promise<void> } | undefined
 
@@ -133,20 +136,34 @@ export class TrustState {
     await this.#loading?.done
   }
 
-  /**
-   * Changes a record as it is at this moment: what others saved while the caller waited stays. Writes only what
-   * differs.
-   */
+  /** Changes a record as it is at this moment, and saves it: what others changed while the caller waited stays. */
   async update(teamId: string, change: (record: TeamRecord) => Partial<TeamRecord>): Promise<void> {
-    const { userId } = this
+    this.note(teamId, change)
+    await this.save(teamId)
+  }
+
+  /**
+   * As `update`, for the next time that the record is saved: it is long, and a refresh learns one thing after the other.
+   * For what would be learned again.
+   */
+  note(teamId: string, change: (record: TeamRecord) => Partial<TeamRecord>): void {
     const before = this.record(teamId)
     const changes = change(before)
     const after = { ...before, ...changes, restorable: shrunk(before.restorable, changes.restorable) }
-    const isKnown = this.#records.has(teamId)
-    if (isKnown && isSame(before, after)) return
+    if (this.#records.has(teamId) && isSame(before, after)) return
     this.#records.set(teamId, after)
-    await this.ports.store.meta.set(recordKey(userId, teamId), after)
-    if (!isKnown) await this.#writeIndex(userId)
+    this.#unsaved.add(teamId)
+  }
+
+  /** Writes only what differs. */
+  async save(teamId: string): Promise<void> {
+    const { userId } = this
+    const record = this.#records.get(teamId)
+    if (!this.#unsaved.delete(teamId) || !record) return
+    await this.ports.store.meta.set(recordKey(userId, teamId), record)
+    if (this.#indexed.has(teamId)) return
+    this.#indexed.add(teamId)
+    await this.#writeIndex(userId)
   }
 
   /**
@@ -163,15 +180,15 @@ export class TrustState {
   async drop(teamId: string): Promise<void> {
     await this.load()
     const { userId } = this
-    this.#records.delete(teamId)
-    this.heads.delete(teamId)
+    for (const each of [this.#records, this.#unsaved, this.#indexed, this.heads]) each.delete(teamId)
     await this.ports.store.meta.set(recordKey(userId, teamId), null)
     await this.#writeIndex(userId)
   }
 
   clear(): void {
     const marks = [this.heads, this.pendingNames, this.keyMissing, this.justified, this.unsignedTeams, this.atLatest]
-    for (const each of [...marks, this.damaged, this.making, this.checkpointChecks, this.#records]) each.clear()
+    for (const each of [...marks, this.damaged, this.making, this.checkpointChecks]) each.clear()
+    for (const each of [this.#records, this.#unsaved, this.#indexed]) each.clear()
     this.findings = noFindings()
     this.recordedHeads = {}
     this.#hasServed = false
@@ -238,10 +255,11 @@ export class TrustState {
     if (head) this.heads.set(teamId, head)
     else if (statement) this.damaged.add(teamId)
     this.#records.set(teamId, head ? record : { ...record, statement: null })
+    this.#indexed.add(teamId)
   }
 
   async #writeIndex(userId: string): Promise<void> {
-    await this.ports.store.meta.set(indexKey(userId), [...this.#records.keys()])
+    await this.ports.store.meta.set(indexKey(userId), [...this.#indexed])
   }
 
   /** For this account, and for any of the profile: a new one must not be told that the server is an older one. */

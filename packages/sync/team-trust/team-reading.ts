@@ -36,7 +36,7 @@ export async function readTeam(state: TrustState, teamId: string, me: Me, isStri
   if (isClean && !read.isUnsigned) state.atLatest.add(teamId)
   else state.atLatest.delete(teamId)
 
-  await state.update(teamId, (record) => {
+  state.note(teamId, (record) => {
     const next = {
       ...record,
       ...(taken.offers.length > 0 && afterStatements(record, taken, read, me)),
