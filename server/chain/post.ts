@@ -5,7 +5,7 @@ import { isVelmarchError } from '#core-model/errors'
 import { compareSemver } from '#core-model/semver'
 import { checkStatement, type TrustedStatement } from '#crypto/checker/accept'
 import { decodePublicKeys } from '#crypto/member-keys'
-import { teamStatementHash } from '#crypto/statements/codec'
+import { decodeAnyTeamStatement, teamStatementHash } from '#crypto/statements/codec'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { noticeTeam } from '../live/notices.ts'
 import { refuse } from '../refusal.ts'
@@ -57,7 +57,7 @@ function readPrevious(
 function assertNext(
   { database, heads, now }: ServerContext,
   teamId: string,
-  { epoch, signerId }: TeamStatementWire,
+  { epoch, signerId, body }: TeamStatementWire,
   { userId }: Session,
 ): void {
   if (signerId !== userId) refuse('FORBIDDEN', 'Only their own account signs for a member')
@@ -68,7 +68,7 @@ function assertNext(
   if (!team) refuse('FORBIDDEN', 'You may not do this')
   const isOwner = team.ownerId === userId
   if (epoch !== (heads.of(teamId)?.epoch ?? 0) + 1) {
-    if (isOwner)
+    if (isOwner && !isCheckpoint(body))
       database.afterEnd(() =>
         database.run('UPDATE teams SET owner_priority_until = ? WHERE id = ?', now() + OWNER_PRIORITY_MS, teamId),
       )
@@ -76,6 +76,16 @@ function assertNext(
   }
   if (!isOwner && (team.priorityUntil ?? 0) > now())
     refuse('TEAM_OWNER_PRIORITY', 'The owner is changing the team right now')
+}
+
+/** The owner's devices sign those unasked, and do not try again: nobody has to wait for it. */
+function isCheckpoint(body: string): boolean {
+  try {
+    const statement = decodeAnyTeamStatement(fromB64U(body))
+    return statement.v === 3 && statement.checkpoint === true
+  } catch {
+    return false
+  }
 }
 
 /** By the rules that every device applies. */

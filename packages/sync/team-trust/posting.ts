@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fromB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import type { TrustedStatement } from '#crypto/checker/accept'
@@ -10,7 +11,6 @@ import {
   teamStatementHash,
 } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
 import { readNotes, recordHead } from './account-heads.ts'
 import { withheld } from './chain.ts'

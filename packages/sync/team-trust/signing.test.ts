@@ -87,3 +87,23 @@ test('a server that keeps no statements is older where it never kept any, and wi
   await expect(amend(device.get(), teamId, rename('Operations'))).rejects.toMatchObject(withheld)
   await expect(ensureSigned(device.get(), await makeTeam())).rejects.toMatchObject(withheld)
 })
+
+test('a server that shows each device of the owner a chain of its own is found out', async () => {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const ada = await signUp(server, 'ada')
+  const { teamId } = await createSignedTeam(ada)
+  const first = await trustOf(proxy.url, ada)
+  const second = await trustOf(server.url, await signInAgain(server, ada))
+  for (const { engine } of [first, second]) await engine.syncNow()
+
+  const restore = proxy.on('teams.statements.post', async () => ({ status: 200, body: {} }))
+  await amend(first.get(), teamId, rename('Operations'))
+  restore()
+  await amend(second.get(), teamId, rename('Administration'))
+  // Through the personal vault the devices tell each other what they have seen.
+  for (const { engine } of [first, second]) await engine.syncNow()
+  expect(await second.read()).toEqual(['TEAM_STATEMENTS_WITHHELD'])
+  const withheld = { code: 'TEAM_STATEMENTS_WITHHELD' }
+  await expect(amend(second.get(), teamId, rename('Ops'))).rejects.toMatchObject(withheld)
+})
