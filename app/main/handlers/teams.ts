@@ -26,7 +26,10 @@ export function registerTeamHandlers(router: Router, container: AppContainer): v
   router.handle('teams.invite', ({ teamId, email }) => account()['teams.invites.create']({ id: teamId }, { email }))
   router.handle('teams.accept', async ({ token }) => {
     const team = await account()['invites.accept']({ token })
-    void account().syncNow()
+    // The team comes with a later run too.
+    account()
+      .syncNow()
+      .catch(() => undefined)
     return team
   })
   router.handle('teams.removeMember', async ({ teamId, userId, mode }) => {

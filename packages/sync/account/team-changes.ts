@@ -54,8 +54,7 @@ const settingChanges = (account: AccountContext) =>
     'teams.get': async (params) => (await account.api())['teams.get']({ params }),
     'teams.update': async (params, settings) => {
       const state = await account.teams()
-      await state.load()
-      const isUpgraded = state.headV3(params.id) !== undefined
+      const isUpgraded = (await currentStatement(state, params.id))?.v === 3
       const { name, recordSessions, require2fa } = settings
       if (name !== undefined || recordSessions !== undefined || (isUpgraded && require2fa !== undefined))
         await signSettings(state, params.id, settings)

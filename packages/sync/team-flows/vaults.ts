@@ -94,9 +94,11 @@ export async function restoreDeletedVault(
 ): Promise<void> {
   const { store, api } = state.ports
   const copy = await store.listItems({ vaultId })
-  // A second try finds the vault there already, and goes on.
+  // A second try finds done what the first one did, and goes on.
   await api['vaults.restore']({ params: { id: vaultId }, body: {} })
-  await amend(state, teamId, (draft) => draftRestoreVault(draft, vaultId))
+  const statement = await currentStatement(state, teamId)
+  if (!statement?.vaults.some((vault) => vault.vaultId === vaultId))
+    await amend(state, teamId, (draft) => draftRestoreVault(draft, vaultId))
   engine.markVaultsStale()
   await engine.syncNow()
   const lost = await lostItems(state, copy)
@@ -112,12 +114,15 @@ async function lostItems({ ports: { store } }: TrustState, copy: readonly Stored
   const lost = []
   for (const item of copy) {
     const now = await store.getItem(item.id)
-    const isNewer = now
-      ? (item.seq ?? 0) > (now.seq ?? 0) || (item.seq === now.seq && item.updatedAt > now.updatedAt)
-      : item.revision === 0 || item.dirty
-    if (isNewer || rolledBack.has(item.id)) lost.push(item)
+    const isLost = now ? isNewer(item, now) : item.revision === 0 || item.dirty
+    if (isLost || rolledBack.has(item.id)) lost.push(item)
   }
   return lost
+}
+
+function isNewer(one: StoredRecord, other: StoredRecord): boolean {
+  const ahead = (one.seq ?? 0) - (other.seq ?? 0)
+  return ahead > 0 || (ahead === 0 && one.updatedAt > other.updatedAt)
 }
 
 /** Fills a new vault from what this device kept of a deleted one. Gives the new vault's id. */

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { hostIn } from '../../../test/profile/records.ts'
+import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+import { amend, createSignedTeam, join, share, stepUp } from '../../../test/servers/signed-team.ts'
+import { deviceOf, sync } from '../../../test/servers/synced-device.ts'
+import { watchLog } from '../../../test/system/log.ts'
+import { draftDeleteVault } from '../team-trust/drafts.ts'
+import { TrustState } from '../team-trust/state.ts'
+import { trustIn } from '../team-trust/team-trust.ts'
+import { restoreDeletedVault } from './vaults.ts'
+
+test('a restored vault has what was newer here, and not what others deleted; a second try finishes the first', async () => {
+  watchLog()
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben, 'admin')
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  let state!: TrustState
+  const owner = await deviceOf(proxy.url, ada, { teamTrust: (ports) => trustIn((state = new TrustState(ports))) })
+  const admin = await deviceOf(server.url, ben)
+  await sync(owner)
+  await owner.engine.acceptVault(vault.id)
+  const [web, old] = [hostIn(vault, { label: 'web' }), hostIn(vault, { label: 'old' })]
+  await owner.store.putItems([{ entity: web }, { entity: old }])
+  await sync(owner)
+  await admin.engine.acceptTeam(teamId)
+
+  await admin.store.deleteItem(old.id)
+  await sync(admin)
+  await owner.store.putItems([{ entity: { ...web, label: 'web 2' } }, { entity: hostIn(vault, { label: 'new' }) }])
+  await stepUp(ben)
+  await amend(ben, teamId, (statement) => draftDeleteVault(statement, vault.id))
+  owner.engine.markVaultsStale()
+  await owner.engine.syncNow()
+  expect(await owner.store.listVaults()).toContainEqual(expect.objectContaining({ id: vault.id, held: 'deleted' }))
+
+  const restore = () => restoreDeletedVault(state, owner.engine, teamId, vault.id)
+  const answerAgain = proxy.on('teams.statements.post', async (_, forward) => {
+    await forward()
+    return undefined
+  })
+  await expect(restore()).rejects.toMatchObject({ code: 'NETWORK' })
+  answerAgain()
+  await restore()
+  const labels = async ({ store }: typeof owner) =>
+    (await store.listItems({ type: 'host', vaultId: vault.id })).map(({ label }) => label).toSorted()
+  expect(await labels(owner)).toEqual(['new', 'web 2'])
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  admin.engine.markVaultsStale()
+  await sync(admin)
+  expect(await labels(admin)).toEqual(['new', 'web 2'])
+})
