@@ -3,9 +3,10 @@ import { computer, credentials, hosts, PASSWORD } from '../../../test/main/accou
 import type { TestContainer } from '../../../test/main/container.ts'
 import { groupIn, hostIn } from '../../../test/profile/records.ts'
 import { startAccountServer, type TestServer } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 
 /** A person at their own computer, with a new account. */
-async function personAt(server: TestServer, name: string) {
+async function personAt(server: Pick<TestServer, 'url'>, name: string) {
   const main = await computer(`laptop of ${name}`).start()
   const { user } = await main.invoke('account.signup', { ...credentials(server.url, name), name })
   return { ...main, userId: user!.id, email: `${name}@example.com` }
@@ -50,13 +51,15 @@ test('a team is made, shared and rotated; whoever was removed reads nothing new'
   )
 })
 
-test('an upgraded team: roles, policies, a vault that comes back, and one that is filled from a copy', async () => {
+/** Ben is an admin of ada's team, and has its vault. */
+async function upgradedTeam() {
   const server = await startAccountServer()
-  const [ada, ben] = await Promise.all([personAt(server, 'ada'), personAt(server, 'ben')])
+  const proxy = await startHostileProxy(server.url)
+  const [ada, ben] = await Promise.all([personAt(proxy, 'ada'), personAt(server, 'ben')])
   const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
   const vault = (await ada.invoke('vaults.list')).find(({ name }) => name === 'Ops')!
   await joinTeam(ada, teamId, ben)
-  await ada.invoke('teams.confirmMember', { teamId, userId: ben.userId })
+  await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission: 'edit' })
   await ada.invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
   const view = async () => (await ada.invoke('teams.trust'))[0]!
 
@@ -65,15 +68,52 @@ test('an upgraded team: roles, policies, a vault that comes back, and one that i
   const { fingerprint } = (await view()).members.find(({ userId }) => userId === ben.userId)!
   await ada.invoke('teams.verifyMember', { userId: ben.userId, fingerprint: fingerprint! })
   await promote()
+  await ben.invoke('sync.now')
+  await ben.invoke('teams.acceptTeam', { teamId })
+  await Promise.all([ada, ben].map((person) => person.invoke('account.stepUp', { password: PASSWORD })))
+  return { proxy, ada, ben, teamId, vault, view }
+}
 
-  const require = (value: boolean | null) =>
-    ada.invoke('teams.policy.set', { teamId, key: 'recording.required', value })
-  await require(true)
-  expect(await view()).toMatchObject({ version: 3, policy: [{ key: 'recording.required', value: true }] })
-  await ada.invoke('account.stepUp', { password: PASSWORD })
-  await require(null)
-  expect(await view()).toMatchObject({ policy: [] })
+const GOVERNANCE = { adminsMayDeleteVaults: true, deleteApproval: false, relaxApproval: false, relaxDelayMinutes: 15 }
 
+test('an admin makes a vault and relaxes a policy, which the owner takes back', async () => {
+  const { ada, ben, teamId, view } = await upgradedTeam()
+  const labs = await ben.invoke('teams.createVault', { teamId, name: 'Labs' })
+  await save(ben, labs.id, 'bench')
+  for (const person of [ben, ada]) await person.invoke('sync.now')
+  await ada.invoke('teams.acceptVault', { vaultId: labs.id })
+  expect(await hosts(ada)).toEqual(['Labs: bench, undefined'])
+
+  const set = (person: Person, key: string, value: boolean | number | null) =>
+    person.invoke('teams.policy.set', { teamId, key, value })
+  await set(ada, 'recording.required', true)
+  await set(ada, 'recording.required', null)
+  await ada.invoke('teams.governance.set', { teamId, governance: GOVERNANCE })
+  await set(ada, 'lock.maxMinutes', 5)
+  await set(ben, 'lock.maxMinutes', 60)
+  await ada.invoke('sync.now')
+  const prior = { value: 5, mode: 'locked' }
+  expect(await view()).toMatchObject({ policy: [{ key: 'lock.maxMinutes', value: 60, prior }] })
+  await ada.invoke('teams.policy.revert', { teamId, key: 'lock.maxMinutes' })
+  const { policy = [] } = await view()
+  expect(policy).toMatchObject([{ key: 'lock.maxMinutes', ...prior }])
+  expect(policy[0]).not.toHaveProperty('prior')
+})
+
+test('the next run finishes a rotation that was cut off', async () => {
+  const { proxy, ada, ben, vault } = await upgradedTeam()
+  const restore = proxy.on('vaults.rotate', async () => undefined)
+  await expect(ada.invoke('teams.rotate', { vaultId: vault.id })).rejects.toMatchObject({ code: 'NETWORK' })
+  restore()
+  await ada.invoke('sync.now')
+  await save(ada, vault.id, 'new')
+  for (const person of [ada, ben]) await person.invoke('sync.now')
+  expect(await hosts(ben)).toEqual(['Ops: new, undefined'])
+  expect(await ben.invoke('vaults.list')).toContainEqual(expect.objectContaining({ id: vault.id, keyVersion: 2 }))
+})
+
+test('a deleted vault comes back as it was, and fills a new one from the copy that its owner kept', async () => {
+  const { ada, ben, teamId, vault, view } = await upgradedTeam()
   const group = await ada.container.app.entities.save(groupIn(vault, { name: 'racks' }))
   await ada.container.app.entities.save(hostIn(vault, { label: 'web', parentGroupId: group.id }))
   await ada.invoke('sync.now')
@@ -86,13 +126,10 @@ test('an upgraded team: roles, policies, a vault that comes back, and one that i
 
   await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission: 'edit' })
   await ben.invoke('sync.now')
-  await ben.invoke('teams.acceptTeam', { teamId })
   expect(await hosts(ben)).toEqual(['Ops: web, undefined'])
-  const governance = { adminsMayDeleteVaults: true, deleteApproval: true, relaxApproval: false, relaxDelayMinutes: 0 }
-  await ada.invoke('teams.governance.set', { teamId, governance })
+  await ada.invoke('teams.governance.set', { teamId, governance: { ...GOVERNANCE, deleteApproval: true } })
   expect(await remove(ben)).toEqual({ proposed: true })
-  await ada.invoke('teams.governance.set', { teamId, governance: { ...governance, deleteApproval: false } })
-  await ben.invoke('account.stepUp', { password: PASSWORD })
+  await ada.invoke('teams.governance.set', { teamId, governance: GOVERNANCE })
   expect(await remove(ben)).toEqual({ proposed: false })
   await ada.invoke('sync.now')
   expect([await hosts(ada), await hosts(ben)]).toEqual([[], []])

@@ -293,6 +293,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   #attachEngine({ serverUrl }: AccountMeta): void {
     const { store, crypto, session } = this
     const { settings, guard, appVersion, fetch, timing, onWipe } = this.#options
+    let teams: TrustState | undefined
     const engine = createSyncEngine({
       ...{ store, crypto, session, settings, guard, serverUrl, appVersion, timing },
       api: this.#apiOf(serverUrl),
@@ -306,9 +307,9 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
           throw error
         })
       }),
-      teamTrust: (ports) => trustIn((this.#teams = new TrustState(ports))),
+      teamTrust: (ports) => trustIn((teams = new TrustState(ports))),
       afterTrustRefresh: async (vaults) => {
-        if (this.#teams) await resumePendingRotations(this.#teams, vaults)
+        if (teams) await resumePendingRotations(teams, vaults)
         await engine.trust.sendAttestations('sync')
       },
       // If it cannot be saved, the next start learns it from the server again.
@@ -322,6 +323,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
       },
     })
     this.#engine = engine
+    this.#teams = teams
     engine.onState((state) => {
       // The profile itself tells of the account's end.
       if (!this.session.userId) return

@@ -174,8 +174,15 @@ const vaultChanges = (account: AccountContext) => {
 
 const accessChanges = (account: AccountContext) => {
   const rotate = async (vaultId: string, closesCurrent: boolean) => {
-    await rotateVault(await account.teams(), vaultId, closesCurrent)
-    await readAgain(await account.requireEngine())
+    const [state, engine] = [await account.teams(), await account.requireEngine()]
+    try {
+      await rotateVault(state, vaultId, closesCurrent)
+    } catch (error) {
+      // The next run finishes it, if the team has signed it already.
+      engine.markVaultsStale()
+      throw error
+    }
+    await readAgain(engine)
   }
 
   return {
