@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { newId } from '#core-model/ids'
 import { computer, credentials, hosts, PASSWORD } from '../../../test/main/accounts.ts'
 import type { TestContainer } from '../../../test/main/container.ts'
 import { groupIn, hostIn } from '../../../test/profile/records.ts'
@@ -98,6 +99,23 @@ test('an admin makes a vault and relaxes a policy, which the owner takes back', 
   const { policy = [] } = await view()
   expect(policy).toMatchObject([{ key: 'lock.maxMinutes', ...prior }])
   expect(policy[0]).not.toHaveProperty('prior')
+})
+
+test("the owner's settings are signed, and the server keeps to them", async () => {
+  const { ada, ben, teamId, vault, view } = await upgradedTeam()
+  const change = { teamId, name: 'Operations', require2fa: true }
+  expect(await ada.invoke('teams.update', change)).toMatchObject({ name: 'Operations', require2fa: true })
+  expect(await view()).toMatchObject({ name: 'Operations', policy: [{ key: 'auth.require2fa', value: true }] })
+  await ada.invoke('logs.setVaultLogging', { vaultId: vault.id, enabled: false })
+  expect(await view()).toMatchObject({ vaults: [{ logging: false }] })
+
+  const roleOfBen = async () => (await view()).members.find(({ userId }) => userId === ben.userId)
+  const roleId = newId()
+  await ada.invoke('teams.roles.set', { teamId, roles: [{ roleId, name: 'Sharers', perms: ['vaults.share'] }] })
+  await ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'member', roleId })
+  expect(await roleOfBen()).toMatchObject({ role: 'member', roleId })
+  await ada.invoke('teams.roles.set', { teamId, roles: [] })
+  expect(await roleOfBen()).not.toHaveProperty('roleId')
 })
 
 test('the next run finishes a rotation that was cut off', async () => {
