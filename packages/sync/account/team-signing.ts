@@ -19,6 +19,7 @@ export const signingOperations = (account: AccountContext) =>
 
     checkpointTeam: async (teamId) => {
       const [state, engine] = [await account.teams(), await account.requireEngine()]
+      await state.load()
       const before = state.heads.get(teamId)?.statement.epoch ?? 0
       await engine.refreshVaults()
       await signCheckpoint(state, teamId, true)

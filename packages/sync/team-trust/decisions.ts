@@ -7,7 +7,7 @@ import { invalid } from './chain.ts'
 import { hasAccess } from './gate.ts'
 import { fingerprintOf } from './member-keys.ts'
 import { signMemberIn } from './drafts.ts'
-import { amend, currentStatement } from './signing.ts'
+import { amend } from './signing.ts'
 import { held } from './team-reading.ts'
 import type { TrustState } from './state.ts'
 import type { ShownOwner } from '../items/team-trust.ts'
@@ -137,7 +137,6 @@ export async function acceptMemberKey(
     throw new VelmarchError(KEY_CHANGED, 'The safety number changed again; compare it once more')
   await state.pinKeys(userId, keys)
   await state.markVerified(userId, fingerprint)
-  if (!(await currentStatement(state, teamId))) return
   await amend(state, teamId, (draft) => {
     const member = draft.members.find((row) => row.userId === userId)
     if (!member) return signMemberIn(draft, userId, fingerprint)
