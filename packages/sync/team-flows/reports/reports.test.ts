@@ -28,8 +28,6 @@ test('the reports hold what this device verified against the word of the server 
     ]
   })
   await owner.read()
-  // The owner's device has just looked, and leaves what ben signs without a checkpoint.
-  owner.get().checkpointChecks.set(teamId, Date.now())
   await stepUp(ben)
   const tighten = (key: string, value: boolean | string) =>
     amend(ben, teamId, ({ policy }) => void policy.items.push({ key, value, mode: 'locked' }))
