@@ -47,7 +47,14 @@ test('terminals and running forwards are listed with their states, each with the
 
   await expect.element(page.getByRole('radio', { name: 'Active (3)' })).toBeChecked()
   expect(await seriousFindings()).toEqual([])
-  expect(await menuOf('ada@web #2')).toEqual(['Open', 'Reconnect', 'Duplicate session', 'Connection log', 'Close'])
+  expect(await menuOf('ada@web #2')).toEqual([
+    'Open',
+    'Reconnect',
+    'Duplicate session',
+    'Share session…',
+    'Connection log',
+    'Close',
+  ])
   await userEvent.keyboard('{Escape}')
   expect(await menuOf('127.0.0.1:8080 → db:5432')).toEqual(['Open', 'Stop forward'])
   await page.getByRole('menuitem', { name: 'Stop forward' }).click()

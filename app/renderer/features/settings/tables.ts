@@ -124,11 +124,6 @@ export const DEVICE_ROWS: Partial<Record<CategoryId, Record<string, LabelKey>>> 
   terminal: { terminalBackground: 'terminal.backgroundImage' },
 }
 
-/** Settings whose service this build lacks, with what their rows say of it. They are stored all the same. */
-export const WITHOUT_SERVICE: Partial<Record<SettingKey, LabelKey>> = {
-  'team.sharePresence': 'withoutService.noEffect',
-}
-
 /** Folded away under "Advanced". */
 export const ADVANCED_KEYS = {
   terminal: ['defaultTermType', 'wordSeparators', 'ligatures', 'localShellPath', 'optionAsMeta'],

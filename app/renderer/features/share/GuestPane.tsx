@@ -63,7 +63,7 @@ function GuestBar({ share, onClose }: { share: ShareStateView; onClose: () => vo
       <span aria-hidden className={cn('size-2 shrink-0 rounded-full', dot)} />
       <span className="font-medium">{t('share.guestTitle')}</span>
       <span role="status">{t(`share.${state}`)}</span>
-      {participants.length > 0 && (
+      {!ended && participants.length > 0 && (
         <span className="truncate text-muted">· {t('share.watching', { count: participants.length })}</span>
       )}
       <span className="ml-auto flex gap-1.5">

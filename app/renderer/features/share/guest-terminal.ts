@@ -60,8 +60,9 @@ export class GuestTerminal {
 
   follow(share: ShareStateView): void {
     this.#share = share
-    // Once what was printed before has been drawn, in the size that it was printed for.
-    this.#widget?.write('', () => this.#apply())
+    // Whoever may type must not lose a key. Else what was printed before is drawn first, in its own size.
+    if (share.hasControl) this.#apply()
+    else this.#widget?.write('', () => this.#apply())
   }
 
   focus(): void {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ShareStateView } from '#contract/ipc/views/share'
+import type { AccountStatus } from '#core-model/account/account-records'
 import { utf8 } from '#core-model/bytes'
 import { DAY_MS } from '#core-model/expiry'
 import { VelmarchError } from '#core-model/errors'
@@ -13,10 +14,12 @@ import { openJoinShare } from '../../workspace/share/shares.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { registerSharing } from './register.ts'
 
-const SIGNED_IN = {
-  ...{ mode: 'account', locked: false, serverUrl: 'https://sync.example.com' },
+const SIGNED_IN: AccountStatus = {
+  mode: 'account',
+  locked: false,
+  serverUrl: 'https://sync.example.com',
   user: { id: 'ada', email: 'ada@example.com', name: 'Ada', totpEnabled: false },
-} as const
+}
 const LINK = `https://sync.example.com/share/x#${'k'.repeat(43)}.00000000-0000-7000-8000-000000000000`
 const BOB = { userId: 'bob', name: 'Bob', email: 'bob@example.com' }
 

@@ -4,7 +4,7 @@ import type { HelpId } from '#core-model/help/field-help'
 import { SwitchRow, type SwitchRowProps } from '../../../kit/forms/SwitchRow.tsx'
 import { useSetting } from '../../../state/settings.ts'
 import { type Change, type SavedKey, useSettingsPage } from '../context.ts'
-import { type LabelKey, SETTING_LABELS, WITHOUT_SERVICE } from '../tables.ts'
+import { type LabelKey, SETTING_LABELS } from '../tables.ts'
 import { ChoiceRow, type ChoiceRowProps } from './ChoiceRow.tsx'
 import { StepperRow, type StepperRowProps } from './StepperRow.tsx'
 
@@ -28,19 +28,8 @@ export function useSettingRow<Key extends SavedKey>(settingKey: Key) {
 export function SettingSwitch(
   props: { settingKey: KeyOf<boolean> } & Pick<SwitchRowProps, 'description' | 'disabled'>,
 ) {
-  const { t } = useTranslation('settings')
   const { row, value, save } = useSettingRow(props.settingKey)
-  const note = WITHOUT_SERVICE[props.settingKey]
-  const description = note ? (
-    <>
-      {props.description} <em>{t(note)}</em>
-    </>
-  ) : (
-    props.description
-  )
-  return (
-    <SwitchRow {...row} {...props} description={description} value={value} onValueChange={(isOn) => void save(isOn)} />
-  )
+  return <SwitchRow {...row} {...props} value={value} onValueChange={(isOn) => void save(isOn)} />
 }
 
 type SettingChoiceProps<Key extends SavedKey> = { settingKey: Key } & Pick<

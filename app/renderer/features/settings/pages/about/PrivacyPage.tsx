@@ -6,7 +6,7 @@ import { PageFrame } from '../../../../kit/screens/PageFrame.tsx'
 import { useAccountStatus } from '../../../../state/queries.ts'
 import { useSettings } from '../../../../state/settings.ts'
 import { Row } from '../../rows/Row.tsx'
-import { NOT_IN_BUILD, PRIVACY_FEATURES, SENDERS, privacyState } from './privacy-features.ts'
+import { PRIVACY_FEATURES, privacyState } from './privacy-features.ts'
 
 export function PrivacyPage({ onOpenDoc, ...back }: { onBack: () => void; backLabel: string; onOpenDoc: () => void }) {
   const { t } = useTranslation('settings')
@@ -20,7 +20,7 @@ export function PrivacyPage({ onOpenDoc, ...back }: { onBack: () => void; backLa
       </Group>
       <Group title={t('privacy.featuresTitle')}>
         {PRIVACY_FEATURES.map((id) => {
-          const { kind, textKey } = id in SENDERS ? privacyState(id, settings, account) : NOT_IN_BUILD
+          const { kind, textKey } = privacyState(id, settings, account)
           return (
             <Row key={id} label={t(`privacy.features.${id}.title`)} description={t(`privacy.features.${id}.body`)}>
               <span className={cn('w-32 text-right text-sm wrap-anywhere', kind !== 'on' && 'text-muted')}>

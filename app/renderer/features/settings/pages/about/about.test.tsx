@@ -17,11 +17,11 @@ test('the privacy page calls on only what can send, and its document leads back 
   await openSettings('about', {}, initial)
   const rowOf = (title: string) => page.getByText(title, { exact: true }).element().closest('div')
   await page.getByRole('button', { name: /^What leaves this device/ }).click()
-  expect(rowOf('Session sharing')?.textContent).toMatch(/Not in this version$/)
+  expect(rowOf('Session sharing')?.textContent).toMatch(/When you share or join$/)
   expect(rowOf('Update check')?.textContent).toMatch(/Off$/)
 
   await page.getByRole('button', { name: /^Read the full list/ }).click()
-  await expect.element(page.getByText('• Session sharing')).toBeInTheDocument()
+  await expect.element(page.getByText(/seals the terminal before it leaves/)).toBeInTheDocument()
   await page.getByRole('button', { name: 'What leaves this device' }).click()
   await expect.element(page.getByText('How to check')).toBeInTheDocument()
   await page.getByRole('button', { name: 'About', exact: true }).click()

@@ -55,7 +55,6 @@ The drawings come from the Simple Icons collection (CC0 1.0) and are shown in on
 A system without a mark in the collection shows a plain picture from Lucide (ISC).`
 
 const { privacy } = settings
-const { true: present = [], false: absent = [] } = Object.groupBy(PRIVACY_FEATURES, (id) => `${id in SENDERS}`)
 
 /** Made of the privacy page's own texts, so that the two cannot come to differ. */
 const PRIVACY_DOC = `${privacy.intro}
@@ -71,12 +70,6 @@ background services, and behind a proxy address that leads nowhere.
 
 | Feature | What and where to | Done by |
 |---|---|---|
-${present.map((id) => `| ${privacy.features[id].title} | ${privacy.features[id].body} | ${SENDERS[id]} |`).join('\n')}
-
-# ${privacy.state.notInBuild}
-
-These send nothing, whatever their settings say.
-
-${absent.map((id) => `- ${privacy.features[id].title}`).join('\n')}`
+${PRIVACY_FEATURES.map((id) => `| ${privacy.features[id].title} | ${privacy.features[id].body} | ${SENDERS[id]} |`).join('\n')}`
 
 export const DOCUMENTS = { privacy: PRIVACY_DOC, notices: NOTICES_OVERVIEW, osIcons: OS_ICONS_DOC }

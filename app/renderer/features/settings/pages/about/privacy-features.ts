@@ -23,13 +23,14 @@ export const PRIVACY_FEATURES = [
 ] as const
 export type PrivacyFeature = (typeof PRIVACY_FEATURES)[number]
 
-/** The part of the application that does the sending. A feature without one is not in this build, whatever its settings say. */
-export const SENDERS: Partial<Record<PrivacyFeature, string>> = {
+/** The part of the application that does the sending. */
+export const SENDERS: Record<PrivacyFeature, string> = {
   connections:
     'The connection engine (velmarch-core). If you turn on the check of which hosts answer, it also opens a plain connection to the ports of your saved hosts.',
   sync: 'Account sync, in the main process.',
   credentials: 'Account sync.',
   logs: 'Account sync.',
+  presence: 'Account sync. Only the ids of hosts in vaults of the team, while you are connected to them.',
   folderSync: 'Folder sync, in the main process, which writes files and sends nothing.',
   sso: 'The account client of the main process.',
   leaked: 'The account client of the main process.',
@@ -39,6 +40,7 @@ export const SENDERS: Partial<Record<PrivacyFeature, string>> = {
   notifications: 'The main process, which hands them to your system.',
   tailscale: 'The import service of the main process.',
   cloud: 'The import service of the main process.',
+  share: 'The main process, which seals the terminal before it leaves this computer.',
   discovery: 'The connection engine (velmarch-core).',
   links: 'The main process, which hands the address to your browser.',
 }
@@ -47,8 +49,6 @@ export interface PrivacyState {
   kind: 'on' | 'off' | 'when'
   textKey: LabelKey
 }
-
-export const NOT_IN_BUILD: PrivacyState = { kind: 'off', textKey: 'privacy.state.notInBuild' }
 
 export function privacyState(id: PrivacyFeature, settings: SettingsView, account?: AccountStatus): PrivacyState {
   const isSignedIn = account?.mode === 'account'
