@@ -29,6 +29,8 @@ export function GuestPane({ pane, active }: PaneProps<'share'>) {
   }, [terminal, active, share?.hasControl])
 
   function onKeyDown(event: KeyboardEvent): void {
+    // A terminal that takes no keys must let the keyboard out again.
+    if (event.key === 'Tab' && !share?.hasControl) return event.stopPropagation()
     if (!isCopyKey(event)) return
     event.preventDefault()
     event.stopPropagation()
@@ -46,7 +48,8 @@ export function GuestPane({ pane, active }: PaneProps<'share'>) {
           className="absolute inset-0 isolate"
           onKeyDownCapture={onKeyDown}
         />
-        {share.ended ? <EndedNotice isExpired={share.expired} onClose={close} /> : <WaitingNotice share={share} />}
+        {isWaiting(share) && <WaitingNotice />}
+        {share.ended && <EndedNotice isExpired={share.expired} onClose={close} />}
       </div>
     </div>
   )
@@ -67,7 +70,7 @@ function GuestBar({ share, onClose }: { share: ShareStateView; onClose: () => vo
         <span className="truncate text-muted">· {t('share.watching', { count: participants.length })}</span>
       )}
       <span className="ml-auto flex gap-1.5">
-        {!ended && !hasControl && (
+        {!ended && !hasControl && !isWaiting(share) && (
           <Button size="sm" disabled={isAsked} onClick={() => void attempt(() => requestControl(shareId))}>
             {t(isAsked ? 'share.requested' : 'share.requestControl')}
           </Button>
@@ -85,10 +88,12 @@ function GuestBar({ share, onClose }: { share: ShareStateView; onClose: () => vo
   )
 }
 
-/** Nothing of the terminal comes before the host has let this guest in. */
-function WaitingNotice({ share: { participants, controller } }: { share: ShareStateView }) {
+/** Nothing comes, nor is heard, before the host has let this guest in. */
+const isWaiting = ({ ended, participants, controller }: ShareStateView): boolean =>
+  !ended && participants.length === 0 && controller === ''
+
+function WaitingNotice() {
   const { t } = useTranslation('terminal')
-  if (participants.length > 0 || controller !== '') return null
   return (
     <div className="pointer-events-none absolute inset-0 flex items-center justify-center p-4">
       <p role="status" className="rounded-lg border bg-surface px-4 py-3 text-center shadow-floating">

@@ -106,6 +106,8 @@ test('a guest sees the terminal in its host’s size, types only while it may, a
   await expect.poll(rows).toBe(60)
   await page.getByText('Shared session').first().click()
   await userEvent.keyboard('no')
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await expect.element(page.getByRole('button', { name: 'Leave' })).toHaveFocus()
   await page.getByRole('button', { name: 'Request control' }).click()
   await expect.element(page.getByRole('button', { name: 'Request sent…' })).toBeDisabled()
   change({ controller: 'me', hasControl: true })
