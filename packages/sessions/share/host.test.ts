@@ -89,7 +89,9 @@ test('a relay that lets guests speak for the host types nothing', async () => {
 })
 
 test('the terminal does not wait for a slow connection, and guests can read what comes after the gap', async () => {
-  const { relay, output, read } = await startShare()
+  const { relay, output, read, letIn } = await startShare()
+  letIn(BOB)
+  read()
   output.emit(utf8('first'))
   await vi.waitFor(() => expect(relay.sent).toHaveLength(1))
   relay.unsent = 5 * 1024 * 1024
@@ -105,13 +107,14 @@ test('the terminal does not wait for a slow connection, and guests can read what
 
 test('guests read and type UTF-8, whatever charset the host speaks', async () => {
   const { relay, output, read, letIn, host, say, sender, write } = await startShare({}, 'Shift_JIS')
+  letIn(BOB)
+  read()
   const printed = encode('Shift_JIS', '日本')
   output.emit(printed.subarray(0, 3))
   await vi.waitFor(() => expect(relay.sent).toHaveLength(1))
   output.emit(printed.subarray(3))
   await vi.waitFor(() => expect(relay.sent).toHaveLength(2))
   expect(read().map(({ bytes }) => fromUtf8(fromB64(bytes!)))).toEqual(['日', '本'])
-  letIn(BOB)
   host.grantControl(BOB)
   const { grant } = read().findLast(({ kind }) => kind === 'control')!
   const guest = sender(BOB)

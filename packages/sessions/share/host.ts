@@ -57,6 +57,8 @@ export class ShareHostSession {
   readonly #feed: OutputFeed
   readonly #participants = new Map<string, ShareParticipant>()
   readonly #waiting = new Map<string, ShareParticipant>()
+  /** Whoever is let in and there, the host on another device too. Without them nothing is sealed. */
+  readonly #viewers = new Set<string>()
   /** In lower case. It only grows: whoever was let in once may come back. */
   readonly #admitted: Set<string>
   #controller: string
@@ -102,7 +104,7 @@ export class ShareHostSession {
       throw error
     }
     this.#subscriptions.push(
-      sessions.onOutput(sessionId, (bytes) => this.#feed.push(this.#toUtf8(bytes))),
+      sessions.onOutput(sessionId, (bytes) => this.#viewers.size > 0 && this.#feed.push(this.#toUtf8(bytes))),
       sessions.onResize(sessionId, (cols, rows) => this.#onResized({ cols, rows })),
     )
     this.#armExpiry()
@@ -190,6 +192,7 @@ export class ShareHostSession {
         this.#waiting.set(message.userId, personOf(message))
         return events.onChange()
       case 'leave':
+        this.#viewers.delete(message.userId)
         this.#participants.delete(message.userId)
         this.#waiting.delete(message.userId)
         if (this.#isHolder(message.userId)) this.#setController(user.userId)
@@ -211,6 +214,7 @@ export class ShareHostSession {
     const { userId } = message
     if (!this.#admitted.has(userId.toLowerCase()))
       return logger.warn('ignoring a relay join for a guest this host did not admit')
+    this.#viewers.add(userId)
     this.#sayControl()
     const info = this.#options.sessions.info(this.#options.sessionId)
     if (info) this.#saySize(info)
