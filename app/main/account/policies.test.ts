@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { Host } from '#core-model/hosts/hosts'
 import type { SshKey } from '#core-model/keys/credentials'
 import { DAY_MS, HOUR_MS } from '#core-model/expiry'
@@ -24,7 +24,7 @@ interface Member {
   server: TestServer
   owner: Person
   teamId: string
-  /** In the team's vault, as the next. */
+  /** Both in the team's vault. */
   host: Host
   key: SshKey
 }
@@ -186,7 +186,8 @@ test('every policy binds on the device of a member', async () => {
   await main.invoke('sync.now')
   await main.invoke('teams.acceptTeam', { teamId })
   const { key, host } = hostRecords(sshd, vault)
-  await vi.waitFor(() => app.entities.save(key))
+  await expect.poll(async () => (await app.vaults.list()).map(({ id }) => id)).toContain(vault.id)
+  await app.entities.save(key)
   await app.entities.save(host)
   // Whoever opts in sees the settings of their own locked, too.
   await app.settings.set({
@@ -210,7 +211,7 @@ test('every policy binds on the device of a member', async () => {
         statement.policy.items.push({ key: 'ai.mode', value: 'approved', mode: 'locked' })
     })
     await main.invoke('sync.now')
-    await vi.waitFor(() => expect(app.policy.current().teams[0]?.items.map((item) => item.key)).toContain(policy))
+    await expect.poll(() => app.policy.current().teams[0]?.items.map((item) => item.key)).toContain(policy)
     outcomes[policy] = await attempt({ main, server, owner, teamId, host, key }).catch(({ code }) => code)
   }
   expect(outcomes).toEqual(

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { computer, credentials, hosts, personOn } from '../../../test/main/accounts.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
@@ -38,7 +38,7 @@ test('once the person has accepted a team, its hosts are there and its policy ho
   expect(await hosts(main)).toEqual([])
   const { lock } = main.container.app
   await lock.setPin('123456')
-  await vi.waitFor(async () => expect(await hosts(main)).toEqual(['Servers: web, secret']))
+  await expect.poll(() => hosts(main)).toEqual(['Servers: web, secret'])
   await expect(lock.setPin(null, '123456')).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
   expect(await main.invoke('policy.device')).toEqual({
     teams: [

@@ -1,13 +1,11 @@
-import { VelmarchError } from '#core-model/errors'
 import type { TeamProposal } from '#crypto/statements/proposal'
 import type { AccountPort } from '#services/account'
-import { memberKeys } from '../team-trust/checked-keys.ts'
 import type { TrustState } from '../team-trust/state.ts'
+import { confirmTeamMember } from './changes.ts'
 
 /** The owner's own ways to change a team. */
 export type OwnersChanges = Pick<
   AccountPort,
-  | 'confirmTeamMember'
   | 'teams.members.remove'
   | 'signTeamVaultIn'
   | 'shareVault'
@@ -21,14 +19,8 @@ export type OwnersChanges = Pick<
 export async function carryOut(state: TrustState, owner: OwnersChanges, proposal: TeamProposal): Promise<unknown> {
   const { teamId, proposer } = proposal
   switch (proposal.kind) {
-    case 'members.invite': {
-      const { userId, fp } = proposal.op
-      const member = await memberKeys(state, teamId, userId)
-      if (member.fp !== fp) throw new VelmarchError('MEMBER_KEY_CHANGED', 'The member’s key is not the one proposed')
-      // The server is asked for the key once more, and must not give another one then.
-      await state.pinKeys(userId, member.keys)
-      return owner.confirmTeamMember(teamId, userId)
-    }
+    case 'members.invite':
+      return confirmTeamMember(state, teamId, proposal.op.userId, proposal.op.fp)
     case 'members.remove':
       return owner['teams.members.remove']({ id: teamId, userId: proposal.op.userId }, { mode: 'convert' })
     case 'vaults.create':

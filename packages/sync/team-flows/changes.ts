@@ -125,8 +125,16 @@ export async function signVaultRemoved(state: TrustState, vaultId: string): Prom
   if (teamId !== null) await amend(state, teamId, (draft) => draftDeleteVault(draft, vaultId))
 }
 
-export async function confirmTeamMember(state: TrustState, teamId: string, userId: string): Promise<void> {
+/** `proposed`: the fingerprint that somebody else has asked for, and no other is signed. */
+export async function confirmTeamMember(
+  state: TrustState,
+  teamId: string,
+  userId: string,
+  proposed?: string,
+): Promise<void> {
   const { fp, keys } = await memberKeys(state, teamId, userId)
+  if (proposed !== undefined && proposed !== fp)
+    throw new VelmarchError('MEMBER_KEY_CHANGED', 'The member’s key is not the one proposed')
   await amend(state, teamId, (draft) => signMemberIn(draft, userId, fp))
   await state.pinKeys(userId, keys)
 }
