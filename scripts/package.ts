@@ -62,6 +62,7 @@ StartupWMClass=velmarch
 `,
 )
 const notices = licenseGroups().map(({ title, packages, text }) => `${title}\n\n${packages.join(', ')}\n\n${text}`)
+copy('docs', '/usr/share/doc/velmarch')
 put('/usr/share/doc/velmarch/copyright', notices.join('\n\n\n'))
 
 const kilobytes = Number(/^\d+/.exec(execFileSync('du', ['-sk', STAGE], { encoding: 'utf8' })))

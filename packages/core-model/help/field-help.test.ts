@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { z } from 'zod'
 import { CATALOGUE_1_ROWS } from '../policy/policy-catalogue.ts'
@@ -36,6 +37,12 @@ test('every policy and every highlighting set has an entry', () => {
     ...SMART_HIGHLIGHT_SETS.map((set) => `settings.smartSet.${set}`),
   ]
   expect(ids.filter((id) => !entries.has(id))).toEqual([])
+})
+
+test('every page that help names is written', () => {
+  const pages = readdirSync(new URL('../../../docs', import.meta.url)).map((name) => `docs/${name}`)
+  const named = [...entries.values()].flatMap(({ learnMore }) => learnMore ?? [])
+  expect(named.filter((page) => !pages.includes(page))).toEqual([])
 })
 
 test('no id begins with another, since translations nest at the dots', () => {
