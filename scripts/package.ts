@@ -76,6 +76,7 @@ Installed-Size: ${kilobytes}
 Section: net
 Priority: optional
 Depends: chromium | google-chrome-stable | microsoft-edge-stable | brave-browser, libatomic1, libc6, libstdc++6, xdg-utils, zenity
+Recommends: mosh, openssh-client
 Description: Terminals, files and keys of remote machines
  Encrypted vaults hold hosts, keys and snippets; from them Velmarch opens
  terminals, moves files, forwards ports and runs commands on many hosts.
