@@ -16,6 +16,8 @@ export interface HostOptions {
   policy: string
   allowedPermissions: string[]
   schemes: Schemes
+  /** What the pages are told of the person's languages. The browser itself knows only those it has texts for. */
+  languages: string[]
   /** The one address to which a page may open a socket: edits to its source are announced there. */
   devServer: string | undefined
   answer(url: URL): Promise<Answer>
@@ -102,8 +104,9 @@ export class BrowserHost {
   }
 
   async #start(): Promise<Browser> {
-    const { name, userData, devServer } = this.#options
+    const { name, userData, languages, devServer } = this.#options
     const flags = [`--class=${name}`, ...displayFlags()]
+    if (languages.length > 0) flags.push(`--accept-lang=${languages.join(',')}`)
     if (devServer) flags.push(`--proxy-bypass-list=<-loopback>;${new URL(devServer).host}`)
     const browser = await startBrowser(join(userData, 'browser'), ...flags)
     const { root, closed } = browser.devTools

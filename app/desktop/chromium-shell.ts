@@ -118,6 +118,7 @@ class ChromiumShell implements DesktopShell {
       allowedPermissions,
       schemes: this.#schemes,
       devServer,
+      languages: languages(),
       answer: async (url) => (url.pathname === RECEIVER_PATH ? receiver : answer(url)),
       failed: (error) => {
         console.error(error.message)

@@ -191,7 +191,7 @@ export class ProfileLifecycle implements ProfileContext {
         const previous = current
         current = settings
         events.emit('settings.changed', rendererSettings(settings))
-        language.choose(settings.language)
+        void language.choose(settings.language)
         void this.#emitter.emit('settingsChanged', settings, previous)
       }),
       app.lock.onChange(() => this.#onLockChange()),
@@ -210,7 +210,7 @@ export class ProfileLifecycle implements ProfileContext {
       }),
       () => changes.dispose(),
     ]
-    language.choose(current.language)
+    void language.choose(current.language)
     void this.#emitter.emit('opened', app)
     void this.#emitter.emit('syncState', app.syncState)
   }

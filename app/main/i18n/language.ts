@@ -1,32 +1,41 @@
 import type { Language, LanguageChoice } from '#core-model/i18n/languages'
 import { type Catalogue, type Translator, bundleTranslator, resolveLanguage } from '#core-model/i18n/messages'
+import { createLogger } from '#core-model/logger'
 import { NOTIFY_TEXT } from '#core-model/notifications/notify-text'
 import { MENU_TEXT } from './texts.ts'
 
-type Catalogues = Partial<Record<Language, { menu?: Catalogue; notify?: Catalogue }>>
+interface Translations {
+  menu?: Catalogue
+  notify?: Catalogue
+}
+
+const logger = createLogger('i18n')
 
 /** The language of what the main process shows itself. A text that a catalogue lacks is shown in English. */
 export class MainLanguage {
   readonly #system: () => string[]
-  readonly #catalogues: Catalogues
+  readonly #load: (language: Language) => Promise<Translations>
   readonly #listeners = new Set<(language: Language) => void>()
-  #current: Language | undefined
+  #chosen: { language: Language; shown: Promise<void> } | undefined
+  #current: Language = 'en'
+  #translations: Translations = {}
 
   /** `system`: the languages that the system prefers, the best first. */
-  constructor(system: () => string[], catalogues: Catalogues = {}) {
+  constructor(system: () => string[], load = loadTranslations) {
     this.#system = system
-    this.#catalogues = catalogues
+    this.#load = load
   }
 
-  get language(): Language {
-    return (this.#current ??= resolveLanguage('system', this.#preferred()))
-  }
-
-  choose(choice: LanguageChoice = 'system'): void {
+  /** Settles once the texts are there. The latest choice wins. */
+  choose(choice: LanguageChoice = 'system'): Promise<void> {
     const language = resolveLanguage(choice, this.#preferred())
-    if (language === this.language) return
-    this.#current = language
-    for (const listener of this.#listeners) listener(language)
+    if (this.#chosen?.language !== language) this.#chosen = { language, shown: this.#show(language) }
+    return this.#chosen.shown
+  }
+
+  /** Until a profile has chosen, the system's language holds. */
+  settled(): Promise<void> {
+    return this.#chosen?.shown ?? this.choose()
   }
 
   onChange(listener: (language: Language) => void): () => void {
@@ -35,11 +44,22 @@ export class MainLanguage {
   }
 
   menu(): Translator {
-    return bundleTranslator(this.language, this.#catalogues[this.language]?.menu, MENU_TEXT)
+    return bundleTranslator(this.#current, this.#translations.menu, MENU_TEXT)
   }
 
   notify(): Translator {
-    return bundleTranslator(this.language, this.#catalogues[this.language]?.notify, NOTIFY_TEXT)
+    return bundleTranslator(this.#current, this.#translations.notify, NOTIFY_TEXT)
+  }
+
+  async #show(language: Language): Promise<void> {
+    const translations = await this.#load(language).catch((error: unknown) => {
+      logger.warn('a language did not load', { language, error })
+      return {}
+    })
+    if (language !== this.#chosen?.language || language === this.#current) return
+    this.#current = language
+    this.#translations = translations
+    for (const listener of this.#listeners) listener(language)
   }
 
   #preferred(): string[] {
@@ -50,4 +70,13 @@ export class MainLanguage {
       return []
     }
   }
+}
+
+async function loadTranslations(language: Language): Promise<Translations> {
+  if (language === 'en') return {}
+  const [menu, notify] = await Promise.all([
+    import(`../../renderer/i18n/${language}/menu.json`, { with: { type: 'json' } }),
+    import(`../../../packages/core-model/i18n/${language}/notify.json`, { with: { type: 'json' } }),
+  ])
+  return { menu: menu.default, notify: notify.default }
 }

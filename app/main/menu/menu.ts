@@ -29,7 +29,9 @@ export class AppMenu {
     this.#host = host
   }
 
-  model(): MenuNode[] {
+  /** In the language that was chosen last: a window asks as soon as its own texts have changed. */
+  async model(): Promise<MenuNode[]> {
+    await this.#host.language.settled()
     return this.#model
   }
 

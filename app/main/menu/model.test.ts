@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { MenuNode } from '#contract/ipc/views/menu'
+import type { Catalogue } from '#core-model/i18n/messages'
 import { ACTION_IDS, DEFAULT_SHORTCUTS } from '#core-model/settings/shortcuts'
 import { MainLanguage } from '../i18n/language.ts'
 import { findMenuLeaf, menuLeaves, menuModel } from './model.ts'
@@ -23,21 +24,35 @@ test.each([
   },
 )
 
-test('a change of language is told once, and what a catalogue lacks is English', () => {
-  const language = new MainLanguage(() => ['zh-CN', 'de_AT'], { de: { menu: { action: { 'tab.new': 'Neuer Tab' } } } })
+test('a change of language is told once its texts are there, and what a catalogue lacks is English', async () => {
+  const german = Promise.withResolvers<{ menu: Catalogue }>()
+  const language = new MainLanguage(
+    () => ['zh-CN', 'de_AT'],
+    async (chosen) => (chosen === 'de' ? german.promise : {}),
+  )
   const told: string[] = []
   language.onChange((next) => told.push(next))
-  for (const choice of ['de', 'fr', 'fr', 'system'] as const) language.choose(choice)
+  const start = language.settled()
+  await language.choose('fr')
+  await language.choose('fr')
+  const system = language.choose('system')
+  expect(told).toEqual(['fr'])
+  german.resolve({ menu: { action: { 'tab.new': 'Neuer Tab' } } })
+  await Promise.all([start, system])
   expect(told).toEqual(['fr', 'de'])
   const model = modelOf('linux', language.menu())
   expect(['tab.new', 'tab.close'].map((id) => findMenuLeaf(model, id)?.label)).toEqual(['Neuer Tab', 'Close Tab'])
 })
 
-test('a system that cannot tell its languages gets English, or the chosen one', () => {
-  const language = new MainLanguage(() => {
-    throw new Error('no locale')
-  })
-  expect(language.language).toBe('en')
-  language.choose('de')
-  expect(language.language).toBe('de')
+test('a system that cannot tell its languages gets English, and so does one whose texts do not load', async () => {
+  const language = new MainLanguage(
+    () => {
+      throw new Error('no locale')
+    },
+    (chosen) => (chosen === 'en' ? Promise.resolve({}) : Promise.reject(new Error('gone'))),
+  )
+  await language.settled()
+  expect(language.menu()('submenu.file')).toBe('File')
+  await language.choose('ja')
+  expect(language.menu()('submenu.file')).toBe('File')
 })

@@ -109,6 +109,7 @@ export class MainProcess {
     if (this.#state === 'stopping') return
     void this.#cli.start()
     this.#followSurroundings()
+    await this.#language.settled()
     this.#menu.installMenu()
     this.#language.onChange(() => this.#menu.installMenu())
   }
