@@ -147,13 +147,14 @@ export class Edit {
     logger.warn('edit-in-place upload failed', { path: this.#remotePath, error: messageOf(error) })
     if (signal.aborted || this.#isTellingOfFailure) return
     this.#isTellingOfFailure = true
+    const tr = this.#ports.translate()
     const triesAgain = await this.#ports
       .confirm({
-        title: 'Changes not uploaded',
-        message: `Your changes to ${this.#remotePath} did not reach ${this.origin.label}.`,
-        detail: `${messageOf(error)}\n\nThey are still in ${this.#tempPath}`,
-        confirmLabel: 'Try again',
-        cancelLabel: 'Not now',
+        title: tr('confirm.notUploaded.title'),
+        message: tr('confirm.notUploaded.message', { path: this.#remotePath, host: this.origin.label }),
+        detail: tr('confirm.notUploaded.detail', { error: messageOf(error), path: this.#tempPath }),
+        confirmLabel: tr('confirm.notUploaded.confirm'),
+        cancelLabel: tr('confirm.notNow'),
       })
       .finally(() => (this.#isTellingOfFailure = false))
     if (triesAgain && !signal.aborted) this.#saveSoon()

@@ -26,6 +26,7 @@ export class FileServices {
     const person: PersonPorts = {
       openPath: (path) => options.openPath(path),
       confirm: (question) => context.confirm(question),
+      translate: () => options.language.notify(),
     }
     const unsent = new UnsentEdits(paths.unsentEdits, person)
     this.push = new FilePush({ ...ports, label, emit: (view) => events.emit('push.state', view) })

@@ -1,5 +1,6 @@
 import { readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Translator } from '#core-model/i18n/messages'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { Question } from '../context/options.ts'
@@ -14,6 +15,7 @@ const logger = createLogger('edit-in-place')
 
 export interface PersonPorts {
   confirm(question: Question): Promise<boolean>
+  translate(): Translator
   openPath(path: string): Promise<void>
 }
 
@@ -66,12 +68,13 @@ export class UnsentEdits {
     const names = (await Promise.all(folders.map((folder) => readdir(join(this.#root, folder))))).flat()
     if (names.length === 0) return
     for (const folder of folders) this.#putOff.add(folder)
+    const tr = this.#ports.translate()
     const wantsToSee = await this.#ports.confirm({
-      title: 'Changes not uploaded',
-      message: `Your changes to ${names.join(', ')} did not reach the host.`,
-      detail: `They are kept in ${this.#root}`,
-      confirmLabel: 'Show folder',
-      cancelLabel: 'Later',
+      title: tr('confirm.notUploaded.title'),
+      message: tr('confirm.unsentEdits.message', { names: names.join(', ') }),
+      detail: tr('confirm.unsentEdits.detail', { folder: this.#root }),
+      confirmLabel: tr('confirm.unsentEdits.confirm'),
+      cancelLabel: tr('confirm.unsentEdits.later'),
     })
     if (!wantsToSee) return
     for (const folder of folders)

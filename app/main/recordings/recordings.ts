@@ -97,12 +97,13 @@ export class RecordingServices {
   }
 
   async #tellOfFailure(sessionId: string, { hostLabel, input }: Readonly<SessionRecording>, error: unknown) {
+    const tr = this.#context.options.language.notify()
     const recordsAgain = await this.#context.confirm({
-      title: 'Recording stopped',
-      message: `The session on ${hostLabel} goes on, but it is no longer recorded: the recording could not be saved.`,
-      detail: `${messageOf(error)}\n\nWhat was saved until then is among the recordings.`,
-      confirmLabel: 'Record again',
-      cancelLabel: 'Not now',
+      title: tr('confirm.recordingFailed.title'),
+      message: tr('confirm.recordingFailed.message', { host: hostLabel }),
+      detail: tr('confirm.recordingFailed.detail', { error: messageOf(error) }),
+      confirmLabel: tr('confirm.recordingFailed.confirm'),
+      cancelLabel: tr('confirm.notNow'),
     })
     if (!recordsAgain) return
     this.#recorders?.forgiveFailure(sessionId)

@@ -52,17 +52,26 @@ export class MainProcess {
     )
     const container = () => this.profile.container
     const isLocked = () => this.profile.isLocked()
-    const windows = new Windows({ desktop, chrome, events, isTestMode: launch.isTestMode, isLocked, container })
+    const language = new MainLanguage(() => desktop.languages())
+    const windows = new Windows({
+      desktop,
+      chrome,
+      events,
+      language,
+      isTestMode: launch.isTestMode,
+      isLocked,
+      container,
+    })
     this.#options = options
     this.#desktop = desktop
     this.events = events
     this.windows = windows
-    this.#language = new MainLanguage(() => desktop.languages())
+    this.#language = language
     this.#menu = new AppMenu({
       desktop,
       windows,
       events,
-      language: this.#language,
+      language,
       platform,
       devTools: !launch.isPackaged,
       isLocked,

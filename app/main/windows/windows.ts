@@ -6,6 +6,7 @@ import type { DesktopShell, ShellWindow, WindowOptions } from '../../desktop/des
 import type { AppContainer } from '../container/container.ts'
 import { readRecord } from '../disk/read-record.ts'
 import { writeWhole } from '../disk/write-whole.ts'
+import type { MainLanguage } from '../i18n/language.ts'
 import type { EventBus } from '../ipc/event-bus.ts'
 import { handleContextMenu } from './terminal-menu.ts'
 import { cascaded, windowGeometry, workAreaFor } from './geometry.ts'
@@ -13,10 +14,11 @@ import { type WindowChrome, windowState } from './window-chrome.ts'
 
 const logger = createLogger('main')
 
+/** The texts that tell of each. */
 const LOSSES = {
-  crashed: 'Its page crashed.',
-  unresponsive: 'Its page stopped answering.',
-  'browser ended': 'The browser that draws it ended.',
+  crashed: 'windowLost.crashed',
+  unresponsive: 'windowLost.unresponsive',
+  'browser ended': 'windowLost.browserEnded',
 }
 type Loss = keyof typeof LOSSES
 
@@ -24,6 +26,7 @@ interface WindowsHost {
   desktop: DesktopShell
   chrome: WindowChrome
   events: EventBus
+  language: MainLanguage
   isTestMode: boolean
   isLocked(): boolean
   container(): AppContainer
@@ -141,11 +144,9 @@ export class Windows {
     const loss = this.#losses.get(window.pageId)
     this.#losses.delete(window.pageId)
     if (!loss || this.#host.container().isLocked()) return
-    const texts = { message: 'This window had to start again', detail: `${LOSSES[loss]} Its sessions were closed.` }
-    await this.#host.desktop.messageBox(
-      { title: 'Velmarch', ...texts, buttons: ['OK'], defaultId: 0, cancelId: 0 },
-      window,
-    )
+    const tr = this.#host.language.notify()
+    const texts = { message: tr('windowLost.message'), detail: tr(LOSSES[loss]), buttons: [tr('windowLost.ok')] }
+    await this.#host.desktop.messageBox({ title: 'Velmarch', ...texts, defaultId: 0, cancelId: 0 }, window)
   }
 
   #showContextMenu(window: ShellWindow): Promise<void> {

@@ -47,14 +47,10 @@ export function addTranslations(loaders: Record<string, () => Promise<TextTree>>
   for (const [path, load] of Object.entries(loaders)) translations.set(path, load)
 }
 
-export const hasTexts = (language: Language): boolean => language === 'en' || translationsOf(language).length > 0
-
-const translationsOf = (language: Language) =>
-  [...translations].filter(([path]) => CATALOGUE_PATH.exec(path)?.[1] === language)
-
 /** Never fails: a window with English in place of a catalogue is better than none. */
 async function loadLanguage(language: Language): Promise<void> {
-  const loads = translationsOf(language).map(async ([path, load]) => addCatalogues({ [path]: await load() }))
+  const chosen = [...translations].filter(([path]) => CATALOGUE_PATH.exec(path)?.[1] === language)
+  const loads = chosen.map(async ([path, load]) => addCatalogues({ [path]: await load() }))
   await Promise.all(loads).catch((error: unknown) => logger.warn('a language did not load', { language, error }))
 }
 

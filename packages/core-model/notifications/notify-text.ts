@@ -85,7 +85,7 @@ export const NOTIFY_TEXT = {
   'account.newDevice.body': '{{name}}. If this was not you, revoke it in Devices and change your password.',
   'account.passkeyAdded.title': 'A passkey was added to your account',
   'account.passkeyAdded.body':
-    '{{name}}. It signs in without the two-factor code. If this was not you, remove it in Account › Security › Passkeys on the desktop app and change your password.',
+    '{{name}}. It signs in without the two-factor code. If this was not you, remove it in Account & Sync › Security and account › Passkeys on the desktop app and change your password.',
   'team.joined.title': 'You were added to {{name}}',
   'team.accessChanged.title': 'Your access in {{name}} changed',
   'team.accessChanged.offered': 'You were offered ownership of the team. Accept it in Teams.',
@@ -148,6 +148,25 @@ export const NOTIFY_TEXT = {
   'confirm.stepCa.before': 'Approved before: {{ca}}',
   'confirm.stepCa.claim':
     '(Who changed it is what the key says, and any member can write that: judge by the CA above and what was approved before.)',
+  'confirm.notNow': 'Not now',
+  'confirm.recordingFailed.title': 'Recording stopped',
+  'confirm.recordingFailed.message':
+    'The session on {{host}} goes on, but it is no longer recorded: the recording could not be saved.',
+  'confirm.recordingFailed.detail': '{{error}}\n\nWhat was saved until then is among the recordings.',
+  'confirm.recordingFailed.confirm': 'Record again',
+  'confirm.notUploaded.title': 'Changes not uploaded',
+  'confirm.notUploaded.message': 'Your changes to {{path}} did not reach {{host}}.',
+  'confirm.notUploaded.detail': '{{error}}\n\nThey are still in {{path}}',
+  'confirm.notUploaded.confirm': 'Try again',
+  'confirm.unsentEdits.message': 'Your changes to {{names}} did not reach the host.',
+  'confirm.unsentEdits.detail': 'They are kept in {{folder}}',
+  'confirm.unsentEdits.confirm': 'Show folder',
+  'confirm.unsentEdits.later': 'Later',
+  'windowLost.message': 'This window had to start again',
+  'windowLost.crashed': 'Its page crashed. Its sessions were closed.',
+  'windowLost.unresponsive': 'Its page stopped answering. Its sessions were closed.',
+  'windowLost.browserEnded': 'The browser that draws it ended. Its sessions were closed.',
+  'windowLost.ok': 'OK',
 } as const
 
 export function notifyTextBundle(): Record<string, string> {

@@ -4,7 +4,7 @@ export const settingsAi = section('Settings: AI', 'Settings › AI', {
   'settings.aiEnabled': {
     label: 'AI assistant',
     summary:
-      'Shows "Write a command" and "Explain or ask" in the terminal, and "Generate" in the snippet editor. They need a provider, and nothing is sent anywhere until you use one of them.',
+      'Shows "Write a command" and "Explain or ask" in the terminal, and "Write with AI" in the snippet editor. They need a provider, and nothing is sent anywhere until you use one of them.',
     default: 'Off.',
   },
   'settings.ai.previewBeforeSend': {
@@ -56,7 +56,7 @@ export const settingsOther = section(
     'settings.updater.enabled': {
       label: 'Allow update checks',
       summary:
-        'Lets the app ask the update feed whether a newer version exists, when you press "Check for updates". Nothing is ever downloaded or installed; a newer version is shown with a link to its download page.',
+        'Lets the app ask the update feed whether a newer version exists, once a day and when you press "Check for updates". Nothing is ever downloaded or installed; a newer version is shown with a link to its download page.',
       default: 'Off.',
       apps: 'desktop',
     },

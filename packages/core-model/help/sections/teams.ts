@@ -22,7 +22,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
     summary:
       '"Can edit" lets the member change what is in the vault. "Can view" lets them connect to its hosts and read its session logs, but not add, edit, move, rename or delete anything, save a password or host key to it, or switch its logging. "Remove access" takes the vault away.',
     caution:
-      '"Can view" does not keep secrets from the member. The app offers them neither "Export private key" nor "Copy private key", but their devices receive the vault\'s key, so saved passwords and private keys can be read there and copied into a vault of their own.',
+      '"Can view" does not keep secrets from the member. The app does not let them export or copy private keys, but their devices receive the vault\'s key, so saved passwords and private keys can be read there and copied into a vault of their own.',
   },
   'teams.accessMember': {
     label: 'Member',
@@ -100,7 +100,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.safetyNumber': {
     label: 'Safety number',
     summary:
-      "Thirty digits made from an account's encryption keys. Yours is under Account › Security, each teammate's on their row. Compare them in person or over another channel you trust: if they match, the keys really are that person's, and the server cannot read or change what the team shares. \"Mark as verified\" remembers that on this device.",
+      "Thirty digits made from an account's encryption keys. Yours is under Account & Sync › Security and account, each teammate's on their row. Compare them in person or over another channel you trust: if they match, the keys really are that person's, and the server cannot read or change what the team shares. \"Mark as verified\" remembers that on this device.",
     caution:
       "A number that changes means the account's keys changed: an account reset, or someone in between. The app pauses what depends on it until you have compared the new one.",
     learnMore: 'docs/team-trust.md',
@@ -108,7 +108,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.restoreCompared': {
     label: 'I compared this number with …',
     summary:
-      'Tick this once you have compared the number on the row with the one in that person\'s Account › Security. "Restore" then signs them into the team\'s member list with that number and shares exactly the vaults shown. "Restore all" leaves out everyone who is not marked as verified.',
+      'Tick this once you have compared the number on the row with the one in that person\'s Account & Sync › Security and account. "Restore" then signs them into the team\'s member list with that number and shares exactly the vaults shown. "Restore all verified" leaves out everyone who is not marked as verified.',
     caution:
       'A number you did not compare may be a key the server put there, and whoever holds it can read the vaults shared with it.',
     learnMore: 'docs/team-trust.md',
@@ -278,8 +278,8 @@ export const teamAdmin = section(
     'teamAdmin.signing': {
       label: 'Who signs changes',
       summary:
-        'With "Owner and admins", admins and the roles you grant sign changes within the rules. With "Only you", you sign every change and admins can propose.',
-      default: 'Owner and admins.',
+        'With "The owner and admins", admins and the roles you grant sign changes within the rules. With "Only the owner", you sign every change and admins can propose.',
+      default: 'The owner and admins.',
       learnMore: 'docs/team-policies.md',
     },
     'teamAdmin.personalOptIn': {

@@ -3,11 +3,10 @@ import { useTranslation } from 'react-i18next'
 import { APP_THEME_IDS } from '#core-model/appearance/theme-ids'
 import { LANGUAGES } from '#core-model/i18n/languages'
 import { LANGUAGE_NAMES } from '#core-model/i18n/messages'
-import { hasTexts } from '../../../../i18n/i18n.ts'
 import { Group } from '../../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../../kit/forms/NavRow.tsx'
 import { PageFrame } from '../../../../kit/screens/PageFrame.tsx'
-import { useSetting, useSettings } from '../../../../state/settings.ts'
+import { useSettings } from '../../../../state/settings.ts'
 import { UI_SCALES, setUiScale, useUiScale } from '../../../../theme/scale.ts'
 import { resolveFormMode } from '../../../../validation/forms.ts'
 import { useTerminalTheme } from '../../colour/terminal-look.ts'
@@ -62,11 +61,9 @@ export function AppearancePage() {
 
 function LanguageRow() {
   const { t } = useTranslation('settings')
-  const language = useSetting('language')
   return (
     <SettingChoice
       settingKey="language"
-      description={language !== 'system' && !hasTexts(language) && t('withoutService.language')}
       options={[
         { value: 'system', label: t('appearance.languageSystem') },
         ...LANGUAGES.map((value) => ({ value, label: LANGUAGE_NAMES[value] })),

@@ -45,7 +45,7 @@ export function ExportBackup() {
       // A backup may bring one.
       void announceBackgroundImage()
       toast({
-        title: t('importExport.restoreDone', { created: createdCount(report) + report.updated }),
+        title: t('importExport.restoreDone', { count: createdCount(report) + report.updated }),
         variant: report.warnings.length > 0 ? 'warning' : 'success',
       })
     })
