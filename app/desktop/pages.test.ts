@@ -5,11 +5,16 @@ import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
-import { expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { setEnvironment } from '../../test/desktop/environment.ts'
 import { next, withNotes } from '../../test/desktop/notes.ts'
 import { windowTitles, xdo } from '../../test/desktop/person.ts'
 import { run, soon } from '../../test/desktop/private-desktop.ts'
 import type { SchemeAnswer } from './desktop-shell.ts'
+
+let resetLanguage: () => void
+beforeAll(() => void (resetLanguage = setEnvironment({ LANGUAGE: 'de_CH:fr' })))
+afterAll(() => resetLanguage())
 
 const notes = withNotes(`<body style="margin: 0">
 <textarea style="display: block; width: 300px; height: 100px" autofocus></textarea>
@@ -35,6 +40,11 @@ test('messages keep their order on both roads, whatever their size and content',
   const sum = (bytes: Buffer) => `${bytes.length}#${bytes.reduce((total, byte, i) => (total + byte * i) % 99991, 0)}`
   const expected = messages.map((message) => message.map((arg) => (Buffer.isBuffer(arg) ? sum(arg) : arg)))
   expect(await window.run('log')).toEqual(expected)
+})
+
+test('a page knows the languages of the system, also those that the browser has no texts for', async () => {
+  const window = await notes.open()
+  expect(await window.run('navigator.languages.slice(0, 2)')).toEqual(['de-CH', 'fr'])
 })
 
 test('a page asks and is answered, and the main process knows which page it was', async () => {

@@ -7,19 +7,19 @@ const shown = () => [document.documentElement.lang, i18n.t('nav.hosts')]
 afterEach(() => applyLanguageChoice('system'))
 
 test('only the chosen language is loaded, before the switch, and the latest choice wins', async () => {
-  const german = Promise.withResolvers<TextTree>()
+  const german = Promise.withResolvers<Record<string, TextTree>>()
   const loadSpanish = vi.fn(async () => ({}))
   addTranslations({
-    './de/common.json': () => german.promise,
-    './es/common.json': loadSpanish,
-    './fr/common.json': async () => ({ nav: { hosts: 'Hôtes' } }),
+    de: () => german.promise,
+    es: loadSpanish,
+    fr: async () => ({ '../fr/common.json': { nav: { hosts: 'Hôtes' } } }),
   })
   await applyLanguageChoice('en')
 
   const slowChoice = applyLanguageChoice('de')
   expect(shown()).toEqual(['en', 'Hosts'])
   await applyLanguageChoice('fr')
-  german.resolve({ nav: { hosts: 'Rechner' } })
+  german.resolve({ '../de/common.json': { nav: { hosts: 'Rechner' } } })
   await slowChoice
 
   expect([...shown(), savedChoice()]).toEqual(['fr', 'Hôtes', 'fr'])
@@ -27,7 +27,7 @@ test('only the chosen language is loaded, before the switch, and the latest choi
 })
 
 test('a catalogue that does not load is shown in English', async () => {
-  addTranslations({ './ja/common.json': () => Promise.reject(new Error('gone')) })
+  addTranslations({ ja: () => Promise.reject(new Error('gone')) })
   await applyLanguageChoice('ja')
   expect(shown()).toEqual(['ja', 'Hosts'])
 })

@@ -6,11 +6,14 @@ import type { TextTree } from '#core-model/i18n/text-tree'
 import { createLogger } from '#core-model/logger'
 import { readStored, writeStored } from '../state/storage.ts'
 
+type Catalogues = Record<string, TextTree>
+type LoadCatalogues = () => Promise<Catalogues>
+
 const CHOICE_KEY = 'velmarch.ui.language'
 const CATALOGUE_PATH = /([^/]+)\/([^/]+)\.json$/
 
 const logger = createLogger('i18n')
-const translations = new Map<string, () => Promise<TextTree>>()
+const translations = new Map<string, LoadCatalogues>()
 let locale = formatLocale('en', navigator.languages)
 let latestChoice = 0
 
@@ -35,23 +38,25 @@ export async function applyLanguageChoice(choice: LanguageChoice = 'system'): Pr
 }
 
 /** Takes catalogues by their paths, which end in the language and the namespace. */
-export function addCatalogues(catalogues: Record<string, TextTree>): void {
+export function addCatalogues(catalogues: Catalogues): void {
   for (const [path, texts] of Object.entries(catalogues)) {
     const [, language, namespace] = CATALOGUE_PATH.exec(path)!
     i18n.addResourceBundle(language!, namespace!, texts, false, false, { skipCopy: true })
   }
 }
 
-/** Like `addCatalogues`, for catalogues that are loaded only when their language is chosen. */
-export function addTranslations(loaders: Record<string, () => Promise<TextTree>>): void {
-  for (const [path, load] of Object.entries(loaders)) translations.set(path, load)
+/** Like `addCatalogues`, for the languages that are loaded only when they are chosen. */
+export function addTranslations(loaders: Partial<Record<Language, LoadCatalogues>>): void {
+  for (const [language, load] of Object.entries(loaders)) translations.set(language, load)
 }
 
 /** Never fails: a window with English in place of a catalogue is better than none. */
 async function loadLanguage(language: Language): Promise<void> {
-  const chosen = [...translations].filter(([path]) => CATALOGUE_PATH.exec(path)?.[1] === language)
-  const loads = chosen.map(async ([path, load]) => addCatalogues({ [path]: await load() }))
-  await Promise.all(loads).catch((error: unknown) => logger.warn('a language did not load', { language, error }))
+  try {
+    addCatalogues((await translations.get(language)?.()) ?? {})
+  } catch (error) {
+    logger.warn('a language did not load', { language, error })
+  }
 }
 
 void i18n.use(initReactI18next).init({

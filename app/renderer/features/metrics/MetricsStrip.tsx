@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../bridge.ts'
 import type { PaneSlotProps } from '../../frame/registry.ts'
+import { uiLocale } from '../../i18n/i18n.ts'
 import { useIsAppBlocked } from '../../state/lock.ts'
 import { useResolvedHost } from '../../state/queries.ts'
 import { hostIdOf } from '../../workspace/panes.ts'
@@ -83,5 +84,10 @@ function Meter({ label, percent, text }: { label: string; percent: number; text:
 
 function gib(bytes: number): string {
   const value = bytes / 1024 ** 3
-  return value.toFixed(value >= 100 ? 0 : 1)
+  const digits = value >= 100 ? 0 : 1
+  return value.toLocaleString(uiLocale(), {
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+    useGrouping: false,
+  })
 }

@@ -30,5 +30,7 @@ export function searchSettings(t: TFunction<'settings'>, query: string): SearchH
 const norm = (text: string): string =>
   text
     .toLowerCase()
+    // Swiss keyboards have no ß.
+    .replaceAll('ß', 'ss')
     .normalize('NFKD')
     .replaceAll(/[\u0300-\u036F]/g, '')

@@ -3,6 +3,7 @@ import type { InvokeAnswer } from '#contract/ipc/invoke'
 import type { SettingsView } from '#contract/ipc/views/settings'
 import { formatFontSize } from '#core-model/appearance/fonts'
 import { shortcutOverrides } from '#core-model/settings/shortcuts'
+import { i18n } from '../../../i18n/i18n.ts'
 import { MATCH_APP_THEME_ID, themeChoices } from '../../../workspace/themes.ts'
 import type { CategoryId } from '../categories.ts'
 import {
@@ -43,7 +44,7 @@ export function summaries(t: T, inputs: SummaryInputs, now = Date.now()): Record
     terminal: t('summary.terminal', {
       font: settings.fontFamily,
       size: formatFontSize(settings.fontSize),
-      cursor: t(CURSOR_KEY[settings.cursorStyle]).toLowerCase(),
+      cursor: nounInline(t(CURSOR_KEY[settings.cursorStyle])),
     }),
     ssh: t('summary.ssh', {
       timeout: settings['ssh.connectTimeoutSec'],
@@ -110,3 +111,6 @@ function providerName(t: T, { 'ai.provider': provider }: SettingsView): string {
 
 /** "Off" inside a sentence is "off"; "Custom: 45 s" stays. */
 const inline = (label: string): string => (/\d/.test(label) ? label : label.toLowerCase())
+
+/** German nouns keep their capital. */
+const nounInline = (label: string): string => (i18n.language === 'de' ? label : label.toLowerCase())

@@ -1,0 +1,229 @@
+// Tells what is wrong with a translated catalogue, as far as that can be seen without understanding it.
+import type { Language } from '#core-model/i18n/languages'
+import { PLURAL } from '#core-model/i18n/messages'
+
+export type Translated = Exclude<Language, 'en'>
+/** Texts by their dotted keys. */
+export type Texts = ReadonlyMap<string, string>
+
+interface Rules {
+  never: readonly (readonly [what: string, pattern: RegExp])[]
+  /** Small words that the language shares with English. A text without any other may read the same in both. */
+  shared: string
+}
+
+/** Names, units and what people type. */
+const SHARED =
+  'acme alex anthropic asciicast bastion bitwarden com debian deploy docker e.g false git grep head http https ' +
+  'localhost ls min ms nginx ok or pin postgres prod pty scp sftp ssh staging tail tailnet tailscale telnet tmux true ubuntu velmarch'
+
+const RULES: Readonly<Record<Translated, Rules>> = {
+  de: {
+    never: [
+      ['the formal address', /[\p{L}\d,–] (?:Sie|Ihnen|Ihre?[mnrs]?)(?!\p{L})/u],
+      ['quotation marks other than „…“', /["”«»]|“(?=\p{L})/u],
+      ['an apostrophe', /['’‘]/],
+      ['a dash other than –', /—/],
+      ['a translated key name', /\b(?:Strg|Entf|Umschalt)\b/],
+    ],
+    shared: `
+      app audit backup backups browser build cloud code cursor desktop diff diffs export filter format handle hash
+      hashes host hosts import label laptop links live login logs magenta matrix minute name navigation normal offline
+      online option passkey passkeys passphrase pink port position proxy root script server shell snippet snippets
+      status system tab tablet tabs tags team teams terminal terminals test text token tokens version video zoom
+    `,
+  },
+  es: {
+    never: [
+      ['the formal address', /\busted(?:es)?\b/i],
+      ['straight quotation marks or an apostrophe', /["'’‘]/],
+      ['an exclamation mark', /[¡!]/],
+      ['an ampersand', /&/],
+    ],
+    shared: `
+      app audio color cursor error general host hosts local magenta manual no normal panel proxy script shell solar
+      terminal token tokens tunnel
+    `,
+  },
+  fr: {
+    never: [
+      ['the familiar address', /(?<!\p{L})(?:tu|toi|ton|tes)(?!\p{L})/iu],
+      ['quotation marks other than « »', /["“”„]/],
+      ['an apostrophe other than the straight one', /[’‘]/],
+      ['an exclamation mark', /!/],
+      ['a narrow no-break space', /\u202f/],
+      ['no no-break space before : ; ? or »', /(?<!\u00a0)(?:[:;?](?=\s|$)|»)/],
+      ['no no-break space after «', /«(?!\u00a0)/],
+    ],
+    shared: `
+      action actions application applications audit client code destination extension extensions format identification
+      image installation local magenta message minute mode navigation normal note notes notification notifications
+      option options orange page permission permissions port position proxy question rotation script service services
+      session sessions shell source suggestion suggestions terminal transfert type version
+    `,
+  },
+  'pt-BR': {
+    never: [
+      ['the familiar address', /(?<!\p{L})(?:tu|teu|tua|teus|tuas)(?!\p{L})/iu],
+      ['straight quotation marks or an apostrophe', /["'’‘]/],
+      ['an ampersand', /&/],
+    ],
+    shared: `
+      app backup backups cursor desktop hash hashes host hosts laptop link links local log login logs magenta normal
+      offline online proxy script shell snippet snippets solar status tablet tag tags terminal token tokens zoom
+    `,
+  },
+  ja: {
+    never: [
+      ['quotation marks other than 「」', /["“”『』]/],
+      ['a full-width letter, digit or blank', /[０-９Ａ-Ｚａ-ｚ\u3000]/],
+      ['an exclamation mark', /[!！]/],
+      ['a half-width ? or comma after Japanese', /[\p{sc=Hira}\p{sc=Kana}\p{sc=Han}][?,]/u],
+    ],
+    shared: '',
+  },
+}
+
+/** They are code for the most part, in which any sign may stand. */
+const CODE = /^macro:|\.example$|^fieldHelp:(?:snippet\.(?:script|macroSteps)|settings\.(?:wordSeparators|smartSet))/
+/** They name the menus of another program. */
+const FOREIGN_PATHS = /^fieldHelp:tailscale\./
+
+const PLACEHOLDER = /\{\{[^{}]+\}\}/g
+const NOT_PROSE = /\{\{[^{}]+\}\}|`[^`]*`/g
+const JAPANESE = /[\p{sc=Hira}\p{sc=Kana}\p{sc=Han}]/u
+const LAST_MARKS = new Map(Object.entries({ '.': '.', '。': '.', '?': '?', '？': '?', ':': ':', '…': '…' }))
+
+/** The labels of the interface: how English names them, and how the language does. */
+export interface Labels {
+  isLabel(english: string): boolean
+  /** Several where English has the same words in several places, none while it is not translated. */
+  translated(english: string): readonly string[]
+}
+
+/** The faults of one catalogue, each with its key. */
+export function translationFaults(
+  language: Translated,
+  namespace: string,
+  english: Texts,
+  translated: Texts,
+  labels: Labels,
+): string[] {
+  const wanted = wantedTexts(language, english)
+  const unknown = [...translated.keys()].filter((key) => !wanted.has(key)).map((key) => `${key}: not in English`)
+  const faults = [...wanted].flatMap(([key, sources]) => {
+    const text = translated.get(key)
+    if (!text?.trim()) return [`${key}: missing`]
+    if (key.endsWith('_many') && text !== translated.get(key.replace(/many$/, 'other')))
+      return [`${key}: unlike _other`]
+    return textFaults(language, `${namespace}:${key}`, sources, text, labels).map((fault) => `${key}: ${fault}`)
+  })
+  return [...unknown, ...faults]
+}
+
+/**
+ * What English has, with the plural forms of the language in place of its own. The second source of a plural is its
+ * other form: both get the same values, so either's placeholders will do.
+ */
+function wantedTexts(language: Translated, english: Texts): Map<string, readonly string[]> {
+  return new Map(
+    [...english].flatMap(([key, text]): [string, string[]][] => {
+      const base = key.replace(/_(?:one|other)$/, '')
+      const [one, other] = [english.get(`${base}_one`), english.get(`${base}_other`)]
+      if (base === key || one === undefined || other === undefined) return [[key, [text]]]
+      return PLURAL[language].forms.map((form) => [`${base}_${form}`, form === 'one' ? [one, other] : [other, one]])
+    }),
+  )
+}
+
+function textFaults(
+  language: Translated,
+  id: string,
+  sources: readonly string[],
+  text: string,
+  labels: Labels,
+): string[] {
+  const english = sources[0]!
+  const holes = holesOf(text)
+  if (!sources.some((source) => holesOf(source) === holes))
+    return [`placeholders: English has ${holesOf(english) || 'none'}`]
+  const untranslated = smallWordsOf(text).filter((word) => !isShared(language, word))
+  if (text === english) return untranslated.length > 0 ? [`not translated: ${untranslated.join(' ')}`] : []
+
+  const faults: string[] = []
+  const prose = codeOf(english).reduce((rest, code) => rest.replaceAll(code, 'x'), text.replace(NOT_PROSE, 'x'))
+  if (!CODE.test(id)) {
+    for (const [what, pattern] of RULES[language].never) {
+      const found = pattern.exec(prose)
+      if (found) faults.push(`${what}: …${prose.slice(Math.max(0, found.index - 10), found.index + 15)}…`)
+    }
+    if (language === 'es' && prose.split('¿').length !== prose.split('?').length) faults.push('not as many ¿ as ?')
+    if (/\b(?:the|your|with|and|this)\b/i.test(prose)) faults.push('an English word')
+  }
+  if (language === 'ja' && untranslated.length > 0 && !JAPANESE.test(text)) faults.push('no Japanese')
+  if (text !== text.trim() || / {2}|\t/.test(text)) faults.push('a needless blank')
+  if (lastMark(text) !== lastMark(english)) faults.push(`ends unlike “${english.slice(-15)}”`)
+  for (const sign of ['…', '`', '\n', 'Velmarch'])
+    if (text.split(sign).length !== english.split(sign).length) faults.push(`not as many ${JSON.stringify(sign)}`)
+
+  const numbers = numbersIn(text.replace(PLACEHOLDER, ' '))
+  const lost = numbersIn(
+    english.replace(PLACEHOLDER, ' ').replaceAll(/\p{L}[\w.]*\d[\w.]*|\d[\d.]*\p{L}[\w.]*/gu, ' '),
+  ).filter((number) => !numbers.includes(number) && !(number === '1' && id.endsWith('_one')))
+  if (lost.length > 0) faults.push(`lacks ${lost.join(' and ')}`)
+
+  for (const label of CODE.test(id) || FOREIGN_PATHS.test(id) ? [] : namedLabels(english, labels)) {
+    const words = [...new Set(labels.translated(label))]
+    // A small word in quotes may be what a program prints.
+    const accepted = /^[a-z:]+$/.test(label) ? [...words, label] : words
+    if (words.length > 0 && !accepted.some((word) => text.toLowerCase().includes(word.toLowerCase())))
+      faults.push(`“${label}” is called “${words.join('” or “')}”`)
+  }
+  return faults
+}
+
+/** The labels that an English text quotes, or gives as the steps of a path. */
+export function namedLabels(english: string, { isLabel }: Pick<Labels, 'isLabel'>): string[] {
+  const quoted = Array.from(english.matchAll(/[“"]([^”"{}]+)[”"]/g), ([, label]) => label!.replace(/[…,.]$/, ''))
+  const parts = english.split(' › ')
+  const steps = parts.flatMap((part, at) => {
+    const words = part.split(/(?<=[^\p{L}\d])|(?=[^\p{L}\d])/u)
+    const heads = words.map((_, count) => words.slice(0, words.length - count).join(''))
+    const tails = words.map((_, count) => words.slice(count).join(''))
+    return [at > 0 && heads.find(isLabel), at < parts.length - 1 && tails.find(isLabel)].filter(
+      (step) => step !== undefined && step !== false,
+    )
+  })
+  return [...new Set([...quoted.filter(isLabel), ...steps])]
+}
+
+const holesOf = (text: string): string => [...new Set(text.match(PLACEHOLDER))].toSorted().join(' ')
+
+function isShared(language: Translated, word: string): boolean {
+  return `${SHARED} ${RULES[language].shared}`.split(/\s+/).includes(word)
+}
+
+function smallWordsOf(text: string): string[] {
+  const words = wordsOf(text.replace(NOT_PROSE, ' ')).filter((word) => /^\p{L}?\p{Ll}+$/u.test(word))
+  return words.map((word) => word.toLowerCase())
+}
+
+/** What stands among the words and is none, such as `user@host:port`, `*` or a prompt's `password:`. */
+function codeOf(english: string): string[] {
+  return wordsOf(english).filter((word) => !/^(?:[\p{L}\d'’-]+\??|[—–·›×→&]*)$/u.test(word))
+}
+
+function wordsOf(text: string): string[] {
+  return text.split(/\s+/).map((word) => word.replace(/^["“(]+|["”),.;…]+$/g, ''))
+}
+
+function lastMark(text: string): string {
+  // "Min." ends in its own full stop.
+  return (text.endsWith(' Min.') ? undefined : LAST_MARKS.get(text.at(-1)!)) ?? ''
+}
+
+/** Without what groups the thousands, and with a point before the decimals. */
+function numbersIn(text: string): string[] {
+  const plain = text.replaceAll(/(?<=\d)[.,\u00a0 ](?=\d{3}(?!\d))/g, '').replaceAll(/(?<=\d),(?=\d)/g, '.')
+  return plain.match(/\d+(?:\.\d+)?/g) ?? []
+}
