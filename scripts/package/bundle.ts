@@ -1,6 +1,9 @@
 import { chmodSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { rolldown, type Plugin } from 'rolldown'
+import { viteDynamicImportVarsPlugin, viteImportGlobPlugin } from 'rolldown/experimental'
+
+const ROOT = join(import.meta.dirname, '../..')
 
 /** Left as they are: they have native parts, or load their own files by name as they run. */
 export const LIBRARIES = [
@@ -20,7 +23,8 @@ export async function bundleProgram(entry: string, folder: string): Promise<void
     input: entry,
     platform: 'node',
     external: (id) => LIBRARIES.some((name) => id === name || id.startsWith(`${name}/`)),
-    plugins: [neighbours],
+    // The second and third find the files of a language, whose names are put together as the program runs.
+    plugins: [neighbours, viteDynamicImportVarsPlugin(), viteImportGlobPlugin({ root: ROOT })],
   })
   const { output } = await bundle.write({ dir: folder, format: 'esm', chunkFileNames: '[name]-[hash].js' })
   for (const { type, fileName } of output) if (type === 'asset') chmodSync(join(folder, fileName), 0o755)
