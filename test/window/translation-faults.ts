@@ -80,7 +80,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['an exclamation mark', /[!！]/],
       ['a half-width ? or comma after Japanese', /[\p{sc=Hira}\p{sc=Kana}\p{sc=Han}][?,]/u],
     ],
-    shared: '',
+    shared: 'mosh',
   },
 }
 
