@@ -1,11 +1,9 @@
-import { useQuery } from '@tanstack/react-query'
 import { useTranslation } from 'react-i18next'
-import { invoke } from '../../../bridge.ts'
-import { MISSING } from '../../../format/dates.ts'
 import { RowText } from '../../../kit/forms/RowText.tsx'
 import { rowClass } from '../../../kit/styles.ts'
+import { SafetyNumber } from '../teams/SafetyNumber.tsx'
+import { useMySafetyNumber } from '../teams/trust-queries.ts'
 
-/** The number that teammates compare with the one they are shown for this account. */
 export function MySafetyNumberRow() {
   const { t } = useTranslation('account')
   const { data } = useMySafetyNumber()
@@ -16,10 +14,7 @@ export function MySafetyNumberRow() {
         description={t('trust.yourSafetyNumberHint')}
         help="teams.safetyNumber"
       />
-      <span className="font-mono select-text">{data?.safetyNumber ?? MISSING}</span>
+      <SafetyNumber value={data?.safetyNumber} />
     </div>
   )
 }
-
-export const useMySafetyNumber = () =>
-  useQuery({ queryKey: ['account', 'safetyNumber'], queryFn: () => invoke('account.safetyNumber') })
