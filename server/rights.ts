@@ -1,5 +1,6 @@
+import type { Permission } from '#core-model/account/team-permissions'
 import type { RouteId } from '#contract/api/routes'
-import { holds, isSigner, type Permission } from '#crypto/checker/permissions'
+import { holds, isSigner } from '#crypto/checker/permissions'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { openVault } from './access.ts'
 import type { ServerContext } from './handler.ts'

@@ -26,7 +26,7 @@ import { ACTION_IDS } from '#core-model/settings/shortcuts'
 import { SNAPSHOT_REASONS } from '#core-model/records/snapshot-records'
 import { ComplianceStatus, REPORT_COLUMNS, REPORT_IDS, ReportSource } from '#core-model/account/team-reports'
 import { APP_THEME_IDS } from '#core-model/appearance/theme-ids'
-import { SIGNING_PERMS, VIEW_PERMS } from '#crypto/checker/permissions'
+import { SIGNING_PERMS, VIEW_PERMS } from '#core-model/account/team-permissions'
 import { textRequests, type TextRequest } from '../../../test/window/text-requests.ts'
 
 const ROOT = join(import.meta.dirname, '../../..')

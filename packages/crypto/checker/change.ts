@@ -1,7 +1,8 @@
+import type { Permission } from '#core-model/account/team-permissions'
 import { byUser, byVault, type Access } from '../statements/shared-rows.ts'
 import type { DeletedVault, Member, TeamStatementV3, Vault } from '../statements/statement-v3.ts'
 import { indexBy, isLive } from './compare.ts'
-import { permsOf, signersOf, type Permission } from './permissions.ts'
+import { permsOf, signersOf } from './permissions.ts'
 import { refuse } from './refusal.ts'
 
 /** What the caller knows beside the two statements. */
