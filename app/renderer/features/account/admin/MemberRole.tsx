@@ -1,6 +1,63 @@
+import { useTranslation } from 'react-i18next'
+import { isSigningRole } from '#core-model/account/team-permissions'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import type { TeamView } from '#contract/api/teams'
+import { invoke } from '../../../bridge.ts'
+import { Select } from '../../../kit/controls/Select.tsx'
+import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { HelpText } from '../../../kit/display/HelpText.tsx'
+import { helpScope } from '../../../kit/help/help-scope.ts'
+import { InfoTip } from '../../../kit/help/InfoTip.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { refreshTeams } from '../teams/trust-queries.ts'
+import { explained, nameOf } from '../teams/util.ts'
 
-export function MemberRole(_props: { team: TeamView; view: TeamTrustView | undefined; userId: string }) {
-  return null
+/** Lets the owner give a member another role. */
+export function MemberRole({
+  team,
+  view,
+  userId,
+}: {
+  team: TeamView
+  view: TeamTrustView | undefined
+  userId: string
+}) {
+  const { t } = useTranslation('teamPolicy')
+  const { submit, isBusy, error } = useSubmit(true, (role: string) =>
+    explained(
+      invoke('teams.setRole', {
+        ...{ teamId: team.id, userId },
+        ...(role === 'admin' || role === 'member' ? { role } : { role: 'member', roleId: role }),
+      }),
+    ).finally(refreshTeams),
+  )
+  const member = view?.members.find((candidate) => candidate.userId === userId)
+  if (!view || !member || member.role === 'owner') return null
+
+  const isVerified = member.verified === 'yes'
+  const option = (value: string, label: string, signs: boolean) => {
+    const disabled = signs && !isVerified
+    return { value, label: disabled ? t('roles.needsVerified', { role: label }) : label, disabled }
+  }
+  return (
+    <div {...helpScope} className="flex flex-col gap-1">
+      <div className="flex items-center gap-1.5">
+        <Select
+          className="w-44"
+          aria-label={t('roles.pickerLabel', { name: nameOf(team, userId) })}
+          disabled={isBusy || view.updateRequired}
+          value={member.role === 'admin' ? 'admin' : (member.roleId ?? 'member')}
+          options={[
+            option('member', t('roles.member'), false),
+            option('admin', t('roles.admin'), true),
+            ...(view.roles ?? []).map((role) => option(role.roleId, role.name, isSigningRole(role))),
+          ]}
+          onValueChange={submit}
+        />
+        <InfoTip help="teamAdmin.role" />
+      </div>
+      {!isVerified && <HelpText>{t('roles.verifyFirst')}</HelpText>}
+      {error && <ErrorText small>{error}</ErrorText>}
+    </div>
+  )
 }

@@ -1,6 +1,123 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import type { TeamView } from '#contract/api/teams'
+import type { PolicyKey } from '#core-model/policy/policy-catalogue'
+import { invoke } from '../../../bridge.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { Notice } from '../../../kit/display/Notice.tsx'
+import { SectionHeader } from '../../../kit/display/SectionHeader.tsx'
+import { Group } from '../../../kit/forms/Group.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { InfoTip } from '../../../kit/help/InfoTip.tsx'
+import { useNow } from '../../../state/clock.ts'
+import { useStepUp } from '../teams/step-up.tsx'
+import { refreshTeams } from '../teams/trust-queries.ts'
+import { explained, nameOf, needsProposal } from '../teams/util.ts'
+import { PolicyRow } from './policies/PolicyRow.tsx'
+import { type PolicyChange, changeOf, inSigningOrder, problemOf, proposalOf, toDraft } from './policies/policy-draft.ts'
+import { usePolicyEdits } from './policies/policy-edits.ts'
+import { POLICY_GROUPS, POLICY_KEYS, type PolicyEntry } from './policies/policy-keys.ts'
 
-export function TeamPoliciesTab(_props: { team: TeamView; view: TeamTrustView | undefined }) {
-  return null
+const MINUTE_MS = 60_000
+
+/** Every policy that a team can have. Whoever may not change them sees them as they are. */
+export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrustView | undefined }) {
+  const { t } = useTranslation('teamPolicy')
+  const now = useNow(MINUTE_MS)
+  const stepUp = useStepUp()
+  const edits = usePolicyEdits(view?.epoch)
+  const [isProposed, setProposed] = useState(false)
+  const { submit, isBusy, error } = useSubmit(true, (action: () => Promise<unknown>) =>
+    explained(action()).finally(refreshTeams),
+  )
+  const teamId = team.id
+  const isOwner = view?.mine === true
+  const canManage = isOwner || view?.myPerms?.includes('policies.manage') === true
+
+  const rows = POLICY_KEYS.map((entry) => {
+    const item = view?.policy?.find(({ key }) => key === entry.key)
+    const draft = edits.draftOf(entry.key) ?? toDraft(entry, item)
+    return { entry, item, draft, change: changeOf(entry, item, draft), problem: problemOf(entry, item, draft, isOwner) }
+  })
+  const changes = rows.flatMap(({ change }) => (change && change !== 'invalid' ? [change] : []))
+  const canSave = changes.length > 0 && !rows.some(({ problem }) => problem)
+
+  async function save() {
+    setProposed(false)
+    for (const change of inSigningOrder(changes)) {
+      await sign(change)
+      edits.markSent(change.key)
+    }
+  }
+
+  async function sign(change: PolicyChange) {
+    try {
+      await stepUp.run(() => invoke('teams.policy.set', { teamId, ...change }))
+    } catch (refusal) {
+      if (isOwner || !needsProposal(refusal)) throw refusal
+      await stepUp.run(() => invoke('teams.proposals.propose', { teamId, op: proposalOf(change) }))
+      setProposed(true)
+    }
+  }
+
+  const request = (channel: 'teams.policy.cancelRelaxation' | 'teams.policy.revert', key: PolicyKey) => () =>
+    submit(() => stepUp.run(() => invoke(channel, { teamId, key })))
+
+  return (
+    <section aria-label={t('editor.title')} className="flex flex-col gap-5">
+      {isProposed && <Notice>{t('proposals.sent', { owner: nameOf(team, view?.ownerId ?? team.ownerId) })}</Notice>}
+      <SectionHeader
+        title={
+          <span className="flex items-center gap-1.5">
+            {t('editor.title')}
+            <InfoTip help="teamAdmin.mode" />
+          </span>
+        }
+        description={t('editor.hint', { team: view?.name ?? team.name })}
+      />
+      {!canManage && <Notice>{t('editor.readOnly')}</Notice>}
+      {POLICY_GROUPS.map((group) => (
+        <Group key={group} title={t(`editor.groups.${group}`)}>
+          {rows
+            .filter(({ entry }) => entry.group === group)
+            .map(({ entry, item, draft, problem }) => (
+              <PolicyRow
+                key={entry.key}
+                {...{ entry, item, draft, problem, isBusy, now }}
+                note={isOwner ? undefined : noteOn(entry)}
+                canEdit={canManage && (isOwner || entry.changedBy !== 'owner')}
+                nameOf={(userId) => nameOf(team, userId)}
+                onChange={(change) => {
+                  const next = { ...draft, ...change }
+                  edits.edit(entry.key, next, changeOf(entry, item, next) !== undefined)
+                }}
+                onCancelPending={canManage ? request('teams.policy.cancelRelaxation', entry.key) : undefined}
+                onRevert={isOwner ? request('teams.policy.revert', entry.key) : undefined}
+              />
+            ))}
+        </Group>
+      ))}
+      {(canManage || error) && (
+        <div className="sticky -bottom-4 z-1 -mx-1 -mb-4 flex flex-col gap-2 border-t bg-background px-1 py-3">
+          {error && <ErrorText>{error}</ErrorText>}
+          <div className="flex flex-wrap gap-2">
+            <Button variant="primary" busy={isBusy} disabled={!canSave} onClick={() => submit(save)}>
+              {t('editor.save')}
+            </Button>
+            <Button disabled={isBusy || !edits.hasUnsent} onClick={edits.discard}>
+              {t('editor.discard')}
+            </Button>
+          </div>
+        </div>
+      )}
+      {stepUp.dialog}
+    </section>
+  )
+
+  function noteOn({ changedBy }: PolicyEntry): string | undefined {
+    if (changedBy === 'policies.manage') return undefined
+    return t(changedBy === 'owner' ? 'editor.ownerOnly' : 'editor.raiseOnly')
+  }
 }

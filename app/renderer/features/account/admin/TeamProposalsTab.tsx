@@ -1,5 +1,119 @@
+import { useQuery } from '@tanstack/react-query'
+import { useTranslation } from 'react-i18next'
+import type { TeamChangeLine, TeamProposalView } from '#core-model/account/team-views'
 import type { TeamView } from '#contract/api/teams'
+import { invoke } from '../../../bridge.ts'
+import { formatDate } from '../../../format/dates.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { Badge } from '../../../kit/display/Badge.tsx'
+import { EmptyState } from '../../../kit/display/EmptyState.tsx'
+import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
+import { Group } from '../../../kit/forms/Group.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
+import { codeClass } from '../../../kit/styles.ts'
+import { DAY_AND_TIME } from '../teams/dates.ts'
+import { useStepUp } from '../teams/step-up.tsx'
+import { refreshTeams } from '../teams/trust-queries.ts'
+import { explained, nameOf } from '../teams/util.ts'
 
-export function TeamProposalsTab(_props: { team: TeamView }) {
-  return null
+/** What signers ask the owner to sign. */
+export function TeamProposalsTab({ team }: { team: TeamView }) {
+  const { t } = useTranslation('teamPolicy')
+  const teamId = team.id
+  const stepUp = useStepUp()
+  const proposals = useQuery({
+    queryKey: ['teams', 'proposals', teamId],
+    queryFn: () => explained(invoke('teams.proposals', { teamId })),
+    refetchOnMount: 'always',
+  })
+  async function resolve(proposalId: string, accept: boolean) {
+    try {
+      await explained(stepUp.run(() => invoke('teams.proposals.resolve', { teamId, proposalId, accept })))
+    } finally {
+      refreshTeams()
+      await proposals.refetch()
+    }
+  }
+
+  if (proposals.isPending) return <ListSkeleton rowHeight={128} />
+  if (!proposals.data) return <LoadFailure error={proposals.error} onRetry={proposals.refetch} />
+  return (
+    <>
+      {proposals.data.length === 0 ? (
+        <EmptyState title={t('proposals.emptyTitle')} description={t('proposals.emptyBody')} />
+      ) : (
+        <Group title={t('proposals.title')} description={t('proposals.hint')}>
+          {proposals.data.map((proposal) => (
+            <Proposal
+              key={proposal.proposalId}
+              proposal={proposal}
+              proposer={nameOf(team, proposal.proposer)}
+              onResolve={(accept) => resolve(proposal.proposalId, accept)}
+            />
+          ))}
+        </Group>
+      )}
+      {stepUp.dialog}
+    </>
+  )
+}
+
+interface ProposalProps {
+  proposal: TeamProposalView
+  proposer: string
+  onResolve: (accept: boolean) => Promise<unknown>
+}
+
+function Proposal({ proposal, proposer, onResolve }: ProposalProps) {
+  const { t } = useTranslation('teamPolicy')
+  const { kind, relaxation, createdAt, expiresAt, changes, problem } = proposal
+  const { submit, isBusy, error } = useSubmit(true, onResolve)
+  const title = t('proposals.from', { name: proposer, kind: t(`proposals.kinds.${kind}`, { defaultValue: kind }) })
+  return (
+    <article aria-label={title} className="flex flex-col gap-2 px-3 py-3">
+      <div className="flex flex-wrap items-center gap-2">
+        <h3 className="font-medium wrap-anywhere">{title}</h3>
+        {relaxation && <Badge tone="warning">{t('proposals.relaxation')}</Badge>}
+      </div>
+      <p className="text-sm text-muted">
+        {t('proposals.dates', {
+          created: formatDate(createdAt, DAY_AND_TIME),
+          expires: formatDate(expiresAt, DAY_AND_TIME),
+        })}
+      </p>
+      {changes.length > 0 && (
+        <ul aria-label={t('proposals.changes')} className={codeClass}>
+          {changes.map((change) => (
+            <ChangeLine key={change.path} {...change} />
+          ))}
+        </ul>
+      )}
+      {problem !== null && (
+        <p className="text-danger">
+          {t(`proposals.problems.${problem}`, { defaultValue: t('proposals.problems.other') })}
+        </p>
+      )}
+      {error && <ErrorText>{error}</ErrorText>}
+      <div className="flex flex-wrap gap-2">
+        <Button variant="primary" disabled={isBusy || problem !== null} onClick={() => submit(true)}>
+          {t(relaxation ? 'proposals.acceptRelaxation' : 'proposals.accept')}
+        </Button>
+        <Button disabled={isBusy} onClick={() => submit(false)}>
+          {t('proposals.decline')}
+        </Button>
+      </div>
+    </article>
+  )
+}
+
+function ChangeLine({ path, before, after }: TeamChangeLine) {
+  return (
+    <li>
+      {path}: {before !== undefined && <del className="text-danger">{before}</del>}
+      {before !== undefined && after !== undefined && ' → '}
+      {after !== undefined && <ins className="no-underline">{after}</ins>}
+    </li>
+  )
 }
