@@ -10,8 +10,8 @@ import { useScreenIntent } from '../../state/intents.ts'
 import { refreshAccountStatus, useAccountStatus } from '../../state/queries.ts'
 import { SignedInPage } from './signed-in/SignedInPage.tsx'
 import { SignedOutPage } from './signed-out/SignedOutPage.tsx'
-import type { SubPageId } from './sub-page.ts'
-import { isSubPageId, SUB_PAGE_TITLES, SUB_PAGES } from './sub-pages.ts'
+import { isSubPageId, type SubPageId } from './sub-page.ts'
+import { SUB_PAGE_TITLES, SUB_PAGES } from './sub-pages.ts'
 
 /** Of a row with a line of explanation. */
 const ROW_HEIGHT = 52
@@ -22,6 +22,7 @@ export function AccountScreen() {
   const [isRevoked, setRevoked] = useState(false)
   const [{ open, from }, setPlace] = useState<{ open?: SubPageId; from?: SubPageId }>({})
   const [isKitInvalidated, setKitInvalidated] = useState(false)
+  const [teamId, setTeamId] = useState<string>()
   const isSignedIn = status?.mode === 'account'
   const SubPage = isSignedIn && !isRevoked && open ? SUB_PAGES[open] : undefined
   const show = (id: SubPageId) => setPlace({ open: id })
@@ -36,6 +37,7 @@ export function AccountScreen() {
   /** The next account has nothing to do with the one before. */
   function startAfresh() {
     setPlace({})
+    setTeamId(undefined)
     setKitInvalidated(false)
     refreshAccountStatus()
   }
@@ -62,6 +64,11 @@ export function AccountScreen() {
         onOpen={show}
         isKitInvalidated={isKitInvalidated}
         onPasswordChanged={(hadKit) => hadKit && setKitInvalidated(true)}
+        teamId={teamId}
+        onOpenTeam={(id) => {
+          setTeamId(id)
+          show('teams')
+        }}
       />
     </PageFrame>
   )

@@ -2,10 +2,15 @@
 export const SUB_PAGE_IDS = ['devices', 'security', 'recovery', 'teams', 'vaults', 'keys'] as const
 export type SubPageId = (typeof SUB_PAGE_IDS)[number]
 
+export const isSubPageId = (id: string): id is SubPageId => SUB_PAGE_IDS.some((known) => known === id)
+
 /** What the account screen gives each of its sub-pages, which draws the part below the page's header. */
 export interface SubPageProps {
   onOpen: (id: SubPageId) => void
   /** The password was changed here while a recovery kit was on, which ended the kit. */
   isKitInvalidated: boolean
   onPasswordChanged: (hadKit: boolean) => void
+  /** The team to begin with. */
+  teamId: string | undefined
+  onOpenTeam: (teamId: string) => void
 }

@@ -13,9 +13,8 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { rowClass } from '../../../kit/styles.ts'
-import { openJoinShare } from '../../../workspace/share/shares.ts'
-import type { SubPageId } from '../sub-page.ts'
-import { isSubPageId, SHOWN_SUB_PAGES, SUB_PAGE_TITLES } from '../sub-pages.ts'
+import { SUB_PAGE_IDS, type SubPageId } from '../sub-page.ts'
+import { SUB_PAGE_TITLES } from '../sub-pages.ts'
 import { SyncCard } from '../sync/SyncCard.tsx'
 import { EditEmailDialog } from './EditEmailDialog.tsx'
 import { EditNameDialog } from './EditNameDialog.tsx'
@@ -36,9 +35,9 @@ export function SignedInPage({ status, from, onOpen, onLoggedOut }: SignedInPage
     <>
       {status.locked && <UnlockNotice />}
       <ProfileGroup user={status.user} />
-      <SyncCard onOpenTeams={isSubPageId('teams') ? () => onOpen('teams') : undefined} />
+      <SyncCard onOpenTeams={() => onOpen('teams')} />
       <Group title={t('manage.title')}>
-        {SHOWN_SUB_PAGES.map((id) => (
+        {SUB_PAGE_IDS.map((id) => (
           <NavRow
             key={id}
             label={t(SUB_PAGE_TITLES[id])}

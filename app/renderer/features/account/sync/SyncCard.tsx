@@ -12,8 +12,8 @@ import { InfoRow } from '../../../kit/forms/InfoRow.tsx'
 import { useSyncState } from '../../../state/sync.ts'
 import { SyncStatusRow } from './SyncStatusRow.tsx'
 
-/** How the account's sync stands on this device. Without `onOpenTeams` nothing leads to the teams. */
-export function SyncCard({ onOpenTeams }: { onOpenTeams: (() => void) | undefined }) {
+/** How the account's sync stands on this device. */
+export function SyncCard({ onOpenTeams }: { onOpenTeams: () => void }) {
   const { t } = useTranslation('account')
   const state = useSyncState()
   // Read again after each sync: the first one on a new device brings everything.
@@ -46,11 +46,9 @@ export function SyncCard({ onOpenTeams }: { onOpenTeams: (() => void) | undefine
           tone="warning"
           title={t('trust.attention', { count: state?.teamsAttention })}
           action={
-            onOpenTeams && (
-              <Button size="sm" onClick={onOpenTeams}>
-                {t('teams.title')}
-              </Button>
-            )
+            <Button size="sm" onClick={onOpenTeams}>
+              {t('teams.title')}
+            </Button>
           }
         >
           {t('trust.attentionHint')}

@@ -1,0 +1,14 @@
+import type { HelpId } from '#core-model/help/field-help'
+import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
+import { helpScope } from '../../../kit/help/help-scope.ts'
+import { InfoTip } from '../../../kit/help/InfoTip.tsx'
+
+/** For a step with consequences that its label cannot tell. */
+export function ActionWithHelp({ help, ...button }: ButtonProps & { help: HelpId }) {
+  return (
+    <span {...helpScope} className="inline-flex items-center gap-1.5">
+      <Button {...button} />
+      <InfoTip help={help} />
+    </span>
+  )
+}

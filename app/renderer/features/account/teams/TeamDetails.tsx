@@ -1,0 +1,100 @@
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TeamTrustView } from '#core-model/account/team-views'
+import { ActionWithHelp } from './ActionWithHelp.tsx'
+import { Tabs } from '../../../kit/controls/Tabs.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { detailTitleClass } from '../../../kit/styles.ts'
+import { queryClient, TEAMS_KEY } from '../../../state/queries.ts'
+import { TeamPoliciesTab } from '../admin/TeamPoliciesTab.tsx'
+import { TeamProposalsTab } from '../admin/TeamProposalsTab.tsx'
+import { TeamReportsTab } from '../admin/TeamReportsTab.tsx'
+import { TeamRolesTab } from '../admin/TeamRolesTab.tsx'
+import { LeaveTeamDialog } from '../ownership/LeaveTeamDialog.tsx'
+import type { TeamProps } from './team-props.ts'
+import { PersonalOptIn } from './PersonalOptIn.tsx'
+import { TeamOverview } from './TeamOverview.tsx'
+import { OwnerBadge, TeamSummary } from './TeamSummary.tsx'
+import { TeamSwitches } from './TeamSwitches.tsx'
+
+interface TeamDetailsProps extends TeamProps {
+  /** A list of teams above says already how large it is. */
+  isListed: boolean
+}
+
+export function TeamDetails({ isListed, ...props }: TeamDetailsProps) {
+  const { team, vaults, meId, view } = props
+  const isSignedWithPolicies = view?.version === 3
+  return (
+    <section className="flex flex-col gap-4">
+      <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
+        <div className="min-w-60 flex-1">
+          <div className="flex items-center gap-2">
+            <h2 className={detailTitleClass}>{team.name}</h2>
+            {!isListed && team.ownerId === meId && <OwnerBadge />}
+          </div>
+          {!isListed && (
+            <p className="text-sm text-muted">
+              <TeamSummary team={team} vaultCount={vaults.length} />
+            </p>
+          )}
+        </div>
+        {meId !== null && <LeaveButton team={team} meId={meId} vaults={vaults} />}
+      </div>
+      {isSignedWithPolicies ? (
+        <>
+          <PersonalOptIn team={team} />
+          <PolicyTabs team={team} view={view} overview={<TeamOverview {...props} />} />
+        </>
+      ) : (
+        <>
+          <TeamSwitches team={team} isOwner={team.ownerId === meId} />
+          <TeamOverview {...props} />
+        </>
+      )}
+    </section>
+  )
+}
+
+function PolicyTabs({ team, view, overview }: { team: TeamProps['team']; view: TeamTrustView; overview: ReactNode }) {
+  const { t } = useTranslation('teamPolicy')
+  const [chosen, choose] = useState('overview')
+  const maySeeReports = view.mine || view.myPerms?.includes('reports.view')
+  const items = [
+    { value: 'overview', label: t('tabs.overview'), content: overview },
+    { value: 'policies', label: t('tabs.policies'), content: <TeamPoliciesTab team={team} view={view} /> },
+    { value: 'roles', label: t('tabs.roles'), content: <TeamRolesTab team={team} view={view} /> },
+    ...(view.mine
+      ? [{ value: 'proposals', label: t('tabs.proposals'), content: <TeamProposalsTab team={team} /> }]
+      : []),
+    ...(maySeeReports ? [{ value: 'reports', label: t('tabs.reports'), content: <TeamReportsTab team={team} /> }] : []),
+  ]
+  // Another device may have taken the right to the open one away.
+  const shown = items.some(({ value }) => value === chosen) ? chosen : 'overview'
+  return <Tabs aria-label={team.name} items={items} value={shown} onValueChange={choose} />
+}
+
+function LeaveButton({ team, meId, vaults }: { meId: string } & Pick<TeamProps, 'team' | 'vaults'>) {
+  const { t } = useTranslation('account')
+  const [isLeaving, setLeaving] = useState(false)
+  // Who owns the team decides what leaving it means.
+  const { submit, isBusy } = useSubmit(true, async () => {
+    await queryClient.refetchQueries({ queryKey: TEAMS_KEY })
+    setLeaving(true)
+  })
+  return (
+    <>
+      <ActionWithHelp help="teams.leave" busy={isBusy} onClick={submit}>
+        {t('teams.leave')}
+      </ActionWithHelp>
+      {isLeaving && (
+        <LeaveTeamDialog
+          team={team}
+          meId={meId}
+          vaultIds={vaults.map(({ id }) => id)}
+          onClose={() => setLeaving(false)}
+        />
+      )}
+    </>
+  )
+}

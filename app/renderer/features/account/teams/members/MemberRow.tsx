@@ -1,0 +1,73 @@
+import { useTranslation } from 'react-i18next'
+import type { TeamView } from '#contract/api/teams'
+import type { TeamTrustView } from '#core-model/account/team-views'
+import { Badge } from '../../../../kit/display/Badge.tsx'
+import { GlyphTile } from '../../../../kit/display/GlyphTile.tsx'
+import { RowText } from '../../../../kit/forms/RowText.tsx'
+import { RowMenu } from '../../../../kit/screens/RowMenu.tsx'
+import { rowClass } from '../../../../kit/styles.ts'
+import { MemberRole } from '../../admin/MemberRole.tsx'
+import type { MemberTrust } from '../../trust/member-trust.tsx'
+import type { MemberOfTeam } from '../team-props.ts'
+import { OwnerBadge } from '../TeamSummary.tsx'
+import { nameOf } from '../util.ts'
+
+interface MemberRowProps {
+  team: TeamView
+  view: TeamTrustView | undefined
+  member: MemberOfTeam
+  trust: MemberTrust
+  /** None for whom the team's members are not theirs to remove. */
+  onRemove: ((member: MemberOfTeam) => void) | undefined
+}
+
+export function MemberRow({ team, view, member, trust, onRemove }: MemberRowProps) {
+  const { t } = useTranslation('account')
+  const { userId, role, totpEnabled } = member
+  const name = nameOf(team, userId)
+  const [initial = '?'] = name
+  const content = (
+    <>
+      <GlyphTile glyph={initial.toUpperCase()} tone="neutral" />
+      <RowText
+        label={
+          <span className="flex flex-wrap items-center gap-x-2">
+            <span className="font-semibold wrap-anywhere">{name}</span>
+            <RoleBadge member={member} view={view} />
+          </span>
+        }
+        description={
+          <>
+            {trust.subtitle(member)}
+            {team.require2fa && !totpEnabled && <span className="block text-danger">{t('teams.needs2fa')}</span>}
+          </>
+        }
+      />
+      {trust.trailing(member)}
+      {onRemove && view?.version === 3 && <MemberRole team={team} view={view} userId={userId} />}
+    </>
+  )
+  if (!onRemove) return <div className={rowClass}>{content}</div>
+  // The owner's row has no menu, but lines up with the others.
+  if (role === 'owner') return <div className={`${rowClass} pr-11`}>{content}</div>
+  return (
+    <RowMenu
+      className={`${rowClass} relative pr-11`}
+      moreClassName="absolute top-1/2 right-2 size-control-sm -translate-y-1/2"
+      items={[
+        { id: 'remove', label: t('teams.remove'), danger: true, opensDialog: true, onSelect: () => onRemove(member) },
+      ]}
+    >
+      {content}
+    </RowMenu>
+  )
+}
+
+function RoleBadge({ member, view }: Pick<MemberRowProps, 'member' | 'view'>) {
+  const { t } = useTranslation(['account', 'teamPolicy'])
+  if (member.role === 'owner') return <OwnerBadge />
+  const signed = view?.version === 3 ? view.members.find(({ userId }) => userId === member.userId) : undefined
+  if (signed?.role === 'admin') return <Badge>{t('teamPolicy:roles.admin')}</Badge>
+  const role = signed?.roleId && view?.roles?.find(({ roleId }) => roleId === signed.roleId)
+  return <Badge tone="neutral">{role ? role.name : t('teams.member')}</Badge>
+}

@@ -1,0 +1,62 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../../../kit/controls/Button.tsx'
+import { Group } from '../../../../kit/forms/Group.tsx'
+import { useMemberTrust } from '../../trust/member-trust.tsx'
+import { RestoreAccessDialog } from '../../trust/RestoreAccessDialog.tsx'
+import { InviteDialog } from '../dialogs/InviteDialog.tsx'
+import type { MemberOfTeam, TeamProps } from '../team-props.ts'
+import { MemberRow } from './MemberRow.tsx'
+import { type RemoveMode, RemoveMemberDialog } from './RemoveMemberDialog.tsx'
+
+export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
+  const { t } = useTranslation('account')
+  const [dialog, setDialog] = useState<'invite' | 'restore'>()
+  const [leaver, setLeaver] = useState<MemberOfTeam>()
+  // Kept for the next removal: whoever clears out a team does so in one way.
+  const [removeMode, setRemoveMode] = useState<RemoveMode>('convert')
+  const trust = useMemberTrust(team, view, meId)
+  const isOwner = team.ownerId === meId
+  const close = () => setDialog(undefined)
+
+  const actions = isOwner && (
+    <div className="flex flex-wrap justify-end gap-2">
+      {view?.secured && Boolean(view.restorable) && (
+        <Button size="sm" onClick={() => setDialog('restore')}>
+          {t('trust.restoreOpen')}
+        </Button>
+      )}
+      <Button size="sm" onClick={() => setDialog('invite')}>
+        {t('teams.inviteMember')}
+      </Button>
+    </div>
+  )
+  return (
+    <>
+      <Group title={t('teams.members')} action={actions}>
+        {team.members.map((member) => (
+          <MemberRow
+            key={member.userId}
+            team={team}
+            view={view}
+            member={member}
+            trust={trust}
+            onRemove={isOwner ? setLeaver : undefined}
+          />
+        ))}
+      </Group>
+      {trust.dialog}
+      {dialog === 'invite' && <InviteDialog team={team} onClose={close} />}
+      {dialog === 'restore' && <RestoreAccessDialog team={team} onClose={close} />}
+      {leaver && (
+        <RemoveMemberDialog
+          team={team}
+          member={leaver}
+          mode={removeMode}
+          onModeChange={setRemoveMode}
+          onClose={() => setLeaver(undefined)}
+        />
+      )}
+    </>
+  )
+}

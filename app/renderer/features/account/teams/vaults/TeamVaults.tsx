@@ -1,0 +1,31 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../../../kit/controls/Button.tsx'
+import { SectionHeader } from '../../../../kit/display/SectionHeader.tsx'
+import type { TeamProps } from '../team-props.ts'
+import { NewTeamVaultDialog } from './NewTeamVaultDialog.tsx'
+import { VaultMembers } from './VaultMembers.tsx'
+
+export function TeamVaults({ team, vaults, isOwner, view }: Omit<TeamProps, 'meId'> & { isOwner: boolean }) {
+  const { t } = useTranslation('account')
+  const [isCreating, setCreating] = useState(false)
+  return (
+    <section className="flex flex-col gap-2">
+      <SectionHeader
+        title={t('teams.vaults')}
+        action={
+          isOwner && (
+            <Button size="sm" onClick={() => setCreating(true)}>
+              {t('teams.createVault')}
+            </Button>
+          )
+        }
+      />
+      {vaults.length === 0 && <p className="text-muted">{t('teams.noVaults')}</p>}
+      {vaults.map((vault) => (
+        <VaultMembers key={vault.id} team={team} vault={vault} isOwner={isOwner} view={view} />
+      ))}
+      {isCreating && <NewTeamVaultDialog teams={[team]} onClose={() => setCreating(false)} />}
+    </section>
+  )
+}
