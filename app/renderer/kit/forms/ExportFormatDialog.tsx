@@ -1,11 +1,8 @@
-import { useId, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { Select } from '../controls/Select.tsx'
-import { Field } from './Field.tsx'
+import { type ExportFormat, ExportFormatField } from './ExportFormatField.tsx'
 import { FormDialog } from './FormDialog.tsx'
 import { useSubmit } from './submit.ts'
-
-export type ExportFormat = 'csv' | 'ndjson'
 
 export interface ExportFormatDialogProps {
   title: string
@@ -17,7 +14,6 @@ export interface ExportFormatDialogProps {
 
 export function ExportFormatDialog({ title, description, onExport, onClose }: ExportFormatDialogProps) {
   const { t } = useTranslation('recordings')
-  const id = useId()
   const [format, setFormat] = useState<ExportFormat>('csv')
   const { submit, isBusy } = useSubmit(true, () => onExport(format))
   return (
@@ -30,17 +26,7 @@ export function ExportFormatDialog({ title, description, onExport, onClose }: Ex
       busy={isBusy}
       onSubmit={submit}
     >
-      <Field label={t('exportFormat.label')} htmlFor={id} help="export.format">
-        <Select
-          id={id}
-          value={format}
-          options={[
-            { value: 'csv', label: t('exportFormat.csv') },
-            { value: 'ndjson', label: t('exportFormat.ndjson') },
-          ]}
-          onValueChange={setFormat}
-        />
-      </Field>
+      <ExportFormatField value={format} onValueChange={setFormat} />
     </FormDialog>
   )
 }

@@ -14,12 +14,14 @@ export interface FormDialogProps extends Omit<DialogProps, 'footer'> {
   submitDisabled?: boolean
   error?: string | null
   footerStart?: ReactNode
+  /** Above the fields but not one of them: it may hold a form of its own. */
+  lead?: ReactNode
   cancelLabel?: string
 }
 
 export function FormDialog(props: FormDialogProps) {
   const { submitLabel, submitVariant = 'primary', onSubmit, busy, submitDisabled, ...rest } = props
-  const { error, footerStart, cancelLabel, children, ...dialog } = rest
+  const { error, footerStart, lead, cancelLabel, children, ...dialog } = rest
   const formId = useId()
   const isHeld = busy || submitDisabled
   const footer = (
@@ -34,6 +36,7 @@ export function FormDialog(props: FormDialogProps) {
   )
   return (
     <Dialog {...dialog} footer={footer}>
+      {lead}
       <Form id={formId} className="flex flex-col gap-4" onSubmit={isHeld ? undefined : onSubmit}>
         {children}
         {error && <ErrorText>{error}</ErrorText>}

@@ -1,6 +1,15 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import type { TeamView } from '#contract/api/teams'
+import { invoke } from '../../../bridge.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { Badge } from '../../../kit/display/Badge.tsx'
+import { SafetyNumber } from '../teams/SafetyNumber.tsx'
+import { nameOf } from '../teams/util.ts'
+import { TrustButton } from './TrustButton.tsx'
+import { VerifiedBadge } from './VerifiedBadge.tsx'
+import { type Comparison, VerifyDialog } from './VerifyDialog.tsx'
 
 type Member = TeamView['members'][number]
 
@@ -11,6 +20,82 @@ export interface MemberTrust {
   dialog: ReactNode
 }
 
-export function useMemberTrust(_team: TeamView, _view: TeamTrustView | undefined, _meId: string | null): MemberTrust {
-  return { subtitle: () => null, trailing: () => null, dialog: null }
+export function useMemberTrust(team: TeamView, view: TeamTrustView | undefined, meId: string | null): MemberTrust {
+  const [comparison, setComparison] = useState<Comparison>()
+  const seen = ({ userId }: Member) => view?.members.find((candidate) => candidate.userId === userId)
+
+  return {
+    subtitle: (member) => <MemberFacts member={member} safetyNumber={seen(member)?.safetyNumber} />,
+    trailing(member) {
+      const trust = seen(member)
+      if (!view || !trust || member.userId === meId) return null
+      return <MemberActions team={team} view={view} trust={trust} onCompare={setComparison} />
+    },
+    dialog: comparison && <VerifyDialog teamId={team.id} {...comparison} onClose={() => setComparison(undefined)} />,
+  }
+}
+
+function MemberFacts({ member, safetyNumber }: { member: Member; safetyNumber: string | null | undefined }) {
+  const { t } = useTranslation('account')
+  const { handle, email, emailVerified } = member
+  return (
+    <span className="flex flex-wrap gap-x-2 wrap-anywhere">
+      {handle && <span className="font-mono">@{handle}</span>}
+      <span>{email}</span>
+      <span>{t(emailVerified ? 'trust.emailVerified' : 'trust.emailUnverified')}</span>
+      {safetyNumber && (
+        <span>
+          {t('trust.safetyNumber')} <SafetyNumber value={safetyNumber} />
+        </span>
+      )}
+    </span>
+  )
+}
+
+interface MemberActionsProps {
+  team: TeamView
+  view: TeamTrustView
+  trust: TeamTrustView['members'][number]
+  onCompare: (comparison: Comparison) => void
+}
+
+function MemberActions({ team, view, trust, onCompare }: MemberActionsProps) {
+  const { t } = useTranslation('account')
+  const { userId, keyChanged, verified, safetyNumber, fingerprint } = trust
+  const name = nameOf(team, userId)
+  const isUnconfirmed = view.secured && !trust.confirmed
+  return (
+    <span className="flex flex-wrap items-center justify-end gap-1.5">
+      {isUnconfirmed && <Badge tone="warning">{t('trust.notConfirmed')}</Badge>}
+      {keyChanged ? <Badge tone="danger">{t('trust.memberKeyChanged')}</Badge> : <VerifiedBadge state={verified} />}
+      {view.mine && isUnconfirmed && (
+        <TrustButton
+          label={t('trust.confirm')}
+          done={t('trust.confirmed', { name })}
+          request={() => invoke('teams.confirmMember', { teamId: team.id, userId })}
+        />
+      )}
+      {view.mine && keyChanged ? (
+        <Button
+          size="sm"
+          variant="primary"
+          onClick={() => onCompare({ mode: 'member-key', userId, name, ...keyChanged })}
+        >
+          {t('trust.verifyAndContinue')}
+        </Button>
+      ) : (
+        safetyNumber &&
+        fingerprint &&
+        verified !== 'yes' && (
+          <Button
+            size="sm"
+            variant="text"
+            onClick={() => onCompare({ mode: 'verify', userId, name, safetyNumber, fingerprint })}
+          >
+            {t('trust.verify')}
+          </Button>
+        )
+      )}
+    </span>
+  )
 }

@@ -1,7 +1,8 @@
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../../../bridge.ts'
 import { pickSavePath } from '../../../../kit/file-dialogs.ts'
-import { type ExportFormat, ExportFormatDialog } from '../../../../kit/forms/ExportFormatDialog.tsx'
+import { ExportFormatDialog } from '../../../../kit/forms/ExportFormatDialog.tsx'
+import type { ExportFormat } from '../../../../kit/forms/ExportFormatField.tsx'
 import { toast } from '../../../../kit/layers/toast.ts'
 import { notifyError } from '../../../../workspace/notices.ts'
 

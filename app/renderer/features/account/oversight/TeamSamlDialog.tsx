@@ -1,0 +1,204 @@
+import { useId, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import type { TeamSamlView } from '#contract/api/teams'
+import { invoke } from '../../../bridge.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { Disclosure } from '../../../kit/controls/Disclosure.tsx'
+import { Input } from '../../../kit/controls/Input.tsx'
+import { Textarea } from '../../../kit/controls/Textarea.tsx'
+import { CodeBlock } from '../../../kit/display/CodeBlock.tsx'
+import { SectionHeader } from '../../../kit/display/SectionHeader.tsx'
+import { useDraft } from '../../../kit/forms/draft.ts'
+import { Field, type FieldProps } from '../../../kit/forms/Field.tsx'
+import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
+import { SettingsGroup } from '../../../kit/forms/SettingsGroup.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { SwitchRow } from '../../../kit/forms/SwitchRow.tsx'
+import { TextField } from '../../../kit/forms/TextField.tsx'
+import { toast } from '../../../kit/layers/toast.ts'
+import { explained } from '../teams/util.ts'
+import { bodyOf, draftOf, errorsOf, hasMetadata } from './saml-form.ts'
+
+const SAMPLE_ORGANIZATION = 'acme'
+const CERTIFICATE_HEADER = '-----BEGIN CERTIFICATE-----'
+
+interface TeamSamlDialogProps {
+  teamId: string
+  saml: TeamSamlView
+  onClose: () => void
+  onSaved: (saml: TeamSamlView) => void
+}
+
+/** Describes the team's identity provider to the server, and the server to the provider. */
+export function TeamSamlDialog({ teamId, saml: { config, serviceProvider }, onClose, onSaved }: TeamSamlDialogProps) {
+  const { t } = useTranslation('account')
+  const urlId = useId()
+  const form = useFormValidation()
+  const { values, change, bind } = useDraft(draftOf(config))
+  const [isManualOpen, setManualOpen] = useState(config !== null && !config.metadataUrl)
+  const [lastAct, setLastAct] = useState<'fetch' | 'save'>('save')
+  const errors = errorsOf(values, lastAct === 'fetch')
+  const isByHand = !hasMetadata(values)
+  const shown = (name: keyof typeof errors) => form.field(name, errors[name])
+
+  const acts = {
+    fetch: useSubmit(true, async () => {
+      const { xml } = await invoke('teams.saml.fetchMetadata', { url: values.metadataUrl.trim() })
+      change({ metadataXml: xml })
+      toast({ title: t('saml.fetched'), variant: 'success' })
+    }),
+    save: useSubmit(true, async () =>
+      onSaved(await explained(invoke('teams.saml.set', { teamId, ...bodyOf(values) }))),
+    ),
+  }
+  function start(act: keyof typeof acts, fields: readonly string[]) {
+    setLastAct(act)
+    if (form.submit(errorsOf(values, act === 'fetch'), fields)) acts[act].submit()
+  }
+  function save() {
+    // The fields must be on the page before one of them can be shown to be in error.
+    if (isByHand) flushSync(() => setManualOpen(true))
+    start('save', Object.keys(errors))
+  }
+
+  return (
+    <FormDialog
+      open
+      size="lg"
+      // Much of it comes from elsewhere, and is tedious to gather again.
+      dirty
+      onOpenChange={onClose}
+      title={t('saml.title')}
+      description={t('saml.description')}
+      submitLabel={t('saml.save')}
+      busy={acts.save.isBusy}
+      error={acts[lastAct].error}
+      onSubmit={save}
+    >
+      <ServiceProvider values={serviceProvider} />
+      <TextField
+        label={t('saml.organization')}
+        help="teams.samlOrganization"
+        hint={t('saml.organizationHint')}
+        placeholder={SAMPLE_ORGANIZATION}
+        required
+        value={values.organization}
+        onValueChange={(text) => change({ organization: text.toLowerCase() })}
+        {...shown('organization')}
+      />
+      <Field label={t('saml.metadataUrl')} htmlFor={urlId} help="teams.samlMetadataUrl" {...shown('metadataUrl')}>
+        <div className="flex gap-2">
+          <Input
+            id={urlId}
+            type="url"
+            autoComplete="off"
+            value={values.metadataUrl}
+            onChange={({ target }) => change({ metadataUrl: target.value })}
+          />
+          <Button busy={acts.fetch.isBusy} onClick={() => start('fetch', ['metadataUrl'])}>
+            {t('saml.fetch')}
+          </Button>
+        </div>
+      </Field>
+      <AreaField
+        label={t('saml.metadataXml')}
+        help="teams.samlMetadataXml"
+        hint={config && isByHand && t('saml.metadataKeepHint')}
+        rows={4}
+        {...bind('metadataXml')}
+      />
+      <Disclosure title={t('saml.manual')} open={isManualOpen} onOpenChange={setManualOpen}>
+        <TextField
+          label={t('saml.entityId')}
+          help="teams.samlEntityId"
+          required={isByHand}
+          {...bind('idpEntityId')}
+          {...shown('idpEntityId')}
+        />
+        <TextField
+          type="url"
+          label={t('saml.ssoUrl')}
+          help="teams.samlSsoUrl"
+          required={isByHand}
+          {...bind('idpSsoUrl')}
+          {...shown('idpSsoUrl')}
+        />
+        <AreaField
+          label={t('saml.cert')}
+          help="teams.samlCert"
+          placeholder={CERTIFICATE_HEADER}
+          required={isByHand}
+          rows={4}
+          {...bind('cert')}
+          {...shown('cert')}
+        />
+        <AreaField label={t('saml.cert2')} help="teams.samlCert2" rows={3} {...bind('cert2')} />
+      </Disclosure>
+      <TextField
+        label={t('saml.emailAttribute')}
+        help="teams.samlEmailAttribute"
+        hint={t('saml.emailAttributeHint')}
+        {...bind('emailAttribute')}
+      />
+      <TextField
+        label={t('saml.nameAttribute')}
+        help="teams.samlNameAttribute"
+        hint={t('saml.nameAttributeHint')}
+        {...bind('nameAttribute')}
+      />
+      <SettingsGroup>
+        <SwitchRow
+          label={t('saml.require')}
+          help="teams.samlRequire"
+          description={t('saml.requireHint')}
+          {...bind('requireSso')}
+        />
+      </SettingsGroup>
+    </FormDialog>
+  )
+}
+
+function ServiceProvider({ values }: { values: TeamSamlView['serviceProvider'] }) {
+  const { t } = useTranslation('account')
+  const shown = [
+    [t('saml.spEntityId'), values.entityId],
+    [t('saml.spAcsUrl'), values.acsUrl],
+    [t('saml.spMetadataUrl'), values.metadataUrl],
+  ] as const
+  return (
+    <section className="flex flex-col gap-3">
+      <SectionHeader title={t('saml.spTitle')} description={t('saml.spHint')} />
+      {shown.map(([label, value]) => (
+        <div key={label} className="flex flex-col gap-1.5">
+          <span className="text-sm font-medium">{label}</span>
+          <CodeBlock>{value}</CodeBlock>
+        </div>
+      ))}
+    </section>
+  )
+}
+
+interface AreaFieldProps extends Omit<FieldProps, 'htmlFor' | 'children'> {
+  value: string
+  onValueChange: (text: string) => void
+  rows: number
+  placeholder?: string
+}
+
+function AreaField({ value, onValueChange, rows, placeholder, ...field }: AreaFieldProps) {
+  const id = useId()
+  return (
+    <Field htmlFor={id} {...field}>
+      <Textarea
+        id={id}
+        rows={rows}
+        className="min-h-0 font-mono text-sm"
+        placeholder={placeholder}
+        value={value}
+        onChange={({ target }) => onValueChange(target.value)}
+      />
+    </Field>
+  )
+}

@@ -1,0 +1,30 @@
+import type { TeamView } from '#contract/api/teams'
+import { queryClient, TEAMS_KEY } from '../../../state/queries.ts'
+import { useTeamTrust } from '../teams/trust-queries.ts'
+import { nameOf } from '../teams/util.ts'
+
+export interface Candidate {
+  value: string
+  label: string
+  isVerified: boolean
+}
+
+/** Who could take the team over. Ownership goes to whoever holds the member's key, so this device must know it. */
+export function useCandidates(team: TeamView): Candidate[] {
+  const { data: views } = useTeamTrust()
+  const trusted = views?.find(({ teamId }) => teamId === team.id)?.members ?? []
+  return team.members
+    .filter(({ userId }) => userId !== team.ownerId)
+    .map(({ userId }) => ({
+      value: userId,
+      label: nameOf(team, userId),
+      isVerified: trusted.some((member) => member.userId === userId && member.verified === 'yes'),
+    }))
+}
+
+/** Shows an offer, or its end, before the teams have been read again. */
+export function showOffer({ id, pendingOwnerId }: Pick<TeamView, 'id' | 'pendingOwnerId'>): void {
+  queryClient.setQueryData<TeamView[]>(TEAMS_KEY, (teams) =>
+    teams?.map((team) => (team.id === id ? { ...team, pendingOwnerId, pendingOwnerLeaves: false } : team)),
+  )
+}

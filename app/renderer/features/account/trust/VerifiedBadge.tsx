@@ -1,0 +1,21 @@
+import { useTranslation } from 'react-i18next'
+import type { VerifiedState } from '#core-model/account/team-views'
+import { Badge } from '../../../kit/display/Badge.tsx'
+
+const BADGES = {
+  yes: { text: 'trust.verified', tone: 'primary' },
+  no: { text: 'trust.notVerified', tone: 'neutral' },
+  changed: { text: 'trust.changed', tone: 'warning' },
+} as const
+
+interface VerifiedBadgeProps {
+  state: VerifiedState
+  /** A changed number stands in the way of what the row is for. */
+  isBlocking?: boolean
+}
+
+export function VerifiedBadge({ state, isBlocking = false }: VerifiedBadgeProps) {
+  const { t } = useTranslation('account')
+  const { text, tone } = BADGES[state]
+  return <Badge tone={isBlocking && state === 'changed' ? 'danger' : tone}>{t(text)}</Badge>
+}

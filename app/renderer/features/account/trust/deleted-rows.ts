@@ -1,0 +1,30 @@
+import type { TeamTrustView } from '#core-model/account/team-views'
+
+export interface DeletedVaultRow {
+  vaultId: string
+  /** As the copy on this device has it. */
+  name: string | null
+  deletedBy: string
+  /** When this device noticed, and took its copy. */
+  at: number | null
+  /** The signed list still lets the owner restore it. */
+  hasRecord: boolean
+  keptUntil: number | null
+  hasCopy: boolean
+}
+
+/** The deleted vaults of a team that can still be brought back. */
+export function deletedRows({ deletedVaults = [], deletedCopies = [], vaults = [] }: TeamTrustView): DeletedVaultRow[] {
+  const rows = new Map<string, DeletedVaultRow>()
+  for (const { vaultId, signedBy, purgeAfter } of deletedVaults)
+    rows.set(vaultId, {
+      ...{ vaultId, name: null, deletedBy: signedBy, at: null, hasCopy: false },
+      ...{ hasRecord: purgeAfter !== undefined, keptUntil: purgeAfter ?? null },
+    })
+  for (const { vaultId, name, deletedBy, at, purgeAfter } of deletedCopies) {
+    if (vaults.some((vault) => vault.vaultId === vaultId)) continue
+    const hasRecord = rows.get(vaultId)?.hasRecord ?? false
+    rows.set(vaultId, { vaultId, name, deletedBy, at, hasRecord, keptUntil: purgeAfter, hasCopy: true })
+  }
+  return [...rows.values()].filter(({ hasRecord, hasCopy }) => hasRecord || hasCopy)
+}
