@@ -40,7 +40,7 @@ export function MemberRole({
     return { value, label: disabled ? t('roles.needsVerified', { role: label }) : label, disabled }
   }
   return (
-    <div {...helpScope} className="flex flex-col gap-1">
+    <div {...helpScope} className="flex w-51 flex-col gap-1">
       <div className="flex items-center gap-1.5">
         <Select
           className="w-44"

@@ -2,7 +2,6 @@ import { type ReactNode, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import { PolicyMode, type PolicyItemView } from '#core-model/policy/policy-catalogue'
 import { formatDate } from '../../../../format/dates.ts'
-import { cn } from '../../../../kit/cn.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { FieldContext } from '../../../../kit/controls/field-context.ts'
 import { Select } from '../../../../kit/controls/Select.tsx'
@@ -74,7 +73,7 @@ export function PolicyRow(props: PolicyRowProps) {
           {isSet && <ValueControl {...{ entry, draft, disabled, onChange }} />}
           <span {...helpScopeOf('teamAdmin.mode')}>
             <Select
-              className={cn('w-32', !isSet && 'text-muted')}
+              className="w-32"
               aria-label={t('editor.mode')}
               disabled={disabled}
               value={draft.mode}
