@@ -3,9 +3,7 @@ import type { TeamView } from '#contract/api/teams'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import { Badge } from '../../../../kit/display/Badge.tsx'
 import { GlyphTile } from '../../../../kit/display/GlyphTile.tsx'
-import { RowText } from '../../../../kit/forms/RowText.tsx'
 import { RowMenu } from '../../../../kit/screens/RowMenu.tsx'
-import { rowClass } from '../../../../kit/styles.ts'
 import { MemberRole } from '../../admin/MemberRole.tsx'
 import type { MemberTrust } from '../../trust/member-trust.tsx'
 import type { MemberOfTeam } from '../team-props.ts'
@@ -21,39 +19,40 @@ interface MemberRowProps {
   onRemove: ((member: MemberOfTeam) => void) | undefined
 }
 
+const ROW_CLASS = 'flex items-start gap-3 px-3 py-2'
+
 export function MemberRow({ team, view, member, trust, onRemove }: MemberRowProps) {
-  const { t } = useTranslation('account')
+  const { t } = useTranslation(['account', 'logs'])
   const { userId, role, totpEnabled } = member
   const name = nameOf(team, userId)
   const [initial = '?'] = name
   const content = (
     <>
       <GlyphTile glyph={initial.toUpperCase()} tone="neutral" />
-      <RowText
-        label={
-          <span className="flex flex-wrap items-center gap-x-2">
-            <span className="font-semibold wrap-anywhere">{name}</span>
-            <RoleBadge member={member} view={view} />
-          </span>
-        }
-        description={
-          <>
-            {trust.subtitle(member)}
-            {team.require2fa && !totpEnabled && <span className="block text-danger">{t('teams.needs2fa')}</span>}
-          </>
-        }
-      />
-      {trust.trailing(member)}
-      {onRemove && view?.version === 3 && <MemberRole team={team} view={view} userId={userId} />}
+      <div className="flex min-w-0 flex-1 flex-col gap-0.5">
+        <div className="flex min-h-control-sm flex-wrap items-center gap-x-2 gap-y-1">
+          <span className="font-semibold wrap-anywhere">{name}</span>
+          <RoleBadge member={member} view={view} />
+          <div className="ml-auto flex flex-wrap items-center gap-2 empty:hidden">
+            {trust.trailing(member)}
+            {onRemove && view?.version === 3 && <MemberRole team={team} view={view} userId={userId} />}
+          </div>
+        </div>
+        <div className="text-sm text-muted">
+          {trust.subtitle(member)}
+          {team.require2fa && !totpEnabled && <p className="text-danger">{t('teams.needs2fa')}</p>}
+        </div>
+      </div>
     </>
   )
-  if (!onRemove) return <div className={rowClass}>{content}</div>
+  if (!onRemove) return <div className={ROW_CLASS}>{content}</div>
   // The owner's row has no menu, but lines up with the others.
-  if (role === 'owner') return <div className={`${rowClass} pr-11`}>{content}</div>
+  if (role === 'owner') return <div className={`${ROW_CLASS} pr-11`}>{content}</div>
   return (
     <RowMenu
-      className={`${rowClass} relative pr-11`}
-      moreClassName="absolute top-1/2 right-2 size-control-sm -translate-y-1/2"
+      label={t('logs:actions.moreFor', { name })}
+      className={`${ROW_CLASS} relative pr-11`}
+      moreClassName="absolute top-2 right-2 size-control-sm"
       items={[
         { id: 'remove', label: t('teams.remove'), danger: true, opensDialog: true, onSelect: () => onRemove(member) },
       ]}

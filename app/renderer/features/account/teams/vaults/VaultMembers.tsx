@@ -30,7 +30,7 @@ interface VaultMembersProps {
 
 /** A team's vault, and who has access to it. */
 export function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) {
-  const { t } = useTranslation(['account', 'teamPolicy'])
+  const { t } = useTranslation(['account', 'teamPolicy', 'logs'])
   const members = useVaultMembers(vault.id)
   const [dialog, setDialog] = useState<'give' | 'rotate' | 'delete'>()
   const [isDeletionProposed, setDeletionProposed] = useState(false)
@@ -79,6 +79,7 @@ export function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) 
     <SettingsGroup>
       {menu.length > 0 ? (
         <RowMenu
+          label={t('logs:actions.moreFor', { name: vault.name })}
           items={menu}
           className={`${rowClass} relative pr-11`}
           moreClassName="absolute top-2 right-2 size-control-sm"

@@ -1,0 +1,131 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { VelmarchError } from '#core-model/errors'
+import { openAccountPage, signedInAs, teamVault } from '../../../../../test/window/account.ts'
+import { seriousFindings } from '../../../../../test/window/axe.ts'
+import { dialogButton, field } from '../../../../../test/window/records.ts'
+import { BEN, CLEO, TEAM, TEAM_ID, TRUST } from '../../../../../test/window/team.tsx'
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const says = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible()
+const heading = (name: string) => page.getByRole('heading', { name, exact: true })
+const otherTeam = { ...TEAM, id: CLEO, name: 'Operations' }
+
+test('somebody without a team makes one, or pastes the link that they were sent', async () => {
+  const teams: (typeof TEAM)[] = []
+  const main = await openAccountPage('teams', {
+    'teams.list': () => [...teams],
+    'teams.trust': () => [],
+    'teams.create': ({ name }) => (teams.push(TEAM, { ...otherTeam, name }), teams[1]!),
+    'teams.accept': ({ token }) => {
+      if (token === 'used') throw new VelmarchError('CONFLICT', 'That invite was used.')
+      return TEAM
+    },
+  })
+  await says('No teams yet')
+  expect(await seriousFindings()).toEqual([])
+  await button('Join a team').click()
+  await field('Invite link').fill('  ')
+  await userEvent.keyboard('{Enter}')
+  await says('Paste the invite link.')
+  await field('Invite link').fill('used')
+  await userEvent.keyboard('{Enter}')
+  await says('That invite was used.')
+  await field('Invite link').fill('https://sync.example.com/invite/abc?by=mail')
+  await userEvent.keyboard('{Enter}')
+  await says('Joined Platform')
+  expect(main.asked('teams.accept')).toEqual([{ token: 'used' }, { token: 'abc' }])
+
+  await button('New team').click()
+  await field('Team name').fill(' Operations ')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(heading('Operations')).toBeVisible()
+  expect(main.asked('teams.create')).toEqual([{ name: 'Operations' }])
+})
+
+test('the owner invites one after the other, and takes a member out of the team', async () => {
+  let members = TEAM.members
+  const main = await openAccountPage('teams', {
+    'teams.list': () => [{ ...TEAM, members, require2fa: true }],
+    'teams.invite': ({ email }) => ({ token: email, link: `https://x/invite/${email}`, expiresAt: 1 }),
+    'teams.removeMember': ({ mode, userId }) => {
+      if (mode === 'convert') throw new VelmarchError('TEAM_OWNER_PRIORITY', 'refused')
+      members = members.filter((member) => member.userId !== userId)
+    },
+  })
+  await button('Invite a member').click()
+  for (const email of ['dan@example.com', 'eve@example.com']) {
+    await field('Invite by email').fill(` ${email} `)
+    await userEvent.keyboard('{Enter}')
+    await says(`https://x/invite/${email}`)
+  }
+  await expect.element(page.getByRole('dialog').getByRole('alert')).not.toBeInTheDocument()
+  await userEvent.keyboard('{Escape}')
+
+  await button('Actions for Ben').click()
+  await page.getByRole('menuitem', { name: 'Remove' }).click()
+  await dialogButton('Remove').click()
+  await says('The owner is changing the team right now. Try again in a minute.')
+  await field('What happens to their account').click()
+  await page.getByRole('option', { name: 'Delete their account' }).click()
+  await dialogButton('Remove').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await button('Actions for cleo@example.com').click()
+  await page.getByRole('menuitem', { name: 'Remove' }).click()
+  await expect.element(field('What happens to their account')).toHaveTextContent('Delete their account')
+  expect(main.asked('teams.removeMember').at(-1)).toEqual({ teamId: TEAM_ID, userId: BEN, mode: 'delete' })
+})
+
+test('a member sees the tabs that their role opens, and lets the policy rule their own hosts too', async () => {
+  const main = await openAccountPage('teams', {
+    'account.status': () => signedInAs(BEN),
+    'teams.trust': () => [{ ...TRUST, mine: false, authz: 2, myPerms: ['reports.view', 'audit.export'] }],
+  })
+  await says('Admin')
+  expect(
+    page
+      .getByRole('tab')
+      .elements()
+      .map(({ textContent }) => textContent),
+  ).toEqual([...['Overview', 'Policies', 'Roles and governance', 'Reports']])
+  await expect.element(heading('Audit log')).toBeVisible()
+  await expect.element(heading('Owner settings')).not.toBeInTheDocument()
+  expect(await seriousFindings()).toEqual([])
+
+  main.stored['policy.personalOptIn'] = [CLEO]
+  main.emit('settings.changed', { ...main.stored })
+  await page.getByRole('switch').click()
+  await expect.element(page.getByRole('switch')).toBeChecked()
+  expect(main.stored['policy.personalOptIn']).toEqual([CLEO, TEAM_ID])
+})
+
+test('a failed reading can be repeated, and a switch keeps what the server kept', async () => {
+  let isDown = true
+  await openAccountPage('teams', {
+    'teams.list': () => {
+      if (isDown) throw new VelmarchError('OFFLINE', 'The server cannot be reached.')
+      return [TEAM]
+    },
+    'teams.update': () => {
+      throw new VelmarchError('TEAM_POLICY_SIGNED', 'refused')
+    },
+  })
+  await says('The server cannot be reached.')
+  isDown = false
+  await button('Try again').click()
+  await page.getByRole('switch', { name: 'Require 2FA' }).click()
+  await says("This setting comes from the team's signed policy. Change it in the team's policies.")
+  await expect.element(page.getByRole('switch', { name: 'Require 2FA' })).not.toBeChecked()
+})
+
+test('a vault leads to its team', async () => {
+  await openAccountPage('vaults', {
+    'teams.list': () => [TEAM, otherTeam],
+    'vaults.list': () => [teamVault('Staging'), teamVault('Production', { teamId: otherTeam.id })],
+  })
+  await page.getByRole('searchbox', { name: 'Filter vaults' }).fill(' PROD')
+  await expect.element(page.getByText('Staging')).not.toBeInTheDocument()
+  expect(await seriousFindings()).toEqual([])
+  await button(/^Manage/).click()
+  await expect.element(heading('Operations')).toBeVisible()
+})

@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { VaultMemberView } from '#contract/api/vaults'
+import { DAY_MS } from '#core-model/expiry'
+import { VelmarchError } from '#core-model/errors'
+import { openAccountPage, signedInAs, teamVault } from '../../../../../../test/window/account.ts'
+import { dialogButton, field } from '../../../../../../test/window/records.ts'
+import { BEN, CLEO, TRUST } from '../../../../../../test/window/team.tsx'
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const says = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible()
+const options = () => page.getByRole('option')
+const choose = async (control: ReturnType<typeof field>, name: string) => {
+  await control.click()
+  await options().filter({ hasText: name }).click()
+}
+
+const vault = teamVault('Production')
+
+test('an access keeps its end when it changes, and one that has ended is given anew', async () => {
+  let members: VaultMemberView[] = [
+    { userId: BEN, email: 'ben@example.com', name: 'Ben', permission: 'view', expiresAt: Date.now() + DAY_MS },
+    { userId: CLEO, email: 'cleo@example.com', name: '', permission: 'edit', expiresAt: Date.now() - DAY_MS },
+  ]
+  const main = await openAccountPage('teams', {
+    'vaults.list': () => [vault],
+    'teams.trust': () => [{ ...TRUST, version: undefined, rotationDue: [vault.id], endsSigned: false }],
+    'teams.vaultMembers': () => members,
+    'teams.setVaultMember': ({ userId, permission }) => {
+      if (userId === CLEO && permission) throw new VelmarchError('TEAM_GRANT_TOO_LONG', 'refused')
+      members = members.map((member) => (member.userId === userId && permission ? { ...member, permission } : member))
+    },
+  })
+  await says(/^An access to this vault has ended/)
+  const access = (name: string) => page.getByRole('combobox', { name })
+  await choose(access('Ben'), 'Can edit')
+  await expect.element(access('Ben')).toHaveTextContent('Can edit')
+  await access('cleo@example.com').click()
+  await expect
+    .poll(
+      () =>
+        options()
+          .elements()
+          .filter((one) => !one.ariaDisabled).length,
+    )
+    .toBe(1)
+  await options().filter({ hasText: 'Remove access' }).click()
+
+  await button('Give access').click()
+  await expect.element(field('Member')).toHaveTextContent('cleo@example.com')
+  await choose(field('Access ends'), 'In 7 days')
+  await says(/^This is the first access with an end/)
+  await dialogButton('Give access').click()
+  await says("That access lasts longer than the team's policy allows.")
+  const [edited, removed, given] = main.asked('teams.setVaultMember')
+  expect(edited).toEqual({ vaultId: vault.id, userId: BEN, permission: 'edit', expiresAt: 'keep' })
+  expect(removed).toEqual({ vaultId: vault.id, userId: CLEO, permission: null })
+  expect(given).toMatchObject({ userId: CLEO, permission: 'view' })
+  expect(Number(given?.expiresAt) - Date.now()).toBeGreaterThan(6 * DAY_MS)
+})
+
+test('a signer deletes a vault once the server knows them, or asks the owner to', async () => {
+  const governance = { adminsMayDeleteVaults: true, deleteApproval: true, relaxApproval: false, relaxDelayMinutes: 0 }
+  let isConfirmed = false
+  await openAccountPage('teams', {
+    'account.status': () => signedInAs(BEN),
+    'vaults.list': () => [vault],
+    'teams.trust': () => [{ ...TRUST, mine: false, myPerms: ['vaults.delete'], governance }],
+    'teams.vaults.delete': () => {
+      if (!isConfirmed) throw new VelmarchError('STEP_UP_REQUIRED', 'refused')
+      return { proposed: true }
+    },
+    'account.stepUp': () => ((isConfirmed = true), { until: 1 }),
+  })
+  await button('Actions for Production').click()
+  await page.getByRole('menuitem', { name: 'Delete vault' }).click()
+  await dialogButton('Delete vault').click()
+  await dialogButton('Cancel').click()
+  await says("This change needs you to confirm it's you.")
+  await dialogButton('Delete vault').click()
+  await field('Password').fill('secret')
+  await dialogButton('Confirm').click()
+  await says('Sent to Ada for approval. The vault stays until they accept.')
+})

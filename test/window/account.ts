@@ -1,0 +1,35 @@
+import type { AccountStatus } from '#core-model/account/account-records'
+import type { Vault } from '#core-model/records/entities'
+import '../../app/renderer/features/account/index.ts'
+import type { SubPageId } from '../../app/renderer/features/account/sub-page.ts'
+import { requestIntent } from '../../app/renderer/state/intents.ts'
+import { vaultWith } from '../profile/records.ts'
+import type { Answers } from './bridge.ts'
+import { openSettings } from './settings.ts'
+import { ADA, TEAM, TEAM_ID, TRUST } from './team.tsx'
+
+/** Signed in as Ada, who owns the team of `team.tsx`, unless it is somebody else. */
+export const signedInAs = (id: string): AccountStatus => ({
+  ...{ mode: 'account', locked: false, serverUrl: 'https://sync.example.com' },
+  user: { id, email: 'ada@example.com', name: 'Ada', totpEnabled: false },
+})
+
+export const teamVault = (name: string, changes: Partial<Vault> = {}): Vault => ({
+  ...vaultWith('edit'),
+  ...{ name, teamId: TEAM_ID },
+  ...changes,
+})
+
+/** A window on one of the account's pages. */
+export function openAccountPage(page: SubPageId, answers: Answers = {}) {
+  requestIntent('account', { sub: page })
+  return openSettings('account', {
+    'account.status': () => signedInAs(ADA),
+    'sync.status': () => ({ status: 'idle', pending: 0 }),
+    'teams.list': () => [TEAM],
+    'teams.trust': () => [{ ...TRUST, version: undefined }],
+    'vaults.list': () => [],
+    'teams.vaultMembers': () => [],
+    ...answers,
+  })
+}
