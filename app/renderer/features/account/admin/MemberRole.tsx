@@ -5,14 +5,12 @@ import type { TeamView } from '#contract/api/teams'
 import { invoke } from '../../../bridge.ts'
 import { Select } from '../../../kit/controls/Select.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
-import { HelpText } from '../../../kit/display/HelpText.tsx'
-import { helpScope } from '../../../kit/help/help-scope.ts'
-import { InfoTip } from '../../../kit/help/InfoTip.tsx'
+import { helpScopeOf } from '../../../kit/help/help-scope.ts'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { refreshTeams } from '../teams/trust-queries.ts'
 import { explained, nameOf } from '../teams/util.ts'
 
-/** Lets the owner give a member another role. */
+/** Lets the owner give a member another role. Its help stands once, in the heading of the members. */
 export function MemberRole({
   team,
   view,
@@ -40,24 +38,24 @@ export function MemberRole({
     return { value, label: disabled ? t('roles.needsVerified', { role: label }) : label, disabled }
   }
   return (
-    <div {...helpScope} className="flex w-51 flex-col gap-1">
-      <div className="flex items-center gap-1.5">
-        <Select
-          className="w-44"
-          aria-label={t('roles.pickerLabel', { name: nameOf(team, userId) })}
-          disabled={isBusy || view.updateRequired}
-          value={member.role === 'admin' ? 'admin' : (member.roleId ?? 'member')}
-          options={[
-            option('member', t('roles.member'), false),
-            option('admin', t('roles.admin'), true),
-            ...(view.roles ?? []).map((role) => option(role.roleId, role.name, isSigningRole(role))),
-          ]}
-          onValueChange={submit}
-        />
-        <InfoTip help="teamAdmin.role" />
-      </div>
-      {!isVerified && <HelpText>{t('roles.verifyFirst')}</HelpText>}
-      {error && <ErrorText small>{error}</ErrorText>}
+    <div {...helpScopeOf('teamAdmin.role')} className="flex flex-col gap-1">
+      <Select
+        className="h-control-sm w-36"
+        aria-label={t('roles.pickerLabel', { name: nameOf(team, userId) })}
+        disabled={isBusy || view.updateRequired}
+        value={member.role === 'admin' ? 'admin' : (member.roleId ?? 'member')}
+        options={[
+          option('member', t('roles.member'), false),
+          option('admin', t('roles.admin'), true),
+          ...(view.roles ?? []).map((role) => option(role.roleId, role.name, isSigningRole(role))),
+        ]}
+        onValueChange={submit}
+      />
+      {error && (
+        <ErrorText small className="max-w-36">
+          {error}
+        </ErrorText>
+      )}
     </div>
   )
 }

@@ -13,7 +13,7 @@ import { explained } from '../util.ts'
 
 /** Stays open for the next invite. */
 export function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {
-  const { t } = useTranslation('account')
+  const { t } = useTranslation(['account', 'common'])
   const [email, setEmail] = useState('')
   const [link, setLink] = useState<string>()
   const form = useFormValidation()
@@ -30,6 +30,8 @@ export function InviteDialog({ team, onClose }: { team: TeamView; onClose: () =>
       title={t('teams.inviteTitle', { team: team.name })}
       description={t('teams.inviteBody')}
       submitLabel={t('teams.invite')}
+      // What was sent stays sent.
+      cancelLabel={link && t('common:actions.close')}
       busy={isBusy}
       error={error}
       dirty={email !== ''}

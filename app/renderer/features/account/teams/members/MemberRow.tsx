@@ -26,16 +26,18 @@ export function MemberRow({ team, view, member, trust, onRemove }: MemberRowProp
   const { userId, role, totpEnabled } = member
   const name = nameOf(team, userId)
   const [initial = '?'] = name
+  const hasRolePicker =
+    onRemove !== undefined && role !== 'owner' && view?.version === 3 && signedMember(view, userId) !== undefined
   const content = (
     <>
       <GlyphTile glyph={initial.toUpperCase()} tone="neutral" />
       <div className="flex min-w-0 flex-1 flex-col gap-0.5">
         <div className="flex min-h-control-sm flex-wrap items-center gap-x-2 gap-y-1">
           <span className="font-semibold wrap-anywhere">{name}</span>
-          <RoleBadge member={member} view={view} />
+          {!hasRolePicker && <RoleBadge member={member} view={view} />}
           <div className="ml-auto flex flex-wrap items-center gap-2 empty:hidden">
             {trust.trailing(member)}
-            {onRemove && view?.version === 3 && <MemberRole team={team} view={view} userId={userId} />}
+            {hasRolePicker && <MemberRole team={team} view={view} userId={userId} />}
           </div>
         </div>
         <div className="text-sm text-muted">
@@ -65,8 +67,10 @@ export function MemberRow({ team, view, member, trust, onRemove }: MemberRowProp
 function RoleBadge({ member, view }: Pick<MemberRowProps, 'member' | 'view'>) {
   const { t } = useTranslation(['account', 'teamPolicy'])
   if (member.role === 'owner') return <OwnerBadge />
-  const signed = view?.version === 3 ? view.members.find(({ userId }) => userId === member.userId) : undefined
+  const signed = view?.version === 3 ? signedMember(view, member.userId) : undefined
   if (signed?.role === 'admin') return <Badge>{t('teamPolicy:roles.admin')}</Badge>
   const role = signed?.roleId && view?.roles?.find(({ roleId }) => roleId === signed.roleId)
   return <Badge tone="neutral">{role ? role.name : t('teams.member')}</Badge>
 }
+
+const signedMember = (view: TeamTrustView, userId: string) => view.members.find((member) => member.userId === userId)

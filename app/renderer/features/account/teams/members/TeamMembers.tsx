@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { Group } from '../../../../kit/forms/Group.tsx'
+import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { useMemberTrust } from '../../trust/member-trust.tsx'
 import { RestoreAccessDialog } from '../../trust/RestoreAccessDialog.tsx'
 import { InviteDialog } from '../dialogs/InviteDialog.tsx'
@@ -19,6 +20,12 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
   const isOwner = team.ownerId === meId
   const close = () => setDialog(undefined)
 
+  const title = (
+    <span className="inline-flex items-center gap-1.5">
+      {t('teams.members')}
+      {isOwner && view?.version === 3 && <InfoTip help="teamAdmin.role" />}
+    </span>
+  )
   const actions = isOwner && (
     <div className="flex flex-wrap justify-end gap-2">
       {view?.secured && Boolean(view.restorable) && (
@@ -33,7 +40,7 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
   )
   return (
     <>
-      <Group title={t('teams.members')} action={actions}>
+      <Group title={title} action={actions}>
         {team.members.map((member) => (
           <MemberRow
             key={member.userId}

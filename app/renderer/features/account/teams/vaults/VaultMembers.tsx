@@ -55,7 +55,7 @@ export function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) 
   ]
   const head = (
     <>
-      <div {...helpScope} className="flex min-w-40 flex-1 flex-wrap items-center gap-x-2 gap-y-1">
+      <div className="flex min-w-40 flex-1 flex-wrap items-center gap-x-2 gap-y-1">
         <h3 className="font-semibold wrap-anywhere">{vault.name}</h3>
         <InfoTip help="teams.memberPermission" />
         <WaitingForKey view={view} vaultId={vault.id} />
@@ -76,30 +76,34 @@ export function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) 
     </>
   )
   return (
-    <SettingsGroup>
-      {menu.length > 0 ? (
-        <RowMenu
-          label={t('logs:actions.moreFor', { name: vault.name })}
-          items={menu}
-          className={`${rowClass} relative pr-11`}
-          moreClassName="absolute top-2 right-2 size-control-sm"
-        >
-          {head}
-        </RowMenu>
-      ) : (
-        <div className={rowClass}>{head}</div>
-      )}
-      {hasEndedAccess && (
-        <div className="p-2">
-          <Notice tone="warning">{t('teams.accessEndedRotate')}</Notice>
-        </div>
-      )}
-      {isDeletionProposed && (
-        <div className="p-2">
-          <Notice>{t('teamPolicy:vaultDelete.proposed', { owner: nameOf(team, team.ownerId) })}</Notice>
-        </div>
-      )}
-      <AccessList vaultId={vault.id} members={members} mayChange={isOwner} />
+    <>
+      <div {...helpScope}>
+        <SettingsGroup>
+          {menu.length > 0 ? (
+            <RowMenu
+              label={t('logs:actions.moreFor', { name: vault.name })}
+              items={menu}
+              className={`${rowClass} relative pr-11`}
+              moreClassName="absolute top-2 right-2 size-control-sm"
+            >
+              {head}
+            </RowMenu>
+          ) : (
+            <div className={rowClass}>{head}</div>
+          )}
+          {hasEndedAccess && (
+            <div className="p-2">
+              <Notice tone="warning">{t('teams.accessEndedRotate')}</Notice>
+            </div>
+          )}
+          {isDeletionProposed && (
+            <div className="p-2">
+              <Notice>{t('teamPolicy:vaultDelete.proposed', { owner: nameOf(team, team.ownerId) })}</Notice>
+            </div>
+          )}
+          <AccessList vaultId={vault.id} members={members} mayChange={isOwner} />
+        </SettingsGroup>
+      </div>
       {dialog === 'give' && (
         <GiveAccessDialog team={team} vault={vault} members={members.data ?? []} view={view} onClose={close} />
       )}
@@ -113,6 +117,6 @@ export function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) 
           onClose={close}
         />
       )}
-    </SettingsGroup>
+    </>
   )
 }
