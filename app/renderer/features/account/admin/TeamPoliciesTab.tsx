@@ -15,10 +15,11 @@ import { useNow } from '../../../state/clock.ts'
 import { useStepUp } from '../teams/step-up.tsx'
 import { refreshTeams } from '../teams/trust-queries.ts'
 import { explained, nameOf, needsProposal } from '../teams/util.ts'
+import { PolicyRemarks } from './policies/PolicyRemarks.tsx'
 import { PolicyRow } from './policies/PolicyRow.tsx'
 import { type PolicyChange, changeOf, inSigningOrder, problemOf, proposalOf, toDraft } from './policies/policy-draft.ts'
 import { usePolicyEdits } from './policies/policy-edits.ts'
-import { POLICY_GROUPS, POLICY_KEYS, type PolicyEntry } from './policies/policy-keys.ts'
+import { POLICY_GROUPS, POLICY_KEYS } from './policies/policy-keys.ts'
 
 const MINUTE_MS = 60_000
 
@@ -27,7 +28,7 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
   const { t } = useTranslation('teamPolicy')
   const now = useNow(MINUTE_MS)
   const stepUp = useStepUp()
-  const edits = usePolicyEdits(view?.epoch)
+  const { edits, edit, markSent, discard } = usePolicyEdits(view?.epoch)
   const [isProposed, setProposed] = useState(false)
   const { submit, isBusy, error } = useSubmit(true, (action: () => Promise<unknown>) =>
     explained(action()).finally(refreshTeams),
@@ -38,17 +39,25 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
 
   const rows = POLICY_KEYS.map((entry) => {
     const item = view?.policy?.find(({ key }) => key === entry.key)
-    const draft = edits.draftOf(entry.key) ?? toDraft(entry, item)
-    return { entry, item, draft, change: changeOf(entry, item, draft), problem: problemOf(entry, item, draft, isOwner) }
+    const edited = edits.get(entry.key)?.draft
+    const draft = edited ?? toDraft(entry, item)
+    return {
+      entry,
+      item,
+      edited,
+      change: changeOf(entry, item, draft),
+      problem: problemOf(entry, item, draft, isOwner),
+    }
   })
   const changes = rows.flatMap(({ change }) => (change && change !== 'invalid' ? [change] : []))
   const canSave = changes.length > 0 && !rows.some(({ problem }) => problem)
+  const canDiscard = [...edits.values()].some(({ isUnsent }) => isUnsent)
 
   async function save() {
     setProposed(false)
     for (const change of inSigningOrder(changes)) {
       await sign(change)
-      edits.markSent(change.key)
+      markSent(change.key)
     }
   }
 
@@ -82,20 +91,17 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
         <Group key={group} title={t(`editor.groups.${group}`)}>
           {rows
             .filter(({ entry }) => entry.group === group)
-            .map(({ entry, item, draft, problem }) => (
-              <PolicyRow
-                key={entry.key}
-                {...{ entry, item, draft, problem, isBusy, now }}
-                note={isOwner ? undefined : noteOn(entry)}
-                canEdit={canManage && (isOwner || entry.changedBy !== 'owner')}
-                nameOf={(userId) => nameOf(team, userId)}
-                onChange={(change) => {
-                  const next = { ...draft, ...change }
-                  edits.edit(entry.key, next, changeOf(entry, item, next) !== undefined)
-                }}
-                onCancelPending={canManage ? request('teams.policy.cancelRelaxation', entry.key) : undefined}
-                onRevert={isOwner ? request('teams.policy.revert', entry.key) : undefined}
-              />
+            .map(({ entry, item, edited }) => (
+              <PolicyRow key={entry.key} {...{ entry, item, edited, isOwner, canManage, isBusy }} onEdit={edit}>
+                {(item?.prior || item?.relaxedBy) && (
+                  <PolicyRemarks
+                    {...{ item, now, isBusy }}
+                    nameOf={(userId) => nameOf(team, userId)}
+                    onCancelPending={canManage ? request('teams.policy.cancelRelaxation', entry.key) : undefined}
+                    onRevert={isOwner ? request('teams.policy.revert', entry.key) : undefined}
+                  />
+                )}
+              </PolicyRow>
             ))}
         </Group>
       ))}
@@ -106,7 +112,7 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
             <Button variant="primary" busy={isBusy} disabled={!canSave} onClick={() => submit(save)}>
               {t('editor.save')}
             </Button>
-            <Button disabled={isBusy || !edits.hasUnsent} onClick={edits.discard}>
+            <Button disabled={isBusy || !canDiscard} onClick={discard}>
               {t('editor.discard')}
             </Button>
           </div>
@@ -115,9 +121,4 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
       {stepUp.dialog}
     </section>
   )
-
-  function noteOn({ changedBy }: PolicyEntry): string | undefined {
-    if (changedBy === 'policies.manage') return undefined
-    return t(changedBy === 'owner' ? 'editor.ownerOnly' : 'editor.raiseOnly')
-  }
 }

@@ -1,50 +1,53 @@
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, memo, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import { PolicyMode, type PolicyItemView } from '#core-model/policy/policy-catalogue'
-import { formatDate } from '../../../../format/dates.ts'
-import { Button } from '../../../../kit/controls/Button.tsx'
 import { FieldContext } from '../../../../kit/controls/field-context.ts'
 import { Select } from '../../../../kit/controls/Select.tsx'
 import { Textarea } from '../../../../kit/controls/Textarea.tsx'
 import { Badge } from '../../../../kit/display/Badge.tsx'
 import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
-import { helpScope, helpScopeOf } from '../../../../kit/help/help-scope.ts'
 import { RowText } from '../../../../kit/forms/RowText.tsx'
+import { helpScope, helpScopeOf } from '../../../../kit/help/help-scope.ts'
 import { rowClass } from '../../../../kit/styles.ts'
-import { DAY_AND_TIME } from '../../teams/dates.ts'
 import { OriginList } from './OriginList.tsx'
-import { type DraftProblem, type PolicyDraft, REASON_MAX, pendingUntil } from './policy-draft.ts'
+import { type PolicyDraft, REASON_MAX, changeOf, problemOf, toDraft } from './policy-draft.ts'
 import type { PolicyEntry } from './policy-keys.ts'
 import { ValueControl } from './ValueControl.tsx'
 
 export interface PolicyRowProps {
   entry: PolicyEntry
   item: PolicyItemView | undefined
-  draft: PolicyDraft
-  problem: DraftProblem | undefined
-  /** Why this person may change it only in part, or not at all. */
-  note?: string
-  canEdit: boolean
+  /** What the person has made of it. */
+  edited: PolicyDraft | undefined
+  isOwner: boolean
+  canManage: boolean
   isBusy: boolean
-  now: number
-  nameOf: (userId: string) => string
-  onChange: (change: Partial<PolicyDraft>) => void
-  /** Nothing for somebody who may not do so. */
-  onCancelPending?: () => void
-  onRevert?: () => void
+  onEdit: (key: string, draft: PolicyDraft, isUnsent: boolean) => void
+  /** Remarks on the signed policy. */
+  children?: ReactNode
 }
 
 const MODES = PolicyMode.options.toReversed()
+const NOTES = { owner: 'editor.ownerOnly', raise: 'editor.raiseOnly', 'policies.manage': undefined } as const
 
-export function PolicyRow(props: PolicyRowProps) {
-  const { entry, item, draft, problem, note, canEdit, isBusy, now, onChange } = props
+/** Drawn only when something of its own has changed: there are many, with a menu each. */
+export const PolicyRow = memo(function PolicyRow(props: PolicyRowProps) {
+  const { entry, item, edited, isOwner, canManage, isBusy, onEdit, children } = props
   const { t } = useTranslation('teamPolicy')
   const errorId = useId()
-  const { key, enforcement, values } = entry
+  const { key, enforcement, values, changedBy } = entry
   const label = t(`keys.${key}`)
+  const note = isOwner ? undefined : NOTES[changedBy]
+  const draft = edited ?? toDraft(entry, item)
+  const problem = problemOf(entry, item, draft, isOwner)
+  const canEdit = canManage && (isOwner || changedBy !== 'owner')
   const disabled = !canEdit || isBusy
   const isSet = draft.mode !== 'unset'
-  const pending = pendingUntil(item)
+
+  function change(some: Partial<PolicyDraft>) {
+    const next = { ...draft, ...some }
+    onEdit(key, next, changeOf(entry, item, next) !== undefined)
+  }
   const context = (isInvalid: boolean) => ({
     describedBy: isInvalid ? errorId : undefined,
     invalid: isInvalid,
@@ -66,11 +69,11 @@ export function PolicyRow(props: PolicyRowProps) {
           </span>
         }
         help={`policy.${key}`}
-        description={note}
+        description={note && t(note)}
       />
       <FieldContext value={context(problem !== undefined && problem.error !== 'reason')}>
         <div className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1.5">
-          {isSet && <ValueControl {...{ entry, draft, disabled, onChange }} />}
+          {isSet && <ValueControl {...{ entry, draft, disabled }} onChange={change} />}
           <span {...helpScopeOf('teamAdmin.mode')}>
             <Select
               className="w-32"
@@ -78,7 +81,7 @@ export function PolicyRow(props: PolicyRowProps) {
               disabled={disabled}
               value={draft.mode}
               options={MODES.map((mode) => ({ value: mode, label: t(`editor.modes.${mode}`) }))}
-              onValueChange={(mode) => onChange({ mode })}
+              onValueChange={(mode) => change({ mode })}
             />
           </span>
         </div>
@@ -88,7 +91,7 @@ export function PolicyRow(props: PolicyRowProps) {
             max={values.max}
             disabled={disabled}
             origins={draft.origins}
-            onChange={(origins) => onChange({ origins })}
+            onChange={(origins) => change({ origins })}
           />
         )}
       </FieldContext>
@@ -107,29 +110,12 @@ export function PolicyRow(props: PolicyRowProps) {
               placeholder={`${t('editor.reason')}. ${t('editor.reasonHint')}`}
               disabled={isBusy}
               value={draft.reason}
-              onChange={({ target }) => onChange({ reason: target.value })}
+              onChange={({ target }) => change({ reason: target.value })}
             />
           </span>
         </FieldContext>
       )}
-      {pending !== undefined && now < pending && (
-        <Remark
-          className="text-warning"
-          action={t('editor.cancelPending')}
-          isBusy={isBusy}
-          onAction={props.onCancelPending}
-        >
-          {t('editor.pending', { when: formatDate(pending, DAY_AND_TIME) })}
-        </Remark>
-      )}
-      {item?.relaxedBy && (
-        <Remark className="text-muted" action={t('editor.revert')} isBusy={isBusy} onAction={props.onRevert}>
-          {t('editor.relaxedBy', {
-            name: props.nameOf(item.relaxedBy.userId),
-            when: formatDate(item.relaxedBy.at, DAY_AND_TIME),
-          })}
-        </Remark>
-      )}
+      {children}
       {problem && (
         <ErrorText small id={errorId} className="w-full">
           {t(`editor.errors.${problem.error}`, { ...problem.bounds })}
@@ -137,25 +123,4 @@ export function PolicyRow(props: PolicyRowProps) {
       )}
     </div>
   )
-}
-
-interface RemarkProps {
-  className: string
-  children: ReactNode
-  action: string
-  isBusy: boolean
-  onAction?: () => void
-}
-
-function Remark({ className, children, action, isBusy, onAction }: RemarkProps) {
-  return (
-    <div className="flex w-full flex-wrap items-center gap-x-3 text-sm">
-      <span className={className}>{children}</span>
-      {onAction && (
-        <Button variant="link" size="inline" className="-my-1.5" disabled={isBusy} onClick={onAction}>
-          {action}
-        </Button>
-      )}
-    </div>
-  )
-}
+})
