@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { useBackup } from '../ownership/backup.tsx'
+import { useStepUp } from '../teams/step-up.tsx'
 import { type TrustAction, useTrustAction } from './trust-action.ts'
 
 interface RemovalButtonProps extends TrustAction {
@@ -34,29 +35,34 @@ function RemovalDialog({ label, question, backup, onClose, ...action }: RemovalB
     title: t('trust.backupFirst'),
     description: t('trust.backupBody'),
   })
+  const stepUp = useStepUp()
   const { submit, isBusy } = useTrustAction({
     ...action,
     async request() {
-      await action.request()
+      // For a vault that the server has after all.
+      await stepUp.run(action.request)
       onClose()
     },
   })
   return (
-    <ConfirmDialog
-      open
-      destructive
-      {...question}
-      confirmLabel={label}
-      confirmDisabled={isSaving}
-      busy={isBusy}
-      onConfirm={submit}
-      onCancel={() => !isBusy && onClose()}
-    >
-      {section && (
-        <fieldset disabled={isBusy} className="contents">
-          {section}
-        </fieldset>
-      )}
-    </ConfirmDialog>
+    <>
+      <ConfirmDialog
+        open
+        destructive
+        {...question}
+        confirmLabel={label}
+        confirmDisabled={isSaving}
+        busy={isBusy}
+        onConfirm={submit}
+        onCancel={() => !isBusy && onClose()}
+      >
+        {section && (
+          <fieldset disabled={isBusy} className="contents">
+            {section}
+          </fieldset>
+        )}
+      </ConfirmDialog>
+      {stepUp.dialog}
+    </>
   )
 }

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { useTranslation } from 'react-i18next'
-import type { RotationRecipient } from '#core-model/account/team-views'
+import type { RotationRecipient, TeamTrustView } from '#core-model/account/team-views'
 import { messageOf } from '#core-model/errors'
 import type { TeamView } from '#contract/api/teams'
 import { invoke } from '../../../bridge.ts'
@@ -35,6 +35,7 @@ export function RotateDialog({ team, vault, closesCurrent = false, onClose }: Ro
     // A number may have been verified since the dialog was last open, or have changed.
     gcTime: 0,
   })
+  const view = useTeamTrust().data?.find(({ teamId }) => teamId === team.id)
   const list = recipients.data ?? []
   const isBlocked = list.some(({ keyChanged }) => keyChanged)
   const isLegacy = list.length > 0 && !list.some(({ signed }) => signed)
@@ -59,7 +60,7 @@ export function RotateDialog({ team, vault, closesCurrent = false, onClose }: Ro
       {recipients.isPending && <ListSkeleton rowHeight={ROW_HEIGHT} />}
       <ul className="flex flex-col divide-y empty:hidden">
         {list.map((recipient) => (
-          <Recipient key={recipient.userId} team={team} recipient={recipient} />
+          <Recipient key={recipient.userId} team={team} view={view} recipient={recipient} />
         ))}
       </ul>
       {isBlocked && <ErrorText>{t('trust.rotateBlocked')}</ErrorText>}
@@ -68,15 +69,20 @@ export function RotateDialog({ team, vault, closesCurrent = false, onClose }: Ro
   )
 }
 
-function Recipient({ team, recipient }: { team: TeamView; recipient: RotationRecipient }) {
+interface RecipientProps {
+  team: TeamView
+  view: TeamTrustView | undefined
+  recipient: RotationRecipient
+}
+
+function Recipient({ team, view, recipient }: RecipientProps) {
   const { t } = useTranslation('account')
-  const { data: views } = useTeamTrust()
   const { userId, safetyNumber, keyChanged } = recipient
   return (
     <li className="flex items-center gap-3 py-2">
       <div className="flex min-w-0 flex-1 flex-col gap-0.5">
         <span className="font-medium wrap-anywhere">{nameOf(team, userId)}</span>
-        <KeyConfirmedBy team={team} view={views?.find(({ teamId }) => teamId === team.id)} userId={userId} />
+        <KeyConfirmedBy team={team} view={view} userId={userId} />
         <span className="text-sm text-muted">
           <SafetyNumber value={safetyNumber} />
         </span>

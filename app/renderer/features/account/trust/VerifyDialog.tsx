@@ -6,6 +6,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { toast } from '../../../kit/layers/toast.ts'
 import { SafetyNumber } from '../teams/SafetyNumber.tsx'
 import { refreshTeams, useMySafetyNumber } from '../teams/trust-queries.ts'
+import { explained } from '../teams/util.ts'
 
 const NEW_KEY = {
   title: 'trust.keyChangeTitle',
@@ -33,9 +34,9 @@ export function VerifyDialog({ teamId, onClose, ...comparison }: Comparison & { 
   const { mode, name, safetyNumber } = comparison
   const texts = TEXTS[mode]
   const { submit, isBusy, error } = useSubmit(true, async () => {
-    await accept(teamId, comparison)
+    // After a refusal too: the number may have changed again.
+    await explained(accept(teamId, comparison)).finally(refreshTeams)
     toast({ title: t('trust.markedVerified', { name }), variant: 'success' })
-    refreshTeams()
     onClose()
   })
   return (
