@@ -4,9 +4,9 @@ import { invokeIn, startApplication } from '../application/application.ts'
 import { startAccountServer } from '../servers/account-server.ts'
 
 test('a team changes hands between two people who compared their numbers', async () => {
-  const [server, ...applications] = await Promise.all([startAccountServer(), startApplication(), startApplication()])
-  onTestFinished(async () => void (await Promise.all(applications.map((application) => application.end()))))
-  const [ada, ben] = applications.map(({ page }) => page) as [Page, Page]
+  const [server, first, second] = await Promise.all([startAccountServer(), startApplication(), startApplication()])
+  onTestFinished(async () => void (await Promise.all([first.end(), second.end()])))
+  const [ada, ben] = [first.page, second.page]
   const signUp = (page: Page, name: string) =>
     invokeIn(page, 'account.signup', {
       ...{ serverUrl: server.url, email: `${name}@example.com`, name, password: 'correct horse battery' },
