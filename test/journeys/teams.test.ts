@@ -5,7 +5,8 @@ import { startAccountServer } from '../servers/account-server.ts'
 
 test('a team changes hands between two people who compared their numbers', async () => {
   const [server, first, second] = await Promise.all([startAccountServer(), startApplication(), startApplication()])
-  onTestFinished(async () => void (await Promise.all([first.end(), second.end()])))
+  onTestFinished(() => first.end())
+  onTestFinished(() => second.end())
   const [ada, ben] = [first.page, second.page]
   const signUp = (page: Page, name: string) =>
     invokeIn(page, 'account.signup', {
