@@ -58,7 +58,7 @@ export async function startServer(config: ServerConfig, now: () => number = Date
   const close = async () => {
     sweeps.stop()
     // An open socket would hold up the end.
-    context.live.close()
+    await context.live.close()
     await http.close()
     database.close()
   }

@@ -27,6 +27,7 @@ export interface PresenceMessage {
 export interface RealtimePort {
   /** False while the channel is not open. */
   sendPresence(vaultId: string, entityIds: string[]): boolean
+  /** Begins with what the server has said already. */
   onPresence(listener: (message: PresenceMessage) => void): () => void
   /** Also when it opens again. */
   onRealtimeOpen(listener: () => void): () => void

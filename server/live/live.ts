@@ -56,9 +56,17 @@ export class Live {
     }
   }
 
-  close(): void {
+  /** Ends when all have closed: whoever hears of that may still ask the database. */
+  async close(): Promise<void> {
     clearInterval(this.#pings)
-    for (const connections of this.#connections.values()) for (const { socket } of connections) socket.terminate()
+    const sockets = [...this.#connections.values()].flatMap((own) => [...own].map(({ socket }) => socket))
+    await Promise.all(
+      sockets.map((socket) => {
+        const closed = new Promise((resolve) => socket.on('close', resolve))
+        socket.terminate()
+        return closed
+      }),
+    )
   }
 
   #ping(): void {

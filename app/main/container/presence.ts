@@ -6,7 +6,9 @@ export function createPresence(context: ProfileContext): TeamPresence {
   const presence = new TeamPresence(presencePorts(context))
   const refresh = () => void presence.refresh()
   presence.onChange((state) => context.options.events.emit('presence.state', state))
-  for (const event of ['locked', 'unlocked', 'settingsChanged', 'sessionsDropped'] as const) context.on(event, refresh)
+  // The state of sync tells of a new account, too.
+  for (const event of ['locked', 'unlocked', 'settingsChanged', 'sessionsDropped', 'syncState'] as const)
+    context.on(event, refresh)
   context.on('sessionsMade', ({ manager, offs }) => offs.push(manager.onState(refresh)))
   context.onClose('services', () => presence.dispose())
   return presence

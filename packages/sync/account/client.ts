@@ -66,6 +66,8 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   readonly #options: AccountClientOptions
   readonly #states = new Emitter<[SyncState]>(logger.warn, 'sync state listener failed')
   readonly #presence = new Emitter<[PresenceMessage]>(logger.warn, 'presence listener failed')
+  /** By vault, the last word of the open channel: the server says nothing twice. */
+  readonly #present = new Map<string, PresenceMessage>()
   readonly #opened = new Emitter(logger.warn, 'realtime listener failed')
   readonly #joins = new TaskQueue()
   #account: AccountMeta | undefined
@@ -140,6 +142,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   }
 
   onPresence(listener: (message: PresenceMessage) => void): () => void {
+    for (const message of this.#present.values()) listener(message)
     return this.#presence.on(listener)
   }
 
@@ -282,6 +285,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   }
 
   #dropEngine(): void {
+    this.#present.clear()
     this.#engine?.dispose()
     this.#engine = undefined
   }
@@ -330,8 +334,14 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
       this.#states.emit(state)
       if (state.status === 'idle') void this.#join()
     })
-    engine.onPresence((message) => this.#presence.emit(message))
-    engine.onRealtimeOpen(() => this.#opened.emit())
+    engine.onPresence((message) => {
+      this.#present.set(message.vaultId, message)
+      this.#presence.emit(message)
+    })
+    engine.onRealtimeOpen(() => {
+      this.#present.clear()
+      this.#opened.emit()
+    })
     if (this.#isRunning) engine.start()
   }
 
