@@ -286,6 +286,8 @@ export class ShareHostSession {
   }
 
   #saySize({ cols, rows }: Size): void {
+    // What was printed before belongs to the size before.
+    this.#feed.flush()
     this.#link.sayFrame({ kind: 'resize', cols, rows })
   }
 

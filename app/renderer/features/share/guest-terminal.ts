@@ -85,12 +85,17 @@ export class GuestTerminal {
   async #load(): Promise<void> {
     const { createTerminal } = await import('../../workspace/terminal/widget.ts')
     if (this.#isDisposed) return
-    const widget = createTerminal(this.#element, guestOptions())
+    let options = guestOptions()
+    const widget = createTerminal(this.#element, options)
     this.#widget = widget
     // These end with the widget.
     widget.onInput((text) => this.#type(text))
     widget.onResize((size) => this.#hasControl && this.#sendSize(size))
-    const applyOptions = () => widget.setOptions(guestOptions())
+    const applyOptions = () => {
+      const changed = guestOptions()
+      // Any setting's change comes by here, and the widget would measure itself anew for each.
+      if (JSON.stringify(changed) !== JSON.stringify(options)) widget.setOptions((options = changed))
+    }
     this.#stop = stopAll(useSettings.subscribe(applyOptions), subscribeOsScheme(applyOptions))
     widget.raw.textarea?.toggleAttribute('data-takes-keys', true)
     widget.raw.options.disableStdin = true
