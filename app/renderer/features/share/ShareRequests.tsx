@@ -19,7 +19,7 @@ export function ShareRequests() {
   if (!isShown) return null
 
   return (
-    <div className="fixed right-4 bottom-4 z-floating flex max-h-[calc(100%-4rem)] w-80 flex-col gap-2 overflow-y-auto">
+    <div className="fixed right-4 bottom-4 z-dialog flex max-h-[calc(100%-4rem)] w-80 flex-col gap-2 overflow-y-auto">
       {waiting.map(({ shareId, guest }) => (
         <Card key={`${shareId} ${guest.userId}`} title={t('share.admitTitle')}>
           <AdmitQuestion shareId={shareId} guest={guest} />

@@ -67,6 +67,12 @@ test('a terminal is shared from its menu, and whoever asks is let in, given cont
   change({ participants: [BOB] })
   await dialogButton('Give control').click()
   expect(main.asked('share.grantControl')).toEqual([{ shareId: 'h', userId: 'bob' }])
+  const rows = () => document.querySelectorAll('.xterm-rows > div').length
+  const own = rows()
+  change({ controller: 'bob', hasControl: false, size: { cols: 200, rows: own + 20 } })
+  await expect.poll(rows).toBe(own + 20)
+  change({ controller: 'ada', hasControl: true, size: undefined })
+  await expect.poll(rows).toBe(own)
 
   await dialogButton('End sharing').click()
   await page.getByRole('dialog', { name: 'End sharing?' }).getByRole('button', { name: 'End sharing' }).click()
