@@ -43,7 +43,7 @@ export function VaultsSection({ onOpenTeam }: Pick<SubPageProps, 'onOpenTeam'>) 
       </div>
       {vaults.isPending && <ListSkeleton rowHeight={ROW_HEIGHT} />}
       {vaults.isLoadingError && <LoadFailure error={vaults.error} onRetry={vaults.refetch} />}
-      {shown?.length === 0 && <EmptyState title={t('vaults.emptyTitle')} description={t('common:list.empty')} />}
+      {shown?.length === 0 && <EmptyState title={t('vaults.emptyTitle')} />}
       <ul className="flex flex-col gap-1.5 empty:hidden">
         {shown?.map((vault) => (
           <li key={vault.id}>
