@@ -19,7 +19,7 @@ const ROW_HEIGHT = 52
 
 /** Every vault that the account can use. */
 export function VaultsSection({ onOpenTeam }: Pick<SubPageProps, 'onOpenTeam'>) {
-  const { t } = useTranslation(['account', 'common'])
+  const { t } = useTranslation(['account', 'forms'])
   const vaults = useVaults()
   const teams = useTeams().data ?? []
   const [filter, setFilter] = useState('')
@@ -43,7 +43,9 @@ export function VaultsSection({ onOpenTeam }: Pick<SubPageProps, 'onOpenTeam'>) 
       </div>
       {vaults.isPending && <ListSkeleton rowHeight={ROW_HEIGHT} />}
       {vaults.isLoadingError && <LoadFailure error={vaults.error} onRetry={vaults.refetch} />}
-      {shown?.length === 0 && <EmptyState title={t('vaults.emptyTitle')} />}
+      {shown?.length === 0 && (
+        <EmptyState title={t('vaults.emptyTitle')} description={query && t('forms:picker.empty')} />
+      )}
       <ul className="flex flex-col gap-1.5 empty:hidden">
         {shown?.map((vault) => (
           <li key={vault.id}>
