@@ -8,6 +8,7 @@ import { Badge } from '../../../../kit/display/Badge.tsx'
 import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
 import { RowText } from '../../../../kit/forms/RowText.tsx'
 import { helpScope, helpScopeOf } from '../../../../kit/help/help-scope.ts'
+import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { rowClass } from '../../../../kit/styles.ts'
 import { OriginList } from './OriginList.tsx'
 import { type PolicyDraft, REASON_MAX, changeOf, problemOf, toDraft } from './policy-draft.ts'
@@ -100,7 +101,7 @@ export const PolicyRow = memo(function PolicyRow(props: PolicyRowProps) {
       )}
       {isSet && canEdit && (
         <FieldContext value={context(problem?.error === 'reason')}>
-          <span {...helpScopeOf('teamAdmin.reason')} className="w-full">
+          <div {...helpScope} className="relative flex w-full items-center gap-1.5">
             <Textarea
               aria-label={t('editor.reason')}
               className="field-sizing-content min-h-0 resize-none"
@@ -112,7 +113,8 @@ export const PolicyRow = memo(function PolicyRow(props: PolicyRowProps) {
               value={draft.reason}
               onChange={({ target }) => change({ reason: target.value })}
             />
-          </span>
+            <InfoTip help="teamAdmin.reason" />
+          </div>
         </FieldContext>
       )}
       {children}
