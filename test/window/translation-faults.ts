@@ -80,7 +80,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['an exclamation mark', /[!！]/],
       ['a half-width ? or comma after Japanese', /[\p{sc=Hira}\p{sc=Kana}\p{sc=Han}][?,]/u],
     ],
-    shared: 'mosh',
+    shared: 'attach build cd connection diff echo example hello mosh refused world',
   },
 }
 
