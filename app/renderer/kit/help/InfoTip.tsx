@@ -21,6 +21,8 @@ const HOVER_OPEN_MS = 350
 const HOVER_CLOSE_MS = 150
 /** A longer tip is drawn wider, to fit the smallest window: the keyboard cannot scroll it. */
 const LONG_TEXT_CHARS = 400
+/** They take the room of two Latin letters. */
+const WIDE_CHARS = /[\p{sc=Hira}\p{sc=Kana}\p{sc=Han}]/gu
 
 /** The ⓘ beside a field. It is no tab stop and never takes the focus: the keyboard reaches it through `helpScope`. */
 export function InfoTip({ help, label }: InfoTipProps) {
@@ -58,7 +60,7 @@ export function InfoTip({ help, label }: InfoTipProps) {
       ...entry.facts.map(([term, text]) => `${term}: ${text}`),
       ...(entry.caution ? [`${t('help.caution')}: ${entry.caution}`] : []),
     ].join(' ')
-  const isLong = spoken !== undefined && spoken.length > LONG_TEXT_CHARS
+  const isLong = spoken !== undefined && spoken.replaceAll(WIDE_CHARS, 'xx').length > LONG_TEXT_CHARS
   return (
     <span className="relative inline-flex shrink-0">
       <Popover
