@@ -27,11 +27,11 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['a translated key name', /\b(?:Strg|Entf|Umschalt)\b/],
     ],
     shared: `
-      app audit backup backups block browser build cloud code cursor cyan desktop diff diffs export filter format
-      handle hash hashes host hosts import in label laptop links live login logs magenta matrix minute name
-      navigation normal offline online option orange passkey passkeys passphrase pink port position proxy root s
-      script server shell snippet snippets solar status system tab tablet tabs tags team teams terminal terminals
-      test text token tokens updates version video zoom
+      administrator app audit backup backups block browser build cloud code cursor cyan d desktop details diff diffs
+      disk export filter format h handle hash hashes host hosts import in label laptop links live login logs magenta
+      matrix minute mosh name navigation normal offline online option orange passkey passkeys passphrase pink port
+      position proxy region root s script server shell snippet snippets solar status system tab tablet tabs tags
+      team teams terminal terminals test text token tokens updates version video zoom
     `,
   },
   es: {
