@@ -27,12 +27,12 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['a translated key name', /\b(?:Strg|Entf|Umschalt)\b/],
     ],
     shared: `
-      administrator app audit backup backups block browser build cloud code cursor cyan d desktop details diff diffs
-      disk export filter format h handle hardware hash hashes host hosts import in information label laptop links
-      live login logs magenta matrix minute mosh name navigation normal offline online option orange passkey
-      passkeys passphrase pink port position principals problem provisioner proxy region root s script server shell
-      snippet snippets solar status step system tab tablet tabs tags team teams terminal terminals test text token
-      tokens tunnel updates version video zoom
+      admin administrator app audit authenticator backup backups block browser build cloud code cursor cyan d
+      desktop details diff diffs disk export filter format h handle hardware hash hashes host hosts import in
+      information label laptop links live login logs magenta matrix minute mosh name navigation normal offline
+      online option orange passkey passkeys passphrase pink port position principals problem provisioner proxy
+      region root s script server shell snippet snippets solar status step system tab tablet tabs tags team teams
+      terminal terminals test text token tokens tunnel updates version video zoom
     `,
   },
   es: {
