@@ -4,7 +4,6 @@ import { VelmarchError } from '#core-model/errors'
 import { createLogger, setLogSink } from '#core-model/logger'
 import { defaultSettings } from '#core-model/settings/settings'
 import { LOCKED, UNLOCKED, destination, dispatchKey, forThisTest, openWindow } from '../../../test/window/frame.tsx'
-import { i18n } from '../i18n/i18n.ts'
 import { setUiScale } from '../theme/scale.ts'
 import { installAppLog } from '../app-log.ts'
 import { useEntities } from '../state/queries.ts'
@@ -81,7 +80,6 @@ test('a feature that fails to draw takes nothing else down', async () => {
 
 test('theme, accent and language follow the settings, and a refused change shows nowhere', async () => {
   const main = await openWindow({ 'settings.set': refuse('POLICY_LOCKED') }, { style: 'overlay' })
-  i18n.addResourceBundle('de', 'common', { nav: { hosts: 'Rechner' } })
   forThisTest(registerNav(destination('hosts', 1)), registerNav(destination('sessions', 2)))
   const root = document.documentElement
   const accent = () => getComputedStyle(root).getPropertyValue('--velmarch-accent')
@@ -89,7 +87,7 @@ test('theme, accent and language follow the settings, and a refused change shows
 
   main.emit('settings.changed', { ...defaultSettings(), appTheme: 'dark', appAccent: '#ff8800', language: 'de' })
   setUiScale('large')
-  await expect.element(sidebar).toMatchTextContent(/Rechner.*Sessions/)
+  await expect.element(page.getByRole('navigation', { name: 'Hauptnavigation' })).toMatchTextContent(/Hosts.*Sitzungen/)
   expect([root.lang, getComputedStyle(root).colorScheme, accent()]).toEqual(['de', 'dark', '#ff8800'])
   expect(getComputedStyle(root).fontSize).toBe('18px')
   await expect
