@@ -29,7 +29,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
     shared: `
       admin administrator app audit authenticator backup backups block browser build cloud code cursor cyan d
       desktop details diff diffs disk export filter format h handle hardware hash hashes host hosts import in
-      information label laptop links live login logs magenta matrix minute mosh name navigation normal offline
+      information label laptop links live login logs magenta matrix minute mono mosh name navigation normal offline
       online option orange passkey passkeys passphrase pink port position principals problem provisioner proxy
       region root s script server shell snippet snippets solar status step system tab tablet tabs tags team teams
       terminal terminals test text token tokens tunnel updates version video zoom
@@ -88,6 +88,9 @@ const RULES: Readonly<Record<Translated, Rules>> = {
 
 /** They are code for the most part, in which any sign may stand. */
 const CODE = /^macro:|\.example$|^fieldHelp:(?:snippet\.(?:script|macroSteps)|settings\.(?:wordSeparators|smartSet))/
+/** What is typed or printed just so, whatever the language. */
+const LITERAL =
+  /^fieldHelp:(?:account\.name|host\.startupCommand|settings\.smartSet\.\w+|snippet\.macroSteps)\.example$/
 /** They name the menus of another program. */
 const FOREIGN_PATHS = /^fieldHelp:tailscale\./
 
@@ -150,7 +153,8 @@ function textFaults(
   if (!sources.some((source) => holesOf(source) === holes))
     return [`placeholders: English has ${holesOf(english) || 'none'}`]
   const untranslated = smallWordsOf(text).filter((word) => !isShared(language, word))
-  if (text === english) return untranslated.length > 0 ? [`not translated: ${untranslated.join(' ')}`] : []
+  if (text === english)
+    return untranslated.length > 0 && !LITERAL.test(id) ? [`not translated: ${untranslated.join(' ')}`] : []
 
   const faults: string[] = []
   const prose = codeOf(english).reduce((rest, code) => rest.replaceAll(code, 'x'), text.replace(NOT_PROSE, 'x'))
@@ -220,8 +224,8 @@ function wordsOf(text: string): string[] {
 }
 
 function lastMark(text: string): string {
-  // "Min." ends in its own full stop.
-  return (text.endsWith(' Min.') ? undefined : LAST_MARKS.get(text.at(-1)!)) ?? ''
+  // "Min." ends in its own full stop, and dots after a blank stand for a name.
+  return (/ (?:Min\.|…)$/.test(text) ? undefined : LAST_MARKS.get(text.at(-1)!)) ?? ''
 }
 
 /** Without what groups the thousands, and with a point before the decimals. */
