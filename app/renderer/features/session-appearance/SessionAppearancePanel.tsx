@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { FONT_SIZE_MAX, FONT_SIZE_MIN, FONT_SIZE_STEP, formatLineHeight } from '#core-model/appearance/fonts'
+import { uiLocale } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { SegmentedControl } from '../../kit/controls/SegmentedControl.tsx'
 import { Select } from '../../kit/controls/Select.tsx'
@@ -123,7 +124,10 @@ function Controls({ paneId }: { paneId: string }) {
           <Select
             id="session-line-height"
             value={String(look.lineHeight)}
-            options={lineHeights.map((height) => ({ value: String(height), label: formatLineHeight(height) }))}
+            options={lineHeights.map((height) => ({
+              value: String(height),
+              label: Number(formatLineHeight(height)).toLocaleString(uiLocale()),
+            }))}
             onValueChange={(height) => set({ lineHeight: Number(height) })}
           />
         </Field>

@@ -85,9 +85,7 @@ function Entry({ category, title, detail, isCurrent = false, onSelect }: EntryPr
     >
       <Icon className={isCurrent ? 'text-primary' : 'text-muted'} />
       <span className="flex min-w-0 flex-col">
-        <span title={title} className={cn('truncate', isCurrent && 'font-semibold')}>
-          {title}
-        </span>
+        <span className={cn('line-clamp-2 wrap-anywhere', isCurrent && 'font-semibold')}>{title}</span>
         {detail && (
           <span title={detail} className="truncate text-sm text-muted">
             {detail}

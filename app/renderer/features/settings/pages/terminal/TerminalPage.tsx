@@ -8,6 +8,8 @@ import {
   formatFontSize,
 } from '#core-model/appearance/fonts'
 import { TermType } from '#core-model/base'
+import { formatDecimal } from '#core-model/i18n/messages'
+import { uiLocale } from '../../../../i18n/i18n.ts'
 import { Group } from '../../../../kit/forms/Group.tsx'
 import { PageFrame } from '../../../../kit/screens/PageFrame.tsx'
 import { isBlank } from '../../../../validation/fields.ts'
@@ -36,7 +38,7 @@ export function TerminalPage() {
           min={LINE_HEIGHT_MIN}
           max={LINE_HEIGHT_MAX}
           step={0.1}
-          format={(height) => height.toFixed(1)}
+          format={(height) => formatDecimal(height, 1, uiLocale())}
         />
         <SettingSwitch settingKey="boldText" />
         <SettingSwitch settingKey="boldIsBright" />
