@@ -3,18 +3,16 @@ import { useTranslation } from 'react-i18next'
 import type { MenuLeaf, MenuNode } from '#contract/ipc/views/menu'
 import { invoke } from '../bridge.ts'
 import { eventToAccelerator, formatAccelerator } from '../commands/accelerators.ts'
-import { hasAction } from '../commands/actions.ts'
 import { isInTerminal, keepsItsKeys, shortcutOf, takeKey } from '../commands/shortcuts.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { IconButton } from '../kit/controls/IconButton.tsx'
 import { MenuIcon } from '../kit/icons.tsx'
-import { type MenuEntry, orderMenuEntries } from '../kit/layers/menu-entries.ts'
+import type { MenuEntry } from '../kit/layers/menu-entries.ts'
 import { Menu } from '../kit/layers/Menu.tsx'
 import { dialogOpen } from '../kit/layers/key-target.ts'
 import { ignoreFailure } from '../state/subscriptions.ts'
 import { useIsAppBlocked } from '../state/lock.ts'
 import { currentSettings } from '../state/settings.ts'
-import { getNav } from './registry.ts'
 
 /** The main process's menu, for windows where the system shows no menu bar. */
 export function AppMenu({ platform }: { platform: string }) {
@@ -96,21 +94,12 @@ function listenForMenuKeys(onKey: (event: KeyboardEvent) => void): () => void {
   return () => listening.abort()
 }
 
-/** Without what no feature of this window can do, and without the submenus and lines that this leaves empty. */
 function appMenuEntries(model: MenuNode[], platform: string, path = 'm'): MenuEntry[] {
-  const entries = model.flatMap((node, at): MenuEntry[] => {
-    if (node.kind === 'separator') return [{ id: `${path}-sep-${at}`, type: 'separator' }]
-    if (node.kind !== 'submenu') return canRun(node) ? [leafEntry(node, platform)] : []
-    const submenu = appMenuEntries(node.submenu, platform, node.id)
-    return submenu.length > 0 ? [{ id: node.id, label: node.label, submenu }] : []
+  return model.map((node, at) => {
+    if (node.kind === 'separator') return { id: `${path}-sep-${at}`, type: 'separator' }
+    if (node.kind !== 'submenu') return leafEntry(node, platform)
+    return { id: node.id, label: node.label, submenu: appMenuEntries(node.submenu, platform, node.id) }
   })
-  return orderMenuEntries(entries)
-}
-
-function canRun(leaf: MenuLeaf): boolean {
-  if (leaf.kind === 'action') return hasAction(leaf.actionId === 'hosts.edit' ? 'nav.hosts' : leaf.actionId)
-  const opensSettings = leaf.kind === 'app' && (leaf.command === 'shortcuts' || leaf.command === 'about')
-  return !opensSettings || getNav('settings') !== undefined
 }
 
 function leafEntry(leaf: MenuLeaf, platform: string): MenuEntry {

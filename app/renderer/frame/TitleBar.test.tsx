@@ -78,7 +78,7 @@ test('a grip reports a drag from its start', async () => {
   expect(reports.at(-1)?.dy).toBeGreaterThan(100)
 })
 
-test('the menu opens on Alt alone, lists what can run, and gives the focus back before it runs', async () => {
+test('the menu opens on Alt alone, shows its whole model, and gives the focus back before it runs', async () => {
   let focusedAtRun: Element | null = null
   const main = await openWindow({
     'app.menu': () => MODEL,
@@ -92,7 +92,7 @@ test('the menu opens on Alt alone, lists what can run, and gives the focus back 
   expect(menu.query()).toBeNull()
 
   await userEvent.keyboard('{Alt}')
-  await expect.element(menu).toMatchTextContent(/^CopyCtrl\+CClose Tab$/)
+  await expect.element(menu).toMatchTextContent(/^FileCopyCtrl\+CClose TabAbout$/)
   await userEvent.keyboard('{Alt}')
   await expect.element(terminal).toHaveFocus()
   await bar.getByRole('button', { name: 'Application menu' }).click()

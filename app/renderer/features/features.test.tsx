@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { ACTION_IDS } from '#core-model/settings/shortcuts'
+import { openWindow } from '../../../test/window/frame.tsx'
+import { hasAction } from '../commands/actions.ts'
+import { loadFeatures } from './features.ts'
+
+test('every entry of the menu and every shortcut has a feature behind it', async () => {
+  await openWindow()
+  expect(await loadFeatures()).toEqual([])
+  await expect.poll(() => ACTION_IDS.filter((id) => !hasAction(id))).toEqual([])
+})
