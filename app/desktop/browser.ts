@@ -81,8 +81,9 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
   const flags = [`--user-data-dir=${profile}`, ...ownFlags]
   // It refuses to sandbox as root; the second flag keeps it from saying so in every window.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type')
-  // A dump holds a page's memory, and would go to the folder of the user's own browser.
-  const env = { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports') }
+  // Without any locale it leaves out dropped files whose names are not plain ASCII. A dump holds a page's memory, and
+  // would go to the folder of the user's own browser.
+  const env = { LANG: 'C.UTF-8', ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports') }
 
   // A browser that is just ending still holds the profile: the new one hands over to it and answers nothing.
   for (let attempt = 0; ; attempt++) {
