@@ -9,6 +9,7 @@ import {
   startSshServer,
   TEST_PASSWORD,
 } from '../../test/servers/sshd.ts'
+import { asRoot } from '../../test/system/as-root.ts'
 
 const PROGRAM = '/usr/lib/openssh/sftp-server'
 
@@ -63,7 +64,7 @@ test('a server without extensions replaces a file too', async () => {
   expect(readFileSync(to, 'utf8')).toBe(from)
 })
 
-test.runIf(process.getuid?.() === 0).concurrent.for([
+asRoot.concurrent.for([
   ['ALL', TEST_PASSWORD, undefined],
   [`NOPASSWD: ${PROGRAM}`, undefined, undefined],
   ['ALL', undefined, 'password-required'],
@@ -89,7 +90,7 @@ test.runIf(process.getuid?.() === 0).concurrent.for([
 test('a key is added to authorized_keys once', async () => {
   const first = await serverWith()
   const home = makeFolder(first)
-  const connId = await connectTo(core, await serverWith({ sftp: `internal-sftp -d ${home}` }))
+  const connId = await connectTo(core, await serverWith({ sharedWith: first, sftp: `internal-sftp -d ${home}` }))
   const file = `${home}/.ssh/authorized_keys`
   const add = (publicKey: string): Promise<unknown> => core.methods['keys.exportToHost']({ connId, publicKey })
   expect(await add(`${first.publicKey}\nssh-ed25519 smuggled`)).toEqual({ added: true })

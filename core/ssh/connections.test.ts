@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { connectTo, hopTo, readStream, startCore } from '../../test/core/core.ts'
 import { type SshServer, startSshServer, TEST_PASSWORD } from '../../test/servers/sshd.ts'
+import { asRoot } from '../../test/system/as-root.ts'
 
 let core: CoreClient
 let server: SshServer
@@ -33,7 +34,7 @@ test('a shell, and the end of its connection', async () => {
   await expect(core.methods['conn.close']({ connId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
-test('a password that is saved, and one that is asked for', async () => {
+asRoot('a password that is saved, and one that is asked for', async () => {
   const { username } = server
   const saved = { ...hopTo(server), auth: { username, password: TEST_PASSWORD, allowPrompt: false } }
   const first = await core.methods['conn.open']({ hops: [saved] })

@@ -15,6 +15,7 @@ import {
   TEST_PASSWORD,
 } from '../../test/servers/sshd.ts'
 import { readCertificate } from './certificate.ts'
+import { asRoot } from '../../test/system/as-root.ts'
 
 let core: CoreClient
 const servers: SshServer[] = []
@@ -45,6 +46,7 @@ test('certificates of a person and of a host', async () => {
   keygen('-s', at('user_ca'), '-I', 'ann', '-n', server.username, makeKey(at('ann')))
   keygen('-s', at('host_ca'), '-I', 'host', '-h', '-n', 'localhost', '-V', '+1d', `${at('host_ed25519')}.pub`)
   const certified = await start({
+    sharedWith: server,
     config: [
       `TrustedUserCAKeys ${at('user_ca.pub')}`,
       `HostKey ${at('host_ed25519')}`,
@@ -82,7 +84,7 @@ test('certificates of a person and of a host', async () => {
   expect(blob.includes(Buffer.from(caKey, 'base64'))).toBe(true)
 })
 
-test('a key, the saved password and a code', async () => {
+asRoot('a key, the saved password and a code', async () => {
   const codes = join(temporaryFolder(), 'users')
   const server = await start({
     config: ['AuthenticationMethods publickey,keyboard-interactive', 'KbdInteractiveAuthentication yes'],

@@ -8,6 +8,7 @@ import type { CoreClient } from '#rpc/client'
 import { readStream, startCore } from '../../test/core/core.ts'
 import { freePort, type ServerProgram, startServer } from '../../test/servers/servers.ts'
 import { TelnetProtocol } from './telnet-protocol.ts'
+import { asRoot } from '../../test/system/as-root.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'velmarch-telnet-'))
 let core: CoreClient
@@ -18,7 +19,7 @@ beforeAll(async () => {
   const address = (port: number): string => `TCP-LISTEN:${port},bind=127.0.0.1,fork,reuseaddr`
   ;[core, server] = await Promise.all([
     startCore(),
-    startServer('socat', (port) => [address(port), `EXEC:in.telnetd -h -N -L ${login}`]),
+    startServer('socat', (port) => [address(port), `EXEC:/usr/sbin/in.telnetd -h -N -L ${login}`]),
   ])
 })
 afterAll(async () => {
@@ -29,7 +30,7 @@ afterAll(async () => {
 
 const SIZE = { cols: 80, rows: 24, termType: 'xterm' }
 
-test('a telnet session', async () => {
+asRoot('a telnet session', async () => {
   const echoes: boolean[] = []
   core.onNotification('telnet.echo', ({ remoteEcho }) => echoes.push(remoteEcho))
   const { sid } = await core.methods['telnet.open']({ ...SIZE, endpoint: { host: 'localhost', port: server.port } })

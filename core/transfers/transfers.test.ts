@@ -177,6 +177,7 @@ test.each([
 
 test('a destination that runs full keeps a true beginning', async () => {
   const full = await startSshServer({
+    sharedWith: server,
     sftp: 'env --ignore-signal=XFSZ prlimit --fsize=1000000 /usr/lib/openssh/sftp-server',
   })
   onTestFinished(full.stop)
@@ -193,7 +194,7 @@ test('a destination that runs full keeps a true beginning', async () => {
 })
 
 test('a host without SFTP takes and gives files, and continues a part', async () => {
-  const router = await startSshServer(WITHOUT_SFTP)
+  const router = await startSshServer({ ...WITHOUT_SFTP, sharedWith: server })
   onTestFinished(router.stop)
   const { sftpId, transport } = await core.methods['sftp.open']({ connId: await connectTo(core, router) })
   const host = { kind: 'sftp', sftpId } as const
@@ -271,7 +272,7 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
   })
 
   test('a connection that breaks fails the transfer and names the part file', async () => {
-    const frail = await startSshServer()
+    const frail = await startSshServer({ sharedWith: server })
     onTestFinished(frail.stop)
     const { done } = await begin(core, frail)
     frail.dropConnections()

@@ -2,10 +2,11 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished } from 'vitest'
 import { type Application, invokeIn, startApplication } from '../application/application.ts'
 import { logIn, rowsOf, shows } from '../application/window-steps.ts'
 import { homeOf, runOn, startSshServer } from '../servers/sshd.ts'
+import { asRoot as test } from '../system/as-root.ts'
 
 let application: Application
 let page: Page

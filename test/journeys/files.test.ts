@@ -3,11 +3,12 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect } from 'vitest'
 import { type Application, invokeIn, startApplication } from '../application/application.ts'
 import { hostRecords } from '../core/sessions.ts'
 import { startSlowLine } from '../servers/servers.ts'
 import { type SshServer, WITHOUT_SFTP, homeOf, makeFolder, runOn, startSshServer } from '../servers/sshd.ts'
+import { asRoot as test } from '../system/as-root.ts'
 
 // One person's work with files in the real application, so each test begins where the one before has ended.
 

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import type { Host } from '#core-model/hosts/hosts'
 import type { PromptKind, PromptRespondMessage, PromptResponse } from '#core-model/connect/prompts'
 import { containerForTest } from '../main/container.ts'
@@ -12,6 +12,7 @@ import { cores, descendants, isAlive } from '../system/processes.ts'
 import { accepts } from '../servers/servers.ts'
 import { eventually, hostRecords, openRequest } from '../core/sessions.ts'
 import { homeOf, runOn, startSshServer, TEST_PASSWORD } from '../servers/sshd.ts'
+import { asRoot as test } from '../system/as-root.ts'
 
 const EDITOR = '#!/bin/sh\nsleep 1; printf edited > "$1"\n'
 

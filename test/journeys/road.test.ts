@@ -2,11 +2,12 @@ import { mkdtemp, readFile, readdir, rename, rm, writeFile } from 'node:fs/promi
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, vi } from 'vitest'
 import { type Application, TEST_PASSPHRASE, startApplication } from '../application/application.ts'
 import { descendants, isAlive } from '../system/processes.ts'
 import { type SshServer, startSshServer } from '../servers/sshd.ts'
 import { enterAddress, logIn, openLocalShell, rowsOf, shows } from '../application/window-steps.ts'
+import { asRoot as test } from '../system/as-root.ts'
 
 // One person's way through the real application, so each test begins where the one before has ended.
 

@@ -4,11 +4,12 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished } from 'vitest'
 import { type Application, invokeIn, startApplication } from '../application/application.ts'
 import { rowsOf, shows, skipConnectScreen } from '../application/window-steps.ts'
 import { hostIn } from '../profile/records.ts'
 import { type SshServer, TEST_PASSWORD, startSshServer } from '../servers/sshd.ts'
+import { asRoot as test } from '../system/as-root.ts'
 
 // One person arranges a workspace, saves it and comes back to it, so each test begins where the one before has ended.
 

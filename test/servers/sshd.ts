@@ -5,9 +5,8 @@ import { basename, join } from 'node:path'
 import { descendants, type Process } from '../system/processes.ts'
 import { freePort } from './servers.ts'
 
-/** Of the test user, who exists only where tests run as root. */
+/** Of the accounts that a server gets where tests run as root. */
 export const TEST_PASSWORD = 'velmarch test'
-const TEST_USER = 'velmarch-test'
 
 /** A host on which no SFTP server can be started in any way, as on many routers. */
 export const WITHOUT_SFTP: SshServerOptions = {
@@ -48,25 +47,34 @@ export interface SshServerOptions {
   pam?: readonly string[]
   /** The command of its SFTP subsystem; false for none. */
   sftp?: string | false
-  /** As root only: an account of this server's own, which may run this with sudo. "USER" stands for its name. */
+  /** Whose account it shares, in place of one of its own. */
+  sharedWith?: Pick<SshServer, 'username'>
+  /** As root only: what the server's account may run with sudo. "USER" stands for its name. */
   sudo?: string
-  /** As root only: an account of this server's own, with this login shell, an empty home and a tmux of its own. */
+  /** As root only: the login shell of the server's account. */
   shell?: string
 }
 
-/** OpenSSH's server on a free port of 127.0.0.1, for logins with `privateKey` or, as root, with a password. */
+/**
+ * OpenSSH's server on a free port of 127.0.0.1. As root it has an account of its own, with a password, an empty home and
+ * a tmux of its own, which goes with it. An ordinary user logs in to his own account, with `privateKey` alone.
+ */
 export async function startSshServer({
   config = [],
   port,
   pam,
   sftp = 'internal-sftp',
+  sharedWith,
   sudo,
   shell,
 }: SshServerOptions = {}): Promise<SshServer> {
   const isRoot = process.getuid?.() === 0
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-sshd-'))
-  const account = sudo === undefined && shell === undefined ? undefined : installAccount(folder, shell, sudo)
-  const username = account?.name ?? (isRoot ? testUser() : userInfo().username)
+  const account = isRoot && !sharedWith ? installAccount(folder, shell, sudo) : undefined
+  const username = account?.name ?? sharedWith?.username ?? userInfo().username
+  const home = homeOf({ folder })
+  mkdirSync(home, { recursive: true })
+  execFileSync('chown', [`${username}:`, home])
   const hostKey = makeKey(join(folder, 'host_ed25519'))
   const loginKey = makeKey(join(folder, 'login_ed25519'))
   writeFileSync(join(folder, 'authorized_keys'), readFileSync(`${loginKey}.pub`))
@@ -90,13 +98,21 @@ export async function startSshServer({
     'MaxStartups 100',
     'LogLevel VERBOSE',
     'PrintMotd no',
-    ...(account ? [`SetEnv TMUX_TMPDIR=${homeOf({ folder })}`] : []),
+    // No test writes into the home of whoever runs it.
+    `SetEnv TMUX_TMPDIR=${home} HOME=${home}`,
     ...(sftp ? [`Subsystem sftp ${sftp}`] : []),
   ]
   const configFile = join(folder, 'sshd_config')
   writeFileSync(configFile, `${lines.join('\n')}\n`)
 
-  const server = spawn(service?.program ?? '/usr/sbin/sshd', ['-D', '-e', '-f', configFile])
+  const remove = (): void => {
+    service?.remove()
+    account?.remove()
+    rmSync(folder, { recursive: true, force: true })
+  }
+
+  const [program, ...args] = [...terminalOwner(), service?.program ?? '/usr/sbin/sshd', '-D', '-e', '-f', configFile]
+  const server = spawn(program!, args)
   const closed = new Promise<void>((resolve) => server.once('close', () => resolve()))
   let log = ''
   await new Promise<void>((resolve, reject) => {
@@ -105,6 +121,9 @@ export async function startSshServer({
       if (log.includes('Server listening')) resolve()
     })
     void closed.then(() => reject(new Error(`sshd did not start: ${log}`)))
+  }).catch((error: unknown) => {
+    remove()
+    throw error
   })
 
   const dropConnections = (): void => {
@@ -128,9 +147,7 @@ export async function startSshServer({
       dropConnections()
       server.kill()
       await closed
-      service?.remove()
-      account?.remove()
-      rmSync(folder, { recursive: true, force: true })
+      remove()
     },
   }
 }
@@ -160,19 +177,16 @@ export function makeKey(file: string, ...args: string[]): string {
   return file
 }
 
-/** An ordinary account of its own, made once and kept. */
-function testUser(): string {
-  const exists = (): boolean => spawnSync('id', [TEST_USER]).status === 0
-  if (exists()) return TEST_USER
-  const { status, stderr } = spawnSync('useradd', ['-m', '-s', '/bin/bash', '-p', passwordHash(), TEST_USER], {
-    encoding: 'utf8',
-  })
-  // Another run may have been faster.
-  if (status !== 0 && !exists()) throw new Error(`useradd: ${stderr}`)
-  return TEST_USER
+/**
+ * A server hands each terminal to the group "tty", which only root may do. Where they do not have that group from the
+ * start, as in some containers, an ordinary user's server runs in a namespace that calls his own group so.
+ */
+function terminalOwner(): string[] {
+  const { uid } = userInfo()
+  const isGiven = uid === 0 || /^devpts \S+ devpts \S*\bgid=/m.test(readFileSync('/proc/mounts', 'utf8'))
+  return isGiven ? [] : ['unshare', '--user', `--map-user=${uid}`, '--map-group=tty']
 }
 
-/** A rule or a start-up file for the common account would reach the tests that run beside this one. */
 function installAccount(folder: string, shell = '/bin/bash', rule?: string): { name: string; remove: () => void } {
   const name = basename(folder).toLowerCase()
   const file = `/etc/sudoers.d/${name}`

@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect } from 'vitest'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
 import { newId } from '#core-model/ids'
 import { containerWithHosts } from '../../../test/main/files.ts'
@@ -9,6 +9,7 @@ import { snippetIn, tagIn } from '../../../test/profile/records.ts'
 import { freePort } from '../../../test/servers/servers.ts'
 import { homeOf, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 import { FleetRuns } from './runs.ts'
+import { asRoot as test } from '../../../test/system/as-root.ts'
 
 let servers: SshServer[]
 beforeAll(async () => {

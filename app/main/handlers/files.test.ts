@@ -7,6 +7,7 @@ import { addTrustedHost, startContainer, type TestContainer } from '../../../tes
 import { keyIn } from '../../../test/profile/records.ts'
 import { eventually, openRequest } from '../../../test/core/sessions.ts'
 import { makeKey, runOn, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
+import { asRoot } from '../../../test/system/as-root.ts'
 
 const MIB = 1024 * 1024
 
@@ -124,7 +125,7 @@ test('a move stops at what cannot be moved, and the trash does not go into itsel
   await expect(move('.velmarch-trash')).rejects.toThrow('it is in the trash already')
 })
 
-test("deleting as administrator leaves the trash to the home's owner", async () => {
+asRoot("deleting as administrator leaves the trash to the home's owner", async () => {
   const [own, app] = await Promise.all([startSshServer({ sudo: 'NOPASSWD: ALL' }), startContainer()])
   onTestFinished(() => app.close().finally(own.stop))
   const { id: hostId } = await addTrustedHost(app, own)

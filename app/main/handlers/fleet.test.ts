@@ -27,7 +27,12 @@ let homes: string[]
 beforeAll(async () => {
   const first = await startSshServer()
   homes = [0, 1, 2].map(() => makeFolder(first))
-  servers = [...(await Promise.all(homes.map((home) => startSshServer({ sftp: `internal-sftp -d ${home}` })))), first]
+  servers = [
+    ...(await Promise.all(
+      homes.map((home) => startSshServer({ sharedWith: first, sftp: `internal-sftp -d ${home}` })),
+    )),
+    first,
+  ]
 })
 afterAll(() => Promise.all(servers.map((server) => server.stop())))
 

@@ -16,6 +16,7 @@ import { snippetIn } from '../../../test/profile/records.ts'
 import { freePort } from '../../../test/servers/servers.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
 import { homeOf, makeKey, type SshServerOptions, startSshServer } from '../../../test/servers/sshd.ts'
+import { asRoot } from '../../../test/system/as-root.ts'
 
 const RELEASE = readFileSync('/etc/os-release', 'utf8')
 const THIS_SYSTEM = {
@@ -115,7 +116,7 @@ describe('the system of a host', () => {
   })
 })
 
-test('status and metrics of an account with fish, and no login for a glance', async () => {
+asRoot('status and metrics of an account with fish, and no login for a glance', async () => {
   const { main, hostId, card, open, edit, host, noLoginIsLeft, sessions } = await start({ shell: '/usr/bin/fish' })
   const status = { memory: { totalBytes: totalmem() }, cpus: expect.any(Number), uptimeSec: expect.any(Number) }
   expect(card).toMatchObject({ state: 'ok', status })
@@ -180,7 +181,7 @@ test('a host is woken by its packet, and only when it has an address for it', as
   expect(packet.toString('hex')).toBe('ff'.repeat(6) + '001122aabbcc'.repeat(16))
 })
 
-test('tmux, without a UTF-8 locale: sessions are made, named, attached to, searched and ended', async () => {
+asRoot('tmux, without a UTF-8 locale: sessions are made, named, attached to, searched and ended', async () => {
   const { main, hostId, open, inHome, server, sessions } = await start({}, { startupCommand: 'touch started' })
   const tmux = (...args: string[]) =>
     execFileSync('runuser', ['-u', server.username, '--', 'tmux', ...args], {
@@ -217,7 +218,7 @@ test('tmux, without a UTF-8 locale: sessions are made, named, attached to, searc
   expect([(await list()).length, existsSync(inHome('owned')), existsSync(inHome('started'))]).toEqual([1, false, false])
 })
 
-test('a snippet is quoted only for a shell that was seen, and runs after what its host starts with', async () => {
+asRoot('a snippet is quoted only for a shell that was seen, and runs after what its host starts with', async () => {
   const config = { shellIntegration: true, startupCommand: 'mkdir first; cd first' }
   const { main, hostId, host, edit, read } = await start({}, config)
   const snippet = snippetIn({ id: host.vaultId }, { script: 'echo {{$NAME}} {{word}} >> ran' })

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished } from 'vitest'
 import type { MacroView } from '#contract/ipc/views/fleet'
 import { containerWithHosts } from '../../../test/main/files.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
@@ -6,6 +6,7 @@ import { identityIn, snippetIn } from '../../../test/profile/records.ts'
 import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { watchLog } from '../../../test/system/log.ts'
 import { killCore } from '../../../test/system/processes.ts'
+import { asRoot as test } from '../../../test/system/as-root.ts'
 
 const BECOME_ROOT = `send sudo -i
 wait for "password for"

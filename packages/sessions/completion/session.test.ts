@@ -7,6 +7,7 @@ import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { homeOf, runOn, type SshServer, startSshServer, type SshServerOptions } from '../../../test/servers/sshd.ts'
 import { isAlive } from '../../../test/system/processes.ts'
 import { AutocompleteService } from './service.ts'
+import { asRoot } from '../../../test/system/as-root.ts'
 
 /** Whatever is in a name, it must stay a name. */
 const FILES = [
@@ -49,7 +50,7 @@ async function openHost(options: SshServerOptions = {}) {
 
 const withSome = <Item>(items: Item[]) => items.length > 0 && items
 
-test.each(['bash', 'zsh', 'fish'])('in %s each file that is offered is the one that is typed', async (shell) => {
+asRoot.each(['bash', 'zsh', 'fish'])('in %s each file that is offered is the one that is typed', async (shell) => {
   const { server, terminal, completion, complete, offersFor } = await openHost({ shell: `/usr/bin/${shell}` })
   const folder = join(homeOf(server), 'some folder')
   mkdirSync(folder)
@@ -84,7 +85,7 @@ function withPrograms(server: SshServer, programs: Record<string, string>): void
   writeFileSync(join(homeOf(server), '.bashrc'), 'PATH=~/bin:$PATH; echo Welcome')
 }
 
-test('branches, services and containers are those of the host', async () => {
+asRoot('branches, services and containers are those of the host', async () => {
   const { server, complete, completion, terminal } = await openHost({ shell: '/bin/bash' })
   withPrograms(server, {
     systemctl:
@@ -107,7 +108,7 @@ test('branches, services and containers are those of the host', async () => {
   expect(await offered('docke')).toEqual(['command docker Run containers'])
 })
 
-test('a large folder is listed anew for the letters that are typed', async () => {
+asRoot('a large folder is listed anew for the letters that are typed', async () => {
   const { server, offersFor } = await openHost({ shell: '/bin/bash' })
   const names = Array.from({ length: 3000 }, (_, index) => `${'long'.repeat(10)}${index}`)
   for (const name of [...names, 'zebra']) writeFileSync(join(homeOf(server), name), '')

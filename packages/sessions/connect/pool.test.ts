@@ -7,6 +7,7 @@ import { credentialFor, identityIn, keyIn } from '../../../test/profile/records.
 import { eventually, openPorts, startSessions } from '../../../test/core/sessions.ts'
 import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { ConnectionPool } from './pool.ts'
+import { asRoot } from '../../../test/system/as-root.ts'
 
 let jump: SshServer
 let server: SshServer
@@ -25,39 +26,44 @@ async function start() {
   return { ...layer, pool: layer.sessions.connections }
 }
 
-test('a host behind a jump host asks for each key and password once, and is shared until the last lets go', async () => {
-  const { pool, prompts, addHost } = await start()
-  const bastion = await addHost(jump, BY_PASSWORD)
-  const { id: hostId } = await addHost(server, { ...BY_PASSWORD, hostChain: [bastion.id] })
+asRoot(
+  'a host behind a jump host asks for each key and password once, and is shared until the last lets go',
+  async () => {
+    const { pool, prompts, addHost } = await start()
+    const bastion = await addHost(jump, BY_PASSWORD)
+    const { id: hostId } = await addHost(server, { ...BY_PASSWORD, hostChain: [bastion.id] })
 
-  const first = await pool.open({ hostId })
-  expect(prompts.asked).toMatchObject([
-    { kind: 'hostkey-new', payload: { hop: 0, jump: true } },
-    { kind: 'auth', payload: { hop: 0, jump: true, canSave: true } },
-    { kind: 'hostkey-new', payload: { hop: 1, jump: undefined } },
-    { kind: 'auth', payload: { hop: 1 } },
-  ])
-  expect(await pool.open({ hostId }, { shared: true })).toBe(first)
-  const second = await pool.open({ hostId })
-  expect(second.connId).not.toBe(first.connId)
-  expect(prompts.asked).toHaveLength(4)
+    const first = await pool.open({ hostId })
+    expect(prompts.asked).toMatchObject([
+      { kind: 'hostkey-new', payload: { hop: 0, jump: true } },
+      { kind: 'auth', payload: { hop: 0, jump: true, canSave: true } },
+      { kind: 'hostkey-new', payload: { hop: 1, jump: undefined } },
+      { kind: 'auth', payload: { hop: 1 } },
+    ])
+    expect(await pool.open({ hostId }, { shared: true })).toBe(first)
+    const second = await pool.open({ hostId })
+    expect(second.connId).not.toBe(first.connId)
+    expect(prompts.asked).toHaveLength(4)
 
-  await Promise.all([pool.release(first.connId), pool.release(second.connId)])
-  expect(pool.list()).toEqual([first])
-  expect(server.children()).not.toEqual([])
-  await pool.release(first.connId)
-  await noLoginIsLeft()
-  expect(pool.connectionLog([first.connId]).map(({ msg }) => msg)).toContainEqual(expect.stringMatching(/^Host key of/))
-})
+    await Promise.all([pool.release(first.connId), pool.release(second.connId)])
+    expect(pool.list()).toEqual([first])
+    expect(server.children()).not.toEqual([])
+    await pool.release(first.connId)
+    await noLoginIsLeft()
+    expect(pool.connectionLog([first.connId]).map(({ msg }) => msg)).toContainEqual(
+      expect.stringMatching(/^Host key of/),
+    )
+  },
+)
 
-test('a password goes to no other machine, even one of the same address behind another jump host', async () => {
+asRoot('a password goes to no other machine, even one of the same address behind another jump host', async () => {
   const { pool, prompts } = await start()
   await pool.open({ quick: quickTo(server) })
   await pool.open({ quick: { ...quickTo(server), jump: [quickTo(jump)] } })
   expect(prompts.asked.filter(({ kind }) => kind === 'auth')).toHaveLength(3)
 })
 
-test('a refusal names its hop; what was typed before that hop is kept, what was typed for it is not', async () => {
+asRoot('a refusal names its hop; what was typed before that hop is kept, what was typed for it is not', async () => {
   const { pool, prompts, addHost, entities } = await start()
   const bastion = await addHost(jump, BY_PASSWORD)
   const host = await addHost(server, { ...BY_PASSWORD, hostChain: [bastion.id] })
@@ -72,25 +78,28 @@ test('a refusal names its hop; what was typed before that hop is kept, what was 
   expect(await entities.get(host.id)).not.toHaveProperty('config.password')
 })
 
-test('a typed password is saved where the login comes from, and never on a host that takes personal ones', async () => {
-  const { pool, prompts, addHost, entities, save, personal, team } = await start()
-  const { username } = server
-  prompts.answers.auth = ({ name }) => (name ? { answers: [username] } : { answers: [TEST_PASSWORD], save: true })
-  const identity = identityIn(personal, { username })
-  await save(identity)
-  const linked = await addHost(server, { identityId: identity.id })
-  const known = await addHost(server, { credentialsFromPersonal: true }, team)
-  const unknown = await addHost(server, { credentialsFromPersonal: true }, team)
-  await save(credentialFor(known, personal, { username }))
+asRoot(
+  'a typed password is saved where the login comes from, and never on a host that takes personal ones',
+  async () => {
+    const { pool, prompts, addHost, entities, save, personal, team } = await start()
+    const { username } = server
+    prompts.answers.auth = ({ name }) => (name ? { answers: [username] } : { answers: [TEST_PASSWORD], save: true })
+    const identity = identityIn(personal, { username })
+    await save(identity)
+    const linked = await addHost(server, { identityId: identity.id })
+    const known = await addHost(server, { credentialsFromPersonal: true }, team)
+    const unknown = await addHost(server, { credentialsFromPersonal: true }, team)
+    await save(credentialFor(known, personal, { username }))
 
-  for (const { id } of [linked, known, unknown]) await pool.open({ hostId: id })
-  expect(await entities.get(identity.id)).toMatchObject({ password: TEST_PASSWORD })
-  const login = { username, password: TEST_PASSWORD, vaultId: personal.id }
-  expect(await entities.list('personal_credential')).toMatchObject([login, login])
-  expect((await entities.list('host')).filter(({ config }) => config.password)).toEqual([])
-})
+    for (const { id } of [linked, known, unknown]) await pool.open({ hostId: id })
+    expect(await entities.get(identity.id)).toMatchObject({ password: TEST_PASSWORD })
+    const login = { username, password: TEST_PASSWORD, vaultId: personal.id }
+    expect(await entities.list('personal_credential')).toMatchObject([login, login])
+    expect((await entities.list('host')).filter(({ config }) => config.password)).toEqual([])
+  },
+)
 
-test('a password typed for a shared host does not replace that of a personal identity which it names', async () => {
+asRoot('a password typed for a shared host does not replace that of a personal identity which it names', async () => {
   const { pool, prompts, addHost, entities, store, save, personal, team } = await start()
   prompts.answers.auth = ({ name }) => ({ answers: [name ? server.username : TEST_PASSWORD], save: !name })
   const identity = identityIn(personal, { password: 'mine' })
@@ -112,7 +121,7 @@ test('a user name saved on a shared host is not taken for the change of another 
   expect(resolved.host?.config.username).toBe(server.username)
 })
 
-test('a policy for keys only lets neither a saved nor a remembered password pass', async () => {
+asRoot('a policy for keys only lets neither a saved nor a remembered password pass', async () => {
   const { pool, prompts, addHost, setPolicy, team } = await start()
   const typed = await addHost(server, BY_PASSWORD, team)
   const saved = await addHost(server, { ...BY_PASSWORD, password: TEST_PASSWORD }, team)
@@ -160,7 +169,7 @@ test('a passphrase is asked again when wrong, remembered until it is forgotten, 
   }
 })
 
-test('of several connects to one host, each cancel ends its own, also before the core has named it', async () => {
+asRoot('of several connects to one host, each cancel ends its own, also before the core has named it', async () => {
   const { pool, prompts, addHost, core } = await start()
   const { id: hostId } = await addHost(server, BY_PASSWORD)
   const [early, late] = [new AbortController(), new AbortController()]

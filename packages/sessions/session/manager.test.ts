@@ -10,6 +10,7 @@ import { freePort } from '../../../test/servers/servers.ts'
 import { eventually, openRequest, startSessions, type TestSessions } from '../../../test/core/sessions.ts'
 import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { OSC_133_A } from './prompt-watch.ts'
+import { asRoot } from '../../../test/system/as-root.ts'
 
 let jump: SshServer
 let server: SshServer
@@ -34,7 +35,7 @@ async function serve(onClient: (socket: Socket) => void) {
   return { quick: { username: '', address: '127.0.0.1', port } }
 }
 
-test('a session behind a jump host comes back under its id, at its new size, without a question', async () => {
+asRoot('a session behind a jump host comes back under its id, at its new size, without a question', async () => {
   const layer = await startSessions(AT_ONCE)
   const { sessions, prompts, states, addHost, openTerminal, entities } = layer
   const bastion = await addHost(jump)
@@ -107,7 +108,7 @@ test('it stops for a login that is refused behind a jump host, and for a host th
   expect(states.at(-2)?.attempt).toBe(1)
 })
 
-test.each([
+asRoot.each([
   'start',
   'team-host-changed',
   'username',

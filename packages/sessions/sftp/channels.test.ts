@@ -5,6 +5,7 @@ import type { PromptResponse } from '#core-model/connect/prompts'
 import { identityIn, keyIn } from '../../../test/profile/records.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { makeFolder, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
+import { asRoot } from '../../../test/system/as-root.ts'
 
 let jump: SshServer
 let server: SshServer
@@ -15,7 +16,7 @@ afterAll(() => Promise.all([jump.stop(), server.stop()]))
 
 const noLoginIsLeft = () => eventually(() => jump.children().length + server.children().length === 0)
 
-test('files open on the login of a terminal, which lasts until the last of them closes', async () => {
+asRoot('files open on the login of a terminal, which lasts until the last of them closes', async () => {
   const { sessions, core, prompts, addHost, openTerminal } = await startSessions()
   const { id: hostId, label } = await addHost(server, { keyId: null, hostChain: [(await addHost(jump)).id] })
   const logins = server.accepted()
@@ -46,53 +47,59 @@ test('the channels of a connection that breaks are gone, and that is told once',
   await expect(sessions.openSftp(terminal.id)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
 })
 
-test.each(['password', 'opening'])('a connect of a file pane that is cancelled at %s leaves nothing', async (stage) => {
-  const { sessions, addHost } = await startSessions()
-  const { id: hostId } = await addHost(server, { keyId: null })
-  sessions.progress.onChange((id, progress) => {
-    const isOpening = progress?.stages.at(-1)?.status === 'active' && sessions.connections.list().length > 0
-    if (stage === 'opening' ? isOpening : progress?.wait?.kind === stage) sessions.cancelConnect(id)
-  })
-  await expect(sessions.openSftpForHost(hostId, { progressId: 'pane' })).rejects.toMatchObject({ code: 'CANCELLED' })
-  await noLoginIsLeft()
-  expect([sessions.listSftps(), sessions.progress.list(), sessions.connections.list()]).toEqual([[], [], []])
-})
+asRoot.each(['password', 'opening'])(
+  'a connect of a file pane that is cancelled at %s leaves nothing',
+  async (stage) => {
+    const { sessions, addHost } = await startSessions()
+    const { id: hostId } = await addHost(server, { keyId: null })
+    sessions.progress.onChange((id, progress) => {
+      const isOpening = progress?.stages.at(-1)?.status === 'active' && sessions.connections.list().length > 0
+      if (stage === 'opening' ? isOpening : progress?.wait?.kind === stage) sessions.cancelConnect(id)
+    })
+    await expect(sessions.openSftpForHost(hostId, { progressId: 'pane' })).rejects.toMatchObject({ code: 'CANCELLED' })
+    await noLoginIsLeft()
+    expect([sessions.listSftps(), sessions.progress.list(), sessions.connections.list()]).toEqual([[], [], []])
+  },
+)
 
 describe('as administrator', () => {
-  test('the password of the login is tried unasked, and the channel serves nobody else', async () => {
+  asRoot('the password of the login is tried unasked, and the channel serves nobody else', async () => {
     const { sessions, prompts, addHost } = await startSessions()
     const { id: hostId } = await addHost(server, { keyId: null })
     expect(await sessions.openSftpForHost(hostId, { asRoot: true })).toMatchObject({ asRoot: true })
     expect([prompts.kinds, sessions.liveSftpForHost(hostId)]).toEqual([['hostkey-new', 'auth'], undefined])
   })
 
-  test('a saved password is offered, not tried; one that works is saved on the host, not on its identity', async () => {
-    const { sessions, prompts, addHost, save, entities, personal } = await startSessions()
-    const key = keyIn(personal, { privateKey: server.privateKey })
-    const identity = identityIn(personal, { username: server.username, keyId: key.id, password: 'outdated' })
-    await save(key, identity)
-    const host = await addHost(server, { identityId: identity.id })
-    const answers: PromptResponse<'auth'>[] = [
-      { cancel: true },
-      { answers: [], useSaved: true },
-      { answers: [TEST_PASSWORD], save: true },
-    ]
-    prompts.answers.auth = () => answers.shift()!
-    const open = () => sessions.openSftpForHost(host.id, { asRoot: true })
-    await expect(open()).rejects.toMatchObject({ code: 'AUTH_CANCELLED', details: { sudo: 'cancelled' } })
-    expect(sessions.connections.list()).toEqual([])
-    await open()
-    const [offer, retry] = prompts.asked.slice(-2).map(({ payload }) => payload)
-    expect([offer, retry]).toMatchObject([{ sudo: true, canUseSaved: true }, { attemptsLeft: 2 }])
-    expect(retry).not.toHaveProperty('canUseSaved')
-    expect(await entities.get(host.id)).toHaveProperty('config.password', TEST_PASSWORD)
-    expect(await entities.get(identity.id)).toHaveProperty('password', 'outdated')
-  })
+  asRoot(
+    'a saved password is offered, not tried; one that works is saved on the host, not on its identity',
+    async () => {
+      const { sessions, prompts, addHost, save, entities, personal } = await startSessions()
+      const key = keyIn(personal, { privateKey: server.privateKey })
+      const identity = identityIn(personal, { username: server.username, keyId: key.id, password: 'outdated' })
+      await save(key, identity)
+      const host = await addHost(server, { identityId: identity.id })
+      const answers: PromptResponse<'auth'>[] = [
+        { cancel: true },
+        { answers: [], useSaved: true },
+        { answers: [TEST_PASSWORD], save: true },
+      ]
+      prompts.answers.auth = () => answers.shift()!
+      const open = () => sessions.openSftpForHost(host.id, { asRoot: true })
+      await expect(open()).rejects.toMatchObject({ code: 'AUTH_CANCELLED', details: { sudo: 'cancelled' } })
+      expect(sessions.connections.list()).toEqual([])
+      await open()
+      const [offer, retry] = prompts.asked.slice(-2).map(({ payload }) => payload)
+      expect([offer, retry]).toMatchObject([{ sudo: true, canUseSaved: true }, { attemptsLeft: 2 }])
+      expect(retry).not.toHaveProperty('canUseSaved')
+      expect(await entities.get(host.id)).toHaveProperty('config.password', TEST_PASSWORD)
+      expect(await entities.get(identity.id)).toHaveProperty('password', 'outdated')
+    },
+  )
 })
 
 test('a key that is exported to a host becomes its key', async () => {
   const { sessions, addHost, save, entities, personal } = await startSessions()
-  const own = await startSshServer({ sftp: `internal-sftp -d ${makeFolder(jump)}` })
+  const own = await startSshServer({ sharedWith: jump, sftp: `internal-sftp -d ${makeFolder(jump)}` })
   onTestFinished(() => own.stop())
   const host = await addHost(own)
   const key = keyIn(personal, { publicKey: jump.publicKey })
