@@ -256,7 +256,7 @@ export interface SchemeAnswer {
 }
 export type SchemeHandler = (request: SchemeRequest) => Promise<SchemeAnswer>
 
-export interface FileFilter {
+interface FileFilter {
   name: string
   /** Without the dot; "*" for any file. */
   extensions: string[]

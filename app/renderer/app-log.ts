@@ -37,7 +37,7 @@ export function installAppLog(): () => void {
   }
 }
 
-export function toSent({ ts, level, name, msg, attrs }: LogRecord): SentRecord {
+function toSent({ ts, level, name, msg, attrs }: LogRecord): SentRecord {
   const record = { ts, level, name: name.slice(0, 80), msg: sanitizeLogText(msg).slice(0, 4000) }
   if (attrs === undefined) return record
   try {

@@ -64,7 +64,7 @@ export function hasMatchingHalves(key: PrivateKey): boolean {
 }
 
 /** For signing. Fails for a key on a security key, and where the numbers make no key. */
-export function toKeyObject({ fields, blob }: PrivateKey): KeyObject {
+function toKeyObject({ fields, blob }: PrivateKey): KeyObject {
   const publicJwk = readPublicKey(blob)?.export({ format: 'jwk' })
   if (!publicJwk) throw new RpcError('KEY_UNSUPPORTED', 'The private key is on a security key')
   const reader = new SshReader(fields)

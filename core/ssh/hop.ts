@@ -15,7 +15,7 @@ export interface HostKey {
   cert?: CertInfo
 }
 
-export interface HopTalk extends LoginTalk {
+interface HopTalk extends LoginTalk {
   verifyHostKey(key: HostKey): Promise<boolean>
 }
 

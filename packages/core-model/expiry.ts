@@ -11,7 +11,7 @@ export type AccessEndChoice = (typeof ACCESS_END_CHOICES)[number]
 export const SHARE_INVITE_CHOICES = ['1h', '24h', '7d'] as const
 export type ShareInviteChoice = (typeof SHARE_INVITE_CHOICES)[number]
 export const SHARE_INVITE_DEFAULT: ShareInviteChoice = '24h'
-export const SHARE_INVITE_MS: Record<ShareInviteChoice, number> = { '1h': HOUR_MS, '24h': DAY_MS, '7d': 7 * DAY_MS }
+const SHARE_INVITE_MS: Record<ShareInviteChoice, number> = { '1h': HOUR_MS, '24h': DAY_MS, '7d': 7 * DAY_MS }
 
 /** An access without an end is always live. */
 export function accessLiveAt(expiresAt: number | null | undefined, now: number): boolean {

@@ -1,5 +1,5 @@
 /** What may be handed to the system to open. */
-export const EXTERNAL_URL_SCHEMES: readonly string[] = ['http:', 'https:', 'mailto:']
+const EXTERNAL_URL_SCHEMES: readonly string[] = ['http:', 'https:', 'mailto:']
 
 export function isAllowedExternalUrl(raw: string): boolean {
   const url = URL.parse(raw)

@@ -1,10 +1,10 @@
 import { cutText } from './text/cut-text.ts'
 
-export const REDACTED = '[REDACTED]'
+const REDACTED = '[REDACTED]'
 
-export const REDACT_KEY_RE = /pass(word|phrase)?|secret|private.?key|token|authKey|kek|vaultKey/i
+const REDACT_KEY_RE = /pass(word|phrase)?|secret|private.?key|token|authKey|kek|vaultKey/i
 
-export const REDACT_KEY_NAMES: ReadonlySet<string> = new Set([
+const REDACT_KEY_NAMES: ReadonlySet<string> = new Set([
   'pin',
   'currentpin',
   'newpin',
@@ -23,7 +23,7 @@ export const REDACT_KEY_NAMES: ReadonlySet<string> = new Set([
   'set-cookie',
 ])
 
-export const CONTENT_KEYS: ReadonlySet<string> = new Set([
+const CONTENT_KEYS: ReadonlySet<string> = new Set([
   'data',
   'input',
   'output',
@@ -48,7 +48,7 @@ export const CONTENT_KEYS: ReadonlySet<string> = new Set([
   'privatekey',
 ])
 
-export const MAX_STRING = 400
+const MAX_STRING = 400
 const MAX_ITEMS = 50
 const MAX_DEPTH = 6
 
@@ -87,7 +87,7 @@ const IN_STRING: readonly (readonly [pattern: RegExp, replacement: string])[] = 
   [/(?<![\w+])(\+*)(?=\w)(?=[\w+]*\d)(?=[\w+]*[a-z])[\w+]{40,}={0,2}/gi, `$1${REDACTED}`],
 ]
 
-export function isSecretKey(key: string): boolean {
+function isSecretKey(key: string): boolean {
   return REDACT_KEY_RE.test(key) || REDACT_KEY_NAMES.has(key.toLowerCase())
 }
 

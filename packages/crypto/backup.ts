@@ -16,13 +16,13 @@ import { fromLongB64U, joinLong, toLongB64U } from './long-bytes.ts'
 import { type JsonParts, jsonWithText, parseWithLists, parseWithTexts } from './long-json.ts'
 import { attempt, CryptoError, type CryptoProvider, isCryptoError } from './provider.ts'
 
-export const BACKUP_FORMAT = 'velmarchbackup'
-export const BACKUP_VERSION = 1
+const BACKUP_FORMAT = 'velmarchbackup'
+const BACKUP_VERSION = 1
 /** A file that asks for more would only keep the machine busy. */
-export const MAX_OPSLIMIT = 16
-export const MAX_MEMLIMIT = 1024 * 1024 * 1024
+const MAX_OPSLIMIT = 16
+const MAX_MEMLIMIT = 1024 * 1024 * 1024
 
-export interface BackupFile {
+interface BackupFile {
   format: typeof BACKUP_FORMAT
   v: typeof BACKUP_VERSION
   kdf: { salt: string } & KdfCost
@@ -49,7 +49,7 @@ export async function createBackup(
   }
 }
 
-export async function parseBackupFile(bytes: Uint8Array): Promise<BackupFile> {
+async function parseBackupFile(bytes: Uint8Array): Promise<BackupFile> {
   if (!isUtf8(bytes)) throw notABackup('it is not text')
   const file = await parseWithTexts(bytes, 'payload').catch(() => Promise.reject(notABackup('invalid JSON')))
   if (!isRecord(file)) throw notABackup('not an object')

@@ -3,12 +3,12 @@ import { LOCAL_ROW, LOG_CHUNK_ITEM } from './labels.ts'
 import { joinLong } from './long-bytes.ts'
 import { attempt, CryptoError, type CryptoProvider } from './provider.ts'
 
-export const ENVELOPE_VERSION = 1
+const ENVELOPE_VERSION = 1
 export const KEY_BYTES = 32
 export const NONCE_BYTES = 24
 export const TAG_BYTES = 16
 /** One byte of version, four of key version (big-endian), the nonce. */
-export const HEADER_BYTES = 1 + 4 + NONCE_BYTES
+const HEADER_BYTES = 1 + 4 + NONCE_BYTES
 
 /** The key and the associated data for a key version, or nothing when that key is not at hand. */
 export type KeyResolver = (keyVersion: number) => { key: Uint8Array; ad: Uint8Array } | undefined
@@ -62,7 +62,7 @@ export function openLong(provider: CryptoProvider, key: Uint8Array, ad: Uint8Arr
 }
 
 /** The nonce and the ciphertext are views into the envelope. */
-export function parseEnvelope(envelope: Uint8Array) {
+function parseEnvelope(envelope: Uint8Array) {
   const version = envelope[0]
   if (version !== ENVELOPE_VERSION)
     throw new CryptoError('CRYPTO_BAD_VERSION', `Unsupported envelope version ${version ?? 'none'}`)

@@ -30,7 +30,7 @@ export function kdfCostForPlatform(platform: string): KdfCost {
   return platform === 'mobile' ? KDF_INTERACTIVE : KDF_MODERATE
 }
 
-export function meetsKdfFloor(cost: KdfCost, floor: KdfCost = KDF_FLOOR): boolean {
+function meetsKdfFloor(cost: KdfCost, floor: KdfCost = KDF_FLOOR): boolean {
   return cost.opslimit >= floor.opslimit && cost.memlimit >= floor.memlimit
 }
 
@@ -89,7 +89,7 @@ export async function deriveMasterKey(
   return provider.argon2id(password.normalize('NFC'), salt, params.opslimit, params.memlimit)
 }
 
-export function splitKeys(masterKey: Uint8Array): AccountKeys {
+function splitKeys(masterKey: Uint8Array): AccountKeys {
   if (masterKey.length !== 32) throw new Error('masterKey must be 32 bytes')
   return { authKey: deriveKey(masterKey, KEY_INFO.authKey), kek: deriveKey(masterKey, KEY_INFO.kek) }
 }

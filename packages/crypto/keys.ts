@@ -104,7 +104,7 @@ export function unwrapVaultKey(
   return key
 }
 
-export function rewrapUserKeys(
+function rewrapUserKeys(
   provider: CryptoProvider,
   oldKek: Uint8Array,
   newKek: Uint8Array,
@@ -124,7 +124,7 @@ export function wipeUserKeys({ boxSk, signSk }: UserKeys): void {
   signSk.fill(0)
 }
 
-export function rewrapVaultKey(
+function rewrapVaultKey(
   provider: CryptoProvider,
   oldKek: Uint8Array,
   newKek: Uint8Array,

@@ -17,7 +17,7 @@ export interface LeakCheckOptions {
   signal?: AbortSignal
 }
 
-export const SHA1_PREFIX_CHARS = 5
+const SHA1_PREFIX_CHARS = 5
 const RANGE_URL = 'https://api.pwnedpasswords.com/range/'
 
 export function passwordSha1Hex(password: string): string {
@@ -31,7 +31,7 @@ export function splitSha1(sha1: string): { prefix: string; suffix: string } {
 }
 
 /** How often each password was seen, by the upper-case rest of its hash. Filler lines have the count 0. */
-export function parseRangeResponse(text: string): Map<string, number> {
+function parseRangeResponse(text: string): Map<string, number> {
   const lines = text.matchAll(/^[ \t]*([0-9a-f]{35}):(\d+)[ \t]*$/gim)
   const counts = Array.from(lines, ([, suffix = '', count]) => [suffix.toUpperCase(), Number(count)] as const)
   return new Map(counts.filter(([, count]) => count > 0))

@@ -64,7 +64,7 @@ export function pin(pins: PinStore, { userId, boxPk, signPk }: MemberPublicKeys,
   return pins.put({ userId, fingerprint, boxPk: toB64U(boxPk), signPk: toB64U(signPk) })
 }
 
-export async function verifyOrPinMemberKey(pins: PinStore, member: MemberPublicKeys): Promise<string> {
+async function verifyOrPinMemberKey(pins: PinStore, member: MemberPublicKeys): Promise<string> {
   const { fingerprint, pinned } = await checkPin(pins, member)
   if (!pinned) await pin(pins, member, fingerprint)
   return fingerprint

@@ -11,11 +11,11 @@ import {
 import { CONTEXTS, KEY_INFO } from './labels.ts'
 import { CryptoError, type CryptoProvider } from './provider.ts'
 
-export const RECOVERY_KEY_BYTES = 32
-export const RECOVERY_KEY_CHARS = 52
+const RECOVERY_KEY_BYTES = 32
+const RECOVERY_KEY_CHARS = 52
 
 /** Crockford's Base32: no letter that is easily taken for another sign. */
-export const ALPHABET = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
+const ALPHABET = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
 const LOOKALIKES: Record<string, string> = { O: '0', I: '1', L: '1' }
 
 export interface RecoveryKit {
@@ -31,7 +31,7 @@ export interface RecoveredAccount extends RewrappedKeys {
   recoveryAuthKey: Uint8Array
 }
 
-export function createRecoveryKey(provider: CryptoProvider): Uint8Array {
+function createRecoveryKey(provider: CryptoProvider): Uint8Array {
   return provider.randomBytes(RECOVERY_KEY_BYTES)
 }
 

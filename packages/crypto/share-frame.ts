@@ -5,10 +5,10 @@ import { CONTEXTS } from './labels.ts'
 import { attempt, CryptoError, type CryptoProvider } from './provider.ts'
 import { SHARE_KEY_BYTES } from './share-invite.ts'
 
-export const SHARE_EPOCH_BYTES = 16
-export const EPOCH_RE = /^[A-Za-z0-9_-]{16,64}$/
-export const GRANT_RE = /^[A-Za-z0-9_-]{8,64}$/
-export const KINDS = ['output', 'input', 'resize', 'control'] as const
+const SHARE_EPOCH_BYTES = 16
+const EPOCH_RE = /^[A-Za-z0-9_-]{16,64}$/
+const GRANT_RE = /^[A-Za-z0-9_-]{8,64}$/
+const KINDS = ['output', 'input', 'resize', 'control'] as const
 
 /** What a frame's associated data binds it to. */
 export interface ShareFrameMeta {
@@ -52,7 +52,7 @@ const Body = z
 export type ShareFrameBody = z.infer<typeof Body>
 
 /** A sender's label for one stream of frames: whoever joins again starts a new one. */
-export function createShareEpoch(provider: CryptoProvider): string {
+function createShareEpoch(provider: CryptoProvider): string {
   return toB64U(provider.randomBytes(SHARE_EPOCH_BYTES))
 }
 
@@ -62,7 +62,7 @@ export function validatePlain(value: unknown): ShareFrameBody {
   return data
 }
 
-export function sealShareFrame(
+function sealShareFrame(
   provider: CryptoProvider,
   shareKey: Uint8Array,
   meta: ShareFrameMeta,
@@ -73,7 +73,7 @@ export function sealShareFrame(
   return toB64U(sealContext(provider, shareKey, frameContext(meta), plaintext))
 }
 
-export function openShareFrame(
+function openShareFrame(
   provider: CryptoProvider,
   shareKey: Uint8Array,
   meta: ShareFrameMeta,

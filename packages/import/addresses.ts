@@ -13,7 +13,7 @@ export interface Target {
 export const LOOPBACK = '127.0.0.1'
 
 /** Reads "host:22" and "[::1]:22"; a port alone only where there is a default address. */
-export function splitHostPort(text: string, defaultAddress?: string): { address: string; port: number } | undefined {
+function splitHostPort(text: string, defaultAddress?: string): { address: string; port: number } | undefined {
   const trimmed = text.trim()
   const colon = trimmed.lastIndexOf(':')
   const port = portOf(trimmed.slice(colon + 1))

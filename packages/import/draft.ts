@@ -6,7 +6,7 @@ import { forwardLabel, type ForwardSpec, type Target } from './addresses.ts'
 import { partsOf } from './text.ts'
 
 export const MAX_IMPORT_BYTES = 10 * 2 ** 20
-export const MAX_IMPORT_HOSTS = 20_000
+const MAX_IMPORT_HOSTS = 20_000
 
 /** A file of the wrong kind earns a warning for each of a million lines, and all of them would go to the window. */
 const MAX_WARNINGS = 2 * MAX_IMPORT_HOSTS
@@ -22,7 +22,7 @@ export function checkImportSize({ content, files = {} }: ImportInput): void {
   if (bytes > MAX_IMPORT_BYTES) throw validationError(`Import payload exceeds ${MAX_IMPORT_BYTES} bytes (got ${bytes})`)
 }
 
-export function buildDedupeKey(label: string, address: string, port: number): string {
+function buildDedupeKey(label: string, address: string, port: number): string {
   return `${label.trim()}|${address.trim()}|${port}`.toLowerCase()
 }
 

@@ -51,13 +51,13 @@ export const RpcErrorCode = {
 
 export type RpcErrorKind = keyof typeof RpcErrorCode
 
-export const KIND_BY_CODE: ReadonlyMap<number, RpcErrorKind> = new Map(
+const KIND_BY_CODE: ReadonlyMap<number, RpcErrorKind> = new Map(
   Object.keys(RpcErrorCode)
     .filter(isRpcErrorKind)
     .map((kind) => [RpcErrorCode[kind], kind]),
 )
 
-export function isRpcErrorKind(kind: string): kind is RpcErrorKind {
+function isRpcErrorKind(kind: string): kind is RpcErrorKind {
   return Object.hasOwn(RpcErrorCode, kind)
 }
 

@@ -3,8 +3,8 @@ import { RpcError, toRpcError, type WireError } from './errors.ts'
 import { parseIfLong } from './long-results.ts'
 import { type Params, paramsSchema, type Result, resultSchema } from './methods.ts'
 
-export const CANCEL_METHOD = '$/cancel'
-export const PROTOCOL_ERROR_LOG_SIZE = 20
+const CANCEL_METHOD = '$/cancel'
+const PROTOCOL_ERROR_LOG_SIZE = 20
 
 /** Carries one JSON text a message. */
 export interface LineTransport {

@@ -25,8 +25,8 @@ export const Capability = z.enum([
   'hwkey',
 ])
 export const AuthMethod = z.enum(['publickey', 'keyboard-interactive', 'password'])
-export const AgentForwardMode = z.enum(['off', 'auth-key', 'all-keys'])
-export const ExitReason = z.enum(['exited', 'closed', 'connection-lost', 'error'])
+const AgentForwardMode = z.enum(['off', 'auth-key', 'all-keys'])
+const ExitReason = z.enum(['exited', 'closed', 'connection-lost', 'error'])
 export const FsEntryType = z.enum(['file', 'dir', 'symlink', 'other'])
 export const KeyType = z.enum([
   'ed25519',
@@ -98,7 +98,7 @@ export const AlgorithmPrefs = z.strictObject({
   knownKeyTypes: z.array(Text).optional(),
 })
 
-export const KnockPort = z.strictObject({ port: Port, proto: z.enum(['tcp', 'udp']) })
+const KnockPort = z.strictObject({ port: Port, proto: z.enum(['tcp', 'udp']) })
 export const Knock = z.strictObject({
   ports: z.array(KnockPort).min(1).max(16),
   delayMs: z.int().min(0).max(10_000).optional(),

@@ -72,7 +72,7 @@ export function commitKnownHosts(
 }
 
 /** As OpenSSH prints it, of a public key in base64. Nothing for a text that is no key. */
-export function sshFingerprintSha256(publicKey: string): string | undefined {
+function sshFingerprintSha256(publicKey: string): string | undefined {
   try {
     const blob = fromB64(publicKey.trim())
     return blob.length > 0 ? `SHA256:${hash('sha256', blob, 'base64').replace('=', '')}` : undefined

@@ -1,6 +1,6 @@
 import type { AccountService } from './account.ts'
 
-export const NAMES_TTL_MS = 60_000
+const NAMES_TTL_MS = 60_000
 
 export interface People {
   /** The id of who is signed in. */

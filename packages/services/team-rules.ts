@@ -12,7 +12,7 @@ export function teamOfVault(vaults: readonly Vault[]): TeamOfVault {
   return (vaultId) => vaults.find(({ id }) => id === vaultId)?.teamId ?? null
 }
 
-export function copyOutBlock(policies: DevicePolicies, teamOf: TeamOfVault, vaultIds: string[], targetVaultId: string) {
+function copyOutBlock(policies: DevicePolicies, teamOf: TeamOfVault, vaultIds: string[], targetVaultId: string) {
   const leaving = vaultIds.map(teamOf).filter((team) => team !== teamOf(targetVaultId))
   return firstBlock(policies, leaving, 'items.copyOut', 'sameTeamOnly')
 }
@@ -21,7 +21,7 @@ export function plaintextExportBlock(policies: DevicePolicies, teamOf: TeamOfVau
   return firstBlock(policies, vaultIds.map(teamOf), 'export.plaintext', 'blocked')
 }
 
-export function keysOnlyBlock(policies: DevicePolicies, teamOf: TeamOfVault, vaultId: string) {
+function keysOnlyBlock(policies: DevicePolicies, teamOf: TeamOfVault, vaultId: string) {
   return firstBlock(policies, [teamOf(vaultId)], 'hosts.keysOnly', true)
 }
 

@@ -2,7 +2,7 @@ import type { EntityType } from '#core-model/base'
 import type { Entity } from '#core-model/records/entities'
 
 /** Every record comes after those it refers to. Types that are not listed come last. */
-export const WRITE_ORDER: readonly EntityType[] = [
+const WRITE_ORDER: readonly EntityType[] = [
   'tag',
   'snippet_package',
   'key',

@@ -49,12 +49,12 @@ export function plainPublicKeyLine(publicKey: string): string {
 }
 
 /** Under whatever comment and options. */
-export function authorizedKeysHas(content: string, publicKey: string): boolean {
+function authorizedKeysHas(content: string, publicKey: string): boolean {
   const wanted = identityOf(firstLine(publicKey))
   return wanted !== undefined && content.split('\n').some((line) => identityOf(line) === wanted)
 }
 
-export function authorizedKeyAddition(content: string, publicKey: string): string {
+function authorizedKeyAddition(content: string, publicKey: string): string {
   return `${content === '' || content.endsWith('\n') ? '' : '\n'}${firstLine(publicKey)}\n`
 }
 

@@ -3,8 +3,8 @@ import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 
 /** What the system is told to hand over. Links of the other schemes are read when they come all the same. */
-export const LINK_SCHEMES: readonly string[] = ['ssh']
-export const LINK_RE = /^(?:ssh|sftp|telnet):\/\//i
+const LINK_SCHEMES: readonly string[] = ['ssh']
+const LINK_RE = /^(?:ssh|sftp|telnet):\/\//i
 /** Of the links that wait only the newest are kept. */
 const MAX_WAITING = 8
 

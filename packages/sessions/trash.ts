@@ -8,7 +8,7 @@ import type { FsEntry, FsTarget } from '#rpc/types'
 import { errorKind } from './connect/errors.ts'
 import { baseNameOf, joinPath, parentOf, unlessMissing } from './remote-files.ts'
 
-export const TRASH_INFO_NAME = '.velmarch-trash.json'
+const TRASH_INFO_NAME = '.velmarch-trash.json'
 const INFO_MAX_BYTES = 65_536
 const PRIVATE = 0o700
 /** A server has only so many handles, and an info file that it cannot open would look lost. */
@@ -22,7 +22,7 @@ const Info = TrashItemView.pick({ name: true }).extend({
   deletedAt: TrashItemView.shape.deletedAt.catch(null),
 })
 
-export class TrashMoveError extends VelmarchError {
+class TrashMoveError extends VelmarchError {
   readonly path: string
   readonly reason: string
 
@@ -191,7 +191,7 @@ export class SftpTrash {
 }
 
 /** "notes (restored).txt", then "notes (restored 2).txt". */
-export function restoredName(name: string, type: TrashItemView['type'], count: number): string {
+function restoredName(name: string, type: TrashItemView['type'], count: number): string {
   const dot = name.lastIndexOf('.')
   const end = type !== 'dir' && dot > 0 ? dot : name.length
   return `${name.slice(0, end)} (restored${count > 1 ? ` ${count}` : ''})${name.slice(end)}`

@@ -95,7 +95,7 @@ export async function readVersion(sql: SqlHandle): Promise<number> {
   return Number.isFinite(version) ? version : 0
 }
 
-export async function writeVersion(sql: SqlHandle, version: number): Promise<void> {
+async function writeVersion(sql: SqlHandle, version: number): Promise<void> {
   await sql.run('INSERT INTO meta (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value', [
     SCHEMA_VERSION_META_KEY,
     utf8(String(version)),

@@ -5,7 +5,7 @@ import { SYNCED_SETTING_KEYS } from '#core-model/settings/synced-settings'
 import { isRecord } from '#crypto/envelope'
 
 /** What one row carries for newer versions, in characters: a hostile record must not fill the database. */
-export const MAX_CARRIED_UNKNOWN_BYTES = 64 * 1024
+const MAX_CARRIED_UNKNOWN_BYTES = 64 * 1024
 
 const logger = createLogger('core-store')
 

@@ -94,7 +94,7 @@ export function assertMaySignIn({ database }: ServerContext, userId: string, dev
 }
 
 /** What a device needs besides its token. */
-export function keysOf(context: ServerContext, userId: string): Omit<LoginResponse, 'token'> {
+function keysOf(context: ServerContext, userId: string): Omit<LoginResponse, 'token'> {
   const keys = context.database.get<Omit<LoginResponse, 'token' | 'user'>>(
     'SELECT wrapped_user_keys AS wrappedUserKeys, box_pk AS boxPk, sign_pk AS signPk FROM users WHERE id = ?',
     userId,

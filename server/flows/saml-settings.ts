@@ -9,7 +9,7 @@ import { refuse } from '../refusal.ts'
 type ServiceProvider = TeamSamlView['serviceProvider']
 
 /** How a team's identity provider is reached and believed. */
-export interface SamlProvider {
+interface SamlProvider {
   idpEntityId: string
   idpSsoUrl: string
   idpCerts: string[]
@@ -112,7 +112,7 @@ const REDIRECT = 'urn:oasis:names:tc:SAML:2.0:bindings:HTTP-Redirect'
 const MAX_CERTIFICATES = 2
 
 /** What an identity provider says of itself. */
-export function readMetadata(xml: string): Partial<Pick<SamlProvider, 'idpEntityId' | 'idpSsoUrl' | 'idpCerts'>> {
+function readMetadata(xml: string): Partial<Pick<SamlProvider, 'idpEntityId' | 'idpSsoUrl' | 'idpCerts'>> {
   // A document type could define texts that grow without end.
   if (xml.includes('<!DOCTYPE')) refuse('VALIDATION', 'The metadata must not have a document type')
   const document = parseXml(xml)

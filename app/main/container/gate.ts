@@ -5,7 +5,7 @@ import { isRecord } from '#crypto/envelope'
 import type { GateRequest } from '../ipc/router.ts'
 
 /** Windows send these by themselves, on a timer or after a change from elsewhere. They must not hold off the lock. */
-export const PASSIVE: ReadonlySet<string> = new Set<InvokeChannel>([
+const PASSIVE: ReadonlySet<string> = new Set<InvokeChannel>([
   'app.info',
   'lock.status',
   'sync.status',

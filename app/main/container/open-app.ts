@@ -50,7 +50,7 @@ export async function openApp(
 }
 
 /** A private key as the core reads it, in the form in which it is kept. */
-export async function parseKey(core: CorePort, content: string) {
+async function parseKey(core: CorePort, content: string) {
   const read = await (await core.client()).request('keys.parse', { data: content })
   const { keyType, bits, publicKey, fingerprintSha256, comment, encrypted, normalizedPrivateKey = content } = read
   return { keyType, bits, privateKey: normalizedPrivateKey, publicKey, fingerprintSha256, comment, encrypted }

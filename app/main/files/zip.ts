@@ -3,9 +3,9 @@ import { pipeline } from 'node:stream'
 import { crc32, createDeflateRaw } from 'node:zlib'
 import { VelmarchError } from '#core-model/errors'
 
-export const ZIP_MAX_ENTRIES = 65_535
+const ZIP_MAX_ENTRIES = 65_535
 /** Sizes and offsets have 32 bits, and 64 MiB of them are kept for the central directory. */
-export const ZIP_MAX_BYTES = 0xffff_ffff - 64 * 2 ** 20
+const ZIP_MAX_BYTES = 0xffff_ffff - 64 * 2 ** 20
 
 const VERSION = 20
 /** Checksum and sizes follow the data, and the name is UTF-8. */

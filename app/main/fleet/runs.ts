@@ -12,9 +12,9 @@ import { windDown } from '../files/copying.ts'
 import { FleetJob, type FleetPorts, waitingHosts } from './job.ts'
 
 /** On each host. A command that asks a question gets no answer, and some wait for one all the same. */
-export const FLEET_RUN_TIMEOUT_MS = 120_000
+const FLEET_RUN_TIMEOUT_MS = 120_000
 /** Of each host's output, in bytes. */
-export const FLEET_RUN_MAX_OUTPUT = 65_536
+const FLEET_RUN_MAX_OUTPUT = 65_536
 
 const RUN_PARALLEL = 4
 /** Each may hold the output of hundreds of hosts. */

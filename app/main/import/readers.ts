@@ -8,7 +8,7 @@ import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
 import { globFiles } from './glob.ts'
 
 export const IMPORT_TEXT_MAX_BYTES = 16 * 2 ** 20
-export const MAX_IMPORT_FOLDER_FILES = 10_000
+const MAX_IMPORT_FOLDER_FILES = 10_000
 
 const TEXT_LIMITS = {
   maxBytes: IMPORT_TEXT_MAX_BYTES,

@@ -10,7 +10,7 @@ import type { LoopWatch } from '../log/loop-watch.ts'
 import { toIpcError } from './errors.ts'
 
 export const IPC_INVOKE = 'velmarch:invoke'
-export const IPC_SEND = 'velmarch:send'
+const IPC_SEND = 'velmarch:send'
 export const IPC_EVENT = 'velmarch:event'
 
 export interface HandlerContext {

@@ -53,7 +53,7 @@ export function restoreSecrets(sent: EntityInput, stored: Entity | undefined): E
   }
 }
 
-export function maskConfig(config: ConfigOverrides): ConfigOverrides {
+function maskConfig(config: ConfigOverrides): ConfigOverrides {
   const { password, proxy } = config
   return {
     ...config,
@@ -62,7 +62,7 @@ export function maskConfig(config: ConfigOverrides): ConfigOverrides {
   }
 }
 
-export function restoreConfig(sent: ConfigOverrides, stored: ConfigOverrides | undefined): ConfigOverrides {
+function restoreConfig(sent: ConfigOverrides, stored: ConfigOverrides | undefined): ConfigOverrides {
   const config = restored(sent, 'password', stored?.password)
   return config.proxy ? { ...config, proxy: restored(config.proxy, 'password', stored?.proxy?.password) } : config
 }
@@ -91,7 +91,7 @@ export function rendererSettings(settings: Settings): SettingsView {
   }
 }
 
-export function maskAiProvider(provider: AiProviderConfig | null): AiProviderConfig | null {
+function maskAiProvider(provider: AiProviderConfig | null): AiProviderConfig | null {
   return provider?.apiKey ? { ...provider, apiKey: SECRET_PLACEHOLDER } : provider
 }
 

@@ -2,8 +2,8 @@ import { appendFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } f
 import { join } from 'node:path'
 import { type LogRecord, formatLogLine } from '#core-model/logger'
 
-export const APP_LOG_MAX_BYTES = 1024 * 1024
-export const APP_LOG_FILES = 5
+const APP_LOG_MAX_BYTES = 1024 * 1024
+const APP_LOG_FILES = 5
 
 /** The log of the installation. Written at once, so that the last lines before a crash are there. */
 export class AppLogFile {

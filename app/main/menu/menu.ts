@@ -91,7 +91,7 @@ export class AppMenu {
 type Command = Exclude<MenuLeaf, { kind: 'role' }>
 
 /** Roles are the desktop's to carry out. */
-export function buildMenuTemplate(
+function buildMenuTemplate(
   model: readonly MenuNode[],
   run: (leaf: Command) => void,
   isLocked: () => boolean,

@@ -2,7 +2,7 @@ import type { MenuAppCommand, MenuLeaf, MenuNode, MenuRole } from '#contract/ipc
 import type { Translator } from '#core-model/i18n/messages'
 import type { ActionId, ShortcutMap } from '#core-model/settings/shortcuts'
 
-export const NEW_WINDOW_ACCELERATOR = 'CmdOrCtrl+Shift+N'
+const NEW_WINDOW_ACCELERATOR = 'CmdOrCtrl+Shift+N'
 
 export interface MenuOptions {
   platform: string
@@ -99,7 +99,7 @@ export function menuModel({ platform, shortcuts, devTools, tr }: MenuOptions): M
   ]
 }
 
-export function roleAccelerator(role: MenuRole, platform: string): string | undefined {
+function roleAccelerator(role: MenuRole, platform: string): string | undefined {
   const [isMac, isWindows] = [platform === 'darwin', platform === 'win32']
   const accelerators: { [_ in MenuRole]?: string | undefined } = {
     hide: 'Cmd+H',

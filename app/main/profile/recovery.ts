@@ -14,7 +14,7 @@ import type { SecretMode } from './secrets-file.ts'
 const logger = createLogger('profile-recovery')
 
 /** What recovery needs to know of a container. */
-export interface RecoveredContainer {
+interface RecoveredContainer {
   readonly paths: ProfilePaths
   readonly failure: ProfileFailure | null | undefined
   readonly lock: { readonly mode: SecretMode } | null | undefined

@@ -15,7 +15,7 @@ export function platformClipboard(clipboard: DesktopShell['clipboard'], platform
 }
 
 /** The marks by which a system's clipboard history, and its clipboard managers, know to leave a text alone. */
-export function secretClipboardFormats(platform: string): Record<string, Uint8Array> {
+function secretClipboardFormats(platform: string): Record<string, Uint8Array> {
   switch (platform) {
     case 'win32':
       return {

@@ -38,7 +38,7 @@ export function readLaunch({ args, env, isPackaged, appRoot }: Start) {
 export class UnknownSmokeMode extends Error {}
 
 /** The first switch decides. An unknown mode is an error: a packaging script must not take it for a passed check. */
-export function parseSmokeMode(args: readonly string[]): SmokeMode {
+function parseSmokeMode(args: readonly string[]): SmokeMode {
   const given = args.find((arg) => arg === '--smoke-test' || arg.startsWith('--smoke-test='))
   if (given === undefined) return 'off'
   if (given === '--smoke-test') return 'full'

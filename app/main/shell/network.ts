@@ -3,7 +3,7 @@ import { networkInterfaces } from 'node:os'
 type Interfaces = ReturnType<typeof networkInterfaces>
 
 /** Changes when the computer gains or loses an address by which others reach it. */
-export function networkSignature(interfaces: Interfaces): string {
+function networkSignature(interfaces: Interfaces): string {
   return Object.entries(interfaces)
     .flatMap(([name, addresses = []]) =>
       addresses.filter(({ internal }) => !internal).map(({ family, address }) => `${name}|${family}|${address}`),

@@ -54,7 +54,7 @@ export async function checkForUpdate(options: UpdateCheckOptions): Promise<Updat
   }
 }
 
-export function verifyFeedSignature(payload: Uint8Array, signature: Uint8Array, publicKey: string): boolean {
+function verifyFeedSignature(payload: Uint8Array, signature: Uint8Array, publicKey: string): boolean {
   try {
     const x = Buffer.from(publicKey, 'base64').toString('base64url')
     const key = createPublicKey({ format: 'jwk', key: { kty: 'OKP', crv: 'Ed25519', x } })

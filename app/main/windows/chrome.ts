@@ -6,12 +6,12 @@ import type { ChromeStyle, TitleBarLook, WindowChromeView } from '#contract/ipc/
 type Environment = Readonly<Record<string, string | undefined>>
 export type ControlsSide = WindowChromeView['controls']
 
-export const TITLEBAR_COLORS = {
+const TITLEBAR_COLORS = {
   light: { color: '#ffffff', symbolColor: '#0e1628', inactiveSymbolColor: '#4a5873' },
   dark: { color: '#111c36', symbolColor: '#eef2fa', inactiveSymbolColor: '#9aa8c7' },
 }
 export const TITLEBAR_HEIGHT_PX = 40
-export const TITLEBAR_BORDER_PX = 1
+const TITLEBAR_BORDER_PX = 1
 
 /** The first window waits for the answer. */
 const GSETTINGS_MS = 1000

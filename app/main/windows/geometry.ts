@@ -1,7 +1,7 @@
 import type { WindowResizeDrag } from '#contract/ipc/views/window'
 import type { Display, Rect, Size } from '../../desktop/desktop-shell.ts'
 
-export const DEFAULT_WINDOW: Size = { width: 1280, height: 800 }
+const DEFAULT_WINDOW: Size = { width: 1280, height: 800 }
 export const MIN_WINDOW: Size = { width: 900, height: 600 }
 /** Enough to show the title bar of the window beneath. */
 const CASCADE_STEP = 40

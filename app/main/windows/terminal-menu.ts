@@ -44,7 +44,7 @@ export async function handleContextMenu(
   else page.popupMenu(buildTerminalMenu(mark, (paneId, id) => deps.run(paneId, id), deps.ai()))
 }
 
-export function parseMark(raw: unknown): TerminalMenuMark | undefined {
+function parseMark(raw: unknown): TerminalMenuMark | undefined {
   if (typeof raw !== 'string' || raw.length > MAX_MARK_LENGTH) return undefined
   try {
     return TerminalMenuMark.parse(JSON.parse(raw))
@@ -54,7 +54,7 @@ export function parseMark(raw: unknown): TerminalMenuMark | undefined {
 }
 
 /** Without the entries that the state forbids, and without the lines that then part nothing. */
-export function gateAiEntries(items: readonly TerminalMenuEntry[], state: AiState): TerminalMenuEntry[] {
+function gateAiEntries(items: readonly TerminalMenuEntry[], state: AiState): TerminalMenuEntry[] {
   const isItem = (entry: TerminalMenuEntry | undefined) => entry !== undefined && 'id' in entry
   const kept = items.filter(
     (entry) => !isItem(entry) || !entry.id.startsWith('ai.') || AI_ENTRIES_ALLOWED[state].includes(entry.id),
@@ -63,7 +63,7 @@ export function gateAiEntries(items: readonly TerminalMenuEntry[], state: AiStat
   return kept.slice(0, last + 1).filter((entry, index) => isItem(entry) || isItem(kept[index - 1]))
 }
 
-export function buildTerminalMenu(mark: TerminalMenuMark, run: ContextMenuDeps['run'], state: AiState): MenuEntry[] {
+function buildTerminalMenu(mark: TerminalMenuMark, run: ContextMenuDeps['run'], state: AiState): MenuEntry[] {
   return gateAiEntries(mark.items, state).map((entry) => {
     if (!('id' in entry)) return { kind: 'separator' }
     const { id, label, disabled, checked } = entry

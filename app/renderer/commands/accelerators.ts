@@ -1,6 +1,6 @@
 export type ShortcutPlatform = 'darwin' | 'win32' | 'linux'
 
-export const MODIFIER_ORDER = ['Ctrl', 'Cmd', 'Alt', 'Shift'] as const
+const MODIFIER_ORDER = ['Ctrl', 'Cmd', 'Alt', 'Shift'] as const
 
 const names = (record: Record<string, string>): ReadonlyMap<string, string> => new Map(Object.entries(record))
 

@@ -1,18 +1,18 @@
-export interface ErrorDetail {
+interface ErrorDetail {
   message: string
   path?: string
   kind?: string
 }
 
 /** Takes anything that was thrown, and the error records of the core. */
-export function describeError(error: unknown): ErrorDetail {
+function describeError(error: unknown): ErrorDetail {
   if (typeof error !== 'object' || error === null) return { message: String(error) }
   const path = detailText(error, 'path')
   const kind = textAt(error, 'kind') ?? textAt(error, 'code')
   return { message: textAt(error, 'message') || 'Unknown error', ...(path && { path }), ...(kind && { kind }) }
 }
 
-export const formatErrorDetail = ({ message, path, kind }: ErrorDetail): string =>
+const formatErrorDetail = ({ message, path, kind }: ErrorDetail): string =>
   `${message}${path ? ` (${path})` : ''}${kind ? ` [${kind}]` : ''}`
 
 /** "Permission denied (/etc/shadow) [SFTP_PERMISSION_DENIED]". A path that the message names is not said twice. */

@@ -32,7 +32,7 @@ export const useWindowChrome = (): WindowChrome =>
   useChromeStore(useShallow(({ style, controls }) => ({ style, controls })))
 export const useWindowState = (): WindowState => useChromeStore(({ state }) => state)
 
-export function readWindowChrome(search: string): WindowChrome {
+function readWindowChrome(search: string): WindowChrome {
   const query = new URLSearchParams(search)
   return {
     style: OWN_STYLES.find((style) => style === query.get('chrome')) ?? 'system',
@@ -64,11 +64,10 @@ export function openNewWindow(): void {
   invoke('window.new').catch((error: unknown) => logger.warn('window.new failed', { error: messageOf(error) }))
 }
 
-export const titleBarHeightPx = (scale: UiScale): number =>
-  Math.floor((TITLEBAR_HEIGHT_PX / 16) * UI_SCALE_ROOT_PX[scale])
+const titleBarHeightPx = (scale: UiScale): number => Math.floor((TITLEBAR_HEIGHT_PX / 16) * UI_SCALE_ROOT_PX[scale])
 
 /** For a colour that is not six hexadecimal digits the main process takes its own. */
-export function titleBarColors(root = document.documentElement): Omit<TitleBarLook, 'scheme' | 'height'> {
+function titleBarColors(root = document.documentElement): Omit<TitleBarLook, 'scheme' | 'height'> {
   const style = getComputedStyle(root)
   const colors = Object.entries({ color: 'surface', symbolColor: 'fg', inactiveSymbolColor: 'muted' }).map(
     ([field, name]) => [field, style.getPropertyValue(`--velmarch-${name}`).trim().toLowerCase()] as const,

@@ -7,7 +7,7 @@ import { tabs } from '../workspace/tabs.ts'
 import { type NavItem, defaultNavId, getNav } from './registry.ts'
 
 /** Tabs with a file pane belong to the SFTP destination, all others to Sessions. */
-export type TabScope = 'sftp' | 'all'
+type TabScope = 'sftp' | 'all'
 
 export const useSessionsUi = create<{ view: 'active' | 'history' }>(() => ({ view: 'active' }))
 
@@ -45,7 +45,7 @@ export function cycleTab(delta: 1 | -1): void {
 
 export const workspaceVisible = (): boolean => useUiStore.getState().view === 'tabs' && activeTab() !== undefined
 
-export function currentDestination(
+function currentDestination(
   items: NavItem[],
   view: 'nav' | 'tabs',
   activeNav: string | null,
@@ -67,12 +67,12 @@ export const isSftpTab = (tab: Tab, panes: Panes): boolean =>
   leafIds(tab.layout).some((paneId) => panes[paneId]?.kind === 'sftp')
 export const isSftpPicker = (pane: Pane): boolean => pane.kind === 'sftp' && pane.picker === true
 
-export function activeTabScope(workspace: Workspace): TabScope | null {
+function activeTabScope(workspace: Workspace): TabScope | null {
   const tab = activeTab(workspace)
   return tab ? scopeOf(tab, workspace.panes) : null
 }
 
-export function recentTabId(scope: TabScope): string | null {
+function recentTabId(scope: TabScope): string | null {
   const { tabs: open, panes } = useTabsStore.getState()
   const ofScope = open.filter((tab) => scopeOf(tab, panes) === scope)
   return (ofScope.find(({ id }) => id === lastShown[scope]) ?? ofScope.at(-1))?.id ?? null

@@ -5,14 +5,14 @@ import { useUiStore, writeSidebarPreference } from '../state/ui.ts'
 
 const SIDEBAR_AUTO_COLLAPSE_REM = 62.5
 
-export const sidebarAutoCollapsePx = (scale: UiScale): number => SIDEBAR_AUTO_COLLAPSE_REM * UI_SCALE_ROOT_PX[scale]
+const sidebarAutoCollapsePx = (scale: UiScale): number => SIDEBAR_AUTO_COLLAPSE_REM * UI_SCALE_ROOT_PX[scale]
 
 /** In pixels, since a media query's rem ignores the root's font size. */
 const narrowQuery = (): string => `(max-width: ${sidebarAutoCollapsePx(currentUiScale()) - 0.02}px)`
 
-export const isNarrow = (): boolean => matchMedia(narrowQuery()).matches
+const isNarrow = (): boolean => matchMedia(narrowQuery()).matches
 
-export function subscribeNarrow(onChange: () => void): () => void {
+function subscribeNarrow(onChange: () => void): () => void {
   let stopQuery = onMediaChange(narrowQuery(), onChange)
   const stopScale = subscribeUiScale(() => {
     stopQuery()
@@ -25,7 +25,7 @@ export function subscribeNarrow(onChange: () => void): () => void {
   }
 }
 
-export const isSidebarCollapsed = (): boolean => useUiStore.getState().sidebarCollapsed ?? isNarrow()
+const isSidebarCollapsed = (): boolean => useUiStore.getState().sidebarCollapsed ?? isNarrow()
 
 export function useSidebarCollapsed(): boolean {
   const narrow = useSyncExternalStore(subscribeNarrow, isNarrow)

@@ -18,7 +18,7 @@ export const CONNECT_PROMPT_KINDS: ReadonlySet<PromptKind> = new Set([
 ] as const)
 
 /** What a question gets that is dismissed without an answer. */
-export const DENY_RESPONSES: { [Kind in PromptKind]: PromptResponse<Kind> } = {
+const DENY_RESPONSES: { [Kind in PromptKind]: PromptResponse<Kind> } = {
   'hostkey-new': { accept: false },
   'hostkey-changed': { accept: false },
   auth: { cancel: true },

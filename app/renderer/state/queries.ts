@@ -5,9 +5,9 @@ import { invoke, on } from '../bridge.ts'
 import { stopAll } from './subscriptions.ts'
 import { onAppUnblocked } from './lock.ts'
 
-export const ACCOUNT_STATUS_KEY = ['account', 'status'] as const
+const ACCOUNT_STATUS_KEY = ['account', 'status'] as const
 export const TEAMS_KEY = ['teams', 'list'] as const
-export const TEAMS_STALE_MS = 10_000
+const TEAMS_STALE_MS = 10_000
 /** For the moment a team screen opens. */
 export const TEAMS_OPEN_STALE_MS = 2000
 

@@ -35,7 +35,7 @@ export function mixColors(under: string, over: string, amount: number): string |
 }
 
 /** A grey has no hue and takes the hint, so that a picker dragged to grey and back keeps its own. */
-export function rgbToHsv([red, green, blue]: Channels, hueHint = 0): Hsv {
+function rgbToHsv([red, green, blue]: Channels, hueHint = 0): Hsv {
   const largest = Math.max(red, green, blue)
   const delta = largest - Math.min(red, green, blue)
   if (delta === 0) return { h: hueHint, s: 0, v: largest / 255 }
@@ -45,7 +45,7 @@ export function rgbToHsv([red, green, blue]: Channels, hueHint = 0): Hsv {
   return { h: wrapHue(sixths * 60), s: delta / largest, v: largest / 255 }
 }
 
-export function hsvToRgb({ h, s, v }: Hsv): Channels {
+function hsvToRgb({ h, s, v }: Hsv): Channels {
   const channel = (offset: number): number => {
     const sixths = (offset + wrapHue(h) / 60) % 6
     return Math.round(255 * toUnit(v) * (1 - toUnit(s) * toUnit(Math.min(sixths, 4 - sixths))))

@@ -19,9 +19,9 @@ export const COLOR_SECTIONS: readonly { id: 'base' | 'cursor' | 'normal' | 'brig
   ]
 export const COLOR_FIELDS = COLOR_SECTIONS.flatMap(({ fields }) => fields)
 
-export const DEFAULT_TERMINAL_FOREGROUND = '#e5e5e5'
-export const DEFAULT_TERMINAL_BACKGROUND = '#000000'
-export const DEFAULT_TERMINAL_ANSI: Readonly<Record<AnsiField, string>> = {
+const DEFAULT_TERMINAL_FOREGROUND = '#e5e5e5'
+const DEFAULT_TERMINAL_BACKGROUND = '#000000'
+const DEFAULT_TERMINAL_ANSI: Readonly<Record<AnsiField, string>> = {
   black: '#000000',
   red: '#cd3131',
   green: '#0dbc79',
@@ -41,7 +41,7 @@ export const DEFAULT_TERMINAL_ANSI: Readonly<Record<AnsiField, string>> = {
 }
 
 /** The share of the foreground in a selection background that the theme does not set. */
-export const SELECTION_TINT = 0.3
+const SELECTION_TINT = 0.3
 
 export const isOptionalField = (field: ColorField): boolean => !BASE.some((required) => required === field)
 export const hasUseHint = (field: ColorField): field is AnsiField => field in DEFAULT_TERMINAL_ANSI

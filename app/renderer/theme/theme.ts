@@ -51,7 +51,7 @@ export function useAppScheme(): Scheme {
 }
 
 /** Empty for the default theme without an accent, which the style sheet holds already. */
-export function appPaletteCss(themeId: string, accent: string | null): string {
+function appPaletteCss(themeId: string, accent: string | null): string {
   const light = appPalette(themeId, 'light', accent)
   const dark = appPalette(themeId, 'dark', accent)
   if (light === APP_THEMES.velmarch.light && dark === APP_THEMES.velmarch.dark) return ''

@@ -52,7 +52,7 @@ export function ruleFieldsFromDraft(draft: RuleDraft): RuleFields {
   }
 }
 
-export function validateRuleDraft({ kind, hostId, bindPort, destHost, destPort }: RuleDraft) {
+function validateRuleDraft({ kind, hostId, bindPort, destHost, destPort }: RuleDraft) {
   return onlyErrors({
     hostId: errorIf(hostId === '', 'forwarding:errors.hostRequired'),
     bindPort: errorIf(!isPortText(bindPort), 'forwarding:errors.portRange'),

@@ -22,7 +22,7 @@ let users = 0
 let stopSync: (() => void) | undefined
 
 /** Returns the release function, which counts once. */
-export function acquireForwardSync(): () => void {
+function acquireForwardSync(): () => void {
   if (users++ === 0) stopSync = followForwards()
   let isHeld = true
   return () => {
@@ -55,7 +55,7 @@ export async function stopForward(ruleId: string): Promise<void> {
 export const isRunning = (status: FwdStatus | undefined): boolean =>
   status?.state === 'active' || status?.state === 'starting' || status?.state === 'reconnecting'
 
-export const runningCount = (all: Forwards['all']): number => Object.values(all).filter(isRunning).length
+const runningCount = (all: Forwards['all']): number => Object.values(all).filter(isRunning).length
 
 export const errorOf = ({ all, startErrors }: Forwards, ruleId: string): string | undefined =>
   startErrors[ruleId] ?? all[ruleId]?.error?.message

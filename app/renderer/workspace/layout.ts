@@ -20,7 +20,7 @@ export type SplitSide = 'right' | 'down'
 export type Direction = 'left' | 'right' | 'up' | 'down'
 
 /** In the unit square. */
-export interface Rect {
+interface Rect {
   x: number
   y: number
   w: number
@@ -98,7 +98,7 @@ export function mapPaneIds(tree: Layout, rename: (paneId: string) => string): La
 /** Side by side, each as wide as its share of the panes. */
 export const mergeLayouts = (a: Layout, b: Layout): Layout => makeSplit('row', [a, b], [countLeaves(a), countLeaves(b)])
 
-export function paneRects(tree: Layout, room: Rect = { x: 0, y: 0, w: 1, h: 1 }): Map<string, Rect> {
+function paneRects(tree: Layout, room: Rect = { x: 0, y: 0, w: 1, h: 1 }): Map<string, Rect> {
   if (tree.type === 'pane') return new Map([[tree.paneId, room]])
   const [start, extent] = AXES[tree.direction]
   let offset = room[start]

@@ -23,7 +23,7 @@ export async function openConnectLink(link: ConnectLink): Promise<LinkResult> {
 }
 
 /** An empty user name is asked for while connecting. */
-export function linkTarget(link: ConnectLink): SessionTarget {
+function linkTarget(link: ConnectLink): SessionTarget {
   const hop = ({ username, address, port }: QuickAddress) => ({ username: username ?? '', address, port: port ?? 22 })
   return { quick: { ...hop(link), port: linkPort(link), ...(link.jump.length > 0 && { jump: link.jump.map(hop) }) } }
 }

@@ -30,7 +30,7 @@ export interface SftpPane extends PaneBase {
   picker?: true
 }
 
-export interface LogPane extends PaneBase {
+interface LogPane extends PaneBase {
   kind: 'log'
   logId: string
 }

@@ -161,4 +161,4 @@ export function lastLine(tail: string, chunk: string): string {
   return stripAnsi(line).replaceAll('\r', '').slice(-LAST_LINE_MAX)
 }
 
-export const stripAnsi = (text: string): string => text.replace(CONTROL_SEQUENCE, '')
+const stripAnsi = (text: string): string => text.replace(CONTROL_SEQUENCE, '')

@@ -41,7 +41,7 @@ export interface Placement {
   fromPaneId?: string
 }
 
-export class PaneLimitError extends VelmarchError {
+class PaneLimitError extends VelmarchError {
   constructor() {
     super('PANE_LIMIT', `A tab can hold at most ${MAX_PANES} panes`)
   }

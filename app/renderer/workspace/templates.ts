@@ -48,7 +48,7 @@ export async function deleteTemplate(templateId: string): Promise<void> {
     if (tab.templateId === templateId) replaceTab({ ...tab, templateId: null, savedSnapshot: null })
 }
 
-export function hasUnsavedChanges({ id, layout, savedSnapshot }: Tab): boolean {
+function hasUnsavedChanges({ id, layout, savedSnapshot }: Tab): boolean {
   if (!savedSnapshot) return false
   const panes = leafIds(layout).map(tabs.getPane)
   return !panes.every((pane) => pane && isSavable(pane)) || JSON.stringify(toWorkspaceTab(id)) !== savedSnapshot

@@ -6,7 +6,7 @@ import { THEME_DEFINITIONS, type ThemeDefinition } from './theme-definitions.ts'
 /** Follows the application's scheme; no theme has this id. */
 export const MATCH_APP_THEME_ID = 'match-app'
 
-export const findTheme = (id: string): ThemeDefinition | undefined => THEME_DEFINITIONS.find((entry) => entry.id === id)
+const findTheme = (id: string): ThemeDefinition | undefined => THEME_DEFINITIONS.find((entry) => entry.id === id)
 
 export function getTheme(id: string): ThemeDefinition {
   const found = findTheme(id)
@@ -14,7 +14,7 @@ export function getTheme(id: string): ThemeDefinition {
   return found
 }
 
-export const matchAppThemeId = (scheme?: Scheme): string => (scheme === 'light' ? 'velmarch-light' : 'velmarch-dark')
+const matchAppThemeId = (scheme?: Scheme): string => (scheme === 'light' ? 'velmarch-light' : 'velmarch-dark')
 
 /** The person's own themes come first; one that was deleted gives the fallback. */
 export function resolveTheme(

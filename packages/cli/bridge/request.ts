@@ -47,7 +47,7 @@ export function readHello(line: string): Buffer | undefined {
 }
 
 /** Everything about a request but its token. What is malformed never reaches the token check. */
-export function parseRequest(line: string, platform?: string): { token: string; call: CliCall } {
+function parseRequest(line: string, platform?: string): { token: string; call: CliCall } {
   let message: unknown
   try {
     message = JSON.parse(line)

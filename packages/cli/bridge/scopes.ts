@@ -16,10 +16,10 @@ const NEEDS = {
 const WRITES: ReadonlySet<string> = new Set<CliOp>(['terminal.open', 'snippet.run', 'sftp.put'])
 
 export const isCliOp = (value: unknown): value is CliOp => typeof value === 'string' && Object.hasOwn(NEEDS, value)
-export const isCliScope = (value: unknown): value is CliScope => CLI_SCOPES.some((scope) => scope === value)
+const isCliScope = (value: unknown): value is CliScope => CLI_SCOPES.some((scope) => scope === value)
 export const sortScopes = (list: readonly unknown[]): CliScope[] => CLI_SCOPES.filter((scope) => list.includes(scope))
 
-export function scopeAllows(scopes: readonly CliScope[], op: CliOp): boolean {
+function scopeAllows(scopes: readonly CliScope[], op: CliOp): boolean {
   if (WRITES.has(op) && scopes.includes('read-only')) return false
   const needed = NEEDS[op]
   return needed === undefined || scopes.includes(needed)

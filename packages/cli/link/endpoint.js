@@ -6,8 +6,8 @@ import { posix, win32 } from 'node:path'
 export const PROTOCOL_VERSION = 1
 export const ENDPOINT_FILE = 'cli-endpoint.json'
 export const SOCKET_RE = /^cli-[0-9a-f]{32}\.sock$/
-export const PIPE_RE = /^\\\\\.\\pipe\\velmarch-cli-[0-9a-f]{32}$/
-export const KEY_RE = /^[0-9a-f]{64}$/
+const PIPE_RE = /^\\\\\.\\pipe\\velmarch-cli-[0-9a-f]{32}$/
+const KEY_RE = /^[0-9a-f]{64}$/
 
 /**
  * The folder of the endpoint file, in the one form that two runs can compare.

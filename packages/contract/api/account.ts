@@ -4,7 +4,7 @@ import { HEALTH_PATH } from './route.ts'
 import { B64U, DeviceInfo, DisplayName, Email, Empty, EpochMs, Id, KdfParams, OneId } from './values.ts'
 
 /** Names an account in the public directory of SSH keys. */
-export const Handle = z.string().regex(/^[a-z\d][a-z\d-]{1,30}[a-z\d]$/)
+const Handle = z.string().regex(/^[a-z\d][a-z\d-]{1,30}[a-z\d]$/)
 
 /** An account as the server shows it to its owner. */
 export const UserView = z.object({
@@ -61,7 +61,7 @@ export type SecondFactor = z.infer<typeof SecondFactor>
 /** A ticket from a passkey stands in for the code. */
 export const SignInFactors = SecondFactor.extend({ passkeyTicket: z.string().min(1).optional() })
 
-export const LoginBody = SignInFactors.extend({ email: Email, authKey: B64U, device: DeviceInfo })
+const LoginBody = SignInFactors.extend({ email: Email, authKey: B64U, device: DeviceInfo })
 export type LoginBody = z.infer<typeof LoginBody>
 export const LoginResponse = SignupResponse.extend({ wrappedUserKeys: B64U, boxPk: B64U, signPk: B64U })
 export type LoginResponse = z.infer<typeof LoginResponse>

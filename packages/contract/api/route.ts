@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 
 /** What is needed of a record here. The compiler takes seconds to compare the whole of zod's type so many times. */
-export interface Schema {
+interface Schema {
   parse(value: unknown): unknown
   safeParse(value: unknown): z.ZodSafeParseResult<unknown>
 }

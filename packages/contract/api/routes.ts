@@ -21,7 +21,7 @@ export const routes = {
 
 export type Routes = typeof routes
 export type RouteId = keyof Routes
-export type SocketRouteId = { [Id in RouteId]: Routes[Id]['method'] extends 'WS' ? Id : never }[RouteId]
+type SocketRouteId = { [Id in RouteId]: Routes[Id]['method'] extends 'WS' ? Id : never }[RouteId]
 export type HttpRouteId = Exclude<RouteId, SocketRouteId>
 
 /** Those that are asked and answered, each with its id. */

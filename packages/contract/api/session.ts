@@ -23,7 +23,7 @@ const StepUpBody = SecondFactor.extend({
   'exactly one of authKey and passkeyTicket',
 )
 
-export const AI_PROMPT_MAX = 8192
+const AI_PROMPT_MAX = 8192
 const AiText = boundedText(AI_PROMPT_MAX)
 const AiPlatform = boundedText(64)
 

@@ -17,7 +17,7 @@ import { B64U, DeviceInfo, Email, Empty, EpochMs, Id, KdfParams } from './values
 export const SamlOrganization = z.string().regex(SSO_ORGANIZATION_RE, 'lowercase letters, digits and dashes (2-48)')
 
 /** "enforced": nobody signs in with a password alone. */
-export const SsoMode = z.enum(['off', 'hybrid', 'enforced'])
+const SsoMode = z.enum(['off', 'hybrid', 'enforced'])
 export type SsoMode = z.infer<typeof SsoMode>
 
 export const SsoConfigResponse = z.object({
@@ -45,7 +45,7 @@ const Ticket = z.string().min(1)
 const Proof = z.object({ authKey: B64U })
 
 /** What the client keeps of a sign-in in the browser, so that nobody else can take its result. */
-export const SsoFlowSecret = z.string().regex(/^[\w-]{43,128}$/)
+const SsoFlowSecret = z.string().regex(/^[\w-]{43,128}$/)
 /** The SHA-256 of the secret's text. */
 const SsoClientBindingHash = z.string().regex(/^[\w-]{43}$/)
 /** Where the browser returns to. */
@@ -55,7 +55,7 @@ const BoundFlow = z.object({ redirectUri, clientBindingHash: SsoClientBindingHas
 /** What the browser came back with. */
 const FlowResult = z.object({ state: z.string().min(1), code: z.string().min(1), flowSecret: SsoFlowSecret })
 
-export const SsoExchangeBody = z.union([
+const SsoExchangeBody = z.union([
   FlowResult.partial({ flowSecret: true }),
   /** Of a client that asked the identity provider itself. */
   z.object({ idToken: z.string().min(1), ...FlowResult.pick({ state: true, flowSecret: true }).partial().shape }),
@@ -74,7 +74,7 @@ export const SsoExchangeResponse = z.object({
 export type SsoExchangeResponse = z.infer<typeof SsoExchangeResponse>
 
 /** Proves that somebody holds an account's recovery kit. */
-export const RecoveryProof = SecondFactor.extend({ email: Email, recoveryAuthKey: B64U })
+const RecoveryProof = SecondFactor.extend({ email: Email, recoveryAuthKey: B64U })
 export type RecoveryProof = z.infer<typeof RecoveryProof>
 
 export const RecoverStartResponse = z.object({
@@ -87,7 +87,7 @@ export const RecoverStartResponse = z.object({
 })
 export type RecoverStartResponse = z.infer<typeof RecoverStartResponse>
 
-export const RecoverCompleteBody = RecoveryProof.extend({
+const RecoverCompleteBody = RecoveryProof.extend({
   /** Where the account signs in through an identity provider. */
   ssoTicket: Ticket.optional(),
   ...NewPassword.shape,

@@ -3,9 +3,9 @@ import { EntityType } from '#core-model/base'
 import type { RouteTable } from './route.ts'
 import { B64U, Empty, EpochMs, Id, TextNumber } from './values.ts'
 
-export const RevisionString = z.string().regex(/^\d+$/, 'must be a decimal integer string')
+const RevisionString = z.string().regex(/^\d+$/, 'must be a decimal integer string')
 /** Also the types that only a later version knows. */
-export const WireEntityType = z.string().regex(/^[a-z][a-z\d_]{0,63}$/, 'must be an entity type name')
+const WireEntityType = z.string().regex(/^[a-z][a-z\d_]{0,63}$/, 'must be an entity type name')
 
 /** An item as the server keeps it. */
 export const ItemWire = z.object({
@@ -66,7 +66,7 @@ export const SyncPushResult = z.object({
 export type SyncPushResult = z.infer<typeof SyncPushResult>
 
 /** Part of a session log. */
-export const LogChunk = z.object({ keyVersion: z.int().min(0), data: B64U })
+const LogChunk = z.object({ keyVersion: z.int().min(0), data: B64U })
 const OneLog = z.object({ id: Id, logId: Id })
 const OneChunk = OneLog.extend({ idx: TextNumber.min(0) })
 

@@ -47,7 +47,7 @@ export const TeamChainStatus = z.object({
 export type TeamChainStatus = z.infer<typeof TeamChainStatus>
 
 /** 512 KiB in Base64url. */
-export const STATEMENT_B64U_MAX = 699_051
+const STATEMENT_B64U_MAX = 699_051
 /** 32 KiB. */
 const SIGNED_BODY_B64U_MAX = 43_691
 /** 4 KiB. */
@@ -93,8 +93,8 @@ export const ListTeamStatementsResponse = z.object({
 })
 export type ListTeamStatementsResponse = z.infer<typeof ListTeamStatementsResponse>
 
-export const ProposalId = z.string().regex(/^[\w-]{22}$/)
-export const SignedBodyWire = z.object({ body: B64U.max(SIGNED_BODY_B64U_MAX), signature: Signature })
+const ProposalId = z.string().regex(/^[\w-]{22}$/)
+const SignedBodyWire = z.object({ body: B64U.max(SIGNED_BODY_B64U_MAX), signature: Signature })
 export type SignedBodyWire = z.infer<typeof SignedBodyWire>
 export const TeamProposalWire = SignedBodyWire.extend({ proposalId: ProposalId, proposer: Id, receivedAt: EpochMs })
 export type TeamProposalWire = z.infer<typeof TeamProposalWire>

@@ -17,7 +17,7 @@ export type VaultKeyWire = z.infer<typeof VaultKeyWire>
 
 export const NewVaultKeyForUser = VaultKeyWire.extend({ userId: Id, keyVersion: z.literal(1) })
 export type NewVaultKeyForUser = z.infer<typeof NewVaultKeyForUser>
-export const RotatedVaultKeyWire = VaultKeyWire.extend({ userId: Id })
+const RotatedVaultKeyWire = VaultKeyWire.extend({ userId: Id })
 export type RotatedVaultKeyWire = z.infer<typeof RotatedVaultKeyWire>
 
 /** A vault as the server lists it for the account that asks. */

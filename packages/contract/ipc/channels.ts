@@ -460,8 +460,6 @@ export const LOCK_SUPPRESSED_EVENTS: ReadonlySet<string> = new Set<EventChannel>
 
 const invokeChannels: ReadonlySet<unknown> = new Set(INVOKE_CHANNELS)
 const sendChannels: ReadonlySet<unknown> = new Set(SEND_CHANNELS)
-const eventChannels: ReadonlySet<unknown> = new Set(EVENT_CHANNELS)
 
 export const isInvokeChannel = (value: unknown): value is InvokeChannel => invokeChannels.has(value)
 export const isSendChannel = (value: unknown): value is SendChannel => sendChannels.has(value)
-export const isEventChannel = (value: unknown): value is EventChannel => eventChannels.has(value)

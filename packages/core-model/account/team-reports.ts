@@ -22,7 +22,7 @@ export const ReportSource = z.enum(['signed', 'server', 'device'])
 export type ReportSource = z.infer<typeof ReportSource>
 
 /** How a value is shown: a user or vault by its name, a "status" as a `ComplianceStatus`. */
-export const ReportColumnKind = z.enum([
+const ReportColumnKind = z.enum([
   'text',
   'user',
   'vault',

@@ -39,7 +39,7 @@ export const TeamGovernanceView = z.object({
 })
 export type TeamGovernanceView = z.infer<typeof TeamGovernanceView>
 
-export const TeamSignedVaultView = z.object({
+const TeamSignedVaultView = z.object({
   vaultId: z.string(),
   keyVersion: z.int(),
   /** How many of its key versions the team has committed to. */
@@ -50,7 +50,7 @@ export const TeamSignedVaultView = z.object({
 })
 export type TeamSignedVaultView = z.infer<typeof TeamSignedVaultView>
 
-export const TeamDeletedVaultView = z.object({
+const TeamDeletedVaultView = z.object({
   vaultId: z.string(),
   epoch: z.int(),
   signedBy: z.string(),

@@ -11,7 +11,7 @@ export interface SecretRange {
 /** Stands for a secret in what is sent to an AI provider. */
 export const AI_REDACTED = '[REDACTED]'
 /** Shorter stored secrets are not searched for. */
-export const AI_MIN_SECRET_LENGTH = 4
+const AI_MIN_SECRET_LENGTH = 4
 /** The shortest line of a stored key that is searched for on its own. */
 const MIN_SECRET_LINE = 16
 

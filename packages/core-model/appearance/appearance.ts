@@ -45,7 +45,7 @@ export function appPalette(id: string, scheme: Scheme, accent?: string | null): 
 }
 
 /** The palette with another primary colour, moved as far as it takes to be read on every surface. */
-export function withAccent(palette: Readonly<Palette>, scheme: Scheme, accent: string): Palette {
+function withAccent(palette: Readonly<Palette>, scheme: Scheme, accent: string): Palette {
   const { background, surface, surfaceAlt, text, mutedText } = palette
   const needs = [
     [background, MIN_TEXT_CONTRAST],

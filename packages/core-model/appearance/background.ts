@@ -15,7 +15,7 @@ import {
 } from './colours.ts'
 import type { TerminalTheme } from '../settings/settings-records.ts'
 
-export const BACKGROUND_IMAGE_MIME = { png: 'image/png', jpeg: 'image/jpeg', webp: 'image/webp' } as const
+const BACKGROUND_IMAGE_MIME = { png: 'image/png', jpeg: 'image/jpeg', webp: 'image/webp' } as const
 type ImageType = keyof typeof BACKGROUND_IMAGE_MIME
 
 interface ImageSize {
@@ -44,13 +44,13 @@ export function backgroundImageDataUrl(bytes: Uint8Array): string | null {
   return verdict.ok ? `data:${verdict.mime};base64,${toB64(bytes)}` : null
 }
 
-export function pngSize(bytes: Uint8Array): ImageSize | null {
+function pngSize(bytes: Uint8Array): ImageSize | null {
   if (bytes.length < 24 || !holds(bytes, 0, '\x89PNG\r\n\x1a\n\0\0\0\rIHDR')) return null
   const view = viewOf(bytes)
   return { type: 'png', width: view.getUint32(16), height: view.getUint32(20) }
 }
 
-export function jpegSize(bytes: Uint8Array): ImageSize | null {
+function jpegSize(bytes: Uint8Array): ImageSize | null {
   if (!holds(bytes, 0, '\xff\xd8')) return null
   const view = viewOf(bytes)
   let at = 2
@@ -71,7 +71,7 @@ export function jpegSize(bytes: Uint8Array): ImageSize | null {
   return null
 }
 
-export function webpSize(bytes: Uint8Array): ImageSize | null {
+function webpSize(bytes: Uint8Array): ImageSize | null {
   if (bytes.length < 25 || !holds(bytes, 0, 'RIFF') || !holds(bytes, 8, 'WEBP')) return null
   const view = viewOf(bytes)
   if (holds(bytes, 12, 'VP8L') && bytes[20] === 0x2f) {
@@ -117,7 +117,7 @@ export function backgroundDim(theme: TerminalTheme, opacity: number): Background
   return { imageWeight: low, overlayAlpha: 1 - low / wanted }
 }
 
-export function readsOverAnyImage(colour: string, background: string, weight: number): boolean {
+function readsOverAnyImage(colour: string, background: string, weight: number): boolean {
   const brightest = backgroundComposite(background, '#ffffff', weight)
   const darkest = backgroundComposite(background, '#000000', weight)
   const luminance = relativeLuminance(colour)
@@ -125,7 +125,7 @@ export function readsOverAnyImage(colour: string, background: string, weight: nu
   return luminance <= relativeLuminance(darkest) && contrastRatio(colour, darkest) >= MIN_TEXT_CONTRAST
 }
 
-export function backgroundComposite(background: string, image: string, weight: number): string {
+function backgroundComposite(background: string, image: string, weight: number): string {
   const below: Channels = channels(background) ?? [0, 0, 0]
   const above = channels(image) ?? below
   const channel = (index: 0 | 1 | 2): number => below[index] + weight * (above[index] - below[index])

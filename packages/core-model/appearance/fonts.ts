@@ -5,8 +5,8 @@ export const FONT_SIZE_STEP = 1
 export const LINE_HEIGHT_MIN = 0.8
 export const LINE_HEIGHT_MAX = 2
 export const LINE_HEIGHT_DEFAULT = 1.2
-export const LINE_HEIGHT_DECIMALS = 2
-export const DEFAULT_FONT_SIZE = { phone: 10, tablet: 12, desktop: 14 } as const
+const LINE_HEIGHT_DECIMALS = 2
+const DEFAULT_FONT_SIZE = { phone: 10, tablet: 12, desktop: 14 } as const
 export type DeviceKind = keyof typeof DEFAULT_FONT_SIZE
 
 export function defaultFontSize(platform: DeviceKind): number {

@@ -32,7 +32,7 @@ export function parseConnectInput(input: string): ConnectInputResult {
 }
 
 /** Reads `[user@]host[:port]`. */
-export function quickConnectParse(input: string): QuickAddress | null {
+function quickConnectParse(input: string): QuickAddress | null {
   const text = input.trim()
   const at = text.lastIndexOf('@')
   if (/\s/.test(text) || at === 0) return null
@@ -43,7 +43,7 @@ export function quickConnectParse(input: string): QuickAddress | null {
   return { username: at < 0 ? null : text.slice(0, at), address, port }
 }
 
-export function parseUrl(input: string): ConnectInputResult {
+function parseUrl(input: string): ConnectInputResult {
   const protocol = linkProtocol(input)
   const parts = /:\/\/([^/?#]*)([^?#]*)(\?[^#]*)?(#.*)?$/s.exec(input)
   if (!protocol || !parts) return refuse('invalid')
@@ -114,7 +114,7 @@ export function splitCommandWords(line: string): string[] | null {
 const WITH_ARG: ReadonlySet<string> = new Set('BbcDEeFIiJLlmOoPpQRSWw')
 
 /** Reads a split ssh command; its first word, the command's name, is not looked at. */
-export function parseSshCommand(words: string[]): ConnectInputResult {
+function parseSshCommand(words: string[]): ConnectInputResult {
   const rest = words.slice(1)
   const options: SshOption[] = []
   const areOptionsOver = takeOptions(rest, options)

@@ -1,9 +1,9 @@
 import { z } from 'zod'
 
-export const CONNECT_PROTOCOLS = ['ssh', 'mosh', 'sftp', 'telnet', 'serial', 'local'] as const
-export const STAGE_KINDS = ['reach', 'identity', 'auth', 'open'] as const
-export const STAGE_STATUSES = ['pending', 'active', 'waiting', 'done', 'failed'] as const
-export const CONNECT_VIAS = ['direct', 'proxy', 'tunnel'] as const
+const CONNECT_PROTOCOLS = ['ssh', 'mosh', 'sftp', 'telnet', 'serial', 'local'] as const
+const STAGE_KINDS = ['reach', 'identity', 'auth', 'open'] as const
+const STAGE_STATUSES = ['pending', 'active', 'waiting', 'done', 'failed'] as const
+const CONNECT_VIAS = ['direct', 'proxy', 'tunnel'] as const
 export const CONNECT_WAITS = [
   'hostkey',
   'hostkey-changed',
@@ -13,9 +13,9 @@ export const CONNECT_WAITS = [
   'username',
   'pin',
 ] as const
-export const WAYPOINT_KINDS = ['device', 'proxy', 'jump', 'destination'] as const
-export const WAYPOINT_STATUSES = ['pending', 'active', 'waiting', 'reached', 'failed'] as const
-export const CONNECT_PHASES = ['connecting', 'retrying', 'failed', 'ready', 'ended'] as const
+const WAYPOINT_KINDS = ['device', 'proxy', 'jump', 'destination'] as const
+const WAYPOINT_STATUSES = ['pending', 'active', 'waiting', 'reached', 'failed'] as const
+const CONNECT_PHASES = ['connecting', 'retrying', 'failed', 'ready', 'ended'] as const
 
 export type ConnectProtocol = (typeof CONNECT_PROTOCOLS)[number]
 export type StageKind = (typeof STAGE_KINDS)[number]

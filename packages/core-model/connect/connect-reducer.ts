@@ -19,7 +19,7 @@ import {
   stageId,
 } from './connect-stages.ts'
 
-export interface ConnectStep {
+interface ConnectStep {
   type: 'step'
   hop: number
   step: keyof typeof STEP_STAGES

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { Id, Port } from '../base.ts'
 
-export const CertInfo = z.object({
+const CertInfo = z.object({
   certType: z.enum(['user', 'host']),
   keyId: z.string(),
   /** An unsigned 64-bit number in decimal. */
@@ -37,7 +37,7 @@ export type FsEntry = z.infer<typeof FsEntry>
 
 const hop = z.int().min(0)
 
-export const HostkeyVerifyParams = z.object({
+const HostkeyVerifyParams = z.object({
   connId: z.string(),
   hop,
   label: z.string(),
@@ -96,7 +96,7 @@ const jump = z.boolean().optional()
 
 const HostkeyQuestion = HostkeyVerifyParams.extend({ canReplace: z.boolean(), jump, progressId: ProgressId })
 
-export const PromptPayloadSchemas = {
+const PromptPayloadSchemas = {
   'hostkey-new': HostkeyQuestion.extend({
     /** The host is known, by a key of another type that it did not present. */
     knownKey: z.object({ keyType: z.string(), fingerprintSha256: z.string() }).optional(),

@@ -2,10 +2,10 @@ const MIB = 1024 * 1024
 
 /** How much of a file is read to decide what it is. */
 export const PREVIEW_SNIFF_BYTES = 4096
-export const PREVIEW_MAX_BYTES = { image: 32 * MIB, text: MIB, audio: 512 * MIB, video: 2048 * MIB }
-export const PREVIEW_SVG_MAX_BYTES = 2 * MIB
+const PREVIEW_MAX_BYTES = { image: 32 * MIB, text: MIB, audio: 512 * MIB, video: 2048 * MIB }
+const PREVIEW_SVG_MAX_BYTES = 2 * MIB
 
-export type PreviewKind = keyof typeof PREVIEW_MAX_BYTES
+type PreviewKind = keyof typeof PREVIEW_MAX_BYTES
 
 export type PreviewVerdict =
   | { ok: true; kind: PreviewKind; mime: string }
@@ -19,7 +19,7 @@ interface MediaType {
 }
 
 /** By extension, what can be shown other than as text. */
-export const PREVIEW_MEDIA: ReadonlyMap<string, MediaType> = new Map([
+const PREVIEW_MEDIA: ReadonlyMap<string, MediaType> = new Map([
   ['png', { kind: 'image', mime: 'image/png', container: 'png' }],
   ['jpg', { kind: 'image', mime: 'image/jpeg', container: 'jpeg' }],
   ['jpeg', { kind: 'image', mime: 'image/jpeg', container: 'jpeg' }],

@@ -1,5 +1,5 @@
 /** The remote trash is a folder of this name in the home folder. */
-export const TRASH_DIR_NAME = '.velmarch-trash'
+const TRASH_DIR_NAME = '.velmarch-trash'
 
 /** The code of a move that stopped at one entry. Its details name the path and the reason. */
 export const TRASH_MOVE_FAILED = 'TRASH_MOVE_FAILED'

@@ -1,4 +1,4 @@
-export type ControlUrlProblem = 'not-url' | 'not-https' | 'credentials' | 'query'
+type ControlUrlProblem = 'not-url' | 'not-https' | 'credentials' | 'query'
 export type ControlUrl = { ok: true; url: string | null } | { ok: false; problem: ControlUrlProblem }
 
 const TAILSCALE_HOSTS = ['api.tailscale.com', 'controlplane.tailscale.com', 'login.tailscale.com']

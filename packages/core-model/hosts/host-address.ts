@@ -40,7 +40,7 @@ export function isValidIPv6(value: string): boolean {
   return /^[0-9A-Fa-f:.]+$/.test(address) && URL.canParse(`http://[${address}]/`)
 }
 
-export function isValidHostname(value: string): boolean {
+function isValidHostname(value: string): boolean {
   if (value.length > MAX_UNENCODED || hasUnsafeChars(value) || INVISIBLE_RE.test(value)) return false
   const ascii = (/^[\0-\x7f]*$/.test(value) ? value : toAsciiHostname(value)).replace(/\.$/, '')
   if (ascii.length < 1 || ascii.length > 253) return false
@@ -48,7 +48,7 @@ export function isValidHostname(value: string): boolean {
   return labels.every((label) => LABEL_RE.test(label)) && !labels.every((label) => /^\d+$/.test(label))
 }
 
-export function toAsciiHostname(host: string): string {
+function toAsciiHostname(host: string): string {
   return host
     .normalize('NFC')
     .toLowerCase()

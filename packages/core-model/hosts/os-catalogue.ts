@@ -1,6 +1,6 @@
 import type { Host } from './hosts.ts'
 
-export type OsFamily = 'linux' | 'bsd' | 'unix' | 'windows' | 'apple' | 'network'
+type OsFamily = 'linux' | 'bsd' | 'unix' | 'windows' | 'apple' | 'network'
 
 interface CatalogOs {
   name: string

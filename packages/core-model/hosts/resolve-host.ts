@@ -15,7 +15,7 @@ export const ValueSource = z.object({
 export type ValueSource = z.infer<typeof ValueSource>
 
 /** A reference to a record that does not exist. */
-export const MissingRef = z.object({
+const MissingRef = z.object({
   field: z.enum([...INHERITABLE_FIELDS, 'identity.keyId', 'parentGroupId']),
   id: z.string(),
 })
@@ -73,7 +73,7 @@ export interface ConnectContext {
   personalCredential: PersonalCredential | null
 }
 
-export const DEFAULT_SOURCE: ValueSource = { kind: 'default' }
+const DEFAULT_SOURCE: ValueSource = { kind: 'default' }
 
 /** What a host really uses, and where each value comes from. For more than one host make a `hostResolver`. */
 export function resolveHostConfig(host: Resolvable, context: ResolveContext): ResolvedHostConfig {
@@ -122,7 +122,7 @@ export function hostResolver(context: ResolveContext): (host: Resolvable) => Res
 type ConfigValues = { [Field in InheritableField]: FieldValue<Field> | null }
 
 /** What a field is when neither the host nor a group sets it. */
-export function defaultConfigValues(settings: Settings): ConfigValues {
+function defaultConfigValues(settings: Settings): ConfigValues {
   return {
     sshPort: 22,
     username: null,

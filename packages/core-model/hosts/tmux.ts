@@ -3,8 +3,8 @@ import { hasUnsafeChars } from '../text/unsafe-text.ts'
 /** The longest session name the application attaches to. */
 export const TMUX_SESSION_NAME_MAX = 64
 /** The longest name a person can give to a session, window or pane, in code points. */
-export const TMUX_NAME_MAX = 128
-export const TMUX_SESSION_FALLBACK = 'velmarch'
+const TMUX_NAME_MAX = 128
+const TMUX_SESSION_FALLBACK = 'velmarch'
 export const TMUX_SESSION_NAME_RE = /^[A-Za-z0-9_-]{1,64}$/
 
 export type TmuxNameKind = 'session' | 'window' | 'pane'

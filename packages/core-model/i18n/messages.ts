@@ -10,7 +10,7 @@ export const LANGUAGE_NAMES: Readonly<Record<Language, string>> = {
   ja: '日本語',
 }
 
-export type PluralForm = 'one' | 'many' | 'other'
+type PluralForm = 'one' | 'many' | 'other'
 
 interface PluralRule {
   /** What the catalogues of the language carry. */
@@ -114,7 +114,7 @@ export function formatDecimal(value: number, digits: number, locale: string): st
   }
 }
 
-export const FRENCH_BYTE_UNITS: ReadonlyMap<string, string> = new Map(
+const FRENCH_BYTE_UNITS: ReadonlyMap<string, string> = new Map(
   Object.entries({
     B: 'o',
     KB: 'ko',

@@ -4,7 +4,7 @@ export const SshAgentSource = z.enum(['system', '1password', 'bitwarden', 'custo
 export type SshAgentSource = z.infer<typeof SshAgentSource>
 
 export const WINDOWS_AGENT_PIPE = '\\\\.\\pipe\\openssh-ssh-agent'
-export const BITWARDEN_SOCK = '.bitwarden-ssh-agent.sock'
+const BITWARDEN_SOCK = '.bitwarden-ssh-agent.sock'
 
 export type AgentEnvironment = {
   platform: string

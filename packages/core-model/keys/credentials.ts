@@ -15,7 +15,7 @@ export const Identity = Base.extend({
 })
 export type Identity = z.infer<typeof Identity>
 
-export const KeyType = z.enum([
+const KeyType = z.enum([
   'ed25519',
   'ecdsa-p256',
   'ecdsa-p384',

@@ -176,7 +176,7 @@ export function notifyTextBundle(): Record<string, string> {
 export const ENGLISH_NOTIFY = bundleTranslator('en', null, NOTIFY_TEXT)
 
 /** The codes of sync that have a text of their own. */
-export const SYNC_REASONS = [
+const SYNC_REASONS = [
   'PASSWORD_CHANGED',
   'DEVICE_REVOKED',
   'ACCOUNT_DELETED',
@@ -315,7 +315,7 @@ export function sanitizeNotificationText(text: string, max = NOTIFICATION_BODY_M
   return line.length <= max ? line : `${cutText(line, max - 1).trimEnd()}…`
 }
 
-export const CHANNEL_IDS = {
+const CHANNEL_IDS = {
   connection: 'velmarch-connections',
   transfer: 'velmarch-transfers',
   forward: 'velmarch-forwarding',
@@ -336,7 +336,7 @@ export function notificationChannels(
   return new Map(NOTIFICATION_GROUPS.map((group) => [group, channel(group)]))
 }
 
-export function capitalize(text: string): string {
+function capitalize(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1)
 }
 

@@ -18,7 +18,7 @@ interface TeamItem {
   item: DevicePolicyItem
 }
 
-export interface StrictestValue {
+interface StrictestValue {
   value: PolicyValue
   /** Who set it, sorted. */
   teams: string[]
@@ -27,7 +27,7 @@ export interface StrictestValue {
 }
 
 /** At least one of the two is there. */
-export interface EffectivePolicyEntry {
+interface EffectivePolicyEntry {
   key: PolicyKey
   locked?: StrictestValue
   default?: StrictestValue

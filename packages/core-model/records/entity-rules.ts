@@ -6,7 +6,7 @@ import { tagKey } from './tags.ts'
 import { MAX_PANES_PER_TAB } from './workspace-limits.ts'
 import { countPanes, type WorkspaceTemplate } from './workspace.ts'
 
-export interface RuleProblem {
+interface RuleProblem {
   /** The field, with list positions as numbers after a dot. */
   path: string
   code: 'GROUP_CYCLE' | 'CHAIN_CYCLE' | 'CHAIN_MISSING' | 'CROSS_VAULT_REF' | 'TOO_MANY_PANES' | 'TAG_DUPLICATE'

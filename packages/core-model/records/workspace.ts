@@ -5,7 +5,7 @@ import { TabColor } from '../hosts/host-config.ts'
 import { isSafeCwd } from './workspace-limits.ts'
 
 /** Any other value reads as absent: a bad start folder costs no more than itself. */
-export const cwdOf = (typed: boolean) =>
+const cwdOf = (typed: boolean) =>
   z.preprocess(
     (value: string | undefined) => (typeof value === 'string' && isSafeCwd(value, typed) ? value : undefined),
     z.string().optional(),

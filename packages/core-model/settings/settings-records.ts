@@ -57,7 +57,7 @@ export const WindowBounds = z.object({
 })
 export type WindowBounds = z.infer<typeof WindowBounds>
 
-export const ThemeColor = boundedText(64).min(1)
+const ThemeColor = boundedText(64).min(1)
 
 /** A theme as it is built in or imported. Colours left out are worked out by whoever draws. */
 export const TerminalTheme = z.object({

@@ -188,7 +188,7 @@ export type Settings = z.infer<typeof settingsSchema>
 export type SettingKey = keyof Settings
 
 /** What the application notes about itself, rather than a choice of the person. */
-export const INTERNAL_SETTINGS: ReadonlySet<string> = new Set<SettingKey>([
+const INTERNAL_SETTINGS: ReadonlySet<string> = new Set<SettingKey>([
   'windowBounds',
   'lastSession',
   'lastSftpPaths',

@@ -65,9 +65,9 @@ export const PC_SHORTCUTS: ShortcutMap = Object.fromEntries(ACTIONS.map(([id, pc
 export const MAC_SHORTCUTS: ShortcutMap = Object.fromEntries(ACTIONS.map(([id, , mac]) => [id, mac]))
 export const DEFAULT_SHORTCUTS = { darwin: MAC_SHORTCUTS, linux: PC_SHORTCUTS, win32: PC_SHORTCUTS } as const
 
-export const MAX_ACCELERATOR_LENGTH = 64
+const MAX_ACCELERATOR_LENGTH = 64
 
-export function isAccelerator(value: unknown): value is string {
+function isAccelerator(value: unknown): value is string {
   return typeof value === 'string' && value.length <= MAX_ACCELERATOR_LENGTH
 }
 

@@ -65,7 +65,7 @@ export const MACRO_TEXT = {
   'secretKind.key': 'key',
   'secretKind.host': 'host',
 } as const
-export type MacroTextKey = keyof typeof MACRO_TEXT
+type MacroTextKey = keyof typeof MACRO_TEXT
 
 export type TranslateMacroText = (key: MacroTextKey, parameters?: Record<string, string | number>) => string
 

@@ -2,7 +2,7 @@ import { compileLinearRegex, literalRegex, type LinearRegex, type LinearRegexRes
 import type { LinearRegexProblem } from '../text/linear-regex-syntax.ts'
 
 export const MACRO_MAX_STEPS = 200
-export const MACRO_DEFAULT_TIMEOUT_S = 30
+const MACRO_DEFAULT_TIMEOUT_S = 30
 export const MACRO_MAX_TIMEOUT_S = 3600
 export const MACRO_MAX_PAUSE_MS = 600_000
 /** The longest text of one `send`. */

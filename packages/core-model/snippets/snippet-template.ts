@@ -5,7 +5,7 @@ import { ShellQuoteState, isBare, shellWord } from '../text/shell-quoting.ts'
 import { hasUnsafeChars } from '../text/unsafe-text.ts'
 
 /** Filled in from the host a script goes to, and never asked for. A script writes them with a "$" in front. */
-export const SNIPPET_BUILTINS = ['HOST', 'USER', 'PORT', 'NAME'] as const
+const SNIPPET_BUILTINS = ['HOST', 'USER', 'PORT', 'NAME'] as const
 export type SnippetBuiltin = (typeof SNIPPET_BUILTINS)[number]
 
 const NON_POSIX_OS = ['routeros', 'cisco', 'cisco-ios', 'cisco-nxos', 'junos', 'arista-eos', 'fortios', 'network']
@@ -17,7 +17,7 @@ export interface SnippetVariable {
   name: string
   default?: string
 }
-export type SnippetToken = { kind: 'text'; text: string } | ({ kind: 'var' } & SnippetVariable)
+type SnippetToken = { kind: 'text'; text: string } | ({ kind: 'var' } & SnippetVariable)
 
 /** Null until a live connection has shown it. */
 export type LoginShell = 'posix' | 'fish' | null
@@ -29,7 +29,7 @@ export interface SnippetBuiltins extends Partial<Record<SnippetBuiltin, string>>
   shell?: 'posix' | 'fish' | 'other'
 }
 
-export function tokenize(script: string): SnippetToken[] {
+function tokenize(script: string): SnippetToken[] {
   const tokens: SnippetToken[] = []
   let text = ''
   let end = -1
@@ -68,15 +68,11 @@ export function builtinsIn(script: string): SnippetBuiltin[] {
   return [...new Set(referencesIn(script).flatMap(({ name }) => builtinOf(name) ?? []))]
 }
 
-export function isBuiltin(name: string): boolean {
-  return builtinOf(name) !== undefined
-}
-
 export function snippetNeedsRender(script: string): boolean {
   return parseVariables(script).length > 0 || builtinsIn(script).length > 0
 }
 
-export function validateSnippetValue(value: string): string | undefined {
+function validateSnippetValue(value: string): string | undefined {
   return /[\r\n]/.test(value) ? 'forms:errors.snippetValueNewline' : undefined
 }
 

@@ -3,10 +3,10 @@ import { utf8 } from '../bytes.ts'
 import { CoreModelErrorCode, VelmarchError } from '../errors.ts'
 import { Snippet, SnippetKind, SnippetPackage } from './snippets.ts'
 
-export const SNIPPETS_FORMAT = 'velmarch-snippets'
-export const SNIPPETS_FORMAT_VERSION = 1
+const SNIPPETS_FORMAT = 'velmarch-snippets'
+const SNIPPETS_FORMAT_VERSION = 1
 export const SNIPPETS_FILE_MAX_BYTES = 8_388_608
-export const SNIPPETS_FILE_MAX_ITEMS = 5000
+const SNIPPETS_FILE_MAX_ITEMS = 5000
 
 const PackageName = SnippetPackage.shape.name
 

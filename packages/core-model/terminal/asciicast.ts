@@ -1,14 +1,14 @@
 /** An asciicast of version 2: a header line, then a line for each event. */
 export const ASCIICAST_VERSION = 2
 /** While idle time is skipped, no pause of a recording lasts longer. */
-export const PLAYBACK_IDLE_LIMIT_SEC = 1
+const PLAYBACK_IDLE_LIMIT_SEC = 1
 /** More matches than a person looks through. */
 export const MAX_CAST_MATCHES = 200
 
 /** Shown on each side of a match. */
 const PREVIEW_CONTEXT = 40
 
-export interface CastHeader {
+interface CastHeader {
   readonly version: typeof ASCIICAST_VERSION
   readonly width: number
   readonly height: number
@@ -69,7 +69,7 @@ export function parseAsciicast(pieces: Iterable<string>): Cast {
   return { header, events }
 }
 
-export function parseHeader(line: string): CastHeader {
+function parseHeader(line: string): CastHeader {
   const header = parseJson(line)
   if (header === undefined) throw new AsciicastError('The first line is not a JSON header', 1)
   if (!isVersion2(header)) throw new AsciicastError('Not an asciicast v2 recording', 1)
@@ -78,7 +78,7 @@ export function parseHeader(line: string): CastHeader {
 }
 
 /** Its code may be one that this reader does not know. */
-export function parseEvent(line: string, number: number): [time: number, code: string, data: string] {
+function parseEvent(line: string, number: number): [time: number, code: string, data: string] {
   const event = parseJson(line)
   if (event === undefined) throw new AsciicastError(`Line ${number} is not JSON`, number)
   if (Array.isArray(event) && event.length === 3) {

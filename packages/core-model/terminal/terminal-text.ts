@@ -2,8 +2,8 @@ import { LOG_TRUNCATION_MARKER } from './session-log.ts'
 import { TERMINAL_TEXT_MAX_COLUMNS, TerminalLine } from './terminal-line.ts'
 
 /** The longest control string that is skipped to its end. */
-export const TERMINAL_TEXT_MAX_STRING = 1_048_576
-export const FULL_SCREEN_OMITTED = '[full-screen program output omitted]'
+const TERMINAL_TEXT_MAX_STRING = 1_048_576
+const FULL_SCREEN_OMITTED = '[full-screen program output omitted]'
 
 /** The longest rest of a line that is dropped where a log was cut. */
 const PARTIAL_LINE_MAX = 4096

@@ -2,7 +2,7 @@ import type { SessionProtocol } from '../connect/session-request.ts'
 import { shellWord } from '../text/shell-quoting.ts'
 
 /** From this many files on, or this many bytes in all, a window asks before it uploads. */
-export const TERMINAL_UPLOAD_CONFIRM_FILES = 10
+const TERMINAL_UPLOAD_CONFIRM_FILES = 10
 export const TERMINAL_UPLOAD_CONFIRM_BYTES = 104_857_600
 /** The largest clipboard item that is pasted as a file. */
 export const TERMINAL_PASTE_MAX_BYTES = 67_108_864

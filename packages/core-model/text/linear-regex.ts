@@ -9,7 +9,7 @@ import {
 
 export const LINEAR_REGEX_MAX_PATTERN = 256
 /** Not counting the final `match`. */
-export const LINEAR_REGEX_MAX_PROGRAM = 512
+const LINEAR_REGEX_MAX_PROGRAM = 512
 
 /** Steps that a matcher may take before its first character, and how many more each character gives it. */
 const STEP_BUDGET_BASE = 2 ** 22
@@ -56,7 +56,7 @@ export function literalRegex(text: string, options?: { ignoreCase?: boolean }): 
  * Reads text piece by piece and follows every way to match at once. The end of a piece counts as the end of a line, so
  * that a pattern with "$" finds the prompt that a host printed last.
  */
-export class PikeMatcher {
+class PikeMatcher {
   readonly #program: readonly Instruction[]
   /** Of the ASCII characters, those that a match can begin with. */
   #beginnings: boolean[] | undefined

@@ -1,8 +1,8 @@
-export const SAFE_REGEX_MAX_PATTERN = 200
+const SAFE_REGEX_MAX_PATTERN = 200
 /** A text is searched no further than this. */
-export const SAFE_REGEX_MAX_INPUT = 1000
+const SAFE_REGEX_MAX_INPUT = 1000
 /** A pattern that takes longer is not searched for again. */
-export const SAFE_REGEX_TRIP_MS = 25
+const SAFE_REGEX_TRIP_MS = 25
 
 export type UnsafeShape = 'nested-repeat' | 'ambiguous-repeat'
 export type SafeRegexProblem = 'empty' | 'too-long' | 'invalid' | UnsafeShape

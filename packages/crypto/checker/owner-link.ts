@@ -71,7 +71,7 @@ export function supersedesRefusal(
 }
 
 /** Whether the statement keeps the key history of every vault that the head knew. */
-export function vaultSetRefusal(
+function vaultSetRefusal(
   head: TeamStatement,
   c: TeamStatementV3,
   isJump: boolean,

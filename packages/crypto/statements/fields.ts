@@ -18,7 +18,7 @@ export function parseJson(bytes: Uint8Array): unknown {
   }
 }
 
-export function malformed(reason: string): CryptoError {
+function malformed(reason: string): CryptoError {
   return new CryptoError('CRYPTO_BAD_SIGNATURE', `Team statement is malformed: ${reason}`)
 }
 

@@ -14,7 +14,7 @@ export function applyTeamPatch(base: Uint8Array, patch: Uint8Array, cap = TEAM_S
 }
 
 /** The pieces of the new body, as views of the base and of the patch: nothing is copied before all of it is sound. */
-export function readPatch(base: Uint8Array, patch: Uint8Array, cap: number): Uint8Array[] {
+function readPatch(base: Uint8Array, patch: Uint8Array, cap: number): Uint8Array[] {
   const view = new DataView(patch.buffer, patch.byteOffset, patch.length)
   let at = 0
   const take = (length: number, reason: string): Uint8Array => {

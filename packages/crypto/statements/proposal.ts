@@ -9,7 +9,7 @@ import { openBody, signBody, type SignedBody } from './signed-body.ts'
 import { isStatementText, POLICY_KEY, policyValue } from './statement-v3.ts'
 
 export const PROPOSAL_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000
-export const PROPOSAL_MAX_OP_BYTES = 16 * 1024
+const PROPOSAL_MAX_OP_BYTES = 16 * 1024
 const PROPOSAL_MAX_BYTES = PROPOSAL_MAX_OP_BYTES + 2048
 
 const Uuid = z.custom<string>(isUuid)
@@ -19,7 +19,7 @@ const change = <const Kind extends string, Op extends z.ZodRawShape>(kind: Kind,
   z.object({ kind: z.literal(kind), op: z.object(op) })
 
 /** What a member may ask the owner for. */
-export const ProposedChange = z.discriminatedUnion('kind', [
+const ProposedChange = z.discriminatedUnion('kind', [
   change('members.invite', { userId: Uuid, fp: z.custom<string>(isFingerprint) }),
   change('members.remove', { userId: Uuid }),
   change('vaults.create', { vaultId: Uuid }),

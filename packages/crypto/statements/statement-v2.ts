@@ -52,7 +52,7 @@ export interface TeamStatementV2 {
 }
 
 /** The value as it is signed: known members only, each list in its one order. */
-export function normalizeTeamStatement(s: TeamStatementV2): TeamStatementV2 {
+function normalizeTeamStatement(s: TeamStatementV2): TeamStatementV2 {
   return {
     v: s.v,
     teamId: s.teamId,
@@ -76,7 +76,7 @@ export function encodeTeamStatement(s: TeamStatementV2): Uint8Array {
 }
 
 /** The oldest bodies say nothing of recording and logging. None is written so any more. */
-export function encodeWithoutPolicy(s: TeamStatementV2): Uint8Array {
+function encodeWithoutPolicy(s: TeamStatementV2): Uint8Array {
   const { vaults, ...rest } = normalizeTeamStatement(s)
   const bare = vaults.map((vault) => ({ ...vault, logging: undefined }))
   return utf8(canonicalJson({ ...rest, vaults: bare, recordSessions: undefined }))

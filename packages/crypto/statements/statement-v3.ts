@@ -42,9 +42,9 @@ import {
 } from './shared-rows.ts'
 
 export const KEY_VERSION_MAX = 2 ** 20
-export const STATEMENT_TEXT_MAX_CHARS = 280
-export const VALUE_STRING_MAX = 300
-export const VALUE_LIST_MAX = 100
+const STATEMENT_TEXT_MAX_CHARS = 280
+const VALUE_STRING_MAX = 300
+const VALUE_LIST_MAX = 100
 export const POLICY_KEY = /^(?=.{1,64}$)[a-z][a-z\d]*(?:\.[a-z][a-z\d]*)*$/i
 
 /** The whole signed state of an upgraded team. */
@@ -91,7 +91,7 @@ export interface Member {
   confirmedBy: string
 }
 
-export interface Governance {
+interface Governance {
   adminsMayDeleteVaults: boolean
   deleteApproval: boolean
   relaxApproval: boolean

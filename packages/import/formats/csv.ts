@@ -7,7 +7,7 @@ import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import { DraftBuilder, fileOf, loginConfig, type Place } from '../draft.ts'
 import { partsOf, portOf } from '../text.ts'
 
-export const CSV_TEMPLATE_COLUMNS = [
+const CSV_TEMPLATE_COLUMNS = [
   'label',
   'address',
   'protocol',

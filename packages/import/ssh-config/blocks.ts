@@ -77,7 +77,7 @@ export function isGlobal({ patterns, negations, enclosing }: Header): boolean {
   return patterns.length === 1 && patterns[0] === '*' && negations.length === 0 && !enclosing
 }
 
-export function matchHostPattern(pattern: string, name: string): boolean {
+function matchHostPattern(pattern: string, name: string): boolean {
   return globMatches(pattern, name.slice(0, MAX_NAME_LENGTH))
 }
 

@@ -11,7 +11,7 @@ import { BlockIndex, type ConfigDirective, expandFile, isReachedBy, MAX_INCLUDE_
 import { type ConfigFile, hasGlobChars, matchesPathGlob, resolveIncludePath } from './includes.ts'
 import { isForward, parseForward, yesOrNo } from './lines.ts'
 
-export const PROXY_JUMP_NONE = 'none'
+const PROXY_JUMP_NONE = 'none'
 
 /** The settings that a host can inherit from the group of the import. */
 export const GROUP_KEYS = [
@@ -24,7 +24,7 @@ export const GROUP_KEYS = [
 export type GroupSettings = Pick<ConfigOverrides, (typeof GROUP_KEYS)[number]>
 
 /** The first value of each setting holds. */
-export interface ImportBlock {
+interface ImportBlock {
   hostName?: string
   proxyJump?: string
   settings: GroupSettings

@@ -1,13 +1,13 @@
 import { spawn } from 'node:child_process'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 
-export interface ScriptOptions {
+interface ScriptOptions {
   timeoutMs: number
   maxBytes: number
   signal: AbortSignal
 }
 
-export interface ScriptAnswer {
+interface ScriptAnswer {
   stdout: string
   /** Null for a script that was ended. */
   exitCode: number | null

@@ -5,7 +5,7 @@ export interface ManualPage {
   options: ManualOption[]
 }
 
-export interface ManualOption {
+interface ManualOption {
   names: string[]
   /** As the page writes it, with its value. */
   usage: string

@@ -9,7 +9,7 @@ import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX } from './spec.ts'
 import { canEditVault, vaultOrPersonal } from './vaults.ts'
 
 /** What most servers allow. It is only shown: the server decides. */
-export const MAX_PASSWORD_ATTEMPTS = 3
+const MAX_PASSWORD_ATTEMPTS = 3
 
 type Round = Params<'auth.prompt'>
 type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'prompts' | 'clock'>

@@ -4,7 +4,7 @@ import type { CoreClient } from '#rpc/client'
 import type { Endpoint } from '#rpc/types'
 import { sleep } from './cancel.ts'
 
-export const WAKE_POLL_MS = 2000
+const WAKE_POLL_MS = 2000
 /** The time-outs that the core takes for a probe. */
 const PROBE_MIN_MS = 100
 const PROBE_MAX_MS = 30_000

@@ -35,7 +35,7 @@ const PSEUDO_MOUNT = /^\/(?:proc|sys|dev|run|snap)(?:\/|$)/
 const DF_LINE = /^(\S+)\s+(\d+)\s+(\d+)\s+(\d+)\s+\d+%\s+(\/.*)$/s
 const UNIT = /^[\w@.:\\-]+\.(?:service|socket|mount|timer|target|path|swap|scope|slice|device|automount)$/
 
-export function hostStatusSupported(serverVersion: string): boolean {
+function hostStatusSupported(serverVersion: string): boolean {
   return bannerHint(serverVersion).probe === 'posix'
 }
 

@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads'
 import type { SessionLog } from '#core-model/terminal/session-log'
 
-export type LogFormat = 'txt' | 'cast'
+type LogFormat = 'txt' | 'cast'
 
 export interface LogExport {
   log: SessionLog

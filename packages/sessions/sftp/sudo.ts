@@ -11,7 +11,7 @@ import type { PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 
 /** So many refused passwords end it, those tried without asking included. */
-export const MAX_SUDO_PASSWORD_ASKS = 3
+const MAX_SUDO_PASSWORD_ASKS = 3
 
 const logger = createLogger('session-services:session')
 

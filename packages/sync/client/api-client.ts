@@ -20,7 +20,7 @@ type Given<Id extends HttpRouteId> = {
   [P in Exclude<Part, 'query'> as RoutePart<Id, P> extends undefined ? never : P]: RoutePart<Id, P>
 }
 /** What a route takes. Whatever can be left out of its query, the query can be left out too. */
-export type RouteInput<Id extends HttpRouteId> = Given<Id> &
+type RouteInput<Id extends HttpRouteId> = Given<Id> &
   (RoutePart<Id, 'query'> extends undefined ? unknown : { query?: RoutePart<Id, 'query'> })
 
 export type ApiClient = {

@@ -17,7 +17,7 @@ export interface FolderKey {
 }
 
 /** "partial": a frame is missing or damaged, so the file may still be arriving. "unreadable": it has another key. */
-export type FileStatus = 'ok' | 'partial' | 'foreign' | 'unreadable'
+type FileStatus = 'ok' | 'partial' | 'foreign' | 'unreadable'
 export interface DecodedFolderFile {
   status: FileStatus
   header?: FolderFileHeader

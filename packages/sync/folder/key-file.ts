@@ -23,7 +23,7 @@ const MAX_BYTES = 16 * 1024
 export const encodeKeyFile = (keyFile: KeyFile): Uint8Array => utf8(`${JSON.stringify(keyFile, null, 2)}\n`)
 
 /** Nothing for a file that is damaged, still arriving or not ours. */
-export function decodeKeyFile(bytes: Uint8Array): KeyFile | undefined {
+function decodeKeyFile(bytes: Uint8Array): KeyFile | undefined {
   try {
     return KeyFile.safeParse(JSON.parse(fromUtf8(bytes))).data
   } catch {

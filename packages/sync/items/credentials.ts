@@ -16,7 +16,7 @@ export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
 
 type Configured = Host | Group
 
-export const isConfigured = (entity: Entity): entity is Configured => entity.type === 'host' || entity.type === 'group'
+const isConfigured = (entity: Entity): entity is Configured => entity.type === 'host' || entity.type === 'group'
 
 /** Whether the item never goes to the server. */
 export function isLocalOnlyByPolicy(entity: Entity, vault: Vault, syncCredentials: boolean): boolean {

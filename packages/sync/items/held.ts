@@ -26,7 +26,7 @@ const ROUTINE: ReadonlySet<EntityType> = new Set(['connection_history', 'command
 type Counts = ReadonlyMap<string, number>
 
 /** Whether so much would go that a person should decide. */
-export function exceedsHoldThreshold(planned: readonly { type: EntityType }[], live: Counts): boolean {
+function exceedsHoldThreshold(planned: readonly { type: EntityType }[], live: Counts): boolean {
   const counted = planned.filter(({ type }) => !ROUTINE.has(type))
   const isMostOf = ([type, { length }]: [EntityType, unknown[]]) =>
     length >= HOLD_MIN_OF_TYPE && length > HOLD_ABOVE_SHARE * (live.get(type) ?? 0)

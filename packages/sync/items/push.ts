@@ -34,7 +34,7 @@ export async function resumePush(context: EngineContext, report: SyncReport): Pr
 }
 
 /** Pushes one batch. Gives whether another one is due. */
-export async function pushOnce(context: EngineContext, report: SyncReport): Promise<boolean> {
+async function pushOnce(context: EngineContext, report: SyncReport): Promise<boolean> {
   const vaults = await context.syncedVaults()
   const writable = await writableVaults(context, vaults, report)
   let hasNewKeys = false

@@ -7,7 +7,7 @@ import type { Store } from '#store/store'
 
 const logger = createLogger('core-sync')
 
-export const QUARANTINE_PREFIX = 'sync.quarantine.'
+const QUARANTINE_PREFIX = 'sync.quarantine.'
 const INDEX = `${QUARANTINE_PREFIX}index`
 export const SYNC_ROLLBACK = 'SYNC_ROLLBACK'
 

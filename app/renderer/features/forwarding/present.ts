@@ -44,8 +44,7 @@ export function problemText(t: T, state: ForwardState, error: string | undefined
 export const ruleName = (t: T, { label, kind }: Pick<RuleFields, 'label' | 'kind'>): string =>
   label || t(`kind.${kind}`)
 
-export const shownAddress = (address: string): string =>
-  address === '127.0.0.1' || address === '::1' ? 'localhost' : address
+const shownAddress = (address: string): string => (address === '127.0.0.1' || address === '::1' ? 'localhost' : address)
 
 export const listeningEnd = (t: T, rule: RuleFields, hostName: string | undefined): string =>
   rule.kind === 'remote'

@@ -18,7 +18,7 @@ export function registerPaletteFeature(): () => void {
   )
 }
 
-export function openPalette(mode: PaletteMode = 'all'): void {
+function openPalette(mode: PaletteMode = 'all'): void {
   usePaletteMode.setState({ mode })
   useUiStore.getState().setPaletteOpen(true)
 }

@@ -1,6 +1,6 @@
 import { byLabel } from '../../format/collate.ts'
 
-export const GROUP_ORDER = ['quick', 'host', 'tab', 'snippet', 'workspace', 'action'] as const
+const GROUP_ORDER = ['quick', 'host', 'tab', 'snippet', 'workspace', 'action'] as const
 
 export interface PaletteEntry {
   id: string

@@ -7,7 +7,7 @@ import { labelNamesUser } from '../../format/ssh-text.ts'
 export const hopName = (label: string, jump?: boolean): string => (jump ? i18n.t('prompts:jumpHost', { label }) : label)
 
 /** Whether the label says no more than the address does. */
-export function isAddressLabel(label: string, host: string, port: number): boolean {
+function isAddressLabel(label: string, host: string, port: number): boolean {
   const address = label.slice(label.lastIndexOf('@') + 1)
   return ['', host, `${host}:${port}`, `[${host}]`, `[${host}]:${port}`].includes(address)
 }

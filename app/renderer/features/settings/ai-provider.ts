@@ -10,7 +10,7 @@ import type { AiProviderConfig } from '#core-model/settings/settings-records'
 
 type AiKind = AiProviderConfig['kind']
 
-export const AI_DEFAULT_BASE_URL: Readonly<Record<AiKind, string>> = {
+const AI_DEFAULT_BASE_URL: Readonly<Record<AiKind, string>> = {
   anthropic: 'https://api.anthropic.com',
   openai: 'https://api.openai.com',
   server: '',

@@ -19,7 +19,7 @@ import {
   UserIcon,
 } from '../../kit/icons.tsx'
 
-export const CATEGORY_IDS = [
+const CATEGORY_IDS = [
   'account',
   'appearance',
   'terminal',

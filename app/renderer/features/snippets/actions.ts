@@ -45,7 +45,7 @@ const t = i18n.getFixedT(null, 'snippets')
 const FILTERS = [{ name: 'JSON', extensions: ['json'] }]
 
 /** Asks for the values first, if the script has any. */
-export function startSnippet(snippet: Snippet, action: SnippetAction, context: SnippetContext): void {
+function startSnippet(snippet: Snippet, action: SnippetAction, context: SnippetContext): void {
   if (hasVariables(snippet.script)) return context.open({ kind: 'variables', snippet, action })
   applySnippet(snippet, action, {}, context).catch((error: unknown) =>
     toast({ title: t('toast.runFailed'), description: messageOf(error), variant: 'error' }),

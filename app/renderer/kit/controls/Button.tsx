@@ -52,7 +52,7 @@ export const buttonVariantClass = {
   link: 'text-primary underline-offset-2 enabled:hover:underline',
 }
 
-export const buttonSizeClass = {
+const buttonSizeClass = {
   sm: 'h-control-sm text-sm preset:px-2.5',
   md: 'h-control text-base preset:px-3',
   /** Its label lines up with the text around it. */

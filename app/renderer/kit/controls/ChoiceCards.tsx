@@ -1,7 +1,7 @@
 import { RadioGroup } from 'radix-ui'
 import type { ReactNode } from 'react'
 
-export interface ChoiceCard<Value extends string> {
+interface ChoiceCard<Value extends string> {
   value: Value
   title: ReactNode
   aside?: ReactNode

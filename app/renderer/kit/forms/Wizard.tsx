@@ -22,7 +22,7 @@ export interface WizardStep {
   render: (form: FormValidation) => ReactNode
 }
 
-export interface ReviewRow {
+interface ReviewRow {
   key: string
   label: string
   value: string

@@ -13,7 +13,7 @@ export function HelpHintScope({ children }: { children: (hint: ReactNode) => Rea
   return <HelpHintContext value={register}>{children(hasHelp && <HelpHint />)}</HelpHintContext>
 }
 
-export function HelpHint({ className }: { className?: string }) {
+function HelpHint({ className }: { className?: string }) {
   const { t } = useTranslation()
   const shortcut = useShortcut('help.field')
   const platform = shortcutPlatform()

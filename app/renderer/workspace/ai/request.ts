@@ -6,7 +6,7 @@ import { invoke } from '../../bridge.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
 import { askAiPreview, dismissAiPreview } from './preview.ts'
 
-export type AiRequestInput = Pick<InvokePayload<'ai.complete'>, 'kind' | 'prompt' | 'selectedText'>
+type AiRequestInput = Pick<InvokePayload<'ai.complete'>, 'kind' | 'prompt' | 'selectedText'>
 export type AiResult = InvokeAnswer<'ai.complete'>
 
 export interface AiRequestHandle {

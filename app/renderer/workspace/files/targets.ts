@@ -43,7 +43,7 @@ const channelLabels = new Map<string, string>()
 export const isRemote = (target: PaneTarget): target is RemoteTarget =>
   target.kind === 'host' || target.kind === 'session'
 
-export function paneTargetKey(target: PaneTarget): string {
+function paneTargetKey(target: PaneTarget): string {
   if (!isRemote(target)) return target.kind
   const id = target.kind === 'host' ? target.hostId : target.sessionId
   return [target.kind, id, target.connectionId, target.asRoot && 'root'].filter(Boolean).join(':')

@@ -98,7 +98,7 @@ export const transfers = {
   },
 }
 
-export function refreshUnfinished(): void {
+function refreshUnfinished(): void {
   ignoreFailure(invoke('xfer.unfinished.list').then((list) => useUnfinishedStore.setState({ list })))
 }
 

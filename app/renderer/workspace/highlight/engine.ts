@@ -40,7 +40,7 @@ const RULE_SETS: Record<RuleSetId, RuleSet> = {
   options,
 }
 
-export interface LineContext {
+interface LineContext {
   inDiff?: boolean
   /** False for the keyword rules alone. */
   builtins?: boolean

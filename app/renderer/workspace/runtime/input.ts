@@ -52,7 +52,7 @@ export function typeIntoOne(paneId: string, text: string): void {
   if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(text, 'inserted'))) writeTo(targetsOf([paneId]), text)
 }
 
-export const sendInput = (paneId: string, data: string): void => void sendTo(inputTargets(paneId), data)
+const sendInput = (paneId: string, data: string): void => void sendTo(inputTargets(paneId), data)
 
 /** The pane's session, or all of its tab while that broadcasts. */
 export function inputTargets(paneId: string): Targets {

@@ -19,10 +19,10 @@ export const isMacro = ({ kind }: Pick<Snippet, 'kind'>): boolean => kind === 'm
 export const isCommand = (snippet: Pick<Snippet, 'kind'>): boolean => !isNote(snippet) && !isMacro(snippet)
 
 export const hasVariables = (script: string): boolean => parseVariables(script).length > 0
-export const usesBuiltins = (script: string): boolean => builtinsIn(script).length > 0
+const usesBuiltins = (script: string): boolean => builtinsIn(script).length > 0
 
 /** The script as it goes into the pane, filled in from the values and the pane's host. */
-export async function renderSnippet(snippet: Snippet, values: SnippetValues, paneId: string | null): Promise<string> {
+async function renderSnippet(snippet: Snippet, values: SnippetValues, paneId: string | null): Promise<string> {
   if (!snippetNeedsRender(snippet.script)) return snippet.script
   const pane = paneId ? tabs.getPane(paneId) : undefined
   const hostId = pane?.kind === 'terminal' ? hostIdOf(pane) : null
@@ -30,7 +30,7 @@ export async function renderSnippet(snippet: Snippet, values: SnippetValues, pan
 }
 
 /** Nothing is started in a pane without a session. */
-export async function startMacro(snippet: Snippet, values: SnippetValues, paneId: string): Promise<boolean> {
+async function startMacro(snippet: Snippet, values: SnippetValues, paneId: string): Promise<boolean> {
   const sessionId = sessionOfPane(paneId)
   if (sessionId) await invoke('macro.start', { snippetId: snippet.id, sessionId, values })
   return sessionId !== null

@@ -3,7 +3,7 @@ import { SECRET_KINDS } from '#core-model/ai/secret-patterns'
 import { UInt } from '../conventions.ts'
 
 /** A text as it would be sent, and where secrets were taken out of it. */
-export const AiRedactedTextView = z.object({
+const AiRedactedTextView = z.object({
   text: z.string(),
   spans: z.array(
     z.object({

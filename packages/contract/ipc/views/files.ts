@@ -4,7 +4,7 @@ import { FsEntryType } from '#rpc/types'
 import { UInt } from '../conventions.ts'
 
 /** A name that joined to a folder stays in that folder. */
-export const PlainName = boundedText(4096)
+const PlainName = boundedText(4096)
   .min(1)
   .refine((name) => name !== '.' && name !== '..' && !name.includes('/'), 'a name, not a path')
 

@@ -5,7 +5,7 @@ import { TERMINAL_MENU_ITEM_ID_MAX } from '#core-model/terminal/terminal-menu'
 
 export const ActionId = z.enum(ACTION_IDS)
 
-export const MENU_ROLES = [
+const MENU_ROLES = [
   'about',
   'hide',
   'hideOthers',
@@ -23,7 +23,7 @@ export const MENU_ROLES = [
 ] as const
 export type MenuRole = (typeof MENU_ROLES)[number]
 
-export const MENU_APP_COMMANDS = ['newWindow', 'shortcuts', 'logFolder', 'about'] as const
+const MENU_APP_COMMANDS = ['newWindow', 'shortcuts', 'logFolder', 'about'] as const
 export type MenuAppCommand = (typeof MENU_APP_COMMANDS)[number]
 
 /** The places in a window that a menu entry opens. */

@@ -7,7 +7,7 @@ export type WindowState = z.infer<typeof WindowState>
  * Who draws the title bar. "overlay": the page, with the system's buttons over it; "inset": the page, with the
  * system's buttons inside; "frameless": the page alone; "system": the system.
  */
-export const CHROME_STYLES = ['overlay', 'inset', 'frameless', 'system'] as const
+const CHROME_STYLES = ['overlay', 'inset', 'frameless', 'system'] as const
 export const ChromeStyle = z.enum(CHROME_STYLES)
 export type ChromeStyle = z.infer<typeof ChromeStyle>
 

@@ -15,7 +15,7 @@ import { forwardKey } from '../edit.ts'
 import type { LinkedHost } from '../linked.ts'
 import { entriesFor, type LinkedFolder, type LinkEntry } from './entries.ts'
 
-export const LINK_GROUP_NAME = 'SSH config'
+const LINK_GROUP_NAME = 'SSH config'
 
 /** So that the folder is found again under a name that the person gave it. */
 const GROUP_META = 'device.sshConfigGroup'

@@ -7,7 +7,7 @@ import { itemOf, stepOf } from './steps.ts'
 export const ELAPSED_AFTER_MS = 2000
 
 /** A stage, or all stages of a machine folded into one row. */
-export interface StageRow {
+interface StageRow {
   id: string
   status: StageStatus
   text: ConnectMessage

@@ -7,7 +7,7 @@ import { TOP_LEVEL } from './target-groups.ts'
 export const LEAVE = '__leave__'
 export const SET = '__set__'
 
-export type TagChange = 'add' | 'remove'
+type TagChange = 'add' | 'remove'
 export type Coverage = 'all' | 'some' | 'none'
 
 export interface BulkChoices {

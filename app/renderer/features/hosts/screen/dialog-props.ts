@@ -6,7 +6,7 @@ import type { Place } from '../model/placement.ts'
 export type HostPrefill = Pick<Host, 'address' | 'config'> & Partial<Pick<Host, 'label'>>
 
 /** The dialogs of the hosts screen, and what each is opened with. */
-export interface DialogInputs {
+interface DialogInputs {
   /** Without a host it makes one, at `place`. */
   hostEditor: { host: Host | null; place: Place; prefill?: HostPrefill; onDeleted?: () => void }
   groupEditor: { group: Group | null; place: Place }

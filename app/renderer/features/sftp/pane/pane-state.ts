@@ -41,7 +41,7 @@ export interface SftpPaneState {
   cursor: string | null
 }
 
-export type CursorMode = 'cursor' | 'extend' | 'select'
+type CursorMode = 'cursor' | 'extend' | 'select'
 
 export type SftpPaneAction =
   | { type: 'connecting'; target: PaneTarget }

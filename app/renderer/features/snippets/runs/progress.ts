@@ -5,7 +5,7 @@ export type RunHost = FleetRunView['hosts'][number]
 
 const FINAL: ReadonlySet<RunHost['status']> = new Set(['done', 'failed', 'cancelled'])
 
-export const endedCount = ({ hosts }: FleetRunView): number => hosts.filter(({ status }) => FINAL.has(status)).length
+const endedCount = ({ hosts }: FleetRunView): number => hosts.filter(({ status }) => FINAL.has(status)).length
 
 /** Those that another run is offered for. */
 export const failedCount = ({ hosts }: FleetRunView): number =>
