@@ -6,6 +6,7 @@ import type { CoreClient } from '#rpc/client'
 import type { FsTarget } from '#rpc/types'
 import { filesOf, startCore } from '../../test/core/core.ts'
 import { makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/servers/sshd.ts'
+import { asRoot } from '../../test/system/as-root.ts'
 import { pathBytes, pathText } from './names.ts'
 
 let core: CoreClient
@@ -135,7 +136,7 @@ describe.each(['local', 'sftp', 'scp'])('%s', (kind) => {
     expect([readdirSync(folder), existsSync(`${folder}/kept/file`)]).toEqual([['kept'], true])
   })
 
-  test('bits and owners change in a tree, and not behind its links', async () => {
+  asRoot('bits and owners change in a tree, and not behind its links', async () => {
     prepare('mkdir -p tree/sub; touch tree/sub/file outside; chmod 600 tree/sub/file; ln -s ../outside tree/link')
     const modes = (): string[] => modesOf('tree/sub', 'tree/sub/file', 'outside')
     const tree = { ...at('tree'), recursive: true }
