@@ -14,8 +14,8 @@ import {
   startSshServer,
   TEST_PASSWORD,
 } from '../../test/servers/sshd.ts'
-import { readCertificate } from './certificate.ts'
 import { asRoot } from '../../test/system/as-root.ts'
+import { readCertificate } from './certificate.ts'
 
 let core: CoreClient
 const servers: SshServer[] = []

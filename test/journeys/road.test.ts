@@ -6,8 +6,8 @@ import { afterAll, beforeAll, expect, vi } from 'vitest'
 import { type Application, TEST_PASSPHRASE, startApplication } from '../application/application.ts'
 import { descendants, isAlive } from '../system/processes.ts'
 import { type SshServer, startSshServer } from '../servers/sshd.ts'
-import { enterAddress, logIn, openLocalShell, rowsOf, shows } from '../application/window-steps.ts'
 import { asRoot as test } from '../system/as-root.ts'
+import { enterAddress, logIn, openLocalShell, rowsOf, shows } from '../application/window-steps.ts'
 
 // One person's way through the real application, so each test begins where the one before has ended.
 

@@ -8,8 +8,8 @@ import { eventually } from '../../../test/core/sessions.ts'
 import { snippetIn, tagIn } from '../../../test/profile/records.ts'
 import { freePort } from '../../../test/servers/servers.ts'
 import { homeOf, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
-import { FleetRuns } from './runs.ts'
 import { asRoot as test } from '../../../test/system/as-root.ts'
+import { FleetRuns } from './runs.ts'
 
 let servers: SshServer[]
 beforeAll(async () => {

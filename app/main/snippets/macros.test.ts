@@ -4,9 +4,9 @@ import { containerWithHosts } from '../../../test/main/files.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
 import { identityIn, snippetIn } from '../../../test/profile/records.ts'
 import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
+import { asRoot as test } from '../../../test/system/as-root.ts'
 import { watchLog } from '../../../test/system/log.ts'
 import { killCore } from '../../../test/system/processes.ts'
-import { asRoot as test } from '../../../test/system/as-root.ts'
 
 const BECOME_ROOT = `send sudo -i
 wait for "password for"

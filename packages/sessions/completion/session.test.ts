@@ -5,9 +5,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { homeOf, runOn, type SshServer, startSshServer, type SshServerOptions } from '../../../test/servers/sshd.ts'
+import { asRoot } from '../../../test/system/as-root.ts'
 import { isAlive } from '../../../test/system/processes.ts'
 import { AutocompleteService } from './service.ts'
-import { asRoot } from '../../../test/system/as-root.ts'
 
 /** Whatever is in a name, it must stay a name. */
 const FILES = [

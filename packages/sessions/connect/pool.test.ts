@@ -6,8 +6,8 @@ import { CoreClient } from '#rpc/client'
 import { credentialFor, identityIn, keyIn } from '../../../test/profile/records.ts'
 import { eventually, openPorts, startSessions } from '../../../test/core/sessions.ts'
 import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
-import { ConnectionPool } from './pool.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
+import { ConnectionPool } from './pool.ts'
 
 let jump: SshServer
 let server: SshServer

@@ -6,8 +6,8 @@ import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { snippetIn } from '../../../test/profile/records.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { homeOf, startSshServer } from '../../../test/servers/sshd.ts'
-import { SessionExtras } from './extras.ts'
 import { asRoot as test } from '../../../test/system/as-root.ts'
+import { SessionExtras } from './extras.ts'
 
 const MARK = /\x1b\]133;([ACD](?:;\d+)?)\x07/g
 /** No test waits for quiet: each shell says itself when it first stands at its prompt. */

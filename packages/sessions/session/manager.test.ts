@@ -9,8 +9,8 @@ import { temporaryFolder } from '../../../test/system/folder.ts'
 import { freePort } from '../../../test/servers/servers.ts'
 import { eventually, openRequest, startSessions, type TestSessions } from '../../../test/core/sessions.ts'
 import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
-import { OSC_133_A } from './prompt-watch.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
+import { OSC_133_A } from './prompt-watch.ts'
 
 let jump: SshServer
 let server: SshServer
