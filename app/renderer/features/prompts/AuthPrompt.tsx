@@ -44,6 +44,12 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
     return label ? t('auth.titleFor', { host: hopName(label, jump) }) : t('auth.title')
   }
 
+  function labelOf(question: string) {
+    if (source === 'app') return t('auth.passwordLabel')
+    if (isOwnQuestion) return t('teamHostChanged.fields.username')
+    return <span className="wrap-anywhere select-text">{question}</span>
+  }
+
   function submit(): void {
     respond({ answers, ...(canSave && { save }) })
   }
@@ -74,17 +80,12 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
           </div>
         )}
         {password && attemptsLeft && <ErrorText>{t('auth.wrongPassword', { count: attemptsLeft })}</ErrorText>}
-        {payload.instruction && <p className="wrap-anywhere whitespace-pre-wrap select-text">{payload.instruction}</p>}
+        {payload.instruction && !isOwnQuestion && (
+          <p className="wrap-anywhere whitespace-pre-wrap select-text">{payload.instruction}</p>
+        )}
         {approval && <WarpgateApproval approval={approval} />}
         {prompts.map(({ prompt, echo }, at) => (
-          <Field
-            key={at}
-            label={
-              source === 'app' ? t('auth.passwordLabel') : <span className="wrap-anywhere select-text">{prompt}</span>
-            }
-            htmlFor={`${id}-${at}`}
-            help="prompt.password"
-          >
+          <Field key={at} label={labelOf(prompt)} htmlFor={`${id}-${at}`} help="prompt.password">
             <Input
               id={`${id}-${at}`}
               type={echo ? 'text' : 'password'}

@@ -127,6 +127,8 @@ export function PermissionsDialog({ entries, supportsOwner, onApply, onClose }: 
   )
 }
 
+const RIGHT_KEY = { r: 'permissions.read', w: 'permissions.write', x: 'permissions.execute' } as const
+
 function BitGrid({ bits, onChange }: { bits: Bits; onChange: (bits: Bits) => void }) {
   const { t } = useTranslation('sftp')
   return (
@@ -136,9 +138,9 @@ function BitGrid({ bits, onChange }: { bits: Bits; onChange: (bits: Bits) => voi
           <td>
             <InfoTip help="sftp.permissionBits" />
           </td>
-          {(['read', 'write', 'execute'] as const).map((right) => (
+          {RIGHTS.map((right) => (
             <th key={right} className="w-1/4 pb-1 font-medium">
-              {t(`permissions.${right}`)}
+              {t(RIGHT_KEY[right])}
             </th>
           ))}
         </tr>
@@ -152,7 +154,10 @@ function BitGrid({ bits, onChange }: { bits: Bits; onChange: (bits: Bits) => voi
               return (
                 <td key={kind} className="*:mx-auto">
                   <Checkbox
-                    aria-label={t('permissions.checkbox', { role: t(`permissions.${role}`), kind })}
+                    aria-label={t('permissions.checkbox', {
+                      role: t(`permissions.${role}`),
+                      kind: t(RIGHT_KEY[kind]),
+                    })}
                     checked={bits.mixed & bit ? 'indeterminate' : (bits.mode & bit) !== 0}
                     onCheckedChange={(isSet) => onChange(setBit(bits, bit, isSet))}
                   />
