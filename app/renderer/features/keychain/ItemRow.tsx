@@ -14,6 +14,7 @@ import { type ListRowProps, ListRow } from '../../kit/screens/ListRow.tsx'
 import type { RecordRowProps } from '../../kit/screens/RecordList.tsx'
 import { ITEM_ICONS } from './icons.ts'
 import { type KeychainItem, type KeysById, TAB_OF } from './items.ts'
+import { labelled } from '../../format/labelled.ts'
 
 interface ItemRowProps extends RecordRowProps {
   item: KeychainItem
@@ -72,7 +73,7 @@ function identityTexts(
   t: TFunction<'keychain'>,
 ): RowTexts {
   const key = keys.get(keyId ?? '')
-  const login = key ? `${t('identities.key')}: ${key.label}` : t('identities.noKey')
+  const login = key ? labelled(t('identities.key'), key.label) : t('identities.noKey')
   return { title: label, subtitle: username, meta: hasPassword ? `${login} · ${t('identities.withPassword')}` : login }
 }
 
@@ -92,6 +93,6 @@ function certificateTexts(
     title: certificate.keyIdField || keyLabel,
     badge: badges[certStatus(certificate.validBefore, now)],
     subtitle: certificate.principals.join(', ') || t('certificates.anyPrincipal'),
-    meta: `${t('certificates.key')}: ${keyLabel}`,
+    meta: labelled(t('certificates.key'), keyLabel),
   }
 }

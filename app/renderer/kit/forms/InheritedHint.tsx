@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { colon } from '../../format/labelled.ts'
 import { Button } from '../controls/Button.tsx'
 
 export interface InheritedHintProps {
@@ -14,7 +15,7 @@ export function InheritedHint({ inherited, onClearOverride }: InheritedHintProps
       {inherited && (
         <span className="min-w-0 wrap-anywhere">
           {inherited.sourceName ? t('field.inherited', { source: inherited.sourceName }) : t('field.inheritedDefault')}
-          {': '}
+          {colon()}
           <span className="font-mono">{inherited.value}</span>
         </span>
       )}

@@ -7,6 +7,7 @@ import { HelpHintContext } from './HelpHint.tsx'
 import { InfoIcon } from '../icons.tsx'
 import { InfoTipBody } from './InfoTipBody.tsx'
 import { Popover } from '../layers/Popover.tsx'
+import { labelled } from '../../format/labelled.ts'
 
 export interface InfoTipProps {
   help: HelpId
@@ -57,8 +58,8 @@ export function InfoTip({ help, label }: InfoTipProps) {
     entry &&
     [
       entry.summary,
-      ...entry.facts.map(([term, text]) => `${term}: ${text}`),
-      ...(entry.caution ? [`${t('help.caution')}: ${entry.caution}`] : []),
+      ...entry.facts.map(([term, text]) => labelled(term, text)),
+      ...(entry.caution ? [labelled(t('help.caution'), entry.caution)] : []),
     ].join(' ')
   const isLong = spoken !== undefined && spoken.replaceAll(WIDE_CHARS, 'xx').length > LONG_TEXT_CHARS
   return (

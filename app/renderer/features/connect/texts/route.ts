@@ -1,6 +1,7 @@
 import type { ConnectProgress, ConnectWaypoint } from '#core-model/connect/connect-progress'
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { type ConnectMessage, formatConnectText } from '../../../format/connect.ts'
+import { labelled } from '../../../format/labelled.ts'
 
 export const SSH_PORT = 22
 
@@ -21,7 +22,7 @@ export function passageText({ label: host, waypoints }: ConnectProgress): string
   const parts = waypoints.map(
     (waypoint) => `${spokenName(waypoint)}, ${formatConnectText({ key: `passage.status.${waypoint.status}` })}`,
   )
-  return `${formatConnectText({ key: 'passage.label', params: { host } })}: ${parts.join('; ')}.`
+  return `${labelled(formatConnectText({ key: 'passage.label', params: { host } }), parts.join('; '))}.`
 }
 
 /** The waypoint whose question is open, by its index. */

@@ -15,6 +15,7 @@ import { sectionTitleClass } from '../../../kit/styles.ts'
 import { tagCounts } from '../model/tags.ts'
 import { manageTags } from '../screen/actions.ts'
 import { type Screen, useGetScreen } from '../screen/screen.ts'
+import { labelled } from '../../../format/labelled.ts'
 
 type FilterProps = Pick<Screen, 'library' | 'tagIds' | 'tagMatch'>
 
@@ -83,7 +84,7 @@ export function ActiveFilters({ screen }: { screen: Screen }) {
   return (
     <div role="group" aria-label={t('filter.active')} className="flex w-full flex-wrap items-center gap-1.5">
       {active.length > 1 && (
-        <span className="text-sm text-muted">{`${t('filter.match')}: ${t(`filter.${screen.tagMatch}`)}`}</span>
+        <span className="text-sm text-muted">{labelled(t('filter.match'), t(`filter.${screen.tagMatch}`))}</span>
       )}
       {active.map(({ id, name }) => (
         <Chip key={id} selected removeLabel={t('filter.remove', { name })} onRemove={() => toggleTag(screen, id)}>

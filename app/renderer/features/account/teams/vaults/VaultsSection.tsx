@@ -14,6 +14,7 @@ import { useVaults } from '../../../../state/entities.ts'
 import { useTeams } from '../../../../state/queries.ts'
 import type { SubPageProps } from '../../sub-page.ts'
 import { NewTeamVaultDialog } from './NewTeamVaultDialog.tsx'
+import { labelled } from '../../../../format/labelled.ts'
 
 const ROW_HEIGHT = 52
 
@@ -85,7 +86,7 @@ function VaultRow({ vault, team, onOpenTeam }: VaultRowProps) {
       subtitle={team && t('vaults.ofTeam', { team: team.name })}
       trailing={
         teamId && (
-          <Button size="sm" aria-label={`${t('vaults.manage')}: ${name}`} onClick={() => onOpenTeam(teamId)}>
+          <Button size="sm" aria-label={labelled(t('vaults.manage'), name)} onClick={() => onOpenTeam(teamId)}>
             {t('vaults.manage')}
           </Button>
         )

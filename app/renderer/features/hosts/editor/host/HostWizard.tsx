@@ -10,6 +10,7 @@ import { SignInFields } from '../config/SignInFields.tsx'
 import { shownTagNames } from './draft.ts'
 import type { HostEditing } from './editing.ts'
 import { AddressFields, OrganiseFields } from './HostFields.tsx'
+import { labelled } from '../../../../format/labelled.ts'
 
 export interface HostWizardProps extends Pick<WizardProps, 'reviewExtra' | 'onSkipToForm' | 'onCancel'> {
   editing: HostEditing
@@ -36,7 +37,7 @@ export function HostWizard({ editing, ...wizard }: HostWizardProps) {
   const signIn = [
     effective.effectiveUsername.value,
     draft.config.password && t('editor.fields.password'),
-    identity && `${t('editor.fields.identityId')}: ${identity.label}`,
+    identity && labelled(t('editor.fields.identityId'), identity.label),
     records.keys.get(effective.effectiveKeyId.value ?? '')?.label,
   ]
   const review: [label: string, value: string][] = [
