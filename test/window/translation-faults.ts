@@ -71,7 +71,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['an ampersand', /&/],
     ],
     shared: `
-      app backup backups cursor desktop hash hashes host hosts laptop link links local log login logs magenta normal
+      app backup backups base cursor desktop hash hashes host hosts laptop link links local log login logs magenta normal s
       offline online proxy script shell snippet snippets solar status tablet tag tags terminal token tokens zoom
     `,
   },
