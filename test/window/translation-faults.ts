@@ -71,7 +71,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['an ampersand', /&/],
     ],
     shared: `
-      app backup backups base cursor desktop hash hashes host hosts laptop link links local log login logs magenta normal s
+      app backup backups base branch bytes cursor d desktop h hash hashes host hosts laptop link links local log login logs magenta mosh normal s
       offline online proxy script shell snippet snippets solar status tablet tag tags terminal token tokens zoom
     `,
   },
