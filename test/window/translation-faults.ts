@@ -71,8 +71,9 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['an ampersand', /&/],
     ],
     shared: `
-      app backup backups base branch bytes cursor d desktop h hash hashes host hosts laptop link links local log login logs magenta mosh normal s
-      offline online proxy script shell snippet snippets solar status tablet tag tags terminal token tokens zoom
+      app backup backups base branch bytes cursor d desktop download h hash hashes host hosts laptop link links local
+      log login logs magenta mosh normal octal offline online proxy s script shell snippet snippets solar status
+      tablet tag tags terminal token tokens zoom
     `,
   },
   ja: {
