@@ -72,7 +72,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
     ],
     shared: `
       app backup backups base branch bytes cursor d desktop download h hash hashes host hosts laptop link links local
-      log login logs magenta mosh normal octal offline online proxy s script shell snippet snippets solar status
+      log login logs magenta mosh normal octal offline online proxy s script shell snippet snippets solar status step
       tablet tag tags terminal token tokens zoom
     `,
   },
