@@ -72,8 +72,8 @@ const RULES: Readonly<Record<Translated, Rules>> = {
     ],
     shared: `
       app backup backups base branch bytes cursor d desktop download h hash hashes host hosts laptop link links local
-      log login logs magenta mosh normal octal offline online proxy s script shell snippet snippets solar status step
-      tablet tag tags terminal token tokens zoom
+      log login logs magenta mosh normal macro octal offline online proxy s script serial shell snippet snippets solar status step
+      tablet tag tags terminal token tokens via zoom
     `,
   },
   ja: {
