@@ -71,9 +71,10 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['an ampersand', /&/],
     ],
     shared: `
-      app backup backups base branch bytes cursor d desktop download h hash hashes host hosts laptop link links local
-      log login logs magenta mosh normal macro octal offline online proxy s script serial shell snippet snippets solar status step
-      tablet tag tags terminal token tokens via zoom
+      app attach backup backups base branch build bytes cd connection cursor d desktop diff download echo example h hash
+      hashes hello host hosts laptop link links local log login logs macro magenta mar mono mosh normal octal offline
+      online proxy refused s script serial shell snippet snippets solar status step tablet tag tags terminal token
+      tokens via world zoom
     `,
   },
   ja: {
