@@ -1,6 +1,7 @@
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import type { ConnectTextKey } from '#core-model/connect/connect-text'
-import { i18n } from '../i18n/i18n.ts'
+import { formatDecimal } from '#core-model/i18n/messages'
+import { i18n, uiLocale } from '../i18n/i18n.ts'
 
 /** A text about a connection, not yet in any language. */
 export interface ConnectMessage {
@@ -19,10 +20,11 @@ export function connectElapsedMs({ startedAt, endedAt, waitedMs, wait }: Connect
 }
 
 export function formatConnectTime(ms: number): string {
-  if (ms < 10_000) return `${Math.max(0.1, ms / 1000).toFixed(1)} s`
+  if (ms < 10_000) return i18n.t('notify:duration.s', { s: formatDecimal(Math.max(0.1, ms / 1000), 1, uiLocale()) })
   const total = Math.round(ms / 1000)
-  const [minutes, seconds] = [Math.floor(total / 60), total % 60]
-  return [minutes > 0 && `${minutes} min`, seconds > 0 && `${seconds} s`].filter(Boolean).join(' ')
+  const [m, s] = [Math.floor(total / 60), total % 60]
+  if (m === 0) return i18n.t('notify:duration.s', { s })
+  return s > 0 ? i18n.t('notify:duration.ms', { m, s }) : i18n.t('notify:duration.m', { m })
 }
 
 /** The proxy and the jump hosts, in the order they are passed. */

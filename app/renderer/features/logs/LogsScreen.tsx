@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../bridge.ts'
+import { joinSentences } from '../../format/sentences.ts'
 import { openSettingsSection } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { SearchField } from '../../kit/controls/SearchField.tsx'
@@ -206,9 +207,10 @@ export function LogsScreen() {
             <EmptyState
               icon={<LogsIcon />}
               title={t('empty.title')}
-              description={`${t('empty.description')} ${
-                logged.length > 0 ? t('empty.loggingOn', { names: logged.join(', ') }) : t('empty.loggingOff')
-              }`}
+              description={joinSentences(
+                t('empty.description'),
+                logged.length > 0 ? t('empty.loggingOn', { names: logged.join(', ') }) : t('empty.loggingOff'),
+              )}
               action={<Button onClick={() => openSettingsSection('logs')}>{t('empty.openSettings')}</Button>}
             />
           )

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { joinSentences } from '../../format/sentences.ts'
 import type { PaneSlotProps } from '../../frame/registry.ts'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { useRecording } from './recording-states.ts'
@@ -8,7 +9,7 @@ export function RecordingBadge({ pane }: PaneSlotProps) {
   const { t } = useTranslation('recordings')
   const recording = useRecording(pane.sessionId)
   if (!recording) return null
-  const why = [t(`badge.${recording.reason}`), recording.input && t('badge.withInput')].filter(Boolean).join(' ')
+  const why = joinSentences(t(`badge.${recording.reason}`), recording.input && t('badge.withInput'))
   return (
     <span role="status" title={why} className="flex shrink-0">
       <Badge tone="danger">

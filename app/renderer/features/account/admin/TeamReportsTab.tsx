@@ -71,7 +71,7 @@ export function TeamReportsTab({ team }: { team: TeamView }) {
           </label>
           <Select
             id={id}
-            className="w-64"
+            className="w-60"
             value={report.id}
             options={offered.map((value) => ({ value, label: reportTitle(value) }))}
             onValueChange={setChosen}

@@ -1,6 +1,7 @@
 import type { ConnectProgress, ConnectStage } from '#core-model/connect/connect-progress'
 import { currentStage } from '#core-model/connect/connect-stages'
 import { type ConnectMessage, connectElapsedMs, formatConnectText, namesBetween } from '../../../format/connect.ts'
+import { i18n } from '../../../i18n/i18n.ts'
 import { connectFailureView } from './failure.ts'
 import { hostName } from './route.ts'
 import { ELAPSED_AFTER_MS, connectStageRows } from './stage-rows.ts'
@@ -57,7 +58,9 @@ function awaitedBy(progress: ConnectProgress, stage: ConnectStage | undefined): 
 
 function elapsedOf(progress: ConnectProgress, now: number): string | undefined {
   const ms = connectElapsedMs(progress, now)
-  return isUnderWay(progress) && ms >= ELAPSED_AFTER_MS ? `${Math.floor(ms / 1000)} s` : undefined
+  return isUnderWay(progress) && ms >= ELAPSED_AFTER_MS
+    ? i18n.t('notify:duration.s', { s: Math.floor(ms / 1000) })
+    : undefined
 }
 
 function arrivalOf(progress: ConnectProgress): ConnectMessage {

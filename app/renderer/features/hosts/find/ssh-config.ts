@@ -3,6 +3,7 @@ import { messageOf } from '#core-model/errors'
 import { missingKeyFiles } from '#core-model/records/unread-keys'
 import { TaskQueue } from '#core-model/task-queue'
 import { invoke } from '../../../bridge.ts'
+import { joinSentences } from '../../../format/sentences.ts'
 import { navigateTo } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { pickPath } from '../../../kit/file-dialogs.ts'
@@ -55,12 +56,11 @@ function announce(report: Report): void {
 function importSummary({ created, skipped, refused, hostsRepaired, ...filled }: Report): string {
   const count = created['host'] ?? 0
   const { chainsRepaired: chains = 0, usernamesFilled: users = 0, portsFilled: ports = 0 } = filled
-  const sentences = [
+  return joinSentences(
     skipped > 0 ? t('import.doneSkipped', { count, skipped }) : t('import.done', { count }),
     refused > 0 && t('import.refused', { count: refused }),
     hostsRepaired && t('import.repaired', { count: hostsRepaired, chains, users, ports }),
-  ]
-  return sentences.filter(Boolean).join(' ')
+  )
 }
 
 function openKeyImport(): void {

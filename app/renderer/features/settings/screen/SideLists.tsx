@@ -78,7 +78,7 @@ function Entry({ category, title, detail, isCurrent = false, onSelect }: EntryPr
       type="button"
       aria-current={isCurrent ? 'page' : undefined}
       className={cn(
-        'flex min-h-row w-full shrink-0 items-center gap-2.5 rounded-md px-2 py-1 text-left -outline-offset-2',
+        'flex min-h-row w-full shrink-0 items-center gap-2 rounded-md px-2 py-1 text-left -outline-offset-2',
         isCurrent ? 'bg-pressed' : 'hover:bg-hover',
       )}
       onClick={onSelect}

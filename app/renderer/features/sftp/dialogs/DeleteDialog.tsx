@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import type { FsEntry } from '#core-model/connect/prompts'
 import { shownName } from '../../../format/file-name.ts'
+import { joinSentences } from '../../../format/sentences.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
@@ -20,9 +21,11 @@ export function DeleteDialog(props: DeletingProps & { isLocal: boolean; onTrash?
   const number = entries.length === 1 ? 'One' : 'Many'
   const links = entries.filter(({ type }) => type === 'symlink')
   const withLinkNotes = (body: string) =>
-    [body, links.some(isDirLike) && t('delete.linkFolder'), !links.every(isDirLike) && t('delete.linkOther')]
-      .filter(Boolean)
-      .join(' ')
+    joinSentences(
+      body,
+      links.some(isDirLike) && t('delete.linkFolder'),
+      !links.every(isDirLike) && t('delete.linkOther'),
+    )
 
   if (!onTrash)
     return (

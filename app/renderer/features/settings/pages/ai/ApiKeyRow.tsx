@@ -4,6 +4,7 @@ import { aiAddressHost } from '#core-model/ai/ai-endpoint'
 import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
 import type { AiProviderConfig } from '#core-model/settings/settings-records'
 import { isComposing } from '../../../../commands/accelerators.ts'
+import { joinSentences } from '../../../../format/sentences.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { Input } from '../../../../kit/controls/Input.tsx'
 import { choiceRowClass } from '../../../../kit/styles.ts'
@@ -31,7 +32,7 @@ export function ApiKeyRow(props: { provider: AiProviderConfig; onChange: (apiKey
       // It stays when the address changes, and goes to the new one with the next request.
       description={
         isSaved
-          ? `${t('ai.apiKeySaved')} ${t('ai.apiKeySentTo', { host: aiAddressHost(provider.baseUrl) })}`
+          ? joinSentences(t('ai.apiKeySaved'), t('ai.apiKeySentTo', { host: aiAddressHost(provider.baseUrl) }))
           : t('ai.apiKeyHint')
       }
     >
