@@ -116,7 +116,7 @@ export function translationFaults(
   translated: Texts,
   labels: Labels,
 ): string[] {
-  const wanted = wantedTexts(language, english)
+  const wanted = wantedTexts(language, english, translated)
   const unknown = [...translated.keys()].filter((key) => !wanted.has(key)).map((key) => `${key}: not in English`)
   const faults = [...wanted].flatMap(([key, sources]) => {
     const text = translated.get(key)
@@ -132,13 +132,16 @@ export function translationFaults(
  * What English has, with the plural forms of the language in place of its own. The second source of a plural is its
  * other form: both get the same values, so either's placeholders will do.
  */
-function wantedTexts(language: Translated, english: Texts): Map<string, readonly string[]> {
+function wantedTexts(language: Translated, english: Texts, translated: Texts): Map<string, readonly string[]> {
   return new Map(
     [...english].flatMap(([key, text]): [string, string[]][] => {
       const base = key.replace(/_(?:one|other)$/, '')
       const [one, other] = [english.get(`${base}_one`), english.get(`${base}_other`)]
       if (base === key || one === undefined || other === undefined) return [[key, [text]]]
-      return PLURAL[language].forms.map((form) => [`${base}_${form}`, form === 'one' ? [one, other] : [other, one]])
+      // A language without a singular may still name the one thing where its plural counts them.
+      const isNamed = holesOf(one) !== holesOf(other) && translated.has(`${base}_one`)
+      const forms = new Set([...(isNamed ? (['one'] as const) : []), ...PLURAL[language].forms])
+      return [...forms].map((form) => [`${base}_${form}`, form === 'one' ? [one, other] : [other, one]])
     }),
   )
 }

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { TextTree } from '#core-model/i18n/text-tree'
-import { addTranslations, applyLanguageChoice, i18n, savedChoice } from './i18n.ts'
+import { addTranslations, applyLanguageChoice, counted, i18n, savedChoice } from './i18n.ts'
 
 const shown = () => [document.documentElement.lang, i18n.t('nav.hosts')]
 
@@ -30,4 +30,12 @@ test('a catalogue that does not load is shown in English', async () => {
   addTranslations({ ja: () => Promise.reject(new Error('gone')) })
   await applyLanguageChoice('ja')
   expect(shown()).toEqual(['ja', 'Hosts'])
+})
+
+test('a text about one thing names it, also in a language without a singular', async () => {
+  const toast = { deleted_one: '{{name}}を削除', deleted_other: '{{count}}件を削除' }
+  addTranslations({ ja: async () => ({ '../ja/forwarding.json': { toast } }) })
+  await applyLanguageChoice('ja')
+  const text = (count: number) => i18n.t('forwarding:toast.deleted', { ...counted(count), name: 'web' })
+  expect([1, 2].map(text)).toEqual(['webを削除', '2件を削除'])
 })

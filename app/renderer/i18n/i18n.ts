@@ -22,6 +22,9 @@ export const i18n = createInstance()
 
 export const savedChoice = (): LanguageChoice => readStored(CHOICE_KEY, LANGUAGE_CHOICES) ?? 'system'
 
+/** For a text whose singular names the one thing: Japanese has no singular, but finds this one as a context. */
+export const counted = (count: number) => (count === 1 ? { count, context: 'one' } : { count })
+
 /** The locale that numbers and dates are written in: "de-CH" for German on a Swiss system. */
 export const uiLocale = (): string => locale
 

@@ -64,6 +64,12 @@ test.each<[language: Translated, english: object, translated: object, faults: st
   ['de', { a: 'Host', b: 'SSH', c: 'Log out' }, { a: 'Host', b: 'SSH', c: 'Log out' }, ['c: not translated: log out']],
   ['ja', { n_one: 'Save {{name}}', n_other: 'Save {{count}}' }, { n_other: '{{count}}件を保存' }, []],
   [
+    'ja',
+    { n_one: 'Save {{name}}', n_other: 'Save {{count}}', c_one: '{{count}} key', c_other: '{{count}} keys' },
+    { n_one: '{{name}}を保存', n_other: '{{count}}件を保存', c_one: '鍵{{count}}個', c_other: '鍵{{count}}個' },
+    ['c_one: not in English'],
+  ],
+  [
     'fr',
     { n_one: 'Save {{name}}', n_other: 'Save {{count}}', k_empty: 'None' },
     { n_one: 'Enregistrer {{count}}', n_many: 'Garder {{count}}', n_other: 'Enregistrer {{n}}', k_empty: 'Aucun' },

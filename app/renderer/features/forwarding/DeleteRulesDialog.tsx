@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../bridge.ts'
+import { counted } from '../../i18n/i18n.ts'
 import { useSubmit } from '../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../kit/layers/toast.ts'
@@ -20,7 +21,7 @@ export function DeleteRulesDialog({ rows, onDeleted, onCancel }: DeleteRulesDial
   const { submit, isBusy } = useSubmit(true, async () => {
     if (!(await attempt(() => invoke('entities.delete', { ids: rows.map(({ id }) => id) })))) return
     onDeleted()
-    toast({ variant: 'success', title: t('toast.deleted', { count, name: ruleName(t, rule) }) })
+    toast({ variant: 'success', title: t('toast.deleted', { ...counted(count), name: ruleName(t, rule) }) })
   })
   return (
     <ConfirmDialog

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../bridge.ts'
+import { counted } from '../../i18n/i18n.ts'
 import { type Usage, useUsage } from '../../keys/usage.ts'
 import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
@@ -19,7 +20,7 @@ export function DeleteDialog({ items, onDeleted, onClose }: DeleteDialogProps) {
   const tab = TAB_OF[first.type]
   const ids = items.map(({ id }) => id)
   const { usage, error } = useUsage(...ids)
-  const named = { count: items.length, label: itemName(first) }
+  const named = { ...counted(items.length), label: itemName(first) }
 
   function warning(users: Usage): string | undefined {
     const kinds = (['identities', 'groups', 'hosts'] as const).filter((kind) => users[kind].length > 0)

@@ -2,6 +2,7 @@ import { useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { KnownHost } from '#core-model/hosts/hosts'
 import { invoke } from '../../bridge.ts'
+import { counted } from '../../i18n/i18n.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { SearchField } from '../../kit/controls/SearchField.tsx'
@@ -38,7 +39,7 @@ export function KnownHostsScreen() {
   const count = selected.length
   const isWritable = ({ vaultId }: KnownHost) => !isViewOnly(vaults, vaultId)
   const nameOf = (entry: KnownHost | undefined) => (entry ? entryName(entry, links.known(entry.hostPattern)) : '')
-  const removed = { count: toRemove?.length ?? 0, name: nameOf(toRemove?.[0]) }
+  const removed = { ...counted(toRemove?.length ?? 0), name: nameOf(toRemove?.[0]) }
 
   async function mark(entry: KnownHostView, marker: 'revoked' | 'none') {
     await updateEntity(entry, (newest) => ({ ...newest, marker }))

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../bridge.ts'
 import { joinSentences } from '../../format/sentences.ts'
+import { counted } from '../../i18n/i18n.ts'
 import { openSettingsSection } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { SearchField } from '../../kit/controls/SearchField.tsx'
@@ -57,7 +58,7 @@ export function LogsScreen() {
     await logs.refetch()
   }
 
-  const deleted = { count: toDelete?.length ?? 0, name: toDelete?.[0] ? logName(toDelete[0]) : '' }
+  const deleted = { ...counted(toDelete?.length ?? 0), name: toDelete?.[0] ? logName(toDelete[0]) : '' }
   const deletion = useSubmit(toDelete !== undefined, () =>
     attempt(async () => {
       await invoke('logs.delete', { logIds: toDelete!.map(({ id }) => id) })

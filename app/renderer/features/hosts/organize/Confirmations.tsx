@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { counted } from '../../../i18n/i18n.ts'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { openHosts } from '../../../workspace/open-hosts.ts'
@@ -11,7 +12,7 @@ export function ConfirmDeleteHosts({ hosts, onDeleted, onClose }: HostsDialogPro
   return (
     <ConfirmDelete
       title={t('select.deleteTitle', { count })}
-      description={t('select.deleteMessage', { count, label: hosts[0]?.label })}
+      description={t('select.deleteMessage', { ...counted(count), label: hosts[0]?.label })}
       remove={async () => (await deleteHosts(idsOf(hosts))) && onDeleted()}
       onClose={onClose}
     />

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { counted } from '../../../i18n/i18n.ts'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
@@ -20,7 +21,7 @@ export function DeleteSnippetsDialog({ rows, onDeleted, onClose }: DeleteSnippet
     if (!(await attempt(() => deleteRecords(rows.map(({ id }) => id))))) return
     onDeleted()
     onClose()
-    toast({ variant: 'success', title: t('toast.deleted', { count, name }) })
+    toast({ variant: 'success', title: t('toast.deleted', { ...counted(count), name }) })
   })
   return (
     <ConfirmDialog
