@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { ShareParticipant, ShareStateView } from '#contract/ipc/views/share'
 import { invoke } from '../../bridge.ts'
 import { formatDate } from '../../format/dates.ts'
+import { joinSentences } from '../../format/sentences.ts'
 import { copySecret } from '../../kit/clipboard.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
@@ -27,7 +28,7 @@ export function LiveShare({ share }: { share: ShareStateView }) {
     <>
       {time && (
         <p className="text-muted">
-          {t('share.linkUntil', { time })} {readOnly && t('share.readOnlyNote')}
+          {joinSentences(t('share.linkUntil', { time }), readOnly && t('share.readOnlyNote'))}
         </p>
       )}
       <InviteLink shareId={shareId} />
