@@ -58,10 +58,11 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['no no-break space after «', /«(?!\u00a0)/],
     ],
     shared: `
-      action actions application applications audit client code destination extension extensions format identification
-      image installation local magenta message minute mode navigation normal note notes notification notifications
-      option options orange page permission permissions port position proxy question rotation script service services
-      session sessions shell source suggestion suggestions terminal transfert type version
+      action actions application applications arctic audit client code cyan destination extension extensions forest
+      format graphite identification image installation local magenta message minute minutes mode navigation normal
+      note notes notification notifications option options orange page permission permissions port position proxy
+      question rotation s script service services session sessions shell solar source strict suggestion suggestions
+      terminal transfert type version
     `,
   },
   'pt-BR': {
