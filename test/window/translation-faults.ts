@@ -58,11 +58,11 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['no no-break space after «', /«(?!\u00a0)/],
     ],
     shared: `
-      action actions application applications arctic audit client code cyan destination extension extensions forest
-      format graphite identification image installation local magenta message minute minutes mode navigation normal
-      note notes notification notifications option options orange page permission permissions port position proxy
-      question rotation s script service services session sessions shell solar source strict suggestion suggestions
-      terminal transfert type version
+      action actions active application applications architecture arctic audit client cloud code cyan destination
+      extension extensions forest format graphite h identification image installation local magenta message minute
+      minutes mode mosh navigation normal note notes notification notifications option options orange page permission
+      permissions port position proxy question rotation s script service services session sessions shell solar source
+      strict suggestion suggestions terminal transfert type version
     `,
   },
   'pt-BR': {
