@@ -62,7 +62,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       extension extensions forest format graphite h identification image installation local magenta message minute
       minutes mode mosh navigation normal note notes notification notifications option options orange page permission
       permissions port position proxy question rotation s script service services session sessions shell solar source
-      strict suggestion suggestions terminal transfert type version
+      strict suggestion suggestions terminal transfert type variable variables version
     `,
   },
   'pt-BR': {
