@@ -60,9 +60,9 @@ const RULES: Readonly<Record<Translated, Rules>> = {
     shared: `
       action actions active application applications architecture arctic audit client cloud code cyan destination
       extension extensions forest format graphite h identification image installation local magenta message minute
-      minutes mode mosh navigation normal note notes notification notifications option options orange page permission
-      permissions port position proxy question rotation s script service services session sessions shell solar source
-      strict suggestion suggestions terminal transfert type variable variables version
+      minutes mode mosh navigation normal note notes notification notifications octal option options orange page
+      permission permissions port position proxy question rotation s script service services session sessions shell
+      solar source strict suggestion suggestions terminal transfert type variable variables version
     `,
   },
   'pt-BR': {
