@@ -61,8 +61,9 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       action actions active application applications architecture arctic audit client cloud code cyan destination
       extension extensions forest format graphite h identification image installation local magenta message minute
       minutes mode mosh navigation normal note notes notification notifications octal option options orange page
-      permission permissions port position proxy question rotation s script service services session sessions shell
-      solar source strict suggestion suggestions terminal transfert type variable variables version
+      permission permissions port position protection provisioner proxy question rotation s script service services
+      session sessions shell solar source step strict suggestion suggestions terminal transfert type variable
+      variables version
     `,
   },
   'pt-BR': {
