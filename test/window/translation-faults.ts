@@ -58,11 +58,11 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['no no-break space after «', /«(?!\u00a0)/],
     ],
     shared: `
-      action actions active application applications architecture arctic audit client cloud code cyan destination
-      extension extensions forest format graphite h identification image installation local magenta message minute
-      minutes mode mosh navigation normal note notes notification notifications octal option options orange page
-      permission permissions port position protection provisioner proxy question rotation s script service services
-      session sessions shell solar source step strict suggestion suggestions terminal transfert type variable
+      action actions active application applications architecture arctic audit client cloud code cyan description
+      destination extension extensions forest format graphite h identification image installation local magenta
+      message minute minutes mode mosh navigation normal note notes notification notifications octal option options
+      orange page permission permissions port position protection provisioner proxy question rotation s script service
+      services session sessions shell solar source step strict suggestion suggestions terminal transfert type variable
       variables version
     `,
   },
