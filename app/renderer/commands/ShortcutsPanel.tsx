@@ -9,6 +9,7 @@ import {
   shortcutOverrides,
   splitShortcutOverrides,
 } from '#core-model/settings/shortcuts'
+import { labelled } from '../format/labelled.ts'
 import { Button } from '../kit/controls/Button.tsx'
 import { SearchField } from '../kit/controls/SearchField.tsx'
 import { Badge } from '../kit/display/Badge.tsx'
@@ -57,9 +58,7 @@ export function ShortcutsPanel() {
     <div className="flex min-h-0 flex-col gap-3">
       <div className="flex flex-col gap-1 text-sm text-muted">
         <p>{t('shortcuts.terminalNote')}</p>
-        <p>
-          {t('shortcuts.localBadge')}: {t('shortcuts.localHint')}
-        </p>
+        <p>{labelled(t('shortcuts.localBadge'), t('shortcuts.localHint'))}</p>
       </div>
       <div className="flex items-center gap-2">
         <SearchField
