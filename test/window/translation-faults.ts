@@ -43,8 +43,8 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['an ampersand', /&/],
     ],
     shared: `
-      app audio color cursor error general host hosts local magenta manual no normal panel proxy script shell solar
-      terminal token tokens tunnel
+      app audio base color cursor d error general h hardware host hosts local macro magenta manual mosh no normal
+      octal panel proxy roles s script shell solar step terminal token tokens tunnel variable variables zoom
     `,
   },
   fr: {
