@@ -43,8 +43,8 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['an ampersand', /&/],
     ],
     shared: `
-      app audio base color cursor d error general h hardware host hosts local macro magenta manual mosh no normal
-      octal panel proxy roles s script shell solar step terminal token tokens tunnel variable variables zoom
+      app audio base build color cursor d error general h hardware host hosts local macro magenta manual mono mosh no
+      normal octal panel proxy roles s script shell solar step terminal token tokens tunnel variable variables zoom
     `,
   },
   fr: {
@@ -223,7 +223,7 @@ function smallWordsOf(text: string): string[] {
 
 /** What stands among the words and is none, such as `user@host:port`, `*` or a prompt's `password:`. */
 function codeOf(english: string): string[] {
-  return wordsOf(english).filter((word) => !/^(?:[\p{L}\d'’-]+\??|[—–·›×→&]*)$/u.test(word))
+  return wordsOf(english).filter((word) => !/^(?:[\p{L}\d'’-]+\??|[—–·›×→&]*|…\?)$/u.test(word))
 }
 
 function wordsOf(text: string): string[] {
