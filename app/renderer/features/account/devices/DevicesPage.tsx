@@ -63,8 +63,10 @@ function DeviceRow({ device, onRevoke }: { device: DeviceView; onRevoke: () => v
   const { t } = useTranslation('account')
   const { name, platform, lastSeenAt, current, appVersion } = device
   const kind = deviceKind(device)
+  // It comes as the device calls itself: "velmarch-desktop/1.2.0".
+  const number = appVersion?.split('/').at(-1)
   const version =
-    appVersion === null ? t('devices.versionUnknown') : appVersion && t('devices.version', { version: appVersion })
+    appVersion === null ? t('devices.versionUnknown') : number && t('devices.version', { version: number })
   const joined = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(' · ')
   return (
     <ListRow
