@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { expect, test } from 'vitest'
+import { WebSocket } from 'ws'
 import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { createApiClient } from '#sync/client/api-client'
@@ -102,4 +104,29 @@ test('guests of a read-only session are not heard, and its end closes them', asy
   server.advance(DAY_MS)
   server.sweep()
   expect(await Promise.all([host.closed, late.closed])).toEqual([4010, 4010])
+})
+
+test('a guest who says more than the host can take waits, and the session goes on', async () => {
+  const server = await startAccountServer()
+  const [ada, bob] = [await signUp(server, 'ada'), await signUp(server, 'bob')]
+  const path = `/relay/${newId()}`
+  const { ticket } = await ada.api['ws.ticket']({ body: {} })
+  const query = new URLSearchParams({ ticket: ticket!, role: 'host', readOnly: '0' })
+  const host = new WebSocket(`${server.url.replace('http', 'ws')}/api/v1${path}?${query.toString()}`)
+  const heard: unknown[] = []
+  host.on('message', (data: Buffer) => heard.push(JSON.parse(data.toString()).seq))
+  await once(host, 'open')
+  const guest = await connectLive(server, bob, path)
+  host.send(JSON.stringify({ t: 'admit', userId: bob.userId }))
+  await expect.poll(() => guest.heard).toHaveLength(2)
+
+  host.pause()
+  const frames = Array.from({ length: 12 }, (_, seq) => seq)
+  for (const seq of frames) guest.say({ t: 'frame', seq, from: bob.userId, epoch: 'e', data: 'A'.repeat(3_000_000) })
+  // Meanwhile the server reads on.
+  for (let count = 0; count < 30; count++) await bob.api['ws.ticket']({ body: {} })
+  host.resume()
+  await expect.poll(() => heard.filter((seq) => seq !== undefined)).toEqual(frames)
+  host.close()
+  expect(await guest.closed).toBe(4000)
 })

@@ -97,7 +97,7 @@ export class Relay {
     const { userId } = guest.person
     const sender = message.t === 'frame' ? message.from : 'userId' in message ? message.userId : undefined
     const isForHost = message.t === 'frame' || message.t === 'control-request' || message.t === 'control-release'
-    if (isForHost && sender === userId) pass(text, [share.host.socket])
+    if (isForHost && sender === userId) passToHost(share, socket, text)
   }
 
   /** Frames flow before anybody hears of the newcomer: the host answers that with what the newcomer needs first. */
@@ -145,6 +145,13 @@ export class Relay {
 
 const admittedOf = ({ guests }: Share): WebSocket[] =>
   [...guests].filter(([, { isAdmitted }]) => isAdmitted).map(([socket]) => socket)
+
+/** Who says more than the host can take has to wait. It would otherwise cost everybody the session. */
+function passToHost({ host }: Share, guest: WebSocket, text: string): void {
+  if (host.socket.bufferedAmount <= MAX_BEHIND_BYTES / 2) return host.socket.send(text)
+  guest.pause()
+  host.socket.send(text, () => guest.resume())
+}
 
 const say = (socket: WebSocket, message: RelayMessage): void => pass(JSON.stringify(message), [socket])
 

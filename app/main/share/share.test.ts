@@ -120,3 +120,23 @@ test('no guest types what it may not, whoever it says it is and whenever it says
   await expect.poll(() => shown(guest)).toContain('theend')
   expect(shown(guest)).not.toContain('foul')
 })
+
+test('a share ends with the tab of its terminal, also when the shell had ended before', async () => {
+  const { url } = await startAccountServer()
+  const host = await computer('ada').start()
+  await host.invoke('account.signup', { ...credentials(url, 'ada'), name: 'Ada' })
+  const { sessionId } = await host.invoke('session.open', LOCAL_SHELL)
+  await host.until('session.state', ({ state }) => state === 'ready')
+  await host.send('session.write', { sessionIds: [sessionId], data: 'exit\r' })
+  await host.until('session.state', ({ state }) => state === 'closed')
+  await host.invoke('share.start', { sessionId })
+  await host.invoke('session.close', { sessionId })
+  await host.until('share.state', ({ ended }) => ended)
+  // The tab may also go while the share is on its way.
+  const { sessionId: next } = await host.invoke('session.open', LOCAL_SHELL)
+  await Promise.allSettled([
+    host.invoke('share.start', { sessionId: next }),
+    host.invoke('session.close', { sessionId: next }),
+  ])
+  await expect.poll(() => host.container.shares.list()).toEqual([])
+})

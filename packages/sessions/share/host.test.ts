@@ -29,6 +29,7 @@ async function startShare(given: Partial<ShareHostOptions> = {}, charset = 'UTF-
       onOutput: (_, tell) => output.on(tell),
       onResize: () => () => {},
       onClosed: () => () => {},
+      onRemoved: () => () => {},
       write,
       resize,
     },
@@ -103,6 +104,20 @@ test('the terminal does not wait for a slow connection, and guests can read what
   const [first, rest] = read().map(({ bytes }) => fromB64(bytes!))
   expect(fromUtf8(first!)).toBe('first')
   expect([rest!.length, rest![0], rest!.at(-1)]).toEqual([1024 * 1024, 84, 99])
+})
+
+test('a guest who asks for control without a pause is heard once a second', async () => {
+  let now = 0
+  const onControlRequest = vi.fn()
+  const events = { onChange() {}, onControlRequest, onEnded() {} }
+  const { letIn, say } = await startShare({ clock: () => now, expiresAt: HOUR_MS, events })
+  letIn(BOB)
+  const ask = () => say({ t: 'control-request', userId: BOB })
+  for (let count = 0; count < 100; count++) ask()
+  expect(onControlRequest).toHaveBeenCalledTimes(1)
+  now = 1000
+  ask()
+  expect(onControlRequest).toHaveBeenCalledTimes(2)
 })
 
 test('guests read and type UTF-8, whatever charset the host speaks', async () => {

@@ -11,12 +11,14 @@ import type { CryptoProvider } from '#crypto/provider'
 import type { ShareFrame } from '#crypto/share-frame'
 import { buildShareInviteUrl, createShareKey } from '#crypto/share-invite'
 import type { RelayPort } from '#services/sync-ports'
-import type { SessionManager } from '../session/manager.ts'
+import { type SessionManager, sessionNotFound } from '../session/manager.ts'
 import { OutputFeed } from './output-feed.ts'
 import { isSameUser, RelayLink } from './relay-link.ts'
 
 /** A longer timer would fire at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
+/** Each request of a guest goes to every window: one that asks without a pause must not keep them busy. */
+const ASKS_EVERY_MS = 1000
 
 const logger = createLogger('session-services:share-host')
 
@@ -26,7 +28,7 @@ interface Size {
 }
 
 export interface ShareHostOptions {
-  sessions: Pick<SessionManager, 'info' | 'onOutput' | 'onResize' | 'onClosed' | 'write' | 'resize'>
+  sessions: Pick<SessionManager, 'info' | 'onOutput' | 'onResize' | 'onClosed' | 'onRemoved' | 'write' | 'resize'>
   /** Of the terminal session that is shared. */
   sessionId: string
   user: { userId: string; serverUrl: string }
@@ -59,6 +61,8 @@ export class ShareHostSession {
   readonly #waiting = new Map<string, ShareParticipant>()
   /** Whoever is let in and there, the host on another device too. Without them nothing is sealed. */
   readonly #viewers = new Set<string>()
+  /** By guest: when it last asked for control. */
+  readonly #askedAt = new Map<string, number>()
   /** In lower case. It only grows: whoever was let in once may come back. */
   readonly #admitted: Set<string>
   #controller: string
@@ -91,8 +95,10 @@ export class ShareHostSession {
   async start(): Promise<string> {
     const { sessions, sessionId, relay, expiresAt, user } = this.#options
     this.#assertAllowed()
-    // It may end while the relay is reached.
-    this.#subscriptions.push(sessions.onClosed(sessionId, () => this.end()))
+    if (!sessions.info(sessionId)) throw sessionNotFound(sessionId)
+    // It may end while the relay is reached. One that had ended before is only removed.
+    const end = () => this.end()
+    this.#subscriptions.push(sessions.onClosed(sessionId, end), sessions.onRemoved(sessionId, end))
     try {
       const opening = relay.openRelay(this.#shareSessionId, { expiresAt, readOnly: this.isReadOnly })
       await this.#link.connect(opening, 'ENDED', {
@@ -202,8 +208,7 @@ export class ShareHostSession {
         if (this.#isHolder(message.userId)) this.#setController(user.userId)
         return
       case 'control-request':
-        if (!this.isReadOnly && this.#participants.has(message.userId)) events.onControlRequest(message.userId)
-        return
+        return this.#onControlRequest(message.userId)
       case 'end':
         return this.end()
       default:
@@ -221,6 +226,14 @@ export class ShareHostSession {
     if (this.#isHost(userId)) return
     this.#participants.set(userId, personOf(message))
     this.#options.events.onChange()
+  }
+
+  #onControlRequest(userId: string): void {
+    const now = this.#now()
+    const isAgain = now - (this.#askedAt.get(userId) ?? -Infinity) < ASKS_EVERY_MS
+    if (this.isReadOnly || isAgain || !this.#participants.has(userId)) return
+    this.#askedAt.set(userId, now)
+    this.#options.events.onControlRequest(userId)
   }
 
   /**

@@ -189,7 +189,7 @@ test('a vault whose key is refused as old is read again, and its changes go unde
   expect(await second.store.listItems({ type: 'tag' })).toHaveLength(1)
 })
 
-test('a server that hides the personal vault, or gives it to a team, takes nothing from the device', async () => {
+test('a server that hides the personal vault, lists it twice, or gives it to a team, takes nothing from the device', async () => {
   const lost: string[] = []
   const guard = { snapshot: async () => {}, vaultAccessLost: async (id: string) => void lost.push(id) }
   const { proxy, first, vault } = await twoDevices({ guard })
@@ -199,6 +199,7 @@ test('a server that hides the personal vault, or gives it to a team, takes nothi
   const lists: [change: (listed: VaultWire) => VaultWire[], code: string][] = [
     [(listed) => [{ ...listed, kind: 'team', teamId: newId() }], 'SYNC_ERROR'],
     [(listed) => [{ ...listed, teamId: newId() }], 'SYNC_ERROR'],
+    [(listed) => [listed, listed], 'SYNC_ERROR'],
     [() => [], 'NOT_FOUND'],
     [(listed) => [{ ...listed, id: newId() }], 'NOT_FOUND'],
   ]

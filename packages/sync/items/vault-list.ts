@@ -123,23 +123,37 @@ export class VaultList {
   async #read(report: SyncReport): Promise<void> {
     const { context, api, trust, afterTrustRefresh } = this.#with
     const listed = await api['vaults.list']()
+    // First: what is decided and signed goes by this list.
+    await this.#assertConsistent(listed)
     await trust.refresh(listed, report)
     await afterTrustRefresh(listed).catch((error: unknown) => {
       logger.warn('after the trust refresh', { code: toVelmarchError(error).code })
     })
-    const known = new Map((await context.store.listVaults()).map((vault) => [vault.id, vault]))
-    const kept = KeptVaults.safeParse(await context.store.meta.get(KEPT_VAULTS)).data ?? {}
-    for (const vault of listed) {
-      const { userId = context.session.userId } = kept[vault.id] ?? {}
-      if (!isSameVault(vault, known.get(vault.id)) || userId !== context.session.userId)
-        throw new VelmarchError('SYNC_ERROR', 'The server says that a vault belongs to others')
-    }
+    const known = await this.#known()
     for (const vault of listed) await this.#readVault(vault, known.get(vault.id), report)
     const listedIds = new Set(listed.map(({ id }) => id))
     const unlisted = [...known.values()].filter((vault) => isSyncedVault(vault) && !listedIds.has(vault.id))
     // Only a reset of the account takes the personal vault away, and brings another.
     if (unlisted.some(({ kind }) => kind === 'personal')) await this.#assertReplaced(listedIds)
     for (const vault of unlisted) await this.#settleUnlisted(vault, report)
+  }
+
+  async #known(): Promise<Map<string, Vault>> {
+    return new Map((await this.#with.context.store.listVaults()).map((vault) => [vault.id, vault]))
+  }
+
+  async #assertConsistent(listed: readonly VaultWire[]): Promise<void> {
+    const { store, session } = this.#with.context
+    const known = await this.#known()
+    const kept = KeptVaults.safeParse(await store.meta.get(KEPT_VAULTS)).data ?? {}
+    for (const vault of listed) {
+      const { userId = session.userId } = kept[vault.id] ?? {}
+      if (!isSameVault(vault, known.get(vault.id)) || userId !== session.userId)
+        throw new VelmarchError('SYNC_ERROR', 'The server says that a vault belongs to others')
+    }
+    // One of a team could otherwise come in under the keys of another.
+    if (new Set(listed.map(({ id }) => id)).size < listed.length)
+      throw new VelmarchError('SYNC_ERROR', 'The server lists a vault twice')
   }
 
   async #readVault(vault: VaultWire, known: Vault | undefined, report: SyncReport): Promise<void> {

@@ -50,3 +50,22 @@ test.each([
   expect(await versions()).toHaveLength(isKept || route === 'vaults.rotate' ? 4 : 2)
   await expectShared()
 })
+
+test('the signature of a rotation that arrives during the next one leaves its key here', async () => {
+  const { proxy, device, vault, versions, expectShared } = await sharedVault()
+  let arrive: (() => Promise<unknown>) | undefined
+  const restore = proxy.on('teams.statements.post', async (_, forward) => {
+    if (arrive) {
+      restore()
+      await arrive()
+      return forward()
+    }
+    arrive = forward
+    return undefined
+  })
+  await expect(rotateVault(device.get(), vault.id)).rejects.toMatchObject({ code: 'NETWORK' })
+  await expect(rotateVault(device.get(), vault.id)).rejects.toMatchObject({ code: 'TEAM_STATEMENT_EPOCH' })
+  await resumePendingRotations(device.get(), await device.api['vaults.list']())
+  expect(await versions()).toEqual([1, 2])
+  await expectShared()
+})

@@ -85,7 +85,11 @@ async function rotate(state: TrustState, vaultId: string, closesCurrent: boolean
   const recipients = await recipientsOf(state, teamId, vaultId, statement)
   const isCommitted = statement?.v === 3
   const before = isCommitted ? signedVault(statement.vaults, vaultId).keyVersion : vault.keyVersion
-  const next: VaultKey = { vaultId, keyVersion: before + 1, vaultKey: createVaultKey(crypto) }
+  const keyVersion = before + 1
+  // The statement of an earlier one may still arrive. Its key went to nobody.
+  const pending = (await pendingRotations(state)).find((each) => each.vaultId === vaultId)
+  const isSame = isCommitted && pending?.keyVersion === keyVersion
+  const next: VaultKey = { vaultId, keyVersion, vaultKey: isSame ? fromB64U(pending.key) : createVaultKey(crypto) }
 
   if (isCommitted)
     await notePendingRotation(state, { teamId, vaultId, keyVersion: next.keyVersion, key: toB64U(next.vaultKey) })

@@ -88,15 +88,17 @@ function decideGate(facts: Facts, vaultId: string): { gate: VaultGate; isAccepte
   return { gate: { kind: 'open', mode: 'signed', statement }, isAccepted: !isKnown }
 }
 
-/** Until the first refresh, for the vaults whose access ends: that may have happened while the application was closed. */
+/**
+ * For the vaults whose access ends, where no refresh has decided about them: it may end while the application is closed,
+ * or while the server does not list the vault.
+ */
 export async function openFromDevice(state: TrustState): Promise<void> {
   await state.load()
   const { userId } = state.ports.session
   const vaults = await state.ports.store.listVaults()
   const { gates } = state.findings
-  if (gates.size > 0) return
   for (const { id, teamId, held } of vaults) {
-    const statement = teamId === null || held ? undefined : state.heads.get(teamId)?.statement
+    const statement = teamId === null || held || gates.has(id) ? undefined : state.heads.get(teamId)?.statement
     const access = statement?.vaults.find(({ vaultId }) => vaultId === id)?.access
     const hasEnd = access?.some((row) => row.userId === userId && row.expiresAt !== undefined)
     if (statement && hasEnd) gates.set(id, { kind: 'open', mode: 'signed', statement })

@@ -48,6 +48,14 @@ test('a member accepts a team, its hosts come, and at the end of the access they
   expect(await member.engine.teamTrust()).toMatchObject([{ state: 'trusted', pendingVaults: [] }])
 
   expect(member.engine.trust.nextEnd()).toBe(expiresAt)
+  proxy.on('vaults.list', async (_, forward) => {
+    const answer = await forward()
+    return { ...answer, body: answer.body.filter(({ id }) => id !== vault.id) }
+  })
+  member.engine.markVaultsStale()
+  expect(await member.engine.syncNow()).toMatchObject({ errors: ['TEAM_VAULT_WITHHELD'] })
+  // A server that hides the vault makes its access last no longer.
+  expect(member.engine.trust.nextEnd()).toBe(expiresAt)
   const restore = proxy.on('vaults.list', async () => undefined)
   member.engine.markVaultsStale()
   expect(await member.engine.syncNow()).toMatchObject({ errors: ['NETWORK'] })

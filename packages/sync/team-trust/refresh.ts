@@ -9,7 +9,7 @@ import { addError } from '../items/report.ts'
 import { readNotes } from './account-heads.ts'
 import { doDuties } from './duties.ts'
 import { localSenders, ownSealed, ownsLocally } from './evidence.ts'
-import { decideGates } from './gate.ts'
+import { decideGates, openFromDevice } from './gate.ts'
 import { fingerprintOf } from './member-keys.ts'
 import type { TeamRecord } from './records.ts'
 import { type Me, type NamedVault, noFindings, type TrustState } from './state.ts'
@@ -55,6 +55,7 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
   }
   const unsigned = new Map(teams.map(({ id }) => [id, unsignedVaults(state, id, vaults)]))
   state.findings = decideGates(state, vaults, { withheld, unsigned })
+  await openFromDevice(state)
   for (const { id } of teams) await state.save(id)
   await forgetSettled(state)
 }
