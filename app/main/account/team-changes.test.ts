@@ -192,3 +192,18 @@ test('a team changes hands; its new owner upgrades it, and settles what others h
   const epoch = (await view(ben)).epoch
   expect(await view(ada)).toMatchObject({ epoch, policy: [{ key: 'lock.maxMinutes' }] })
 })
+
+test('an owner who offered the team and goes is rid of it, also when the answer to the offer was lost', async () => {
+  const { proxy, ada, ben, teamId } = await upgradedTeam()
+  proxy.on('teams.transfer', async (_, forward) => {
+    await forward()
+    return undefined
+  })
+  const offer = ada.invoke('teams.transfer', { teamId, toUserId: ben.userId, leaveAfterTransfer: true })
+  await expect(offer).rejects.toMatchObject({ code: 'NETWORK' })
+  await ben.invoke('sync.now')
+  await ben.invoke('teams.transfer.accept', { teamId })
+  await ada.invoke('sync.now')
+  expect(await ada.invoke('teams.trust')).toEqual([])
+  expect((await ada.invoke('vaults.list')).filter(({ kind }) => kind === 'team')).toEqual([])
+})

@@ -108,9 +108,10 @@ const ownershipChanges = (account: AccountContext) =>
       const { toUserId, leaveAfterTransfer = false } = body
       const state = await account.teams()
       await signTransfer(state, params.id, toUserId, leaveAfterTransfer)
+      // From here on the offer stands, whatever becomes of the answer.
+      await noteLeaving(state, params.id, leaveAfterTransfer)
       await state.ports.api['teams.transfer']({ params, body })
       await teamsChanged(account)
-      await noteLeaving(state, params.id, leaveAfterTransfer)
     },
     /** The server first: it is the one that would hand the team over. */
     'teams.transfer.cancel': async (params) => {

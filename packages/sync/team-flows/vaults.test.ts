@@ -8,7 +8,7 @@ import { watchLog } from '../../../test/system/log.ts'
 import { draftDeleteVault } from '../team-trust/drafts.ts'
 import { TrustState } from '../team-trust/state.ts'
 import { trustIn } from '../team-trust/team-trust.ts'
-import { restoreDeletedVault } from './vaults.ts'
+import { createTeam, restoreDeletedVault } from './vaults.ts'
 
 test('a restored vault has what was newer here, and not what others deleted; a second try finishes the first', async () => {
   watchLog()
@@ -52,4 +52,22 @@ test('a restored vault has what was newer here, and not what others deleted; a s
   admin.engine.markVaultsStale()
   await sync(admin)
   expect(await labels(admin)).toEqual(['new', 'web 2'])
+})
+
+test("a server that passes somebody else's team off as the new one has nothing accepted", async () => {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const [ada, eve] = await Promise.all([signUp(server, 'ada'), signUp(server, 'eve')])
+  const { teamId } = await createSignedTeam(eve)
+  await join(eve, teamId, ada)
+  let state!: TrustState
+  const { engine } = await deviceOf(proxy.url, ada, { teamTrust: (ports) => trustIn((state = new TrustState(ports))) })
+  await engine.syncNow()
+  proxy.on('teams.create', async (_, forward) => {
+    const { status, body } = await forward()
+    return { status, body: { ...body, id: teamId } }
+  })
+  await expect(createTeam(state, engine, 'Mine')).rejects.toMatchObject({ code: 'SYNC_ERROR' })
+  const others = (await engine.teamTrust()).find((team) => team.teamId === teamId)
+  expect(others).toMatchObject({ state: 'pending' })
 })

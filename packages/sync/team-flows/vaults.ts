@@ -1,3 +1,4 @@
+import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { NewVaultKeyForUser } from '#contract/api/vaults'
@@ -31,6 +32,9 @@ export async function createTeam(
   const { userId, keys } = await signerOf(state)
   const { body } = await newVault(state, vaultName, [{ userId, ...keys }])
   const { id: teamId } = await state.ports.api['teams.create']({ body: { name, vault: body } })
+  // Making a team accepts it. No server may have another one accepted by this.
+  const { ownerId = userId } = state.heads.get(teamId)?.statement ?? {}
+  if (ownerId !== userId) throw new VelmarchError('SYNC_ERROR', 'The server says that the new team belongs to others')
   await noteCreated(state, teamId)
   await ensureSigned(state, teamId)
   await readAgain(engine)

@@ -7,7 +7,7 @@ import { keyOf } from '#crypto/checker/compare'
 import { envelopeAllowed } from '#crypto/checker/vault-trust'
 import type { KeyRing } from '#crypto/envelope'
 import { checkPin, openSealedVaultKey, vaultKeySignedBy } from '#crypto/member-keys'
-import { CryptoError } from '#crypto/provider'
+import { CryptoError, isCryptoError } from '#crypto/provider'
 import type { TeamStatement } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { keyMatchesCommitment, openCommittedVaultKey } from '#crypto/statements/vault-key-commitment'
@@ -123,9 +123,10 @@ async function openCommitted(
   try {
     const sealed = { sealed: fromB64U(wrapped), vaultId, keyVersion, recipientKeys: me.keys }
     key = openCommittedVaultKey(state.ports.crypto, sealed, commitment)
-  } catch {
-    // Whatever was wrong with it, it is not the key that the team has signed.
-    const sender = await attributed(state, me, statement, vaultId, envelope)
+  } catch (error) {
+    // One that does not open may be for the keys that this account had before a reset, and is nobody's fault.
+    const isWrongKey = isCryptoError(error, 'CRYPTO_BAD_COMMITMENT')
+    const sender = isWrongKey ? await attributed(state, me, statement, vaultId, envelope) : undefined
     const details = { vaultId, keyVersion }
     if (sender) noteBadEnvelope(state, statement.teamId, { vaultId, k: keyVersion, senderId: sender.userId })
     else logger.warn('team vault key envelope does not match its commitment (unattributed)', details)

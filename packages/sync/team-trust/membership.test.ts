@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { toB64U } from '#core-model/bytes'
 import { DAY_MS, HOUR_MS } from '#core-model/expiry'
 import { hostIn } from '../../../test/profile/records.ts'
 import { signUp, startAccountServer, withNewKeys } from '../../../test/servers/account-server.ts'
@@ -13,8 +14,11 @@ import {
   share,
 } from '../../../test/servers/signed-team.ts'
 import { deviceOf, sync } from '../../../test/servers/synced-device.ts'
+import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchLog } from '../../../test/system/log.ts'
+import { shareVault } from '../team-flows/sharing.ts'
+import { acceptMemberKey } from './decisions.ts'
 import { draftDeleteVault } from './drafts.ts'
 
 test('a member accepts a team, its hosts come, and at the end of the access they go, offline too', async () => {
@@ -150,6 +154,60 @@ test('a key counts by what the team has signed, whoever sealed it and whatever w
   expect((await session.ring(vault.id)).get(1)).toEqual(vault.keys[0])
   const [view] = await engine.teamTrust()
   expect(view).not.toHaveProperty('keyMissing')
+})
+
+test('a member who began anew blames nobody, and has the vault again once the owner accepts the new key', async () => {
+  watchLog()
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await joinTeam(ada, teamId, ben)
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  const owner = await trustOf(server.url, ada)
+  await owner.session.putVaultKey(vault.id, 1, vault.keys[0]!)
+  await owner.read()
+
+  const anew = withNewKeys(server, ben)
+  const { engine, session } = await deviceOf(server.url, anew)
+  await engine.acceptTeam(teamId)
+  const [view] = await engine.teamTrust()
+  expect(view).toMatchObject({ keyMissing: [{ vaultId: vault.id, k: 1 }] })
+  expect(view).not.toHaveProperty('badEnvelopes')
+  const giveAgain = () =>
+    shareVault(owner.get(), vault.id, { userId: ben.userId, permission: 'edit', expiresAt: 'keep' })
+  await expect(giveAgain()).rejects.toMatchObject({ code: 'MEMBER_KEY_CHANGED' })
+  await acceptMemberKey(owner.get(), teamId, ben.userId, fingerprintOf(anew))
+  await giveAgain()
+  engine.markVaultsStale()
+  expect(await engine.syncNow()).toMatchObject({ errors: [] })
+  expect((await session.ring(vault.id)).get(1)).toEqual(vault.keys[0])
+})
+
+test('a signed list that cannot be verified is not replaced by the word of the server', async () => {
+  watchLog()
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await joinTeam(ada, teamId, ben)
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  const restore = proxy.on('teams.statements.list', async (_, forward) => {
+    const answer = await forward()
+    const { anchor, statements } = answer.body
+    for (const each of [anchor, ...statements]) if (each) each.signature = toB64U(new Uint8Array(64))
+    return answer
+  })
+  const { engine, session } = await deviceOf(proxy.url, ben)
+  await engine.acceptTeam(teamId)
+  const problem = { code: 'CRYPTO_BAD_SIGNATURE' }
+  expect(await engine.teamTrust()).toMatchObject([{ state: 'blocked', secured: false, problem }])
+  expect(engine.trust.gate(vault.id)).toEqual({ kind: 'closed', code: 'TEAM_STATEMENTS_WITHHELD' })
+  expect((await session.ring(vault.id)).size).toBe(0)
+  restore()
+  engine.markVaultsStale()
+  await engine.syncNow()
+  // Under the owner that the list shows, the person decides anew.
+  expect(await engine.teamTrust()).toMatchObject([{ state: 'pending', secured: true, problem: null }])
 })
 
 test('what the server no longer lists stays closed here, until the team itself takes it away', async () => {

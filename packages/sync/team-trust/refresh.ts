@@ -39,6 +39,7 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
     try {
       await state.exclusive(team.id, () => refreshTeam(state, team, own, me))
       await doDuties(state, team, own)
+      if (hidesList(state, team.id)) withheld.add(team.id)
     } catch (error) {
       const failure = toVelmarchError(error)
       if (concernsAccount(failure)) throw failure
@@ -58,6 +59,12 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
   await openFromDevice(state)
   for (const { id } of teams) await state.save(id)
   await forgetSettled(state)
+}
+
+/** The team has signed a list, of which this device could take nothing. The server's word does not stand in for it. */
+function hidesList(state: TrustState, teamId: string): boolean {
+  const { problem } = state.record(teamId)
+  return !state.heads.has(teamId) && problem?.epoch !== undefined && problem.code !== 'MEMBER_KEY_CHANGED'
 }
 
 async function refreshTeam(state: TrustState, team: TeamView, vaults: readonly VaultWire[], me: Me): Promise<void> {
