@@ -207,3 +207,20 @@ test('an owner who offered the team and goes is rid of it, also when the answer 
   expect(await ada.invoke('teams.trust')).toEqual([])
   expect((await ada.invoke('vaults.list')).filter(({ kind }) => kind === 'team')).toEqual([])
 })
+
+test('whoever is given a vault gets its newest key, also from a device that has not heard of it', async () => {
+  const { proxy, ada, ben, vault } = await upgradedTeam()
+  proxy.on('ws.ticket', async () => undefined)
+  const other = await computer('desk of ada').start()
+  await other.invoke('account.login', credentials(proxy.url, 'ada'))
+  await other.invoke('teams.acceptVault', { vaultId: vault.id })
+  const give = (person: TestContainer, permission: 'edit' | null) =>
+    person.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission })
+  await give(ada, null)
+  await ada.invoke('teams.rotate', { vaultId: vault.id })
+  await save(ada, vault.id, 'new')
+  await ada.invoke('sync.now')
+  await give(other, 'edit')
+  await ben.invoke('sync.now')
+  expect(await hosts(ben)).toEqual(['Ops: new, undefined'])
+})

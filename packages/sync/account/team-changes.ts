@@ -19,7 +19,7 @@ import {
 import { signNoTransfer, signTransfer } from '../team-flows/ownership.ts'
 import { proposeChange } from '../team-flows/proposals.ts'
 import { rotateVault, rotationRecipients } from '../team-flows/rotation.ts'
-import { shareVault } from '../team-flows/sharing.ts'
+import { lacksNewestKey, shareVault } from '../team-flows/sharing.ts'
 import {
   createTeam,
   createTeamVault,
@@ -107,6 +107,8 @@ const ownershipChanges = (account: AccountContext) =>
     'teams.transfer': async (params, body) => {
       const { toUserId, leaveAfterTransfer = false } = body
       const state = await account.teams()
+      // The next owner is given every key that this device has.
+      await (await account.requireEngine()).refreshVaults()
       await signTransfer(state, params.id, toUserId, leaveAfterTransfer)
       // From here on the offer stands, whatever becomes of the answer.
       await noteLeaving(state, params.id, leaveAfterTransfer)
@@ -197,8 +199,11 @@ const accessChanges = (account: AccountContext) => {
       await state.ports.api['vaults.members.revoke']({ params })
       await readAgain(await account.requireEngine())
     },
-    shareVault: async (vaultId, userId, permission, expiresAt = null) =>
-      shareVault(await account.teams(), vaultId, { userId, permission, expiresAt }),
+    shareVault: async (vaultId, userId, permission, expiresAt = null) => {
+      const [state, engine] = [await account.teams(), await account.requireEngine()]
+      if (await lacksNewestKey(state, vaultId)) await engine.refreshVaults()
+      await shareVault(state, vaultId, { userId, permission, expiresAt })
+    },
     rotationRecipients: async (vaultId) => rotationRecipients(await account.teams(), vaultId),
     rotateVault: (vaultId) => rotate(vaultId, false),
     rotateVaultNow: (vaultId) => rotate(vaultId, true),

@@ -121,7 +121,7 @@ export class VaultList {
   }
 
   async #read(report: SyncReport): Promise<void> {
-    const { context, api, trust, afterTrustRefresh } = this.#with
+    const { api, trust, afterTrustRefresh } = this.#with
     const listed = await api['vaults.list']()
     // First: what is decided and signed goes by this list.
     await this.#assertConsistent(listed)

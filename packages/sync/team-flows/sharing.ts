@@ -3,6 +3,7 @@ import { VelmarchError } from '#core-model/errors'
 import { ACCESS_END_MAX } from '#core-model/expiry'
 import { memberKeys } from '../team-trust/checked-keys.ts'
 import { noteSealed } from '../team-trust/notes.ts'
+import { currentStatement } from '../team-trust/signing.ts'
 import type { TrustState } from '../team-trust/state.ts'
 import { keptEnd, signAccess, teamOfVault } from './changes.ts'
 import { sealRing } from './sealing.ts'
@@ -37,6 +38,14 @@ export async function shareVault(state: TrustState, vaultId: string, share: Shar
     body: { permission, keys: envelopes, ...(end !== null && { expiresAt: end }) },
   })
   if (teamId !== null) await noteSealed(state, teamId, [userId])
+}
+
+/** Another device may have given the vault a new key, which this one has not read yet. */
+export async function lacksNewestKey(state: TrustState, vaultId: string): Promise<boolean> {
+  const teamId = await teamOfVault(state, vaultId)
+  const statement = teamId === null ? null : await currentStatement(state, teamId)
+  const signed = statement?.vaults.find((vault) => vault.vaultId === vaultId)
+  return signed !== undefined && !(await state.ports.session.ring(vaultId)).has(signed.keyVersion)
 }
 
 function assertAccessEnd(expiresAt: number, now: number): void {

@@ -1,14 +1,15 @@
 import type { TeamView } from '#contract/api/teams'
 import type { VaultWire } from '#contract/api/vaults'
+import { isSigner } from '#crypto/checker/permissions'
 import { signCheckpoint } from './checkpoint.ts'
 import { ownsLocally } from './evidence.ts'
 import { takeOver } from './handover.ts'
-import { reconcile } from './reconcile.ts'
+import { reconcile, signMadeHere } from './reconcile.ts'
 import { ensureSigned } from './signing.ts'
 import type { TrustState } from './state.ts'
 import { isOffered } from './team-reading.ts'
 
-/** What the device of a team's owner signs unasked, after each reading of the team. `vaults`: the team's own. */
+/** What the device of a team's signer signs unasked, after each reading of the team. `vaults`: the team's own. */
 export async function doDuties(state: TrustState, team: TeamView, vaults: readonly VaultWire[]): Promise<void> {
   const { id: teamId } = team
   const { userId } = state
@@ -23,4 +24,6 @@ export async function doDuties(state: TrustState, team: TeamView, vaults: readon
     await reconcile(state, team, vaults)
     await signCheckpoint(state, teamId)
   } else if (isServersOwner && isOffered(statement, userId, takeOverAccepted)) await takeOver(state, teamId)
+  else if (statement.v === 3 && statement.authz === 2 && isSigner(statement, userId))
+    await signMadeHere(state, teamId, vaults)
 }

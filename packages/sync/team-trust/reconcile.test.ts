@@ -4,6 +4,7 @@ import { signUp, startAccountServer, withNewKeys } from '../../../test/servers/a
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 import { createSignedTeam, fingerprintOf, join, newVault } from '../../../test/servers/signed-team.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
+import { acceptTeam } from './decisions.ts'
 import { noteVaultCreated } from './notes.ts'
 import { signVaultIn } from './reconcile.ts'
 
@@ -38,6 +39,17 @@ test("the owner's device signs the vaults that it made itself, and others only a
   await signVaultIn(state, teamId, other.id)
   expect(listed().get(other.id)).toBe(false)
   await expect(signVaultIn(state, teamId, bens.id)).rejects.toMatchObject({ code: 'FORBIDDEN' })
+
+  // Only the admin who made it can finish what was cut off.
+  const maker = await trustOf(server.url, ben)
+  await maker.read()
+  await acceptTeam(maker.get(), teamId)
+  await maker.session.putVaultKey(bens.id, 1, bens.keys[0]!)
+  await noteVaultCreated(maker.get(), teamId, bens.id)
+  expect(await maker.read()).toEqual([])
+  await device.read()
+  expect(listed().get(bens.id)).toBe(false)
+  expect(maker.get().record(teamId).createdVaults).toEqual([])
 })
 
 test('what the server stops listing stays signed, and is noted since when', async () => {

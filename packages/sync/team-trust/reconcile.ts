@@ -33,6 +33,22 @@ export async function reconcile(state: TrustState, team: TeamView, vaults: reado
       for (const { vaultId, ring } of made) draftVault(draft, vaultId, ring, true)
       if (isWithdrawn) draft.transferTo = null
     })
+  forgetSigned(state, teamId)
+}
+
+/** As another signer's device does: what was cut off when it made a vault, nobody else can finish. */
+export async function signMadeHere(state: TrustState, teamId: string, vaults: readonly VaultWire[]): Promise<void> {
+  const statement = state.heads.get(teamId)?.statement
+  if (!statement || !state.atLatest.has(teamId)) return
+  const made = await madeHere(state, teamId, vaults, statement)
+  if (made.length > 0)
+    await amend(state, teamId, (draft) => {
+      for (const { vaultId, ring } of made) draftVault(draft, vaultId, ring, false)
+    })
+  forgetSigned(state, teamId)
+}
+
+function forgetSigned(state: TrustState, teamId: string): void {
   const listed = new Set(state.heads.get(teamId)?.statement.vaults.map(({ vaultId }) => vaultId))
   state.note(teamId, ({ createdVaults }) => ({
     createdVaults: createdVaults.filter((vaultId) => !listed.has(vaultId)),
