@@ -2,9 +2,10 @@ import { expect, test } from 'vitest'
 import { HOUR_MS } from '#core-model/expiry'
 import { signUp, startAccountServer, withNewKeys } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
-import { createSignedTeam, fingerprintOf, join, newVault } from '../../../test/servers/signed-team.ts'
+import { amend, createSignedTeam, fingerprintOf, join, newVault, stepUp } from '../../../test/servers/signed-team.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { acceptTeam } from './decisions.ts'
+import { draftDeleteVault, draftVault } from './drafts.ts'
 import { noteVaultCreated } from './notes.ts'
 import { signVaultIn } from './reconcile.ts'
 
@@ -50,6 +51,23 @@ test("the owner's device signs the vaults that it made itself, and others only a
   await device.read()
   expect(listed().get(bens.id)).toBe(false)
   expect(maker.get().record(teamId).createdVaults).toEqual([])
+})
+
+test('a vault that others deleted before this device had read it again stays deleted, and holds nothing up', async () => {
+  const { proxy, ada, teamId } = await ownedTeam()
+  const device = await trustOf(proxy.url, ada)
+  const { vault, body } = await newVault(ada, 'Databases')
+  await device.session.putVaultKey(vault.id, 1, vault.keys[0]!)
+  await noteVaultCreated(device.get(), teamId, vault.id)
+  await ada.api['vaults.create']({ body: { ...body, teamId } })
+  const ring = new Map([[1, vault.keys[0]!]])
+  await stepUp(ada)
+  await amend(ada, teamId, (draft) => draftVault(draft, vault.id, ring, true))
+  await amend(ada, teamId, (draft) => draftDeleteVault(draft, vault.id))
+  // As after a restore whose signature never arrived.
+  await ada.api['vaults.restore']({ params: { id: vault.id }, body: {} })
+  expect(await device.read()).toEqual([])
+  expect(device.get().record(teamId).createdVaults).toEqual([])
 })
 
 test('what the server stops listing stays signed, and is noted since when', async () => {

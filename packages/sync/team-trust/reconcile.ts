@@ -49,10 +49,18 @@ export async function signMadeHere(state: TrustState, teamId: string, vaults: re
 }
 
 function forgetSigned(state: TrustState, teamId: string): void {
-  const listed = new Set(state.heads.get(teamId)?.statement.vaults.map(({ vaultId }) => vaultId))
+  const statement = state.heads.get(teamId)?.statement
+  if (!statement) return
+  const signed = signedVaults(statement)
   state.note(teamId, ({ createdVaults }) => ({
-    createdVaults: createdVaults.filter((vaultId) => !listed.has(vaultId)),
+    createdVaults: createdVaults.filter((vaultId) => !signed.has(vaultId)),
   }))
+}
+
+/** With those that were deleted since: they come back only at the person's word. */
+function signedVaults(statement: TeamStatement): Set<string> {
+  const deleted = statement.v === 3 ? statement.deletedVaults : []
+  return new Set([...statement.vaults, ...deleted].map(({ vaultId }) => vaultId))
 }
 
 /** The owner's word for a vault that the server lists and the team has not signed: nobody else gets into it by that. */
@@ -92,17 +100,17 @@ function noteMissing(state: TrustState, team: TeamView, vaults: readonly VaultWi
   }))
 }
 
-/** Vaults of this device that the server lists by now, and the team does not. */
+/** Vaults of this device that the server lists by now, and the team has never signed. */
 async function madeHere(
   state: TrustState,
   teamId: string,
   vaults: readonly VaultWire[],
   statement: TeamStatement,
 ): Promise<{ vaultId: string; ring: KeyRing }[]> {
-  const isListed = (vaultId: string) => statement.vaults.some((row) => row.vaultId === vaultId)
+  const signed = signedVaults(statement)
   const missing = state.record(teamId).createdVaults.filter((id) => vaults.some((vault) => vault.id === id))
   const rings = missing
-    .filter((vaultId) => !isListed(vaultId))
+    .filter((vaultId) => !signed.has(vaultId))
     .map(async (vaultId) => ({ vaultId, ring: await state.ports.session.ring(vaultId) }))
   return (await Promise.all(rings)).filter(({ ring }) => ring.size > 0)
 }
