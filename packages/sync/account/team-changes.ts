@@ -19,7 +19,7 @@ import {
 import { signNoTransfer, signTransfer } from '../team-flows/ownership.ts'
 import { proposeChange } from '../team-flows/proposals.ts'
 import { rotateVault, rotationRecipients } from '../team-flows/rotation.ts'
-import { lacksNewestKey, shareVault } from '../team-flows/sharing.ts'
+import { shareVault } from '../team-flows/sharing.ts'
 import {
   createTeam,
   createTeamVault,
@@ -201,8 +201,7 @@ const accessChanges = (account: AccountContext) => {
     },
     shareVault: async (vaultId, userId, permission, expiresAt = null) => {
       const [state, engine] = [await account.teams(), await account.requireEngine()]
-      if (await lacksNewestKey(state, vaultId)) await engine.refreshVaults()
-      await shareVault(state, vaultId, { userId, permission, expiresAt })
+      await shareVault(state, vaultId, { userId, permission, expiresAt }, () => engine.refreshVaults())
     },
     rotationRecipients: async (vaultId) => rotationRecipients(await account.teams(), vaultId),
     rotateVault: (vaultId) => rotate(vaultId, false),

@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
 import { ACCESS_END_MAX, HOUR_MS } from '#core-model/expiry'
-import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
-import { createSignedTeam, join } from '../../../test/servers/signed-team.ts'
+import { signUp, startAccountServer, withNewKeys } from '../../../test/servers/account-server.ts'
+import { amend, createSignedTeam, fingerprintOf, join, keysFor } from '../../../test/servers/signed-team.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
+import { acceptMemberKey } from '../team-trust/decisions.ts'
+import { dropMembers } from '../team-trust/drafts.ts'
+import { viewTeams } from '../team-trust/views.ts'
 import { withSignedEnds } from './changes.ts'
 import { shareVault } from './sharing.ts'
 
@@ -30,4 +33,25 @@ test('another permission keeps the end of an access, and never brings back one t
   ahead = HOUR_MS
   await expect(share('view', 'keep')).rejects.toThrow('has ended')
   expect(await onServer()).toMatchObject([{ permission: 'edit', expiresAt }])
+})
+
+test('who comes back to a team does so under the key they had, or one that the owner has compared', async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  await amend(ada, teamId, (draft) => dropMembers(draft, [ben.userId]))
+  // A device that has never met ben knows him by what was signed.
+  const { get, session, read } = await trustOf(server.url, ada)
+  await read()
+  await session.putVaultKey(vault.id, 1, vault.keys[0]!)
+  const anew = withNewKeys(server, ben)
+  const give = () => shareVault(get(), vault.id, { userId: ben.userId, permission: 'view', expiresAt: null })
+  await expect(give()).rejects.toMatchObject({ code: 'MEMBER_KEY_CHANGED' })
+  const [view] = await viewTeams(get())
+  const fingerprint = fingerprintOf(anew)
+  expect(view!.members[1]).toMatchObject({ userId: ben.userId, confirmed: false, keyChanged: { fingerprint } })
+  await acceptMemberKey(get(), teamId, ben.userId, fingerprint)
+  await give()
+  expect(await keysFor(anew, vault.id, ada)).toEqual(vault.keys)
 })

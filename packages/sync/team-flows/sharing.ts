@@ -3,7 +3,6 @@ import { VelmarchError } from '#core-model/errors'
 import { ACCESS_END_MAX } from '#core-model/expiry'
 import { memberKeys } from '../team-trust/checked-keys.ts'
 import { noteSealed } from '../team-trust/notes.ts'
-import { currentStatement } from '../team-trust/signing.ts'
 import type { TrustState } from '../team-trust/state.ts'
 import { keptEnd, signAccess, teamOfVault } from './changes.ts'
 import { sealRing } from './sealing.ts'
@@ -15,18 +14,35 @@ export interface Share {
   expiresAt: number | 'keep' | null
 }
 
-/** Gives somebody a vault with every version of its key that is held here, or changes the access that they have. */
-export async function shareVault(state: TrustState, vaultId: string, share: Share): Promise<void> {
+/**
+ * Gives somebody a vault with every version of its key that is held here, or changes the access that they have.
+ * `readKeys`: called when another device has given the vault a key that this one has not read yet.
+ */
+export async function shareVault(
+  state: TrustState,
+  vaultId: string,
+  share: Share,
+  readKeys: () => Promise<void> = async () => {},
+): Promise<void> {
   const { userId, permission, expiresAt } = share
   const { api } = state.ports
   if (typeof expiresAt === 'number') assertAccessEnd(expiresAt, state.now)
   const teamId = await teamOfVault(state, vaultId)
   const { fp, keys, vouched } = await memberKeys(state, teamId, userId)
   if (vouched) await state.pinKeys(userId, keys)
-  const envelopes = await sealRing(state, vaultId, { userId, ...keys })
+  const seal = () => sealRing(state, vaultId, { userId, ...keys })
+  const sealAgain = async () => {
+    await readKeys()
+    return seal()
+  }
+  let envelopes = await seal()
+  if (envelopes.length === 0) envelopes = await sealAgain()
   if (envelopes.length === 0) throw new VelmarchError('NO_VAULT_KEY', `No key held for vault ${vaultId}`)
 
   const signed = teamId === null ? undefined : await signAccess(state, teamId, vaultId, { ...share, fp })
+  const vaults = teamId === null ? [] : state.heads.get(teamId)?.statement.vaults
+  const newest = vaults?.find((vault) => vault.vaultId === vaultId)?.keyVersion
+  if (newest !== undefined && !envelopes.some(({ keyVersion }) => keyVersion === newest)) envelopes = await sealAgain()
   const keepListedEnd = async () => {
     const members = await api['vaults.members.list']({ params: { id: vaultId } })
     const listed = members.find((member) => member.userId === userId)
@@ -38,14 +54,6 @@ export async function shareVault(state: TrustState, vaultId: string, share: Shar
     body: { permission, keys: envelopes, ...(end !== null && { expiresAt: end }) },
   })
   if (teamId !== null) await noteSealed(state, teamId, [userId])
-}
-
-/** Another device may have given the vault a new key, which this one has not read yet. */
-export async function lacksNewestKey(state: TrustState, vaultId: string): Promise<boolean> {
-  const teamId = await teamOfVault(state, vaultId)
-  const statement = teamId === null ? null : await currentStatement(state, teamId)
-  const signed = statement?.vaults.find((vault) => vault.vaultId === vaultId)
-  return signed !== undefined && !(await state.ports.session.ring(vaultId)).has(signed.keyVersion)
 }
 
 function assertAccessEnd(expiresAt: number, now: number): void {

@@ -1,7 +1,7 @@
 import { VelmarchError } from '#core-model/errors'
 import type { PublicKeys } from '#crypto/checker/accept'
 import type { TeamStatement } from '#crypto/statements/codec'
-import { fingerprintOf } from './member-keys.ts'
+import { fingerprintOf, formerKeyOf } from './member-keys.ts'
 import { currentStatement } from './signing.ts'
 import type { TrustState } from './state.ts'
 
@@ -35,7 +35,7 @@ export async function checkKeys(
   // Only the owner can put another key in the place of one that this device knows.
   if (row && known !== undefined && row.fp !== known && confirmedBy !== undefined && confirmedBy !== statement?.ownerId)
     throw keyChanged({ userId, pinned: known, presented: row.fp, confirmedBy })
-  const expected = row?.fp ?? known
+  const expected = row?.fp ?? known ?? (statement ? formerKeyOf(statement, userId) : undefined)
   if (expected !== undefined && expected !== fp) throw keyChanged({ userId, pinned: expected, presented: fp })
   return { fp, keys, vouched: row !== undefined || verified !== undefined }
 }

@@ -1,6 +1,7 @@
 import { createLogger } from '#core-model/logger'
 import { decodePublicKeys, publicKeyFingerprint } from '#crypto/member-keys'
 import type { PublicKeys } from '#crypto/checker/accept'
+import type { TeamStatement } from '#crypto/statements/codec'
 import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
 import type { TeamTrustPorts } from '../items/team-trust.ts'
 import type { TeamList } from './team-list.ts'
@@ -115,6 +116,12 @@ export class MemberKeys {
       if (!more || after === undefined) return
     }
   }
+}
+
+/** The signed key of somebody who has left the team: they are known when they come back. */
+export function formerKeyOf(statement: TeamStatement, userId: string): string | undefined {
+  const removed = statement.v === 3 ? statement.removed : []
+  return [...removed, ...statement.formerOwners].find((former) => former.userId === userId)?.fp
 }
 
 export const fingerprintOf = ({ boxPk, signPk }: PublicKeys): string => publicKeyFingerprint(boxPk, signPk)

@@ -3,11 +3,11 @@ import { accessLiveAt } from '#core-model/expiry'
 import type { Vault } from '#core-model/records/entities'
 import type { TeamView } from '#contract/api/teams'
 import type { TrustedStatement } from '#crypto/checker/accept'
+import { keyOf } from '#crypto/checker/compare'
 import { safetyNumber } from '#crypto/statements/safety-number'
-import { byUser } from '#crypto/statements/shared-rows'
 import type { Member } from '#crypto/statements/statement-v3'
 import { isMissingRoute, NETWORK, toVelmarchError } from '../client/errors.ts'
-import { fingerprintOf } from './member-keys.ts'
+import { fingerprintOf, formerKeyOf } from './member-keys.ts'
 import type { TeamRecord } from './records.ts'
 import { signedStateOf } from './signed-state.ts'
 import type { TrustState } from './state.ts'
@@ -120,7 +120,7 @@ async function viewMembers(
   verified: Verified,
 ): Promise<TeamTrustMemberView[]> {
   const signed = signedMembers(head)
-  const changed = head?.statement.ownerId === state.userId ? await changedKeys(state, team, head) : new Map()
+  const changed = head?.statement.ownerId === state.userId ? await changedKeys(state, team, head, verified) : new Map()
   return Promise.all(
     team.members.map(async ({ userId, role }) => {
       const row = signed.get(userId)
@@ -158,20 +158,26 @@ async function servedKey(state: TrustState, userId: string): Promise<string | nu
   return state.keys.of(userId).then(fingerprintOf, () => null)
 }
 
-/** Members whose key on the server is not the signed one: nothing must be sealed for them before that is settled. */
+/**
+ * Members whose key on the server is not the signed one, or the one that is known of somebody who is not signed in:
+ * nothing must be sealed for them before that is settled.
+ */
 async function changedKeys(
-  { keys, userId }: TrustState,
+  { keys, userId: own, ports }: TrustState,
   team: TeamView,
   { statement }: TrustedStatement,
+  verified: Verified,
 ): Promise<Map<string, string>> {
   const current = await keys.ofTeam(team.id, TEAMS_FRESH_MS)
-  const listed = new Set(team.members.map(byUser))
   const changed = new Map<string, string>()
-  for (const member of statement.members) {
-    if (member.userId === userId || !listed.has(member.userId)) continue
-    const served = current.get(member.userId) ?? (await keys.fresh(member.userId).catch(() => undefined))
+  for (const { userId } of team.members) {
+    if (userId === own) continue
+    const pinned = (await ports.store.pinnedKeys.get(userId))?.fingerprint
+    const known = keyOf(statement, userId) ?? verified[userId] ?? pinned ?? formerKeyOf(statement, userId)
+    if (known === undefined) continue
+    const served = current.get(userId) ?? (await keys.fresh(userId).catch(() => undefined))
     const fingerprint = served && fingerprintOf(served)
-    if (fingerprint !== undefined && fingerprint !== member.fp) changed.set(member.userId, fingerprint)
+    if (fingerprint !== undefined && fingerprint !== known) changed.set(userId, fingerprint)
   }
   return changed
 }
