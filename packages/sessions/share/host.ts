@@ -230,7 +230,7 @@ export class ShareHostSession {
 
   #onControlRequest(userId: string): void {
     const now = this.#now()
-    const isAgain = now - (this.#askedAt.get(userId) ?? -Infinity) < ASKS_EVERY_MS
+    const isAgain = Math.abs(now - (this.#askedAt.get(userId) ?? -Infinity)) < ASKS_EVERY_MS
     if (this.isReadOnly || isAgain || !this.#participants.has(userId)) return
     this.#askedAt.set(userId, now)
     this.#options.events.onControlRequest(userId)

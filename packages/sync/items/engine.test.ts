@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SyncState } from '#core-model/account/sync-records'
 import { utf8 } from '#core-model/bytes'
+import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import type { SessionLog } from '#core-model/terminal/session-log'
 import type { VaultWire } from '#contract/api/vaults'
@@ -170,6 +171,19 @@ test('the realtime channel comes back after 1 to 30 seconds, and at once when it
   expect(connections).toHaveLength(10)
   listener.stop()
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('a clock that is set back keeps no news of the vaults away', async () => {
+  let ahead = DAY_MS
+  const { proxy, first } = await twoDevices({ clock: () => Date.now() + ahead })
+  let asked = 0
+  proxy.on('vaults.list', (_, forward) => {
+    asked++
+    return forward()
+  })
+  ahead = 0
+  await sync(first)
+  expect(asked).toBe(1)
 })
 
 test('a vault whose key is refused as old is read again, and its changes go under the new key', async () => {

@@ -60,7 +60,8 @@ export class VaultList {
 
   async refreshWhenDue(report: SyncReport): Promise<void> {
     const { context, refreshMs } = this.#with
-    const isOld = context.clock() - this.#readAt >= refreshMs
+    // The clock may have been set back.
+    const isOld = Math.abs(context.clock() - this.#readAt) >= refreshMs
     // A new key may open what is in quarantine.
     if (this.#isStale || isOld || (await quarantineIndex(context.store)).length > 0) await this.refresh(report)
   }

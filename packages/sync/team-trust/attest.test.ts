@@ -52,6 +52,12 @@ test('a device reports each change, in good time and however much it has met', a
   await sendAttestations(state, 'sync')
   expect((await said())[0]!.at).toBeGreaterThan(second!.at)
 
+  appLock = true
+  ahead = -DAY_MS
+  await sendAttestations(state, 'sync')
+  expect(await said()).toMatchObject([{ gates: { 'lock.required': true } }])
+  appLock = false
+
   const badEnvelopes = Array.from({ length: 64 }, (_, n) => ({ vaultId: vault.id, k: n + 1, senderId: newId() }))
   await state.update(teamId, () => ({ badEnvelopes }))
   ahead += 5 * MINUTE_MS

@@ -43,7 +43,8 @@ export async function sendAttestations(state: TrustState, trigger: AttestationTr
     const report = reportOf(state, me, head, { deviceId, verified })
     const said = canonicalJson(report)
     const last = sent[teamId]
-    const age = now - (last?.at ?? -Infinity)
+    // A report from before the clock was set back must not keep the next ones waiting.
+    const age = Math.abs(now - (last?.at ?? -Infinity))
     if (age < MIN_GAP_MS || (last?.said === said && age < REPEATED_AFTER_MS[trigger])) continue
     try {
       const body = signPolicyAttestation(ports.crypto, fitted({ ...report, at: now }), me.keys.signSk)

@@ -53,7 +53,7 @@ export class MemberKeys {
   /** Those of a whole team but this account's. May be as old as `maxAgeMs`. */
   async ofTeam(teamId: string, maxAgeMs: number): Promise<Keys> {
     const last = this.#last.get(teamId)
-    return last && this.#ports.clock() - last.at < maxAgeMs ? last.keys : this.#read(teamId)
+    return last && Math.abs(this.#ports.clock() - last.at) < maxAgeMs ? last.keys : this.#read(teamId)
   }
 
   /** The next question goes to the server again. */

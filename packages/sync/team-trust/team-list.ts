@@ -46,7 +46,7 @@ export class TeamList {
 
   async read(since?: number): Promise<readonly TeamView[]> {
     const { reading, at } = this.#listed
-    const isRecent = this.#ports.live() && this.#ports.clock() - at < TEAMS_FRESH_MS
+    const isRecent = this.#ports.live() && Math.abs(this.#ports.clock() - at) < TEAMS_FRESH_MS
     const isAfterMark = since !== undefined && reading > since
     if (reading > this.#staleUpTo && (isRecent || isAfterMark)) return this.#list
     if (!this.#current || this.#current.reading <= this.#staleUpTo) {
