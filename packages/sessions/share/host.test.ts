@@ -120,6 +120,15 @@ test('a guest who asks for control without a pause is heard once a second', asyn
   expect(onControlRequest).toHaveBeenCalledTimes(2)
 })
 
+test("a guest's size is never one that would freeze the host's window", async () => {
+  const { host, letIn, read, say, sender } = await startShare()
+  letIn(BOB)
+  host.grantControl(BOB)
+  const { grant } = read().findLast(({ kind }) => kind === 'control')!
+  say(sender(BOB).seal({ kind: 'resize', cols: 10_000, rows: 10_000, grant }))
+  expect(host.guestSize).toEqual({ cols: 2000, rows: 1000 })
+})
+
 test('guests read and type UTF-8, whatever charset the host speaks', async () => {
   const { relay, output, read, letIn, host, say, sender, write } = await startShare({}, 'Shift_JIS')
   letIn(BOB)

@@ -12,6 +12,9 @@ export interface ShareKeys {
   userId: string
 }
 
+/** More than any screen shows. The terminal at this end freezes its window for seconds when it takes a huge size. */
+const LARGEST = { cols: 2000, rows: 1000 }
+
 interface RelayEvents {
   onMessage(message: RelayMessage): void
   /** Closed by the relay, and not from here. */
@@ -79,7 +82,12 @@ export class RelayLink {
   /** Nothing for a frame that is broken, foreign or out of turn. */
   open(frame: ShareFrame): ShareFrameBody | undefined {
     try {
-      return this.#receiver.open(frame)
+      const { cols, rows, ...body } = this.#receiver.open(frame)
+      return {
+        ...body,
+        ...(cols !== undefined && { cols: Math.min(cols, LARGEST.cols) }),
+        ...(rows !== undefined && { rows: Math.min(rows, LARGEST.rows) }),
+      }
     } catch (error) {
       this.#logger.warn('dropping a frame that failed to decrypt or was replayed', { error })
       return undefined
