@@ -1,8 +1,10 @@
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
-import { createSignedTeam, fingerprintOf, join, newVault } from '../../../test/servers/signed-team.ts'
+import { createSignedTeam, fingerprintOf, join as joinTeam, newVault } from '../../../test/servers/signed-team.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { noteCreated } from './notes.ts'
 import { amend, currentStatement, ensureSigned, type StatementEdit } from './signing.ts'
@@ -13,7 +15,7 @@ test('two devices of the owner sign at once, and both end on one chain with both
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId } = await createSignedTeam(ada)
-  await join(ada, teamId, ben)
+  await joinTeam(ada, teamId, ben)
   const first = await trustOf(server.url, ada)
   const second = await trustOf(server.url, await signInAgain(server, ada))
   let drafts = 0
@@ -106,4 +108,17 @@ test('a server that shows each device of the owner a chain of its own is found o
   expect(await second.read()).toEqual(['TEAM_STATEMENTS_WITHHELD'])
   const withheld = { code: 'TEAM_STATEMENTS_WITHHELD' }
   await expect(amend(second.get(), teamId, rename('Ops'))).rejects.toMatchObject(withheld)
+})
+
+test('a server that came back from a backup is told from another device that was faster', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const { teamId } = await createSignedTeam(ada)
+  const device = await trustOf(server.url, ada)
+  await amend(device.get(), teamId, rename('Operations'))
+  const database = new DatabaseSync(join(server.data, 'velmarch.db'))
+  database.exec('DELETE FROM statements WHERE epoch > 2')
+  database.close()
+  const lost = { code: 'TEAM_STATEMENTS_WITHHELD' }
+  await expect(amend(device.get(), teamId, rename('Administration'))).rejects.toMatchObject(lost)
 })

@@ -5,7 +5,7 @@ import { autoPurge, nextDraft } from '#crypto/checker/drafts'
 import { isSigner } from '#crypto/checker/permissions'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { readNotes } from './account-heads.ts'
-import { notOwner } from './chain.ts'
+import { notOwner, withheld } from './chain.ts'
 import { ownsLocally } from './evidence.ts'
 import { signFirst } from './first-signing.ts'
 import { fingerprintOf } from './member-keys.ts'
@@ -69,8 +69,13 @@ export async function signNext(
 ): Promise<void> {
   const me = await signerOf(state)
   await state.exclusive(teamId, async () => {
+    let refusedAfter: string | undefined
     for (let attempt = 0; attempt < attempts; attempt++) {
-      const draft = await make(await signedHead(state, teamId, me), me)
+      const head = await signedHead(state, teamId, me)
+      // Nobody was faster: it shows nothing newer, and refuses what follows. It may have come back from a backup.
+      if (head && head.hash === refusedAfter) throw withheld("The server has lost the team's newest signed member list")
+      refusedAfter = head?.hash
+      const draft = await make(head, me)
       // Each of these steps takes a while on a long list, and every key press waits for this thread.
       await nextTurn()
       if (!draft || (await post(state, draft))) return
