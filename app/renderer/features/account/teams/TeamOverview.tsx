@@ -7,13 +7,14 @@ import { AuditExportDialog } from '../oversight/AuditExportDialog.tsx'
 import { TeamTrustNotice } from '../trust/TeamTrustNotice.tsx'
 import { TeamMembers } from './members/TeamMembers.tsx'
 import { OwnerSettings } from './OwnerSettings.tsx'
+import { mayChange } from './rights.ts'
 import type { TeamProps } from './team-props.ts'
 import { TeamVaults } from './vaults/TeamVaults.tsx'
 
 export function TeamOverview({ team, vaults, meId, view }: TeamProps) {
   const isOwner = team.ownerId === meId
-  const mayExportAudit =
-    !isOwner && view?.version === 3 && view.authz === 2 && view.myPerms?.includes('audit.export') === true
+  // The owner's settings hold the log itself.
+  const mayExportAudit = !isOwner && mayChange(view, isOwner, 'audit.export')
   return (
     <div className="flex flex-col gap-5">
       <TeamTrustNotice team={team} view={view} vaults={vaults} />

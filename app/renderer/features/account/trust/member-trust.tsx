@@ -5,6 +5,7 @@ import type { TeamView } from '#contract/api/teams'
 import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
+import { mayChange } from '../teams/rights.ts'
 import { SafetyNumber } from '../teams/SafetyNumber.tsx'
 import { nameOf } from '../teams/util.ts'
 import { TrustButton } from './TrustButton.tsx'
@@ -68,7 +69,7 @@ function MemberActions({ team, view, trust, onCompare }: MemberActionsProps) {
     <span className="flex flex-wrap items-center justify-end gap-1.5">
       {isUnconfirmed && <Badge tone="warning">{t('trust.notConfirmed')}</Badge>}
       {keyChanged ? <Badge tone="danger">{t('trust.memberKeyChanged')}</Badge> : <VerifiedBadge state={verified} />}
-      {view.mine && isUnconfirmed && !keyChanged && (
+      {isUnconfirmed && mayChange(view, view.mine, 'members.invite') && (
         <TrustButton
           label={t('trust.confirm')}
           done={t('trust.confirmed', { name })}

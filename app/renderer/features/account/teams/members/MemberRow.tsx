@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import type { TeamView } from '#contract/api/teams'
 import type { TeamTrustView } from '#core-model/account/team-views'
+import { cn } from '../../../../kit/cn.ts'
 import { Badge } from '../../../../kit/display/Badge.tsx'
 import { GlyphTile } from '../../../../kit/display/GlyphTile.tsx'
 import { RowMenu } from '../../../../kit/screens/RowMenu.tsx'
@@ -15,19 +16,22 @@ interface MemberRowProps {
   view: TeamTrustView | undefined
   member: MemberOfTeam
   trust: MemberTrust
-  /** None for whom the team's members are not theirs to remove. */
-  onRemove: ((member: MemberOfTeam) => void) | undefined
+  /** This account owns the team. */
+  isOwner: boolean
+  hasMenu: boolean
+  /** Other rows have a menu, and this one lines up with them. */
+  isIndented: boolean
+  onRemove: (member: MemberOfTeam) => void
 }
 
 const ROW_CLASS = 'flex items-start gap-3 px-3 py-2'
 
-export function MemberRow({ team, view, member, trust, onRemove }: MemberRowProps) {
+export function MemberRow({ team, view, member, trust, isOwner, hasMenu, isIndented, onRemove }: MemberRowProps) {
   const { t } = useTranslation(['account', 'logs'])
   const { userId, role, totpEnabled } = member
   const name = nameOf(team, userId)
   const [initial = '?'] = name
-  const hasRolePicker =
-    onRemove !== undefined && role !== 'owner' && view?.version === 3 && signedMember(view, userId) !== undefined
+  const hasRolePicker = isOwner && role !== 'owner' && view?.version === 3 && signedMember(view, userId) !== undefined
   const content = (
     <>
       <GlyphTile glyph={initial.toUpperCase()} tone="neutral" />
@@ -47,9 +51,7 @@ export function MemberRow({ team, view, member, trust, onRemove }: MemberRowProp
       </div>
     </>
   )
-  if (!onRemove) return <div className={ROW_CLASS}>{content}</div>
-  // The owner's row has no menu, but lines up with the others.
-  if (role === 'owner') return <div className={`${ROW_CLASS} pr-11`}>{content}</div>
+  if (!hasMenu) return <div className={cn(ROW_CLASS, isIndented && 'pr-11')}>{content}</div>
   return (
     <RowMenu
       label={t('logs:actions.moreFor', { name })}

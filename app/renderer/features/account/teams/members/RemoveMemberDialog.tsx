@@ -19,7 +19,8 @@ interface RemoveMemberDialogProps {
   team: TeamView
   member: MemberOfTeam
   mode: RemoveMode
-  onModeChange: (mode: RemoveMode) => void
+  /** None for whom the account is not theirs to delete. */
+  onModeChange: ((mode: RemoveMode) => void) | undefined
   onClose: () => void
 }
 
@@ -46,17 +47,19 @@ export function RemoveMemberDialog({ team, member, mode, onModeChange, onClose }
       <p className="wrap-anywhere">
         <span className="font-semibold">{nameOf(team, userId)}</span> <span className="text-muted">{email}</span>
       </p>
-      <Field label={t('teams.removeMode')} help="teams.removeMode" htmlFor={id}>
-        <Select
-          id={id}
-          value={mode}
-          onValueChange={onModeChange}
-          options={[
-            { value: 'convert', label: t('teams.removeConvert') },
-            { value: 'delete', label: t('teams.removeDelete') },
-          ]}
-        />
-      </Field>
+      {onModeChange && (
+        <Field label={t('teams.removeMode')} help="teams.removeMode" htmlFor={id}>
+          <Select
+            id={id}
+            value={mode}
+            onValueChange={onModeChange}
+            options={[
+              { value: 'convert', label: t('teams.removeConvert') },
+              { value: 'delete', label: t('teams.removeDelete') },
+            ]}
+          />
+        </Field>
+      )}
       {error && <ErrorText>{error}</ErrorText>}
     </ConfirmDialog>
   )

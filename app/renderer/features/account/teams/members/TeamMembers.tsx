@@ -6,6 +6,7 @@ import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { useMemberTrust } from '../../trust/member-trust.tsx'
 import { RestoreAccessDialog } from '../../trust/RestoreAccessDialog.tsx'
 import { InviteDialog } from '../dialogs/InviteDialog.tsx'
+import { hasRole, mayChange } from '../rights.ts'
 import type { MemberOfTeam, TeamProps } from '../team-props.ts'
 import { MemberRow } from './MemberRow.tsx'
 import { type RemoveMode, RemoveMemberDialog } from './RemoveMemberDialog.tsx'
@@ -18,6 +19,11 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
   const [removeMode, setRemoveMode] = useState<RemoveMode>('convert')
   const trust = useMemberTrust(team, view, meId)
   const isOwner = team.ownerId === meId
+  const mayInvite = mayChange(view, isOwner, 'members.invite')
+  const mayRemove = mayChange(view, isOwner, 'members.remove')
+  const isRemovable = ({ userId, role }: MemberOfTeam) =>
+    mayRemove && role !== 'owner' && (isOwner || !hasRole(view, userId))
+  const hasMenus = team.members.some(isRemovable)
   const close = () => setDialog(undefined)
 
   const title = (
@@ -26,9 +32,9 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
       {isOwner && view?.version === 3 && <InfoTip help="teamAdmin.role" />}
     </span>
   )
-  const actions = isOwner && (
+  const actions = mayInvite && (
     <div className="flex flex-wrap justify-end gap-2">
-      {view?.secured && Boolean(view.restorable) && (
+      {isOwner && view?.secured && Boolean(view.restorable) && (
         <Button size="sm" onClick={() => setDialog('restore')}>
           {t('trust.restoreOpen')}
         </Button>
@@ -48,7 +54,10 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
             view={view}
             member={member}
             trust={trust}
-            onRemove={isOwner ? setLeaver : undefined}
+            isOwner={isOwner}
+            hasMenu={isRemovable(member)}
+            isIndented={hasMenus}
+            onRemove={setLeaver}
           />
         ))}
       </Group>
@@ -59,8 +68,8 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
         <RemoveMemberDialog
           team={team}
           member={leaver}
-          mode={removeMode}
-          onModeChange={setRemoveMode}
+          mode={isOwner ? removeMode : 'convert'}
+          onModeChange={isOwner ? setRemoveMode : undefined}
           onClose={() => setLeaver(undefined)}
         />
       )}

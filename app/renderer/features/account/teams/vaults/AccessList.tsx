@@ -26,7 +26,7 @@ const MAX_UNFOLDED = 8
 interface AccessListProps {
   vaultId: string
   members: ReturnType<typeof useVaultMembers>
-  mayChange: boolean
+  mayChange: (userId: string) => boolean
 }
 
 export function AccessList({ vaultId, members, mayChange }: AccessListProps) {
@@ -48,7 +48,13 @@ export function AccessList({ vaultId, members, mayChange }: AccessListProps) {
   const rows = (
     <ul className="flex flex-col">
       {members.data.map((member) => (
-        <AccessRow key={member.userId} vaultId={vaultId} member={member} now={now} mayChange={mayChange} />
+        <AccessRow
+          key={member.userId}
+          vaultId={vaultId}
+          member={member}
+          now={now}
+          mayChange={mayChange(member.userId)}
+        />
       ))}
     </ul>
   )

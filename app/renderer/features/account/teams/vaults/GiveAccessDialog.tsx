@@ -15,29 +15,37 @@ import { FormDialog } from '../../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { useNow } from '../../../../state/clock.ts'
 import { KeyConfirmedBy } from '../../trust/KeyConfirmedBy.tsx'
+import { isSigner } from '../rights.ts'
 import { explained } from '../util.ts'
 import { refreshVaultMembers } from './vault-members.ts'
 
 interface GiveAccessDialogProps {
   team: TeamView
   vault: Vault
+  /** Anybody else gives no more than they have, and not for good. */
+  isOwner: boolean
   /** Those of the vault. */
   members: readonly VaultMemberView[]
   view: TeamTrustView | undefined
   onClose: () => void
 }
 
-export function GiveAccessDialog({ team, vault, members, view, onClose }: GiveAccessDialogProps) {
+export function GiveAccessDialog({ team, vault, isOwner, members, view, onClose }: GiveAccessDialogProps) {
   const { t } = useTranslation('account')
   const id = useId()
   const openedAt = useNow(undefined)
   const hasAccess = (userId: string) =>
     members.some((member) => member.userId === userId && accessLiveAt(member.expiresAt, openedAt))
-  const candidates = team.members.filter(({ userId, role }) => role !== 'owner' && !hasAccess(userId))
+  const candidates = team.members.filter(
+    ({ userId, role }) => role !== 'owner' && !hasAccess(userId) && (isOwner || !isSigner(view, userId)),
+  )
+  const permissions = isOwner || vault.permission !== 'view' ? (['view', 'edit'] as const) : (['view'] as const)
+  const ends = isOwner ? ACCESS_END_CHOICES : ACCESS_END_CHOICES.filter((choice) => choice !== 'never')
+  const firstEnd = ends[0] ?? 'never'
   const { values, bind } = useDraft<{ userId: string | undefined; permission: VaultAccess; end: AccessEndChoice }>({
     userId: candidates[0]?.userId,
     permission: 'view',
-    end: 'never',
+    end: firstEnd,
   })
   const { userId, permission, end } = values
   const { submit, isBusy, error } = useSubmit(userId !== undefined, async () => {
@@ -55,7 +63,7 @@ export function GiveAccessDialog({ team, vault, members, view, onClose }: GiveAc
       submitDisabled={userId === undefined}
       busy={isBusy}
       error={error}
-      dirty={permission !== 'view' || end !== 'never'}
+      dirty={permission !== 'view' || end !== firstEnd}
       onSubmit={submit}
       onOpenChange={onClose}
     >
@@ -74,17 +82,14 @@ export function GiveAccessDialog({ team, vault, members, view, onClose }: GiveAc
           <Field label={t('teams.giveAccessPermission')} help="teams.memberPermission" htmlFor={`${id}-permission`}>
             <Select
               id={`${id}-permission`}
-              options={[
-                { value: 'view', label: t('teams.canView') },
-                { value: 'edit', label: t('teams.canEdit') },
-              ]}
+              options={permissions.map((value) => ({ value, label: t(`vaults.permission.${value}`) }))}
               {...bind('permission')}
             />
           </Field>
           <Field label={t('teams.accessEnds')} help="teams.accessEnds" htmlFor={`${id}-end`}>
             <Select
               id={`${id}-end`}
-              options={ACCESS_END_CHOICES.map((value) => ({ value, label: t(`teams.accessEnd.${value}`) }))}
+              options={ends.map((value) => ({ value, label: t(`teams.accessEnd.${value}`) }))}
               {...bind('end')}
             />
           </Field>

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { SectionHeader } from '../../../../kit/display/SectionHeader.tsx'
+import { mayChange } from '../rights.ts'
 import type { TeamProps } from '../team-props.ts'
 import { NewTeamVaultDialog } from './NewTeamVaultDialog.tsx'
 import { VaultMembers } from './VaultMembers.tsx'
@@ -14,14 +15,14 @@ export function TeamVaults({ team, vaults, isOwner, view }: Omit<TeamProps, 'meI
       <SectionHeader
         title={t('teams.vaults')}
         action={
-          isOwner && (
+          mayChange(view, isOwner, 'vaults.create') && (
             <Button size="sm" onClick={() => setCreating(true)}>
               {t('teams.createVault')}
             </Button>
           )
         }
       />
-      {vaults.length === 0 && <p className="text-muted">{t('teams.noVaults')}</p>}
+      {vaults.length === 0 && <p className="text-muted">{t(isOwner ? 'teams.noVaults' : 'teams.noVaultsShared')}</p>}
       {vaults.map((vault) => (
         <VaultMembers key={vault.id} team={team} vault={vault} isOwner={isOwner} view={view} />
       ))}

@@ -14,6 +14,7 @@ import { RowMenu } from '../../../../kit/screens/RowMenu.tsx'
 import { rowClass } from '../../../../kit/styles.ts'
 import { WaitingForKey } from '../../admin/WaitingForKey.tsx'
 import { RotateDialog } from '../../trust/RotateDialog.tsx'
+import { isSigner, mayChange } from '../rights.ts'
 import { nameOf } from '../util.ts'
 import { AccessList } from './AccessList.tsx'
 import { DeleteVaultDialog, mayDeleteVault } from './DeleteVaultDialog.tsx'
@@ -35,12 +36,14 @@ export function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) 
   const [dialog, setDialog] = useState<'give' | 'rotate' | 'delete'>()
   const [isDeletionProposed, setDeletionProposed] = useState(false)
   const close = () => setDialog(undefined)
+  const mayShare = mayChange(view, isOwner, 'vaults.share')
+  const mayRotate = vault.permission !== 'view' && mayChange(view, isOwner, 'vaults.rotate')
   const hasEndedAccess = isOwner && view?.rotationDue?.includes(vault.id) === true
   const needsRotation = hasEndedAccess || vault.rotationRequired === true
 
   const rotate = { label: t('teams.rotateKeys'), onSelect: () => setDialog('rotate') }
   const menu: MenuEntry[] = [
-    ...(isOwner && !needsRotation ? [{ id: 'rotate', opensDialog: true, ...rotate }] : []),
+    ...(mayRotate && !needsRotation ? [{ id: 'rotate', opensDialog: true, ...rotate }] : []),
     ...(mayDeleteVault(isOwner, view)
       ? [
           {
@@ -61,18 +64,18 @@ export function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) 
         <WaitingForKey view={view} vaultId={vault.id} />
         {needsRotation && <Badge tone="danger">{t('teams.rotationRequired')}</Badge>}
       </div>
-      {isOwner && (
-        <div className="flex gap-2">
-          {needsRotation && (
-            <Button size="sm" onClick={rotate.onSelect}>
-              {rotate.label}
-            </Button>
-          )}
+      <div className="flex gap-2 empty:hidden">
+        {mayRotate && needsRotation && (
+          <Button size="sm" onClick={rotate.onSelect}>
+            {rotate.label}
+          </Button>
+        )}
+        {mayShare && (
           <Button size="sm" onClick={() => setDialog('give')}>
             {t('teams.giveAccess')}
           </Button>
-        </div>
-      )}
+        )}
+      </div>
     </>
   )
   return (
@@ -101,11 +104,22 @@ export function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) 
               <Notice>{t('teamPolicy:vaultDelete.proposed', { owner: nameOf(team, team.ownerId) })}</Notice>
             </div>
           )}
-          <AccessList vaultId={vault.id} members={members} mayChange={isOwner} />
+          <AccessList
+            vaultId={vault.id}
+            members={members}
+            mayChange={(userId) => isOwner || (mayShare && !isSigner(view, userId))}
+          />
         </SettingsGroup>
       </div>
       {dialog === 'give' && (
-        <GiveAccessDialog team={team} vault={vault} members={members.data ?? []} view={view} onClose={close} />
+        <GiveAccessDialog
+          team={team}
+          vault={vault}
+          isOwner={isOwner}
+          members={members.data ?? []}
+          view={view}
+          onClose={close}
+        />
       )}
       {dialog === 'rotate' && <RotateDialog team={team} vault={vault} onClose={close} />}
       {dialog === 'delete' && (
