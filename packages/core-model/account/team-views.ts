@@ -54,6 +54,8 @@ const TeamDeletedVaultView = z.object({
   vaultId: z.string(),
   epoch: z.int(),
   signedBy: z.string(),
+  /** Known where it was deleted. */
+  name: z.string().optional(),
   /** The owner may restore it until then. */
   purgeAfter: z.int().optional(),
   purgedAt: z.int().optional(),

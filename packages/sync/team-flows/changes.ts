@@ -122,7 +122,11 @@ export async function signVaultLogging(state: TrustState, vaultId: string, loggi
 
 export async function signVaultRemoved(state: TrustState, vaultId: string): Promise<void> {
   const teamId = await teamOfVault(state, vaultId)
-  if (teamId !== null) await amend(state, teamId, (draft) => draftDeleteVault(draft, vaultId))
+  if (teamId === null) return
+  const vault = (await state.ports.store.listVaults()).find(({ id }) => id === vaultId)
+  await amend(state, teamId, (draft) => draftDeleteVault(draft, vaultId))
+  if (vault)
+    await state.update(teamId, ({ deletedNames }) => ({ deletedNames: { ...deletedNames, [vaultId]: vault.name } }))
 }
 
 /** `proposed`: the fingerprint that somebody else has asked for, and no other is signed. */

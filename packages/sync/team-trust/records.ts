@@ -89,6 +89,8 @@ export const TeamRecord = z.object({
   /** Accepted because it was in use before teams were signed. */
   migrated: z.boolean().default(false),
   acceptedVaults: z.array(z.string()).default([]),
+  /** Of the vaults that were deleted from here: the owner may want one back. */
+  deletedNames: z.record(z.string(), z.string()).default({}),
   /** Whom the person saw as the owner when they accepted the team. Its word counts while nothing is signed. */
   legacyOwnerId: z.string().nullable().default(null),
   problem: z.object({ code: z.string(), at: z.number(), epoch: z.int().optional() }).nullable().default(null),

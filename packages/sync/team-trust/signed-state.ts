@@ -44,7 +44,7 @@ export const missingKeysOf = ({ keyMissing }: TrustState, teamId: string) =>
 function contentOf(state: TrustState, teamId: string, statement: TeamStatementV3): Partial<TeamTrustView> {
   const { members, roles, governance, policy, vaults, deletedVaults } = statement
   const own = members.find(({ userId }) => userId === state.userId)
-  const { vaultMakers } = state.record(teamId)
+  const { vaultMakers, deletedNames } = state.record(teamId)
   return {
     myPerms: own ? [...permsOf(statement, own)].toSorted() : [],
     roles: roles.map(({ roleId, name, perms }) => ({ roleId, name, perms: [...perms] })),
@@ -59,7 +59,8 @@ function contentOf(state: TrustState, teamId: string, statement: TeamStatementV3
     deletedVaults: deletedVaults.map((entry) => {
       const { vaultId, epoch, signedBy } = entry
       const end = isPurged(entry) ? { purgedAt: entry.purgedAt } : { purgeAfter: entry.purgeAfter }
-      return { vaultId, epoch, signedBy, ...end }
+      const name = deletedNames[vaultId]
+      return { vaultId, epoch, signedBy, ...(name !== undefined && { name }), ...end }
     }),
   }
 }

@@ -49,7 +49,10 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
       problem: problemOf(entry, item, draft, isOwner),
     }
   })
-  const changes = rows.flatMap(({ change }) => (change && change !== 'invalid' ? [change] : []))
+  // What waits for the owner's approval still differs from the team, and must not be sent twice.
+  const changes = rows.flatMap(({ entry, change }) =>
+    change && change !== 'invalid' && edits.get(entry.key)?.isUnsent ? [change] : [],
+  )
   const canSave = changes.length > 0 && !rows.some(({ problem }) => problem)
   const canDiscard = [...edits.values()].some(({ isUnsent }) => isUnsent)
 

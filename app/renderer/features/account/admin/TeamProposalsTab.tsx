@@ -13,16 +13,30 @@ import { Group } from '../../../kit/forms/Group.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { codeClass } from '../../../kit/styles.ts'
+import { useVaults } from '../../../state/entities.ts'
 import { DAY_AND_TIME } from '../teams/dates.ts'
 import { useStepUp } from '../teams/step-up.tsx'
 import { refreshTeams } from '../teams/trust-queries.ts'
 import { explained, nameOf } from '../teams/util.ts'
+import { POLICY_KEYS } from './policies/policy-keys.ts'
 
 /** What signers ask the owner to sign. */
 export function TeamProposalsTab({ team }: { team: TeamView }) {
   const { t } = useTranslation('teamPolicy')
   const teamId = team.id
   const stepUp = useStepUp()
+  const vaults = useVaults().data
+  /** The change lines name entries by their ids, which say nothing to a person. */
+  function subjectsOf({ changes }: TeamProposalView): string[] {
+    const keys = changes.flatMap(({ path }) => /\[(.+)\]$/.exec(path)?.[1] ?? [])
+    const names = keys.map((key) => {
+      const policy = POLICY_KEYS.find((entry) => entry.key === key)
+      if (policy) return t(`keys.${policy.key}`)
+      const member = team.members.some(({ userId }) => userId === key) && nameOf(team, key)
+      return member || vaults?.find(({ id }) => id === key)?.name
+    })
+    return [...new Set(names.filter((name) => name !== undefined))]
+  }
   const proposals = useQuery({
     queryKey: ['teams', 'proposals', teamId],
     queryFn: () => explained(invoke('teams.proposals', { teamId })),
@@ -50,6 +64,7 @@ export function TeamProposalsTab({ team }: { team: TeamView }) {
               key={proposal.proposalId}
               proposal={proposal}
               proposer={nameOf(team, proposal.proposer)}
+              subjects={subjectsOf(proposal)}
               onResolve={(accept) => resolve(proposal.proposalId, accept)}
             />
           ))}
@@ -63,10 +78,12 @@ export function TeamProposalsTab({ team }: { team: TeamView }) {
 interface ProposalProps {
   proposal: TeamProposalView
   proposer: string
+  /** What it changes. */
+  subjects: readonly string[]
   onResolve: (accept: boolean) => Promise<unknown>
 }
 
-function Proposal({ proposal, proposer, onResolve }: ProposalProps) {
+function Proposal({ proposal, proposer, subjects, onResolve }: ProposalProps) {
   const { t } = useTranslation('teamPolicy')
   const { kind, relaxation, createdAt, expiresAt, changes, problem } = proposal
   const { submit, isBusy, error } = useSubmit(true, onResolve)
@@ -75,6 +92,11 @@ function Proposal({ proposal, proposer, onResolve }: ProposalProps) {
     <article aria-label={title} className="flex flex-col gap-2 px-3 py-3">
       <div className="flex flex-wrap items-center gap-2">
         <h3 className="font-medium wrap-anywhere">{title}</h3>
+        {subjects.map((subject) => (
+          <Badge key={subject} tone="neutral">
+            {subject}
+          </Badge>
+        ))}
         {relaxation && <Badge tone="warning">{t('proposals.relaxation')}</Badge>}
       </div>
       <p className="text-sm text-muted">

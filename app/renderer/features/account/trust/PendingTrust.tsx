@@ -87,7 +87,9 @@ interface PendingVaultProps extends PendingTeamProps {
 
 function PendingVault({ team, view, vault: { vaultId, name } }: PendingVaultProps) {
   const { t } = useTranslation('account')
-  const owner = nameOf(team, view.ownerId)
+  // The owner is asked about the vaults that others made.
+  const maker = view.mine ? view.vaults?.find((vault) => vault.vaultId === vaultId)?.createdBy : undefined
+  const owner = nameOf(team, maker ?? view.ownerId)
   return (
     <TrustNotice
       tone="warning"

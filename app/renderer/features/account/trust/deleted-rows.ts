@@ -2,7 +2,7 @@ import type { TeamTrustView } from '#core-model/account/team-views'
 
 export interface DeletedVaultRow {
   vaultId: string
-  /** As the copy on this device has it. */
+  /** As this device knew it. */
   name: string | null
   deletedBy: string
   /** When this device noticed, and took its copy. */
@@ -16,9 +16,9 @@ export interface DeletedVaultRow {
 /** The deleted vaults of a team that can still be brought back. */
 export function deletedRows({ deletedVaults = [], deletedCopies = [], vaults = [] }: TeamTrustView): DeletedVaultRow[] {
   const rows = new Map<string, DeletedVaultRow>()
-  for (const { vaultId, signedBy, purgeAfter } of deletedVaults)
+  for (const { vaultId, signedBy, name = null, purgeAfter } of deletedVaults)
     rows.set(vaultId, {
-      ...{ vaultId, name: null, deletedBy: signedBy, at: null, hasCopy: false },
+      ...{ vaultId, name, deletedBy: signedBy, at: null, hasCopy: false },
       ...{ hasRecord: purgeAfter !== undefined, keptUntil: purgeAfter ?? null },
     })
   for (const { vaultId, name, deletedBy, at, purgeAfter } of deletedCopies) {
