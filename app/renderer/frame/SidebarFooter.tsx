@@ -3,22 +3,24 @@ import type { SyncState } from '#core-model/account/sync-records'
 import { invoke } from '../bridge.ts'
 import { cn } from '../kit/cn.ts'
 import { IconButton } from '../kit/controls/IconButton.tsx'
-import { LockIcon } from '../kit/icons.tsx'
+import { LockIcon, WarningIcon } from '../kit/icons.tsx'
 import { StateDot } from '../kit/display/StateDot.tsx'
 import { Tooltip } from '../kit/layers/Tooltip.tsx'
 import { ignoreFailure } from '../state/subscriptions.ts'
 import { useFolderSyncStatus, useSyncState } from '../state/sync.ts'
 import { useLockState } from '../state/lock.ts'
 import { useAccountStatus } from '../state/queries.ts'
+import { openSettingsSection } from './navigation.ts'
 
 const TONE = { idle: 'on', syncing: 'busy', offline: 'off', error: 'error' } as const
 
 export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
-  const { t } = useTranslation()
+  const { t } = useTranslation(['common', 'account'])
   const { isSynchronising, state } = useSync()
   // Without a PIN or passphrase there is nothing to lock with.
   const canLock = useLockState(({ status }) => status?.hasPin === true)
   const status = state?.status ?? 'idle'
+  const attention = state?.teamsAttention && t('account:trust.attention', { count: state.teamsAttention })
   const label = isSynchronising ? (status === 'idle' ? 'synced' : status) : 'local'
 
   return (
@@ -33,6 +35,20 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
       >
         <StateDot tone={state ? TONE[status] : 'off'} label={t(`sidebarFooter.${label}`)} compact={collapsed} />
       </span>
+      {/* A team or a vault that waits to be accepted shows nowhere else until it is. */}
+      {attention && (
+        <Tooltip side="right" content={attention}>
+          <IconButton
+            size="sm"
+            label={attention}
+            title={undefined}
+            className={cn('text-warning', !collapsed && 'ml-auto')}
+            onClick={() => openSettingsSection('account')}
+          >
+            <WarningIcon />
+          </IconButton>
+        </Tooltip>
+      )}
       {canLock && (
         <Tooltip side="right" content={t('sidebarFooter.lock')}>
           <IconButton
