@@ -12,6 +12,9 @@ export interface LoopbackRedirect {
   close(): void
 }
 
+const STYLE =
+  '<style>:root{color-scheme:light dark}body{max-width:26rem;margin:20vh auto;font:1rem/1.5 system-ui}h1{font-size:1.25rem}</style>'
+
 /** Takes one return of the system's browser from a sign-in page. Only the state tells it from any other local caller. */
 export async function startLoopbackRedirect(): Promise<LoopbackRedirect> {
   // Importing it brings a whole HTTP client along: 40 ms of every start.
@@ -32,7 +35,7 @@ export async function startLoopbackRedirect(): Promise<LoopbackRedirect> {
     response
       .writeHead(code ? 200 : 400, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' })
       .end(
-        `<!doctype html><title>${title}</title><h1>${title}</h1><p>You can close this tab and return to Velmarch.</p>`,
+        `<!doctype html><title>${title}</title>${STYLE}<h1>${title}</h1><p>You can close this tab and return to Velmarch.</p>`,
       )
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
