@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { VaultMemberView } from '#contract/api/vaults'
 import { DAY_MS } from '#core-model/expiry'
 import { VelmarchError } from '#core-model/errors'
@@ -57,6 +57,28 @@ test('an access keeps its end when it changes, and one that has ended is given a
   expect(removed).toEqual({ vaultId: vault.id, userId: CLEO, permission: null })
   expect(given).toMatchObject({ userId: CLEO, permission: 'view' })
   expect(Number(given?.expiresAt) - Date.now()).toBeGreaterThan(6 * DAY_MS)
+})
+
+test('whose role allows it shares a vault: for a while, and no more of it than they have themselves', async () => {
+  const main = await openAccountPage('teams', {
+    'account.status': () => signedInAs(BEN),
+    'vaults.list': () => [{ ...vault, permission: 'view' }],
+    'teams.trust': () => [{ ...TRUST, mine: false, authz: 2, myPerms: ['vaults.share', 'vaults.rotate'] }],
+    'teams.vaultMembers': () => [{ userId: BEN, email: 'ben@example.com', name: 'Ben', permission: 'view' }],
+    'teams.setVaultMember': () => undefined,
+  })
+  await button('Give access').click()
+  await expect.element(field('Member')).toHaveTextContent('cleo@example.com')
+  await field('Vault access').click()
+  expect(options().elements()).toHaveLength(1)
+  await userEvent.keyboard('{Escape}')
+  await dialogButton('Give access').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(main.asked('teams.setVaultMember')).toMatchObject([{ userId: CLEO, expiresAt: expect.any(Number) }])
+  // The rest is not theirs.
+  for (const name of ['Invite a member', 'New team vault', 'Actions for Production'])
+    expect(button(name).elements()).toEqual([])
+  expect(page.getByRole('combobox').elements()).toEqual([])
 })
 
 test('a signer deletes a vault once the server knows them, or asks the owner to', async () => {
