@@ -20,7 +20,8 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
   // Without a PIN or passphrase there is nothing to lock with.
   const canLock = useLockState(({ status }) => status?.hasPin === true)
   const status = state?.status ?? 'idle'
-  const attention = state?.teamsAttention && t('account:trust.attention', { count: state.teamsAttention })
+  const count = state?.teamsAttention ?? 0
+  const attention = count > 0 ? t('account:trust.attention', { count }) : undefined
   const label = isSynchronising ? (status === 'idle' ? 'synced' : status) : 'local'
 
   return (
