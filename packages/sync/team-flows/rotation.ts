@@ -98,8 +98,9 @@ async function rotate(state: TrustState, vaultId: string, closesCurrent: boolean
       await amend(state, teamId, (draft) => commitTo(draft, next, recipients, { closesCurrent, by: state.userId }))
     } catch (error) {
       const status = httpStatus(toVelmarchError(error)) ?? 0
-      // Any other failure may hide that the team has signed it.
-      if (status >= 400 && status < 500 && !commits(state, teamId, next)) await dropPendingRotation(state, vaultId)
+      // Any other failure, and any earlier one, may hide that the team has signed it.
+      if (status >= 400 && status < 500 && !isSame && !commits(state, teamId, next))
+        await dropPendingRotation(state, vaultId)
       throw error
     }
   await sendRotation(state, next, recipients)

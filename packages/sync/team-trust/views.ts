@@ -3,7 +3,6 @@ import { accessLiveAt } from '#core-model/expiry'
 import type { Vault } from '#core-model/records/entities'
 import type { TeamView } from '#contract/api/teams'
 import type { TrustedStatement } from '#crypto/checker/accept'
-import { keyOf } from '#crypto/checker/compare'
 import { safetyNumber } from '#crypto/statements/safety-number'
 import type { Member } from '#crypto/statements/statement-v3'
 import { isMissingRoute, NETWORK, toVelmarchError } from '../client/errors.ts'
@@ -165,15 +164,19 @@ async function servedKey(state: TrustState, userId: string): Promise<string | nu
 async function changedKeys(
   { keys, userId: own, ports }: TrustState,
   team: TeamView,
-  { statement }: TrustedStatement,
+  head: TrustedStatement,
   verified: Verified,
 ): Promise<Map<string, string>> {
   const current = await keys.ofTeam(team.id, TEAMS_FRESH_MS)
+  const signed = signedMembers(head)
   const changed = new Map<string, string>()
   for (const { userId } of team.members) {
     if (userId === own) continue
-    const pinned = (await ports.store.pinnedKeys.get(userId))?.fingerprint
-    const known = keyOf(statement, userId) ?? verified[userId] ?? pinned ?? formerKeyOf(statement, userId)
+    const known =
+      signed.get(userId)?.fp ??
+      verified[userId] ??
+      (await ports.store.pinnedKeys.get(userId))?.fingerprint ??
+      formerKeyOf(head.statement, userId)
     if (known === undefined) continue
     const served = current.get(userId) ?? (await keys.fresh(userId).catch(() => undefined))
     const fingerprint = served && fingerprintOf(served)
