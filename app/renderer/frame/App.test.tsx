@@ -4,6 +4,7 @@ import { VelmarchError } from '#core-model/errors'
 import { createLogger, setLogSink } from '#core-model/logger'
 import { defaultSettings } from '#core-model/settings/settings'
 import { LOCKED, UNLOCKED, destination, dispatchKey, forThisTest, openWindow } from '../../../test/window/frame.tsx'
+import { savedChoice } from '../i18n/i18n.ts'
 import { setUiScale } from '../theme/scale.ts'
 import { installAppLog } from '../app-log.ts'
 import { useEntities } from '../state/queries.ts'
@@ -156,6 +157,7 @@ test.each(['lock', 'profile'])(
 test('what a start under the lock was refused is asked again, and what it logged is sent', async () => {
   silenceLog()
   forThisTest(installAppLog())
+  localStorage.setItem('velmarch.ui.language', 'en')
   const locked = refuse('LOCKED')
   const main = await openWindow({
     'lock.status': () => LOCKED,
@@ -165,6 +167,7 @@ test('what a start under the lock was refused is asked again, and what it logged
   })
   for (let at = 0; at < 60; at++) createLogger('x'.repeat(100)).info(`record ${at}`, { password: 'hunter2' })
   expect(main.sent('log.write')).toEqual([])
+  expect(savedChoice()).toBe('en')
 
   main.answers['settings.get'] = () => ({ ...defaultSettings(), appTheme: 'dark' })
   main.answers['account.status'] = () => ({ mode: 'account', locked: false })

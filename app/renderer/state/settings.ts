@@ -44,11 +44,14 @@ export async function patchSettings(patch: SettingsPatch): Promise<SettingsView>
   return adopt(await invoke('settings.set', { patch }))
 }
 
-/** Calls `apply` once the settings are loaded, and again whenever one of the named ones changes. */
+/**
+ * Calls `apply` once the stored settings are here, and again whenever one of the named ones changes. The defaults that
+ * stand in under the lock would undo the language and the look that a window remembers from its last start.
+ */
 export function followSettings(keys: (keyof SettingsView)[], apply: (settings: SettingsView) => void): () => void {
-  if (useSettings.getState().loaded) apply(currentSettings())
-  return useSettings.subscribe(({ settings, loaded }, before) => {
-    if (loaded && (!before.loaded || keys.some((key) => settings[key] !== before.settings[key]))) apply(settings)
+  if (useSettings.getState().isStored) apply(currentSettings())
+  return useSettings.subscribe(({ settings, isStored }, before) => {
+    if (isStored && (!before.isStored || keys.some((key) => settings[key] !== before.settings[key]))) apply(settings)
   })
 }
 
