@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type TestContainer, startContainer } from '../../../test/main/container.ts'
@@ -28,6 +29,8 @@ test('a path from the save dialog is granted to the window that asked', async ()
     paths: [],
   })
   expect(desktop.dialogs.at(-1)).toMatchObject({ folder: true, defaultPath: join(dir, 'downloads') })
+  await main.invoke('dialog.openFile', { startIn: 'ssh' })
+  expect(desktop.dialogs.at(-1)).toMatchObject({ defaultPath: join(homedir(), '.ssh') })
 })
 
 test("a title bar's menu acts on its own window, and cannot paste by itself", async () => {

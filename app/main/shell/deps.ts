@@ -1,5 +1,5 @@
 import { mkdir } from 'node:fs/promises'
-import { release } from 'node:os'
+import { homedir, release } from 'node:os'
 import { join } from 'node:path'
 import { VelmarchError, messageOf } from '#core-model/errors'
 import type { CliLink } from '../cli/link.ts'
@@ -41,7 +41,9 @@ export function createShellDeps(
 
     openExternal: async (url) => desktop.openExternal(assertExternalUrl(url)),
     showOpenDialog: async (senderId, { directory, multiSelections, startIn, ...request }) => {
-      const defaultPath = request.defaultPath ?? (startIn && desktop.folder(startIn))
+      // Dialogs hide the folder of OpenSSH, so nobody would find it from elsewhere.
+      const start = startIn === 'ssh' ? join(homedir(), '.ssh') : startIn && desktop.folder(startIn)
+      const defaultPath = request.defaultPath ?? start
       const options = { title: 'Velmarch', ...request, defaultPath, folder: directory, multiple: multiSelections }
       const paths = await desktop.openDialog(options, windows.ownerWindow(senderId))
       return { canceled: paths.length === 0, paths }

@@ -58,7 +58,7 @@ export function KnownHostsScreen() {
   }
 
   async function importFile() {
-    const path = await pickPath({ title: t('import.pickFile') })
+    const path = await pickPath({ title: t('import.pickFile'), startIn: 'ssh' })
     if (path === undefined) return
     setImporting(true)
     await attempt(async () => {

@@ -22,7 +22,7 @@ const imports = new TaskQueue()
 
 /** In one step: hosts that are saved already only get what they lack. The outcome is a toast, a failure too. */
 export async function importSshConfig(targetVaultId: string): Promise<void> {
-  const path = await pickPath({ title: t('import.choose') })
+  const path = await pickPath({ title: t('import.choose'), startIn: 'ssh' })
   if (!path) return
   try {
     announce(await withBusyToast(t('import.running'), () => imports.run(() => importFile(path, targetVaultId))))

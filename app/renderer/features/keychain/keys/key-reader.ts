@@ -82,7 +82,7 @@ export function useKeyReader(onFileName: (name: string) => void) {
     takeFiles,
 
     chooseFiles: () =>
-      invoke('dialog.openFile', { title: t('import.chooseFiles'), multiSelections: true }).then(
+      invoke('dialog.openFile', { title: t('import.chooseFiles'), multiSelections: true, startIn: 'ssh' }).then(
         ({ canceled, paths }) => takeFiles(canceled ? [] : paths),
         (error: unknown) => change({ parseError: messageOf(error) }),
       ),

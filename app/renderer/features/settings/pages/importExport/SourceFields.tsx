@@ -70,7 +70,9 @@ function FileChoice({ source: { kind, path }, onChange }: SourceProps) {
   const { t } = useTranslation('settings')
 
   function chooser(title: string, options?: { directory: true }) {
-    const choose = () => void pickPath({ title, ...options }).then((chosen) => chosen && onChange({ path: chosen }))
+    const start = kind === 'ssh_config' ? { startIn: 'ssh' as const } : {}
+    const choose = () =>
+      void pickPath({ title, ...start, ...options }).then((chosen) => chosen && onChange({ path: chosen }))
     return <Button onClick={choose}>{title}</Button>
   }
 
