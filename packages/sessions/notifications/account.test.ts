@@ -25,10 +25,12 @@ const AFTER: AccountSnapshot = {
   teams: [
     { id: 't1', name: 'Ops', role: 'owner', offeredOwnership: false },
     { id: 't5', name: 'New', role: 'member', offeredOwnership: false },
+    { id: 't6', name: 'Made elsewhere', role: 'owner', offeredOwnership: false },
   ],
   vaults: [
     { id: 'v1', name: 'Prod', teamId: 't1', permission: 'view' },
     { id: 'v4', name: 'Lab', teamId: 't1', permission: 'view' },
+    { id: 'v6', name: 'Made elsewhere', teamId: 't1', permission: 'owner' },
     { id: 'v5', name: 'With its team', teamId: 't5', permission: 'view' },
   ],
   passkeys: [

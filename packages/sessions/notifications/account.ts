@@ -138,7 +138,8 @@ function teamChanges(
 ): NotificationInput[] {
   const changed = now.teams.flatMap(({ id, name, role, offeredOwnership }) => {
     const old = before.teams[id]
-    if (!old) return [ofTeam(id, 'team.joined', { name })]
+    // Nobody is added as the owner: such a team is the person's own.
+    if (!old) return role === 'owner' ? [] : [ofTeam(id, 'team.joined', { name })]
     const news = offeredOwnership && !old.offered ? 'offered' : role === old.role ? undefined : role
     return news ? [ofTeam(id, 'team.accessChanged', { name, detailKey: `team.accessChanged.${news}` })] : []
   })
@@ -154,8 +155,9 @@ function vaultChanges(before: Baseline, now: AccountSnapshot): NotificationInput
   const teamName = (teamId: string) => now.teams.find(({ id }) => id === teamId)?.name
   const changed = now.vaults.flatMap(({ id, name, teamId, permission }) => {
     const old = before.vaults[id]
-    // Whoever joins a team gets its vaults.
-    if (teamId === null || old?.permission === permission || (!old && !before.teams[teamId])) return []
+    if (teamId === null || old?.permission === permission) return []
+    // Whoever joins a team gets its vaults, and whoever owns a new one has made it.
+    if (!old && (!before.teams[teamId] || permission === 'owner')) return []
     const detail = old ? `${name}: ${PERMISSION_WORDS[permission]} now.` : `You were given access to ${name}.`
     return [ofTeam(teamId, 'team.accessChanged', { name: teamName(teamId) ?? 'a team', detail })]
   })
