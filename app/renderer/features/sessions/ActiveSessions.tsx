@@ -39,12 +39,8 @@ export function ActiveSessions({ rows }: { rows: SessionRow[] }) {
     )
 
   return (
-    <div
-      tabIndex={-1}
-      className="min-h-0 flex-1 overflow-y-auto p-4 outline-none [scrollbar-gutter:stable]"
-      onKeyDown={moveFocus}
-    >
-      <div className="mx-auto flex max-w-content flex-col gap-5">
+    <div tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto p-4 outline-none" onKeyDown={moveFocus}>
+      <div className="flex flex-col gap-5">
         {SECTIONS.filter(([kind]) => kind in byKind).map(([kind, titleKey]) => (
           <section key={kind} aria-label={t(titleKey)} className="flex flex-col gap-2">
             <SectionHeader title={t(titleKey)} />

@@ -43,19 +43,17 @@ export function SessionHistory() {
   if (error && !data) return <LoadFailure error={error} onRetry={refetch} />
   return (
     <>
-      <div className="shrink-0 overflow-hidden px-4 pt-4 pb-2 [scrollbar-gutter:stable]">
-        <div className="mx-auto flex max-w-content items-center gap-2">
-          <SearchField
-            aria-label={t('history.search')}
-            placeholder={t('history.searchPlaceholder')}
-            value={search}
-            onChange={setSearch}
-            className="flex-1"
-          />
-          <Button disabled={entries.length === 0} onClick={() => setConfirming(true)}>
-            {t('history.clear')}
-          </Button>
-        </div>
+      <div className="flex shrink-0 items-center justify-between gap-2 px-4 pt-4 pb-2">
+        <SearchField
+          aria-label={t('history.search')}
+          placeholder={t('history.searchPlaceholder')}
+          value={search}
+          onChange={setSearch}
+          className="max-w-80 flex-1"
+        />
+        <Button disabled={entries.length === 0} onClick={() => setConfirming(true)}>
+          {t('history.clear')}
+        </Button>
       </div>
       <VirtualList
         role="list"
@@ -64,7 +62,7 @@ export function SessionHistory() {
         estimateSize={ROW_PX}
         inset={4}
         loading={isPending}
-        className="flex-1 px-4 [scrollbar-gutter:stable]"
+        className="flex-1 px-4"
         empty={
           <EmptyState
             icon={<HistoryIcon />}
@@ -91,7 +89,7 @@ function HistoryRow({ entry, host }: { entry: ConnectionHistory; host: Host | un
   const { label, hostId, protocol, connectedAt } = entry
   const connect = connectorOf(entry, host)
   return (
-    <div role="listitem" className="mx-auto max-w-content pb-1" onDoubleClick={connect}>
+    <div role="listitem" className="pb-1" onDoubleClick={connect}>
       <ListRow
         density="dense"
         title={label}

@@ -16,7 +16,6 @@ export function SessionsScreen() {
   return (
     <div className="flex size-full flex-col">
       <ScreenHeader
-        contained
         title={t('title')}
         actions={
           <>

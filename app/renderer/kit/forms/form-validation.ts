@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import { firstControl } from '../layers/focus.ts'
 
 export type FormErrors = Readonly<Partial<Record<string, unknown>>>
@@ -25,7 +26,8 @@ export function useFormValidation() {
 
     /** Whether none of the named fields has an error. Else the first that has one gets the keyboard. */
     submit(errors: FormErrors, order: readonly string[]): boolean {
-      setAttempted(true)
+      // The messages are drawn first: the field is then scrolled to with its own.
+      flushSync(() => setAttempted(true))
       const faulty = order.find((name) => errors[name])
       if (faulty !== undefined) trackers.get(faulty)?.reveal()
       return faulty === undefined
