@@ -1,3 +1,4 @@
+import { useTranslation } from 'react-i18next'
 import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
 import { formatBytes, formatDuration } from '../../format/logs.ts'
 import { Badge } from '../../kit/display/Badge.tsx'
@@ -18,6 +19,7 @@ interface LogDetailProps {
 }
 
 export function LogDetail({ log, readOnly, actions, onBack }: LogDetailProps) {
+  const { t } = useTranslation('sessions')
   const { protocol, startedAt, endedAt, byteLength, deviceName, comment } = log
   const name = logName(log)
   const facts = [
@@ -28,7 +30,7 @@ export function LogDetail({ log, readOnly, actions, onBack }: LogDetailProps) {
   ]
   return (
     <DetailFrame label={name} onBack={onBack}>
-      <DetailTitle title={name} badges={<Badge tone="neutral">{protocol}</Badge>}>
+      <DetailTitle title={name} badges={<Badge tone="neutral">{t(`protocol.${protocol}`)}</Badge>}>
         <HelpText>{facts.filter(Boolean).join(' · ')}</HelpText>
         {comment && <p className="wrap-anywhere whitespace-pre-wrap select-text">{comment}</p>}
       </DetailTitle>

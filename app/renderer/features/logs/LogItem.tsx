@@ -16,7 +16,7 @@ interface LogItemProps extends RecordRowProps {
 }
 
 export function LogItem({ log, readOnly, onBookmark, ...row }: LogItemProps) {
-  const { t } = useTranslation('logs')
+  const { t } = useTranslation(['logs', 'sessions'])
   const { protocol, startedAt, endedAt, byteLength, comment, bookmarked } = log
   const name = logName(log)
   return (
@@ -27,7 +27,7 @@ export function LogItem({ log, readOnly, onBookmark, ...row }: LogItemProps) {
       title={name}
       badge={
         <>
-          <Badge tone="neutral">{protocol}</Badge>
+          <Badge tone="neutral">{t(`sessions:protocol.${protocol}`)}</Badge>
           {readOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>}
         </>
       }

@@ -7,7 +7,7 @@ import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { HostGlyph } from '../../kit/display/HostGlyph.tsx'
-import { ComputerIcon, SftpIcon } from '../../kit/icons.tsx'
+import { ComputerIcon, PlusIcon, SftpIcon } from '../../kit/icons.tsx'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { screenTitleClass, sectionTitleClass } from '../../kit/styles.ts'
@@ -59,6 +59,7 @@ export function SftpPicker({ paneId }: { paneId: string }) {
         action={
           <>
             <Button variant="primary" onClick={startNewHost}>
+              <PlusIcon />
               {t('start.newHost')}
             </Button>
             {localButton}

@@ -29,13 +29,11 @@ export function TeamsSection({ teamId }: Pick<SubPageProps, 'teamId'>) {
   const [dialog, setDialog] = useState<'join' | 'new'>()
   const close = () => setDialog(undefined)
 
-  const actions = (
-    <>
-      <Button onClick={() => setDialog('join')}>{t('teams.joinTeam')}</Button>
-      <Button variant="primary" onClick={() => setDialog('new')}>
-        {t('teams.create')}
-      </Button>
-    </>
+  const join = <Button onClick={() => setDialog('join')}>{t('teams.joinTeam')}</Button>
+  const create = (
+    <Button variant="primary" onClick={() => setDialog('new')}>
+      {t('teams.create')}
+    </Button>
   )
 
   function body() {
@@ -65,7 +63,16 @@ export function TeamsSection({ teamId }: Pick<SubPageProps, 'teamId'>) {
             view={trust.data.find((view) => view.teamId === team.id)}
           />
         ) : (
-          <EmptyState title={t('teams.emptyTitle')} description={t('teams.emptyDescription')} action={actions} />
+          <EmptyState
+            title={t('teams.emptyTitle')}
+            description={t('teams.emptyDescription')}
+            action={
+              <>
+                {create}
+                {join}
+              </>
+            }
+          />
         )}
       </>
     )
@@ -75,7 +82,12 @@ export function TeamsSection({ teamId }: Pick<SubPageProps, 'teamId'>) {
     <>
       <div className="flex flex-wrap items-center gap-2">
         <p className="min-w-60 flex-1 text-muted">{t('teams.hint')}</p>
-        {teams.data?.length !== 0 && actions}
+        {teams.data?.length !== 0 && (
+          <>
+            {join}
+            {create}
+          </>
+        )}
       </div>
       {body()}
       {dialog === 'join' && <JoinTeamDialog onClose={close} />}

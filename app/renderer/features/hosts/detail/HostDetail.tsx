@@ -3,6 +3,7 @@ import type { Host } from '#core-model/hosts/hosts'
 import { hostTarget } from '../../../format/host-display.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
+import { DottedName } from '../../../kit/display/DottedName.tsx'
 import { HostGlyph } from '../../../kit/display/HostGlyph.tsx'
 import { StateDot } from '../../../kit/display/StateDot.tsx'
 import { CopyIcon, FolderIcon, type Icon, KeychainIcon, MoreIcon, PromptIcon, TrashIcon } from '../../../kit/icons.tsx'
@@ -57,7 +58,9 @@ function OneHost({ screen, host, now }: { screen: Screen; host: Host; now: numbe
       <div className="flex items-start gap-3">
         <HostGlyph host={host} size="lg" />
         <div className="flex min-w-0 flex-1 flex-col items-start gap-0.5">
-          <h2 className={detailTitleClass}>{host.label}</h2>
+          <h2 className={detailTitleClass}>
+            <DottedName>{host.label}</DottedName>
+          </h2>
           <p className="font-mono text-sm wrap-anywhere text-muted select-text">{hostTarget(host)}</p>
           <div className="mt-0.5 flex max-w-full items-center gap-2">
             <StateDot {...usageOf(live, screen.lastUsed.get(host.id), now)} />
