@@ -33,6 +33,7 @@ export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) 
           <Menu.ItemIndicator>
             <CheckIcon className="size-3.5 text-primary" />
           </Menu.ItemIndicator>
+          {entry.shortcut && <Shortcut text={entry.shortcut} />}
         </Menu.CheckboxItem>
       )
     if (isSubmenu(entry))

@@ -15,6 +15,8 @@ interface LabelledEntry {
 
 export interface CheckEntry extends LabelledEntry {
   checked: boolean
+  /** As it is shown, already formatted. */
+  shortcut?: string
   onSelect: () => void
 }
 

@@ -124,7 +124,8 @@ function TabMenu({ tab, foldedTools }: { tab: Tab; foldedTools: Tool[] }) {
 
   const items = useLiveEntries(isOpen, () => [
     ...foldedTools.map(({ action, label, isOn }) => ({
-      ...entry(`tool-${action}`, keys.label(label, action), () => runAction(action)),
+      ...entry(`tool-${action}`, label, () => runAction(action)),
+      shortcut: keys.hint(action),
       checked: isOn,
     })),
     ...(foldedTools.length > 0 ? [separator('tools-sep')] : []),
