@@ -123,7 +123,7 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
         )}
       />
       <footer className="flex h-10 shrink-0 items-center justify-between gap-3 border-t pr-1.5 pl-4 text-xs text-muted">
-        <span className="truncate">{t(isNewTab ? 'newTab.hint' : 'hint', { mod })}</span>
+        <span className="line-clamp-2">{t(isNewTab ? 'newTab.hint' : 'hint', { mod })}</span>
         {picked.length > 0 && (
           <Button variant="primary" size="sm" onClick={openPicked}>
             {t('newTab.openPicked', { count: picked.length })}

@@ -31,7 +31,7 @@ export function SearchField({ value, onChange, onKeyDown, className, ref, ...pro
         {...props}
         {...(value !== '' && keepsEscape)}
         value={value}
-        className={cn(inputClass, 'px-8')}
+        className={cn(inputClass, 'px-8 text-ellipsis placeholder-shown:pr-1')}
         onChange={({ target }) => onChange(target.value)}
         onKeyDown={(event) => {
           if (isComposing(event.nativeEvent)) return

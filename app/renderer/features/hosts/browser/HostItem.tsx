@@ -85,7 +85,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
             <span className="flex items-center gap-1.5 pr-5">{name}</span>
             <span className="truncate font-mono text-sm text-muted">{hostTarget(host)}</span>
             {(system || where) && <span className="mt-1 truncate text-xs text-muted">{joined(system, where)}</span>}
-            <span className="mt-auto flex items-center gap-1.5 pt-1">
+            <span className="mt-auto flex flex-wrap items-center gap-x-1.5 gap-y-1 pt-1">
               {status}
               {presence}
               {readOnly}

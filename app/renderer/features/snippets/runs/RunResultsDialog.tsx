@@ -19,7 +19,7 @@ import { askForRun, useFleetRuns } from './store.ts'
 
 const COLUMNS = ['host', 'status', 'exit', 'time', 'output', 'actions'] as const
 const ROW_CLASS =
-  'grid h-control-sm grid-cols-[minmax(6rem,1fr)_7.5rem_4.5rem_3rem_minmax(0,1.5fr)_5.5rem] items-center gap-3 px-3 *:truncate'
+  'grid h-control-sm grid-cols-[minmax(5rem,1fr)_8.5rem_5.5rem_3.5rem_minmax(0,1.5fr)_7.5rem] items-center gap-3 px-3 *:truncate'
 
 /** Host by host, how a run goes and what it printed. Closing it leaves the run going. */
 export function RunResultsDialog({ runId, onClose }: { runId: string; onClose: () => void }) {
@@ -79,7 +79,7 @@ function Results({ run, onShow, onClose }: ResultsProps) {
           className={cn(ROW_CLASS, captionClass, 'shrink-0 overflow-hidden border-b [scrollbar-gutter:stable]')}
         >
           {COLUMNS.map((column) => (
-            <span key={column} role="columnheader">
+            <span key={column} role="columnheader" title={t(`fleetRun.col.${column}`)}>
               {column === 'actions' ? (
                 <span className="sr-only">{t('fleetRun.col.actions')}</span>
               ) : (

@@ -5,7 +5,7 @@ import { getNavItems, useRegistered } from '../../../frame/registry.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
-import { OverviewIcon, PlusIcon } from '../../../kit/icons.tsx'
+import { OverviewIcon, PlusIcon, SplitIcon } from '../../../kit/icons.tsx'
 import { useUiStore } from '../../../state/ui.ts'
 import { UI_SCALE_ROOT_PX, useUiScale } from '../../../theme/scale.ts'
 import { NewSessionMenu } from '../../../workspace/NewSessionMenu.tsx'
@@ -13,7 +13,7 @@ import { tabOps } from '../../../workspace/tab-ops.ts'
 import { activeTab, useTabsStore } from '../../../workspace/tabs-store.ts'
 import { useTerminalUi } from '../../../workspace/terminal-ui.ts'
 import { PANE_MIME, carries, hasLeft, takeDrop } from '../drag.ts'
-import { GAP_REM, stripDensity } from './density.ts'
+import { CHAR_REM, GAP_REM, stripDensity } from './density.ts'
 import { groupSelectedTabs, selectedTabs } from './selection.ts'
 import { TabItem } from './TabItem.tsx'
 import { WorkspaceControls } from './WorkspaceControls.tsx'
@@ -30,7 +30,13 @@ export function TabBar() {
   const [controlsRem, measureControls] = useWidthRem()
   const hasTools = shown !== undefined && workspace.panes[shown.focusedPaneId]?.kind === 'terminal'
   const titles = workspace.tabs.map(({ title }) => title)
-  const density = stripDensity(stripRem, titles, hasTools, controlsRem && controlsRem + GAP_REM)
+  const densityAt = (widthRem: number) =>
+    stripDensity(widthRem, titles, hasTools, controlsRem && controlsRem + GAP_REM, t('tabs.overview'))
+  const density = densityAt(stripRem)
+
+  const groupText = t('tabs.groupSelected', { count: selected.length })
+  // In words only while they cost the tabs nothing.
+  const isGroupInWords = density < 2 && densityAt(stripRem - groupText.length * CHAR_REM) === density
 
   /** A tab under the pointer has had the drag first. */
   const isOverFreeStrip = (event: DragEvent) => carries(event, PANE_MIME) && !event.defaultPrevented
@@ -77,8 +83,14 @@ export function TabBar() {
       </div>
       <NewTabButton />
       {selected.length > 1 && (
-        <Button variant="primary" size="sm" onClick={groupSelectedTabs}>
-          {t('tabs.groupSelected', { count: selected.length })}
+        <Button variant="primary" size="sm" aria-label={groupText} title={groupText} onClick={groupSelectedTabs}>
+          {isGroupInWords ? (
+            groupText
+          ) : (
+            <>
+              <SplitIcon /> {selected.length}
+            </>
+          )}
         </Button>
       )}
       {shown && (

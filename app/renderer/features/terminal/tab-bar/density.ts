@@ -5,8 +5,10 @@ export type Density = 0 | 1 | 2 | 3
 const TAB_COMFORT_REM = 10
 const TAB_MIN_REM = 6
 const TAB_CHROME_REM = 5
-const CHAR_REM = 0.5
+export const CHAR_REM = 0.5
 export const GAP_REM = 0.25
+/** What the figures below allow for the overview button's text, which some languages exceed. */
+const OVERVIEW_CHARS = 17
 /** All but the tabs at the first three levels, beside a terminal. */
 const STRIP_FIXED_REM = [34, 29.5, 22] as const
 /** All but the tabs and the workspace controls, beside any other pane. */
@@ -24,9 +26,11 @@ export function stripDensity(
   titles: readonly string[],
   hasTools: boolean,
   controlsRem: number,
+  overviewText = '',
 ): Density {
   if (widthRem === 0 || titles.length === 0) return 0
   const spare = widthRem - tabsWantRem(titles)
-  if (!hasTools) return spare >= STRIP_BARE_REM + controlsRem ? 0 : 2
-  return ([0, 1, 2] as const).find((level) => spare >= STRIP_FIXED_REM[level]) ?? 3
+  const extra = Math.max(0, overviewText.length - OVERVIEW_CHARS) * CHAR_REM
+  if (!hasTools) return spare >= STRIP_BARE_REM + extra + controlsRem ? 0 : 2
+  return ([0, 1, 2] as const).find((level) => spare >= STRIP_FIXED_REM[level] + (level < 2 ? extra : 0)) ?? 3
 }
