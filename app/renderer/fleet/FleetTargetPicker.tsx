@@ -111,7 +111,7 @@ function RuleField({ rule, tags, hosts, onChange }: RuleFieldProps) {
     <Field label={t('fleet.tagRule')} htmlFor={id} help="fleet.tagRule">
       <Select
         id={id}
-        className="w-56"
+        className="w-64"
         value={rule.match}
         options={[
           { value: 'any', label: t('fleet.matchAny') },

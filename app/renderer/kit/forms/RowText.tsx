@@ -17,7 +17,9 @@ export function RowText({ label, description, help, labelId, descriptionId, clas
   return (
     <span className={cn('flex min-w-40 flex-1 flex-col gap-0.5', className)}>
       <span className="flex items-center gap-1.5">
-        <span id={labelId}>{label}</span>
+        <span id={labelId} className="min-w-0 wrap-break-word">
+          {label}
+        </span>
         {help && <InfoTip help={help} />}
       </span>
       {description && (

@@ -13,6 +13,7 @@ export function SelectionBar({ pane }: { pane: PaneModel }) {
   const isLocal = usePane(pane, ({ target }) => target.kind === 'local')
   const other = useOtherKind(pane)
   const copyKind = isLocal === (other === 'local') ? 'copy' : isLocal ? 'upload' : 'download'
+  const selected = t('selection.count', { count })
 
   function clear(): void {
     pane.dispatch({ type: 'clearSelection' })
@@ -22,7 +23,9 @@ export function SelectionBar({ pane }: { pane: PaneModel }) {
 
   return (
     <div role="toolbar" aria-label={t('selection.label')} className="flex items-center gap-1">
-      <span className="mr-auto truncate pl-1.5 text-sm font-medium">{t('selection.count', { count })}</span>
+      <span title={selected} className="mr-auto truncate pl-1.5 text-sm font-medium">
+        {selected}
+      </span>
       {other !== 'none' && (
         <Button size="sm" onClick={() => copyToOtherPane(pane, selectedEntries(pane.state))}>
           {t(`selection.${copyKind}`)}

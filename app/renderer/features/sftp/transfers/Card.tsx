@@ -14,7 +14,7 @@ interface CardProps {
 /** The frame of a transfer, in the queue or unfinished. In a wide panel its parts stand side by side. */
 export function Card({ heading, route: { from, to, dir, hint }, children, actions }: CardProps) {
   return (
-    <li className="grid items-center gap-x-5 gap-y-1.5 rounded-lg border bg-surface px-3 py-2 @xl:grid-cols-[minmax(0,1fr)_minmax(0,1fr)_9rem]">
+    <li className="grid items-center gap-x-5 gap-y-1.5 rounded-lg border bg-surface px-3 py-2 @xl:grid-cols-[minmax(0,1fr)_minmax(0,1fr)_minmax(9rem,auto)]">
       <div className="flex min-w-0 flex-col gap-1">
         <div className="flex items-center gap-2">{heading}</div>
         <p title={shownName(hint)} className="truncate text-sm text-muted">

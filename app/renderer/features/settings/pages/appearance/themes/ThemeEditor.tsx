@@ -117,7 +117,7 @@ export function ThemeEditor({ title, initial, onSave, onCancel }: ThemeEditorPro
             <section className="sticky top-0 z-1 order-first flex flex-col gap-1.5 bg-background pt-4 pb-2 @3xl:static">
               <h2 className={`${sectionTitleClass} @max-3xl:sr-only`}>{t('customThemes.preview')}</h2>
               <ThemePreview values={draft} highlight={pointed} onPick={select} />
-              <p className="text-sm text-muted @max-3xl:truncate">{t('customThemes.previewHint')}</p>
+              <p className="text-sm text-muted">{t('customThemes.previewHint')}</p>
             </section>
             <section ref={picker} {...helpScope} className="flex flex-col gap-2">
               <div className="flex items-center gap-1.5">
