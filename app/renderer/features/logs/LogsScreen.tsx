@@ -162,7 +162,7 @@ export function LogsScreen() {
               />
               <Select
                 aria-label={t('filters.sort')}
-                className="w-44"
+                className="w-50"
                 value={sort}
                 options={[
                   { value: 'date', label: t('filters.sortDate') },

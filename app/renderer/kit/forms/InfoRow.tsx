@@ -9,11 +9,13 @@ export interface InfoRowProps {
 }
 
 export function InfoRow({ label, value, stacked = false }: InfoRowProps) {
-  const layout = stacked ? 'w-full font-mono text-sm/5 wrap-anywhere whitespace-pre-wrap' : 'flex-1 truncate text-right'
+  const layout = stacked
+    ? 'w-full min-w-0 font-mono text-sm/5 wrap-anywhere whitespace-pre-wrap'
+    : 'min-w-20 flex-1 truncate text-right'
   return (
     <div className={rowClass}>
       <span className="text-muted">{label}</span>
-      <span className={`min-w-0 select-text ${layout}`}>{value}</span>
+      <span className={`select-text ${layout}`}>{value}</span>
     </div>
   )
 }
