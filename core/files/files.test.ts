@@ -14,7 +14,8 @@ let server: SshServer
 let router: SshServer
 let folder: string
 beforeAll(async () => {
-  ;[core, server, router] = await Promise.all([startCore(), startSshServer(), startSshServer(WITHOUT_SFTP)])
+  ;[core, server] = await Promise.all([startCore(), startSshServer()])
+  router = await startSshServer({ ...WITHOUT_SFTP, sharedWith: server })
 })
 beforeEach(() => void (folder = makeFolder(server)))
 afterAll(async () => {
@@ -163,7 +164,7 @@ test('a host without `stat` lists what one with it does', async () => {
   const programs = makeFolder(server)
   writeFileSync(`${programs}/stat`, '#!/bin/sh\nexit 127\n', { mode: 0o755 })
   const config = WITHOUT_SFTP.config!.map((line) => line.replace('echo Welcome', `PATH=${programs}:$PATH`))
-  const small = await startSshServer({ ...WITHOUT_SFTP, config })
+  const small = await startSshServer({ ...WITHOUT_SFTP, sharedWith: server, config })
   onTestFinished(small.stop)
   prepare(`mkdir .dir; printf abc > -f; chmod 4750 ./-f; touch "$(printf 'a 1 2 3 4 \\351\\n.')"`)
   const listOn = async (host: SshServer) =>

@@ -48,7 +48,10 @@ test.each([
 ])('a certificate by an authority with an %s key opens a server', async (type, args) => {
   makeKey(at(`ca-${type}`), '-t', type, ...args)
   makeKey(at(`ann-${type}`), '-t', type, ...args)
-  const certified = await startSshServer({ config: [`TrustedUserCAKeys ${at(`ca-${type}.pub`)}`] })
+  const certified = await startSshServer({
+    sharedWith: server,
+    config: [`TrustedUserCAKeys ${at(`ca-${type}.pub`)}`],
+  })
   try {
     const signing = {
       caPrivateKey: read(`ca-${type}`),
