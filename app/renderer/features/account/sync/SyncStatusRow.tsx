@@ -46,7 +46,11 @@ export function SyncStatusRow({ title, state, problem, hasProblems, onReport, ch
     <div className={rowClass}>
       <div className="flex min-w-0 flex-1 flex-col gap-0.5">
         {title && <span>{title}</span>}
-        <StateDot tone={state ? TONES[state.status] : 'off'} label={problem ?? statusText(state)} />
+        <StateDot
+          tone={state ? TONES[state.status] : 'off'}
+          label={problem ?? statusText(state)}
+          className="*:whitespace-normal"
+        />
         {state && state.pending > 0 && (
           <span className="text-sm text-muted">{t('sync.pending', { count: state.pending })}</span>
         )}
