@@ -20,7 +20,7 @@ export function connectElapsedMs({ startedAt, endedAt, waitedMs, wait }: Connect
 }
 
 export function formatConnectTime(ms: number): string {
-  if (ms < 10_000) return `${formatDecimal(Math.max(0.1, ms / 1000), 1, uiLocale())} s`
+  if (ms < 10_000) return i18n.t('notify:duration.s', { s: formatDecimal(Math.max(0.1, ms / 1000), 1, uiLocale()) })
   const total = Math.round(ms / 1000)
   const [m, s] = [Math.floor(total / 60), total % 60]
   if (m === 0) return i18n.t('notify:duration.s', { s })

@@ -14,13 +14,12 @@ import { login, signup, ssoLogin, ssoSignup, unlock } from './sign-in.ts'
 import type { TeamChange } from './team-changes.ts'
 import type { OversightOperation } from './team-oversight.ts'
 import type { TeamSigning } from './team-signing.ts'
-import type { TeamOperation } from './teams.ts'
 import { trustOperations } from './trust.ts'
 
 /** All that the account answers, but for what changes its teams. */
 export const accountOperations = (
   client: AccountClient,
-): Omit<AccountPort, TeamSigning | TeamOperation | OversightOperation> => ({
+): Omit<AccountPort, TeamChange | TeamSigning | OversightOperation> => ({
   ...signInOperations(client),
   ...profileOperations(client),
   ...deviceOperations(client),

@@ -4,13 +4,12 @@ import { accountOperations } from './operations.ts'
 import { teamChanges } from './team-changes.ts'
 import { oversightOperations } from './team-oversight.ts'
 import { signingOperations } from './team-signing.ts'
-import { teamOperations } from './teams.ts'
 
 /** Account sync for profiles, which make a new one of it whenever an account has ended. */
 export function createAccountSync(device: Omit<AccountClientOptions, keyof Parameters<SyncFactory>[0]>): SyncFactory {
   return (context) => {
     const client = new AccountClient({ ...device, ...context })
-    const changes = { ...teamOperations, ...signingOperations(client) }
+    const changes = { ...teamChanges(client), ...signingOperations(client) }
     return {
       account: { ...accountOperations(client), ...changes, ...oversightOperations(client, changes) },
       realtime: client,

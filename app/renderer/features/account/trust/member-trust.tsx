@@ -69,7 +69,7 @@ function MemberActions({ team, view, trust, onCompare }: MemberActionsProps) {
     <span className="flex flex-wrap items-center justify-end gap-1.5">
       {isUnconfirmed && <Badge tone="warning">{t('trust.notConfirmed')}</Badge>}
       {keyChanged ? <Badge tone="danger">{t('trust.memberKeyChanged')}</Badge> : <VerifiedBadge state={verified} />}
-      {isUnconfirmed && mayChange(view, view.mine, 'members.invite') && (
+      {isUnconfirmed && !keyChanged && mayChange(view, view.mine, 'members.invite') && (
         <TrustButton
           label={t('trust.confirm')}
           done={t('trust.confirmed', { name })}
