@@ -7,7 +7,10 @@ import { licenses } from './scripts/licenses.ts'
 /** Only a failing test waits this long; a loaded machine can be twenty times as slow as a quiet one. */
 const expect = { poll: { timeout: 40_000 } }
 
-const TRANSLATION = /i18n[\\/]([\w-]+)[\\/]\w+\.json$/
+function languageFile(id: string): string | null {
+  const [, language, namespace] = /i18n[\\/]([\w-]+)[\\/](\w+)\.json$/.exec(id) ?? []
+  return language ? (namespace === 'common' ? `${language}-frame` : language) : null
+}
 
 export default defineConfig({
   root: 'app/renderer',
@@ -33,8 +36,8 @@ export default defineConfig({
             { name: 'libraries', tags: ['$initial'], test: /node_modules/ },
             { name: 'texts', tags: ['$initial'], test: /i18n[\\/].*\.json$/ },
             { name: 'frame', tags: ['$initial'] },
-            // Every language but English is one file, loaded when it is chosen.
-            { debugName: 'languages', name: (id) => TRANSLATION.exec(id)?.[1] ?? null },
+            // Every language but English is one file, loaded when it is chosen, and one for the first frame.
+            { debugName: 'languages', name: (id) => languageFile(id) },
           ],
         },
       },

@@ -6,7 +6,7 @@ import { loadFeatures } from './features/features.ts'
 import { App } from './frame/App.tsx'
 import { applyWindowChrome } from './frame/chrome.ts'
 import './i18n/catalogues.ts'
-import { applyLanguageChoice, savedChoice } from './i18n/i18n.ts'
+import { applyFrameLanguage, applyLanguageChoice, savedChoice } from './i18n/i18n.ts'
 import { applyUiScale, readUiScale } from './theme/scale.ts'
 import { restoreAppLook } from './theme/theme.ts'
 import { installAppLog } from './app-log.ts'
@@ -17,7 +17,7 @@ applyUiScale(readUiScale())
 restoreAppLook()
 applyWindowChrome()
 // Before the first frame, which would otherwise be an English one.
-await applyLanguageChoice(savedChoice())
+await applyFrameLanguage()
 
 const root = document.getElementById('root')
 if (!root) throw new Error('#root missing')
@@ -32,7 +32,11 @@ flushSync(() =>
 
 let isReady = false
 // Asking for their files takes time too, which the first frame does not wait for.
-setTimeout(() => void loadFeatures().then(() => (isReady = true)))
+setTimeout(async () => {
+  await applyLanguageChoice(savedChoice())
+  await loadFeatures()
+  isReady = true
+})
 
 if (new URLSearchParams(location.search).get('e2e') === '1')
   void import('./test-probe.ts').then(({ installTestProbe }) => installTestProbe(window, () => isReady))

@@ -29,7 +29,7 @@ test('only the chosen language is loaded, before the switch, and the latest choi
 test('a catalogue that does not load is shown in English', async () => {
   addTranslations({ ja: () => Promise.reject(new Error('gone')) })
   await applyLanguageChoice('ja')
-  expect(shown()).toEqual(['ja', 'Hosts'])
+  expect([document.documentElement.lang, i18n.t('hosts:title')]).toEqual(['ja', 'Hosts'])
 })
 
 test('a text about one thing names it, also in a language without a singular', async () => {

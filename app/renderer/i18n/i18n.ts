@@ -12,6 +12,8 @@ type LoadCatalogues = () => Promise<Catalogues>
 const CHOICE_KEY = 'velmarch.ui.language'
 const CATALOGUE_PATH = /([^/]+)\/([^/]+)\.json$/
 
+const FRAME_TEXTS = import.meta.glob<TextTree>(['./*/common.json', '!./en/common.json'], { import: 'default' })
+
 const logger = createLogger('i18n')
 const translations = new Map<string, LoadCatalogues>()
 let locale = formatLocale('en', navigator.languages)
@@ -30,14 +32,22 @@ export const uiLocale = (): string => locale
 
 /** Loads the chosen language and then switches to it, unless a later choice was made meanwhile. */
 export async function applyLanguageChoice(choice: LanguageChoice = 'system'): Promise<void> {
+  writeStored(CHOICE_KEY, choice)
+  await switchTo(choice, [loadFrameTexts, loadLanguage])
+}
+
+/** For the first frame, which does not wait for the texts of the features: `applyLanguageChoice` brings those. */
+export const applyFrameLanguage = (): Promise<void> => switchTo(savedChoice(), [loadFrameTexts])
+
+async function switchTo(choice: LanguageChoice, loads: readonly ((language: Language) => Promise<void>)[]) {
   const thisChoice = ++latestChoice
   const language = resolveLanguage(choice, navigator.languages)
-  writeStored(CHOICE_KEY, choice)
-  await loadLanguage(language)
+  await Promise.all(loads.map((load) => load(language)))
   if (thisChoice !== latestChoice) return
   locale = formatLocale(language, navigator.languages)
   document.documentElement.lang = language
-  if (i18n.language !== language) await i18n.changeLanguage(language)
+  // Also for texts that came since the language did.
+  if (i18n.language !== language || language !== 'en') await i18n.changeLanguage(language)
 }
 
 /** Takes catalogues by their paths, which end in the language and the namespace. */
@@ -53,10 +63,19 @@ export function addTranslations(loaders: Partial<Record<Language, LoadCatalogues
   for (const [language, load] of Object.entries(loaders)) translations.set(language, load)
 }
 
+const loadFrameTexts = (language: Language) =>
+  take(language, async () => {
+    const path = `./${language}/common.json`
+    const texts = await FRAME_TEXTS[path]?.()
+    return texts ? { [path]: texts } : {}
+  })
+
+const loadLanguage = (language: Language) => take(language, translations.get(language))
+
 /** Never fails: a window with English in place of a catalogue is better than none. */
-async function loadLanguage(language: Language): Promise<void> {
+async function take(language: Language, load: LoadCatalogues | undefined): Promise<void> {
   try {
-    addCatalogues((await translations.get(language)?.()) ?? {})
+    addCatalogues((await load?.()) ?? {})
   } catch (error) {
     logger.warn('a language did not load', { language, error })
   }

@@ -2,6 +2,6 @@ import type { TextTree } from '#core-model/i18n/text-tree'
 
 // The window asks for a language as a whole: a request for each of its files would hold up the first frame.
 export default import.meta.glob<TextTree>(
-  ['../pt-BR/*.json', '../../../../packages/core-model/i18n/pt-BR/*.json', '!../pt-BR/menu.json'],
+  ['../pt-BR/*.json', '../../../../packages/core-model/i18n/pt-BR/*.json', '!../pt-BR/{menu,common}.json'],
   { eager: true, import: 'default' },
 )
