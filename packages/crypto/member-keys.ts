@@ -60,7 +60,7 @@ export async function checkPin(pins: PinStore, { userId, boxPk, signPk }: Member
   return { fingerprint, pinned: known !== undefined }
 }
 
-export function pin(pins: PinStore, { userId, boxPk, signPk }: MemberPublicKeys, fingerprint: string): Promise<void> {
+function pin(pins: PinStore, { userId, boxPk, signPk }: MemberPublicKeys, fingerprint: string): Promise<void> {
   return pins.put({ userId, fingerprint, boxPk: toB64U(boxPk), signPk: toB64U(signPk) })
 }
 

@@ -5,6 +5,8 @@ export const MISSING = '—'
 
 export const DATE = { dateStyle: 'medium' } as const
 export const DATE_AND_TIME = { dateStyle: 'medium', timeStyle: 'short' } as const
+/** For a time that is near: without its year. */
+export const DAY_AND_TIME = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const
 
 /** Making a format takes a hundred times as long as using it, and a folder has a date in every row. */
 const formats = new WeakMap<Intl.DateTimeFormatOptions, { locale: string; format: Intl.DateTimeFormat }>()

@@ -71,7 +71,7 @@ export const TeamReport = z.object({
 })
 export type TeamReport = z.infer<typeof TeamReport>
 
-export function col(key: string, source: ReportSource, kind: ReportColumnKind): ReportColumn {
+function col(key: string, source: ReportSource, kind: ReportColumnKind): ReportColumn {
   return { key, source, kind }
 }
 

@@ -63,7 +63,7 @@ export function lookup(bundle: Catalogue | null | undefined, key: string): strin
   return bundle ? find(bundle, key.split('.')) : null
 }
 
-export function find(node: Catalogue, parts: readonly string[]): string | null {
+function find(node: Catalogue, parts: readonly string[]): string | null {
   const member = (count: number): string | Catalogue | undefined => {
     const name = parts.slice(0, count).join('.')
     return Object.hasOwn(node, name) ? node[name] : undefined

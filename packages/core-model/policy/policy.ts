@@ -87,7 +87,7 @@ export function same(a: unknown, b: unknown): boolean {
   return JSON.stringify(a) === JSON.stringify(b)
 }
 
-export function strictest(key: string, items: readonly TeamItem[]): StrictestValue | null {
+function strictest(key: string, items: readonly TeamItem[]): StrictestValue | null {
   if (items.length === 0) return null
   const value = items.map(({ item }) => item.value).reduce((a, b) => stricter(key, a, b))
   const setters = items.filter(({ item }) => same(item.value, value))

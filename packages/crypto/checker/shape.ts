@@ -2,7 +2,7 @@ import { byUser } from '../statements/shared-rows.ts'
 import { KEY_VERSION_MAX, type KeyHistory, type TeamStatementV3 } from '../statements/statement-v3.ts'
 import { refusalOf, refuse, type Refusal } from './refusal.ts'
 
-export const RELAX_DELAYS: readonly number[] = [0, 15, 60, 240, 1440]
+const RELAX_DELAYS: readonly number[] = [0, 15, 60, 240, 1440]
 const TOMBSTONE_FIELDS = ['vaultId', 'epoch', 'signedBy', 'purgedAt']
 
 /** The rules that a statement of version 3 must meet by itself. */

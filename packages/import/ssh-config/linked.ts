@@ -113,7 +113,7 @@ export async function readLinkedConfig(mainPath: string, reader: ConfigReader): 
 }
 
 /** FNV-1a. It only tells that a text has changed. */
-export function fingerprint(text: string): string {
+function fingerprint(text: string): string {
   let value = 0x811c9dc5
   for (let at = 0; at < text.length; at++) value = Math.imul(value ^ text.charCodeAt(at), 0x1000193)
   return (value >>> 0).toString(16).padStart(8, '0')

@@ -3,7 +3,7 @@ import { VelmarchError } from '#core-model/errors'
 import { accessLiveAt } from '#core-model/expiry'
 import type { AppliedPolicyMode, PolicyValue } from '#core-model/policy/policy-catalogue'
 import type { VaultMemberView } from '#contract/api/vaults'
-import { SIGNING_PERMS } from '#core-model/account/team-permissions'
+import { isSigningRole } from '#core-model/account/team-permissions'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { keyChanged, memberKeys } from '../team-trust/checked-keys.ts'
 import { draftDeleteVault, draftPolicyItem, dropMembers, signMemberIn } from '../team-trust/drafts.ts'
@@ -155,7 +155,7 @@ export async function signMemberRole(
   const listed = members.find((member) => member.userId === userId)
   if (!listed || userId === ownerId) throw new VelmarchError('VALIDATION', 'Not a member of the team')
   const { fp } = listed
-  const isSigning = role === 'admin' || signs(roles.find((known) => known.roleId === roleId))
+  const isSigning = role === 'admin' || roles.some((known) => known.roleId === roleId && isSigningRole(known))
   if (isSigning && (await state.verifiedKeys())[userId] !== fp) {
     const message = "Compare the member's safety number and mark it verified before giving them a signing role"
     throw notVerified(message, userId)
@@ -173,8 +173,8 @@ export async function signMemberRole(
 export async function signRoles(state: TrustState, teamId: string, roles: readonly TeamRoleView[]): Promise<void> {
   const { members, roles: before } = await currentV3(state, teamId)
   const verified = await state.verifiedKeys()
-  const signedBefore = new Set(before.filter(signs).map(({ roleId }) => roleId))
-  const signing = new Set(roles.filter((role) => signs(role) && !signedBefore.has(role.roleId)).map(idOf))
+  const signedBefore = new Set(before.filter(isSigningRole).map(({ roleId }) => roleId))
+  const signing = new Set(roles.filter((role) => isSigningRole(role) && !signedBefore.has(role.roleId)).map(idOf))
   const unverified = members.find(
     ({ userId, fp, roleId }) => roleId !== undefined && signing.has(roleId) && verified[userId] !== fp,
   )
@@ -260,9 +260,6 @@ export async function revertRelaxation(state: TrustState, teamId: string, key: s
   if (item?.prior) await cancelRelaxation(state, teamId, key, reason ?? null)
   else await signPolicyItem(state, teamId, key, from.mode === 'unset' ? null : { ...from, reason })
 }
-
-const signs = (role: { perms: readonly string[] } | undefined): boolean =>
-  SIGNING_PERMS.some((permission) => role?.perms.includes(permission))
 
 const idOf = ({ roleId }: { roleId: string }): string => roleId
 

@@ -94,7 +94,7 @@ function reportOf(
 }
 
 /** The device with the most to report must not fall silent: the oldest entries go until the rest fits. */
-export function fitted(attestation: PolicyAttestation): PolicyAttestation {
+function fitted(attestation: PolicyAttestation): PolicyAttestation {
   const next = { ...attestation }
   const lengthOf = () => Buffer.byteLength(canonicalJson(normalizeAttestation(next)))
   while (lengthOf() > ATTESTATION_MAX_BYTES) {

@@ -172,7 +172,7 @@ async function attributed(
   }
 }
 
-export function noteBadEnvelope(
+function noteBadEnvelope(
   state: TrustState,
   teamId: string,
   bad: { vaultId: string; k: number; senderId: string },

@@ -8,9 +8,9 @@ import { deviceGates } from './device-policy.ts'
 import type { TeamRecord } from './records.ts'
 import { type Findings, noFindings, type TrustState } from './state.ts'
 
-export const NOT_SIGNED = 'TEAM_VAULT_NOT_SIGNED'
+const NOT_SIGNED = 'TEAM_VAULT_NOT_SIGNED'
 
-export const closed = (code: string): VaultGate => ({ kind: 'closed', code })
+const closed = (code: string): VaultGate => ({ kind: 'closed', code })
 
 export const hasAccess = (statement: TeamStatement, vaultId: string, userId: string, now: number): boolean =>
   signedVaultPolicy(statement, vaultId, userId, now) !== null

@@ -1,5 +1,6 @@
 import type { TFunction } from 'i18next'
 import { useTranslation } from 'react-i18next'
+import { labelled } from '../../format/labelled.ts'
 import {
   type CertificateView,
   type IdentityView,
@@ -14,7 +15,6 @@ import { type ListRowProps, ListRow } from '../../kit/screens/ListRow.tsx'
 import type { RecordRowProps } from '../../kit/screens/RecordList.tsx'
 import { ITEM_ICONS } from './icons.ts'
 import { type KeychainItem, type KeysById, TAB_OF } from './items.ts'
-import { labelled } from '../../format/labelled.ts'
 
 interface ItemRowProps extends RecordRowProps {
   item: KeychainItem

@@ -2,7 +2,7 @@ import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ShareParticipant, ShareStateView } from '#contract/ipc/views/share'
 import { invoke } from '../../bridge.ts'
-import { formatDate } from '../../format/dates.ts'
+import { DAY_AND_TIME, formatDate } from '../../format/dates.ts'
 import { joinSentences } from '../../format/sentences.ts'
 import { copySecret } from '../../kit/clipboard.ts'
 import { Button } from '../../kit/controls/Button.tsx'
@@ -16,13 +16,11 @@ import { rowClass } from '../../kit/styles.ts'
 import { grantControl, stopShare, useShares } from '../../workspace/share/shares.ts'
 import { AdmitQuestion, ControlQuestion } from './questions.tsx'
 
-const END: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' }
-
 export function LiveShare({ share }: { share: ShareStateView }) {
   const { t } = useTranslation('terminal')
   const { shareId, participants, waiting = [], hasControl, expiresAt, readOnly } = share
   const requests = useShares((state) => state.requests).filter((request) => request.shareId === shareId)
-  const time = expiresAt !== undefined && formatDate(expiresAt, END)
+  const time = expiresAt !== undefined && formatDate(expiresAt, DAY_AND_TIME)
 
   return (
     <>

@@ -1,13 +1,13 @@
 import { use, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { HelpId } from '#core-model/help/field-help'
+import { labelled } from '../../format/labelled.ts'
 import { cn } from '../cn.ts'
 import { useFieldHelp } from './field-help.ts'
 import { HelpHintContext } from './HelpHint.tsx'
 import { InfoIcon } from '../icons.tsx'
 import { InfoTipBody } from './InfoTipBody.tsx'
 import { Popover } from '../layers/Popover.tsx'
-import { labelled } from '../../format/labelled.ts'
 
 export interface InfoTipProps {
   help: HelpId

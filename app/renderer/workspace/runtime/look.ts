@@ -30,7 +30,7 @@ export function optionsOf(paneId: string): TerminalOptions {
   return terminalOptions(settings, host, { ...getSessionAppearance(paneId), ...preview }, appScheme(settings.appTheme))
 }
 
-export function applyOptions(runtime: TerminalRuntime): void {
+function applyOptions(runtime: TerminalRuntime): void {
   const { paneId, options: before } = runtime
   const options = optionsOf(paneId)
   // Any setting's change comes by here, and the widget would measure and draw itself anew for each.

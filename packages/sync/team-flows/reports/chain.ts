@@ -19,7 +19,7 @@ const MAX_LENGTH = 100_000_000
 /** A requirement that somebody else than the owner signed applies to accounts a day later. */
 export const ACCOUNT_DELAY_MS = DAY_MS
 /** These can lock an account, or a device, out. */
-export const LOCKOUT_KEYS = ['apps.minVersion', 'auth.requirePasskey', 'auth.require2fa'] as const
+const LOCKOUT_KEYS = ['apps.minVersion', 'auth.requirePasskey', 'auth.require2fa'] as const
 
 /** One signed change of the team. */
 export interface ChainStep {

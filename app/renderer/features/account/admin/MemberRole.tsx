@@ -8,7 +8,8 @@ import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { helpScopeOf } from '../../../kit/help/help-scope.ts'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { refreshTeams } from '../teams/trust-queries.ts'
-import { explained, nameOf } from '../teams/util.ts'
+import { nameOf } from '../teams/member-name.ts'
+import { explained } from '../teams/refusals.ts'
 
 /** Lets the owner give a member another role. Its help stands once, in the heading of the members. */
 export function MemberRole({

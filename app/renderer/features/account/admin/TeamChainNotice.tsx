@@ -8,7 +8,8 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
-import { explained, nameOf } from '../teams/util.ts'
+import { nameOf } from '../teams/member-name.ts'
+import { explained } from '../teams/refusals.ts'
 
 /** Whoever signs changes learns that the team takes no more of them until the owner's next checkpoint. */
 export function TeamChainNotice({ team, view }: { team: TeamView; view: TeamTrustView }) {

@@ -17,7 +17,8 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { toast } from '../../../kit/layers/toast.ts'
 import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { useVaults } from '../../../state/entities.ts'
-import { explained, nameOf } from '../teams/util.ts'
+import { nameOf } from '../teams/member-name.ts'
+import { explained } from '../teams/refusals.ts'
 import {
   type ReportNames,
   type ReportTexts,

@@ -15,7 +15,7 @@ import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { refreshTeams } from '../teams/trust-queries.ts'
-import { explained } from '../teams/util.ts'
+import { explained } from '../teams/refusals.ts'
 import { useSignedEpoch } from './signed-epoch.ts'
 
 /** Who signs changes afterwards, as the statement numbers it. */

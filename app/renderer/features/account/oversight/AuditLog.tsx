@@ -7,7 +7,7 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { eventKey } from '../teams/audit-events.ts'
-import { nameOf } from '../teams/util.ts'
+import { nameOf } from '../teams/member-name.ts'
 import { AuditExportDialog } from './AuditExportDialog.tsx'
 
 const PAGE_EVENTS = 50

@@ -18,7 +18,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { SwitchRow } from '../../../kit/forms/SwitchRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
-import { explained } from '../teams/util.ts'
+import { explained } from '../teams/refusals.ts'
 import { bodyOf, draftOf, errorsOf, hasMetadata } from './saml-form.ts'
 
 const SAMPLE_ORGANIZATION = 'acme'

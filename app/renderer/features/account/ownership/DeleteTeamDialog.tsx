@@ -7,7 +7,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { refreshTeams } from '../teams/trust-queries.ts'
-import { explained } from '../teams/util.ts'
+import { explained } from '../teams/refusals.ts'
 import { useBackup } from './backup.tsx'
 
 interface DeleteTeamDialogProps {

@@ -7,7 +7,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { refreshTeams } from '../teams/trust-queries.ts'
-import { explained } from '../teams/util.ts'
+import { explained } from '../teams/refusals.ts'
 import { DeleteTeamDialog } from './DeleteTeamDialog.tsx'
 import { OwnerLeave } from './OwnerLeave.tsx'
 

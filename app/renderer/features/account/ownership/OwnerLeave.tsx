@@ -12,7 +12,7 @@ import { toast } from '../../../kit/layers/toast.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { errorIf } from '../../../validation/fields.ts'
 import { refreshTeams } from '../teams/trust-queries.ts'
-import { explained } from '../teams/util.ts'
+import { explained } from '../teams/refusals.ts'
 import { useCandidates } from './new-owner.ts'
 
 /** The owner stays until somebody has taken the team over. */

@@ -11,7 +11,7 @@ import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { sectionTitleClass } from '../../../kit/styles.ts'
 import { refreshTeams } from '../teams/trust-queries.ts'
-import { explained } from '../teams/util.ts'
+import { explained } from '../teams/refusals.ts'
 
 const DONE = { accept: 'teams.transferAccepted', decline: 'teams.declined' } as const
 

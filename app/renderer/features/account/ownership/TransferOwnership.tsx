@@ -11,7 +11,7 @@ import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { choiceRowClass, rowClass } from '../../../kit/styles.ts'
 import { refreshTeams } from '../teams/trust-queries.ts'
-import { explained } from '../teams/util.ts'
+import { explained } from '../teams/refusals.ts'
 import { type Candidate, showOffer, useCandidates } from './new-owner.ts'
 
 /** The owner's row: offers the team to a member, or shows who has not answered yet. */

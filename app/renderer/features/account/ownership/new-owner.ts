@@ -1,7 +1,7 @@
 import type { TeamView } from '#contract/api/teams'
 import { queryClient, TEAMS_KEY } from '../../../state/queries.ts'
 import { useTeamTrust } from '../teams/trust-queries.ts'
-import { nameOf } from '../teams/util.ts'
+import { nameOf } from '../teams/member-name.ts'
 
 export interface Candidate {
   value: string

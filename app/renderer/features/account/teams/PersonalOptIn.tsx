@@ -6,7 +6,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { SwitchRow } from '../../../kit/forms/SwitchRow.tsx'
 import { queryClient } from '../../../state/queries.ts'
 import { currentSettings, patchSettings, useSetting } from '../../../state/settings.ts'
-import { explained } from './util.ts'
+import { explained } from './refusals.ts'
 
 /** Lets a team's policy rule the person's own records on this device as well. */
 export function PersonalOptIn({ team }: { team: TeamView }) {

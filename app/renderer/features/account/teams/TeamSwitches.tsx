@@ -6,7 +6,7 @@ import { SettingsGroup } from '../../../kit/forms/SettingsGroup.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { SwitchRow } from '../../../kit/forms/SwitchRow.tsx'
 import { refreshTeams } from './trust-queries.ts'
-import { explained } from './util.ts'
+import { explained } from './refusals.ts'
 
 interface TeamSwitchesProps {
   team: TeamView

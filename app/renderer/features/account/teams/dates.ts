@@ -1,8 +1,5 @@
-/** For a time that is near: without its year. */
-export const DAY_AND_TIME = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const
-
 /** The local midnight that begins a day such as "2024-03-01"; none for a day that the calendar lacks. */
-export const dayStart = (day: string): number | undefined => midnight(day, 0)
+const dayStart = (day: string): number | undefined => midnight(day, 0)
 
 /** From the first day to the end of the last, each local and optional. The end itself is outside. */
 export function exportRange(first: string, last: string): { from?: number; to?: number } {

@@ -3,7 +3,7 @@ import type { InvokeInput } from '#contract/ipc/invoke'
 import { invoke } from '../../../bridge.ts'
 import { queryClient, queryKeys, TEAMS_KEY } from '../../../state/queries.ts'
 
-export const TEAM_TRUST_KEY = ['teams', 'trust'] as const
+const TEAM_TRUST_KEY = ['teams', 'trust'] as const
 
 /** How this device trusts each team. Read anew wherever it is about to be shown. */
 export const useTeamTrust = () =>

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import type { TeamView } from '#contract/api/teams'
-import { nameOf } from '../teams/util.ts'
+import { nameOf } from '../teams/member-name.ts'
 
 interface KeyConfirmedByProps {
   team: TeamView

@@ -9,7 +9,7 @@ import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { validateName } from '../../../validation/fields.ts'
 import { refreshTeams } from '../teams/trust-queries.ts'
-import { explained } from '../teams/util.ts'
+import { explained } from '../teams/refusals.ts'
 import type { DeletedVaultRow } from './deleted-rows.ts'
 
 interface NewVaultFromCopyProps {

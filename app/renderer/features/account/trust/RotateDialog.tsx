@@ -12,7 +12,8 @@ import { toast } from '../../../kit/layers/toast.ts'
 import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { SafetyNumber } from '../teams/SafetyNumber.tsx'
 import { refreshTeams, useTeamTrust } from '../teams/trust-queries.ts'
-import { explained, nameOf } from '../teams/util.ts'
+import { nameOf } from '../teams/member-name.ts'
+import { explained } from '../teams/refusals.ts'
 import { KeyConfirmedBy } from './KeyConfirmedBy.tsx'
 
 /** Of a recipient's two lines. */

@@ -6,7 +6,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { toast } from '../../../kit/layers/toast.ts'
 import { SafetyNumber } from '../teams/SafetyNumber.tsx'
 import { refreshTeams, useMySafetyNumber } from '../teams/trust-queries.ts'
-import { explained } from '../teams/util.ts'
+import { explained } from '../teams/refusals.ts'
 
 const NEW_KEY = {
   title: 'trust.keyChangeTitle',

@@ -1,7 +1,7 @@
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { attempt, toast, type ToastVariant } from '../../../kit/layers/toast.ts'
 import { refreshTeams } from '../teams/trust-queries.ts'
-import { explained } from '../teams/util.ts'
+import { explained } from '../teams/refusals.ts'
 
 export interface TrustAction {
   request: () => Promise<unknown>

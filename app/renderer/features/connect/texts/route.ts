@@ -1,7 +1,7 @@
 import type { ConnectProgress, ConnectWaypoint } from '#core-model/connect/connect-progress'
 import { bracketAddress } from '#core-model/hosts/host-address'
-import { type ConnectMessage, formatConnectText } from '../../../format/connect.ts'
 import { labelled } from '../../../format/labelled.ts'
+import { type ConnectMessage, formatConnectText } from '../../../format/connect.ts'
 
 export const SSH_PORT = 22
 

@@ -1,6 +1,7 @@
 import { memo, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { byName } from '../../../format/collate.ts'
+import { labelled } from '../../../format/labelled.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Chip } from '../../../kit/controls/Chip.tsx'
@@ -15,7 +16,6 @@ import { sectionTitleClass } from '../../../kit/styles.ts'
 import { tagCounts } from '../model/tags.ts'
 import { manageTags } from '../screen/actions.ts'
 import { type Screen, useGetScreen } from '../screen/screen.ts'
-import { labelled } from '../../../format/labelled.ts'
 
 type FilterProps = Pick<Screen, 'library' | 'tagIds' | 'tagMatch'>
 

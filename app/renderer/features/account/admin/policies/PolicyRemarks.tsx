@@ -1,9 +1,8 @@
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PolicyItemView } from '#core-model/policy/policy-catalogue'
-import { formatDate } from '../../../../format/dates.ts'
+import { DAY_AND_TIME, formatDate } from '../../../../format/dates.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
-import { DAY_AND_TIME } from '../../teams/dates.ts'
 import { pendingUntil } from './policy-draft.ts'
 
 export interface PolicyRemarksProps {

@@ -72,7 +72,7 @@ export function problemOf(
 }
 
 /** Whether only the owner may make this change: fewer days delete records. */
-export function raiseOnlyRefuses(
+function raiseOnlyRefuses(
   { changedBy }: Pick<PolicyEntry, 'changedBy'>,
   item: PolicyItemView | undefined,
   change: PolicyChange,

@@ -3,6 +3,7 @@ import { csvCell } from '#core-model/text/csv'
 import type { ReportDocument } from '#contract/ipc/views/report-document'
 import { DATE_AND_TIME, formatDate } from '../../../../format/dates.ts'
 import { i18n, uiLocale } from '../../../../i18n/i18n.ts'
+import { fileNameOf } from '../../teams/file-name.ts'
 
 /** By id, as the person knows them. */
 export interface ReportNames {
@@ -51,10 +52,10 @@ export const reportTitle = (id: TeamReport['id']): string => i18n.t(`teamPolicy:
 export const builtAt = ({ generatedAt }: TeamReport): string =>
   i18n.t('teamPolicy:reports.generated', { when: formatDate(generatedAt, DATE_AND_TIME) })
 
-/** "Platform-access-2026-03-09", by the date in UTC and without what a file system may refuse. */
+/** "Platform-access-2026-03-09", by the date in UTC. */
 export function reportFileStem(report: TeamReport, teamName: string): string {
   const day = new Date(report.generatedAt).toISOString().slice(0, 10)
-  return `${teamName}-${report.id}-${day}`.replace(/[^\w.-]+/g, '-')
+  return `${fileNameOf(teamName)}-${report.id}-${day}`
 }
 
 const exportedHeader = (header: ReportTexts['header']): string[] =>

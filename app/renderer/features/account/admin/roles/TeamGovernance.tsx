@@ -13,7 +13,7 @@ import { SwitchRow } from '../../../../kit/forms/SwitchRow.tsx'
 import { helpScope } from '../../../../kit/help/help-scope.ts'
 import { choiceRowClass } from '../../../../kit/styles.ts'
 import { refreshTeams } from '../../teams/trust-queries.ts'
-import { explained } from '../../teams/util.ts'
+import { explained } from '../../teams/refusals.ts'
 import { readTeamState } from './team-state.ts'
 
 const SWITCHES = ['adminsMayDeleteVaults', 'deleteApproval', 'relaxApproval'] as const

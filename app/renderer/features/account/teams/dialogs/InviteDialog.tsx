@@ -9,7 +9,7 @@ import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { TextField } from '../../../../kit/forms/TextField.tsx'
 import { errorText } from '../../../../validation/error-text.ts'
 import { validateEmail } from '../../../../validation/fields.ts'
-import { explained } from '../util.ts'
+import { explained } from '../refusals.ts'
 
 /** Stays open for the next invite. */
 export function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {

@@ -9,7 +9,8 @@ import { toast } from '../../../../kit/layers/toast.ts'
 import { errorText } from '../../../../validation/error-text.ts'
 import { errorIf } from '../../../../validation/fields.ts'
 import { refreshTeams } from '../trust-queries.ts'
-import { explained, inviteToken } from '../util.ts'
+import { inviteToken } from '../invite-token.ts'
+import { explained } from '../refusals.ts'
 
 export function JoinTeamDialog({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('account')

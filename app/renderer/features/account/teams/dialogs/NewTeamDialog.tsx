@@ -8,7 +8,7 @@ import { TextField } from '../../../../kit/forms/TextField.tsx'
 import { errorText } from '../../../../validation/error-text.ts'
 import { validateName } from '../../../../validation/fields.ts'
 import { refreshTeams } from '../trust-queries.ts'
-import { explained } from '../util.ts'
+import { explained } from '../refusals.ts'
 
 interface NewTeamDialogProps {
   onClose: () => void

@@ -9,7 +9,7 @@ import { MemberRole } from '../../admin/MemberRole.tsx'
 import type { MemberTrust } from '../../trust/member-trust.tsx'
 import type { MemberOfTeam } from '../team-props.ts'
 import { OwnerBadge } from '../TeamSummary.tsx'
-import { nameOf } from '../util.ts'
+import { nameOf } from '../member-name.ts'
 
 interface MemberRowProps {
   team: TeamView

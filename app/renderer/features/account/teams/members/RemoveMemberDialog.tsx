@@ -10,7 +10,8 @@ import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import type { MemberOfTeam } from '../team-props.ts'
 import { refreshTeams } from '../trust-queries.ts'
-import { explained, nameOf } from '../util.ts'
+import { nameOf } from '../member-name.ts'
+import { explained } from '../refusals.ts'
 
 /** What becomes of the member's account. */
 export type RemoveMode = InvokeInput<'teams.removeMember'>['mode']

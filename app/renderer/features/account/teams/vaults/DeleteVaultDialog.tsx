@@ -8,7 +8,8 @@ import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { queryClient, queryKeys } from '../../../../state/queries.ts'
 import { useStepUp } from '../step-up.tsx'
-import { explained, nameOf } from '../util.ts'
+import { nameOf } from '../member-name.ts'
+import { explained } from '../refusals.ts'
 
 /** Others than the owner may ask for it, too, where the owner allows that. */
 export function mayDeleteVault(isOwner: boolean, view: TeamTrustView | undefined): boolean {

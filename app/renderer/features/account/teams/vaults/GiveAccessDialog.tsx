@@ -16,7 +16,7 @@ import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { useNow } from '../../../../state/clock.ts'
 import { KeyConfirmedBy } from '../../trust/KeyConfirmedBy.tsx'
 import { isSigner } from '../rights.ts'
-import { explained } from '../util.ts'
+import { explained } from '../refusals.ts'
 import { refreshVaultMembers } from './vault-members.ts'
 
 interface GiveAccessDialogProps {

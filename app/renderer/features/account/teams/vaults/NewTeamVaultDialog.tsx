@@ -12,7 +12,7 @@ import { TextField } from '../../../../kit/forms/TextField.tsx'
 import { errorText } from '../../../../validation/error-text.ts'
 import { errorIf, validateName } from '../../../../validation/fields.ts'
 import { refreshTeams } from '../trust-queries.ts'
-import { explained } from '../util.ts'
+import { explained } from '../refusals.ts'
 
 /** A single team is chosen already. */
 export function NewTeamVaultDialog({ teams, onClose }: { teams: readonly TeamView[]; onClose: () => void }) {

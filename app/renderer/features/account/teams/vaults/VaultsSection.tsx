@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TeamView } from '#contract/api/teams'
 import type { Vault } from '#core-model/records/entities'
+import { labelled } from '../../../../format/labelled.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { SearchField } from '../../../../kit/controls/SearchField.tsx'
 import { Badge } from '../../../../kit/display/Badge.tsx'
@@ -14,7 +15,6 @@ import { useVaults } from '../../../../state/entities.ts'
 import { useTeams } from '../../../../state/queries.ts'
 import type { SubPageProps } from '../../sub-page.ts'
 import { NewTeamVaultDialog } from './NewTeamVaultDialog.tsx'
-import { labelled } from '../../../../format/labelled.ts'
 
 const ROW_HEIGHT = 52
 

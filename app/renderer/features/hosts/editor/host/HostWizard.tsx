@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
+import { labelled } from '../../../../format/labelled.ts'
 import { Wizard, type WizardProps, type WizardStep } from '../../../../kit/forms/Wizard.tsx'
 import { useTags } from '../../../../state/entities.ts'
 import { AdvancedFields } from '../config/AdvancedFields.tsx'
@@ -10,7 +11,6 @@ import { SignInFields } from '../config/SignInFields.tsx'
 import { shownTagNames } from './draft.ts'
 import type { HostEditing } from './editing.ts'
 import { AddressFields, OrganiseFields } from './HostFields.tsx'
-import { labelled } from '../../../../format/labelled.ts'
 
 export interface HostWizardProps extends Pick<WizardProps, 'reviewExtra' | 'onSkipToForm' | 'onCancel'> {
   editing: HostEditing

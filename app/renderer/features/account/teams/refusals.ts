@@ -1,12 +1,5 @@
-import type { TeamView } from '#contract/api/teams'
 import { isVelmarchError } from '#core-model/errors'
 import { policyErrorText } from '../../../format/policy-error.ts'
-
-/** A member's name or email, or the id of somebody whom the team does not list. */
-export function nameOf({ members }: Pick<TeamView, 'members'>, userId: string): string {
-  const member = members.find((candidate) => candidate.userId === userId)
-  return member?.name || member?.email || userId
-}
 
 /** Lets a form or a toast, which show an error's message, say in the interface's language what the team refused. */
 export const explained = <Result>(request: Promise<Result>): Promise<Result> =>
@@ -23,10 +16,4 @@ export function needsProposal(refusal: unknown): boolean {
   if (!isVelmarchError(refusal, 'TEAM_CHANGE_NOT_ALLOWED')) return false
   const { details } = refusal
   return typeof details === 'object' && details !== null && 'rule' in details && details.rule === RELAX_APPROVAL_RULE
-}
-
-/** What joins a team: the end of an invite link, or the bare token. */
-export function inviteToken(pasted: string): string {
-  const text = pasted.trim()
-  return /\/invite\/([^/?#\s]+)/.exec(text)?.[1] ?? text
 }
