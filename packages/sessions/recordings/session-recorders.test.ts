@@ -42,6 +42,16 @@ async function readLogs(app: VelmarchApp) {
   return Promise.all(logs.map(async (log) => ({ ...log, text: logToText(await readLogEvents(app, log), 'UTF-8') })))
 }
 
+/** What a recording shows; an event may end in the middle of a word. */
+function castOutput(cast: string) {
+  const events = cast
+    .trimEnd()
+    .split('\n')
+    .slice(1)
+    .map((line): [number, string, string] => JSON.parse(line))
+  return events.map(([, kind, data]) => (kind === 'o' ? data : '')).join('')
+}
+
 test('a password typed at a hidden prompt is in no log and no recording, and all the rest is', async () => {
   const { open, close, recordings, logs } = await start({ recordSessions: true, recordInput: true })
   const terminal = await open()
@@ -132,7 +142,7 @@ test('a full disk ends the recording, and neither the session nor what was recor
   await driver.exec('PRAGMA max_page_count = 1000000')
   const [recording] = await recordings.list()
   expect(recording!.live).toBe(false)
-  expect(await text(recordings.cast(recording!.id))).toContain('20000\\r')
+  expect(castOutput(await text(recordings.cast(recording!.id)))).toContain('20000\r')
   recorders.forgiveFailure(terminal.id)
   await recorders.applyPolicy()
   expect(recorders.recordingOf(terminal.id)).toMatchObject({ reason: 'host' })
@@ -185,11 +195,13 @@ const SESSION = `
   await sessions.write([sessionId], 'seq 30000; echo the end\\r')
   const isWritten = async () => {
     const unfinished = await app.store.meta.get('device.sessionLogs.unfinished')
-    for (const id of Object.keys(unfinished ?? {}))
-      for (const index of await app.store.logChunks.list(id)) {
-        const lines = Buffer.from(await app.store.logChunks.get(id, index)).toString().split('\\n')
-        if (lines.some((line) => Buffer.from(line.split('"')[3] ?? '', 'base64').includes('\\nthe end'))) return true
-      }
+    for (const id of Object.keys(unfinished ?? {})) {
+      const chunks = (await app.store.logChunks.list(id)).map((index) => app.store.logChunks.get(id, index))
+      const lines = Buffer.concat(await Promise.all(chunks)).toString().split('\\n')
+      // A text may begin in one line and end in the next.
+      const output = Buffer.concat(lines.map((line) => Buffer.from(line.split('"')[3] ?? '', 'base64')))
+      if (output.includes('\\nthe end')) return true
+    }
   }
   while (!(await isWritten())) await new Promise((next) => setTimeout(next, 20))
   console.log('written')
@@ -207,7 +219,7 @@ test('after a kill, the log and the recording are there and have an end', async 
   expect(log!.endedAt).toBeGreaterThan(log!.startedAt)
   const [recording] = await recordings.list()
   const cast = await text(recordings.cast(recording!.id))
-  expect(cast).toContain('\\r\\n10000\\r\\n')
+  expect(castOutput(cast)).toContain('\r\n10000\r\n')
   expect(recording).toMatchObject({ live: false, reason: 'session', byteLength: Buffer.byteLength(cast) })
   expect(recording!.durationMs).toBeGreaterThan(0)
 })
