@@ -1,16 +1,16 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
 import { invoke } from '../../bridge.ts'
 import { navigateTo } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
-import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { ForwardingIcon, PlusIcon } from '../../kit/icons.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { useRecordList } from '../../kit/screens/record-list.ts'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
+import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { useRuleSwitch } from './actions.ts'
@@ -27,7 +27,6 @@ export function ForwardingScreen() {
   const { rows, hosts, writableHosts, source } = useRuleRows()
   const { toggle, approval, approveAndStart, cancelApproval } = useRuleSwitch()
   const list = useRecordList(rows)
-  const search = useRef<HTMLInputElement>(null)
   const [editing, setEditing] = useState<Rule | 'new'>()
   const [deleting, setDeleting] = useState<readonly RuleRow[]>()
   const { single } = list
@@ -80,25 +79,13 @@ export function ForwardingScreen() {
         title={t('title')}
         subtitle={t('intro')}
         actions={hasTools && newRule}
-        toolbar={
-          hasTools && (
-            <SearchField
-              ref={search}
-              aria-label={t('search.label')}
-              placeholder={t('search.placeholder')}
-              className="w-80"
-              value={list.query}
-              onChange={list.setQuery}
-            />
-          )
-        }
+        toolbar={hasTools && <ListSearch list={list} label={t('search.label')} placeholder={t('search.placeholder')} />}
       />
       <RecordList
         list={list}
         name="rule"
         label={t('list.label')}
         source={source}
-        search={search}
         rowHeight={76}
         renderRow={(row, listed) => (
           <RuleItem
@@ -130,29 +117,20 @@ export function ForwardingScreen() {
             action={hasHosts ? newRule : toHosts}
           />
         }
-        noResults={
-          <EmptyState
-            title={t('search.noResultsTitle')}
-            description={t('search.noResultsDescription')}
-            action={<Button onClick={() => list.setQuery('')}>{t('search.clear')}</Button>}
+        noResults={{
+          title: t('search.noResultsTitle'),
+          description: t('search.noResultsDescription'),
+          clear: t('search.clear'),
+        }}
+        detail={(row, onBack) => (
+          <RuleDetail row={row} actions={actionsOf(row)} onToggle={() => toggle(row.rule)} onBack={onBack} />
+        )}
+        placeholder={
+          <EmptyDetail
+            label={t('detail.placeholderTitle')}
+            title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
+            description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
           />
-        }
-        detail={
-          single ? (
-            <RuleDetail
-              key={single.id}
-              row={single}
-              actions={actionsOf(single)}
-              onToggle={() => toggle(single.rule)}
-              onBack={() => list.setDetailOpen(false)}
-            />
-          ) : (
-            <EmptyDetail
-              label={t('detail.placeholderTitle')}
-              title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
-              description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
-            />
-          )
         }
       />
       {editing && (

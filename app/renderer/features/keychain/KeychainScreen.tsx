@@ -1,11 +1,9 @@
-import { useMemo, useRef, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { Button } from '../../kit/controls/Button.tsx'
-import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { SegmentedControl } from '../../kit/controls/SegmentedControl.tsx'
-import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { DetailPlaceholder } from '../../kit/screens/DetailPlaceholder.tsx'
 import { useRecordList } from '../../kit/screens/record-list.ts'
+import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, useById, useCertificates, useIdentities, useKeysList, useVaults } from '../../state/entities.ts'
@@ -28,7 +26,6 @@ export function KeychainScreen() {
   const [tab, setTab] = useState<KeychainTab>('keys')
   const [dialog, setDialog] = useState<KeychainDialog>()
   const [now] = useState(Date.now)
-  const search = useRef<HTMLInputElement>(null)
   const sources = { keys: useKeysList(), identities: useIdentities(), certificates: useCertificates() }
   const { data: vaults } = useVaults()
   const hasHardware = useAppInfo().data?.capabilities.includes('hwkey') ?? false
@@ -69,10 +66,10 @@ export function KeychainScreen() {
 
   function drawDetail(item: KeychainItem) {
     const shared = { actions, readOnly: !isWritable(item) }
-    if (item.type === 'key') return <KeyDetail key={item.id} {...shared} keyRow={item} />
+    if (item.type === 'key') return <KeyDetail {...shared} keyRow={item} />
     const keyRow = keys.get(item.keyId ?? '')
-    if (item.type === 'identity') return <IdentityDetail key={item.id} {...shared} identity={item} keyRow={keyRow} />
-    return <CertificateDetail key={item.id} {...shared} certificate={item} keyRow={keyRow} now={now} />
+    if (item.type === 'identity') return <IdentityDetail {...shared} identity={item} keyRow={keyRow} />
+    return <CertificateDetail {...shared} certificate={item} keyRow={keyRow} now={now} />
   }
 
   const sections = hasHardware ? ([...LIST_TABS, 'hardware'] as const) : LIST_TABS
@@ -92,13 +89,11 @@ export function KeychainScreen() {
               onChange={switchTo}
             />
             {hasRows && (
-              <SearchField
-                ref={search}
-                aria-label={t(`search.${tab}`)}
+              <ListSearch
+                list={list}
+                label={t(`search.${tab}`)}
                 placeholder={t('search.placeholder')}
-                value={list.query}
-                onChange={list.setQuery}
-                className="max-w-80 flex-1"
+                results={t('search.results', { count: list.rows.length })}
               />
             )}
           </>
@@ -114,7 +109,6 @@ export function KeychainScreen() {
           name="keychain"
           label={t(`list.${tab}`)}
           source={sources[tab]}
-          search={search}
           rowHeight={72}
           renderRow={(item, row) => <ItemRow {...row} item={item} keys={keys} now={now} readOnly={!isWritable(item)} />}
           menuOf={(item) => itemActions(item, !isWritable(item), actions, t)}
@@ -128,22 +122,14 @@ export function KeychainScreen() {
             delete: t('select.delete'),
             menuDelete: t(`${tab}.delete`),
           }}
-          status={
-            list.query.trim() !== '' && (
-              <p role="status" className="px-4 pt-2 text-sm text-muted">
-                {t('search.results', { count: list.rows.length })}
-              </p>
-            )
-          }
           empty={<EmptySection tab={tab} {...adding} toKeys={() => switchTo('keys')} />}
-          noResults={
-            <EmptyState
-              title={t('search.noResultsTitle')}
-              description={t('search.noResultsDescription')}
-              action={<Button onClick={() => list.setQuery('')}>{t('search.clear')}</Button>}
-            />
-          }
-          detail={single ? drawDetail(single) : <DetailPlaceholder tab={tab} count={selected.length} />}
+          noResults={{
+            title: t('search.noResultsTitle'),
+            description: t('search.noResultsDescription'),
+            clear: t('search.clear'),
+          }}
+          detail={drawDetail}
+          placeholder={<DetailPlaceholder tab={tab} count={selected.length} />}
         />
       )}
       {dialog && (

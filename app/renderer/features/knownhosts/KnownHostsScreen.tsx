@@ -1,11 +1,10 @@
-import { useMemo, useRef, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { KnownHost } from '#core-model/hosts/hosts'
 import { invoke } from '../../bridge.ts'
 import { counted } from '../../i18n/i18n.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { Button } from '../../kit/controls/Button.tsx'
-import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { pickPath } from '../../kit/file-dialogs.ts'
 import { useSubmit } from '../../kit/forms/submit.ts'
@@ -14,6 +13,7 @@ import { type ConfirmDialogProps, ConfirmDialog } from '../../kit/layers/Confirm
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt, toast } from '../../kit/layers/toast.ts'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
+import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, updateEntity, useHosts, useKnownHosts, useVaults } from '../../state/entities.ts'
@@ -30,13 +30,11 @@ export function KnownHostsScreen() {
   const { data: vaults } = useVaults()
   const links = useMemo(() => new HostLinks(hosts ?? []), [hosts])
   const list = useEntryList(entries.data, links)
-  const search = useRef<HTMLInputElement>(null)
   const [toRevoke, askRevoke] = useState<KnownHostView>()
   const [toRemove, askRemove] = useState<KnownHostView[]>()
   const [isImporting, setImporting] = useState(false)
 
-  const { single, selected } = list
-  const count = selected.length
+  const count = list.selected.length
   const isWritable = ({ vaultId }: KnownHost) => !isViewOnly(vaults, vaultId)
   const nameOf = (entry: KnownHost | undefined) => (entry ? entryName(entry, links.known(entry.hostPattern)) : '')
   const removed = { ...counted(toRemove?.length ?? 0), name: nameOf(toRemove?.[0]) }
@@ -93,14 +91,7 @@ export function KnownHostsScreen() {
         actions={<Button {...importButton}>{t('toolbar.import')}</Button>}
         toolbar={
           (entries.isPending || !list.isEmpty) && (
-            <SearchField
-              ref={search}
-              aria-label={t('toolbar.search')}
-              placeholder={t('toolbar.searchPlaceholder')}
-              value={list.query}
-              onChange={list.setQuery}
-              className="w-80"
-            />
+            <ListSearch list={list} label={t('toolbar.search')} placeholder={t('toolbar.searchPlaceholder')} />
           )
         }
       />
@@ -109,7 +100,6 @@ export function KnownHostsScreen() {
         name="known-host"
         label={t('list.label')}
         source={entries}
-        search={search}
         rowHeight={72}
         renderRow={(entry, row) => <KnownHostItem {...row} entry={entry} links={links} readOnly={!isWritable(entry)} />}
         menuOf={actionsOf}
@@ -134,30 +124,26 @@ export function KnownHostsScreen() {
             }
           />
         }
-        noResults={
-          <EmptyState
-            title={t('search.noResultsTitle')}
-            description={t('search.noResultsDescription')}
-            action={<Button onClick={() => list.setQuery('')}>{t('search.clear')}</Button>}
+        noResults={{
+          title: t('search.noResultsTitle'),
+          description: t('search.noResultsDescription'),
+          clear: t('search.clear'),
+        }}
+        detail={(entry, onBack) => (
+          <KnownHostDetail
+            entry={entry}
+            links={links}
+            readOnly={!isWritable(entry)}
+            actions={actionsOf(entry)}
+            onBack={onBack}
           />
-        }
-        detail={
-          single ? (
-            <KnownHostDetail
-              key={single.id}
-              entry={single}
-              links={links}
-              readOnly={!isWritable(single)}
-              actions={actionsOf(single)}
-              onBack={() => list.setDetailOpen(false)}
-            />
-          ) : (
-            <EmptyDetail
-              label={t('detail.placeholderTitle')}
-              title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
-              description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
-            />
-          )
+        )}
+        placeholder={
+          <EmptyDetail
+            label={t('detail.placeholderTitle')}
+            title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
+            description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
+          />
         }
       />
       <Question

@@ -1,11 +1,10 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../bridge.ts'
 import { joinSentences } from '../../format/sentences.ts'
 import { counted } from '../../i18n/i18n.ts'
 import { openSettingsSection } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
-import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { Select } from '../../kit/controls/Select.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { SettingsGroup } from '../../kit/forms/SettingsGroup.tsx'
@@ -16,6 +15,7 @@ import { Dialog } from '../../kit/layers/Dialog.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt, toast } from '../../kit/layers/toast.ts'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
+import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { VaultLoggingRows } from '../../logs/VaultLoggingRows.tsx'
@@ -37,7 +37,6 @@ export function LogsScreen() {
   const [vaultId, setVaultId] = useState(ALL_VAULTS)
   const [sort, setSort] = useState<LogSort>('date')
   const list = useLogList(logs.data, vaultId === ALL_VAULTS ? undefined : vaultId, sort)
-  const search = useRef<HTMLInputElement>(null)
   const [commented, setCommented] = useState<LogView>()
   const [toDelete, askDelete] = useState<LogView[]>()
   const [isLoggingOpen, setLoggingOpen] = useState(false)
@@ -120,17 +119,6 @@ export function LogsScreen() {
     ...(isWritable(log) ? [commentAction(log, t('actions.comment')), deleteAction(log)] : []),
   ]
 
-  function clearFilters() {
-    list.setQuery('')
-    setVaultId(ALL_VAULTS)
-  }
-  const noResults = (
-    <EmptyState
-      title={t('search.noResultsTitle')}
-      description={t('search.noResultsDescription')}
-      action={<Button onClick={clearFilters}>{t('search.clear')}</Button>}
-    />
-  )
   const logged = vaults?.filter(({ loggingEnabled }) => loggingEnabled).map(({ name }) => name) ?? []
 
   return (
@@ -142,14 +130,7 @@ export function LogsScreen() {
         toolbar={
           (logs.isPending || !list.isEmpty || isFiltered) && (
             <>
-              <SearchField
-                ref={search}
-                aria-label={t('search.label')}
-                placeholder={t('search.placeholder')}
-                value={list.query}
-                onChange={list.setQuery}
-                className="w-80"
-              />
+              <ListSearch list={list} label={t('search.label')} placeholder={t('search.placeholder')} />
               <Select
                 aria-label={t('filters.vault')}
                 className="w-44"
@@ -179,7 +160,6 @@ export function LogsScreen() {
         name="log"
         label={t('title')}
         source={logs}
-        search={search}
         rowHeight={72}
         wideDetail
         renderRow={(log, row) => (
@@ -202,37 +182,31 @@ export function LogsScreen() {
           menuDelete: t('menu.deleteMany', { count }),
         }}
         empty={
-          isFiltered ? (
-            noResults
-          ) : (
-            <EmptyState
-              icon={<LogsIcon />}
-              title={t('empty.title')}
-              description={joinSentences(
-                t('empty.description'),
-                logged.length > 0 ? t('empty.loggingOn', { names: logged.join(', ') }) : t('empty.loggingOff'),
-              )}
-              action={<Button onClick={() => openSettingsSection('logs')}>{t('empty.openSettings')}</Button>}
-            />
-          )
+          <EmptyState
+            icon={<LogsIcon />}
+            title={t('empty.title')}
+            description={joinSentences(
+              t('empty.description'),
+              logged.length > 0 ? t('empty.loggingOn', { names: logged.join(', ') }) : t('empty.loggingOff'),
+            )}
+            action={<Button onClick={() => openSettingsSection('logs')}>{t('empty.openSettings')}</Button>}
+          />
         }
-        noResults={noResults}
-        detail={
-          single ? (
-            <LogDetail
-              key={single.id}
-              log={single}
-              readOnly={!isWritable(single)}
-              actions={detailActionsOf(single)}
-              onBack={() => list.setDetailOpen(false)}
-            />
-          ) : (
-            <EmptyDetail
-              label={t('detail.placeholderTitle')}
-              title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
-              description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
-            />
-          )
+        noResults={{
+          title: t('search.noResultsTitle'),
+          description: t('search.noResultsDescription'),
+          clear: t('search.clear'),
+        }}
+        clearFilters={isFiltered ? () => setVaultId(ALL_VAULTS) : undefined}
+        detail={(log, onBack) => (
+          <LogDetail log={log} readOnly={!isWritable(log)} actions={detailActionsOf(log)} onBack={onBack} />
+        )}
+        placeholder={
+          <EmptyDetail
+            label={t('detail.placeholderTitle')}
+            title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
+            description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
+          />
         }
       />
       {commented && (

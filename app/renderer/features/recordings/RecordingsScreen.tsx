@@ -1,9 +1,8 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { openSettingsSection } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
-import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { useSubmit } from '../../kit/forms/submit.ts'
 import { RecordIcon } from '../../kit/icons.tsx'
@@ -11,6 +10,7 @@ import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt } from '../../kit/layers/toast.ts'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
+import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { RecordingDetail } from './RecordingDetail.tsx'
@@ -21,7 +21,6 @@ export function RecordingsScreen() {
   const { t } = useTranslation(['recordings', 'common'])
   const recordings = useRecordings()
   const list = useRecordingList(recordings.data)
-  const search = useRef<HTMLInputElement>(null)
   const [toExport, askExport] = useState<SessionRecording>()
   const [toDelete, askDelete] = useState<SessionRecording>()
   const { single } = list
@@ -59,14 +58,7 @@ export function RecordingsScreen() {
         subtitle={t('intro')}
         toolbar={
           (recordings.isPending || !list.isEmpty) && (
-            <SearchField
-              ref={search}
-              aria-label={t('search.label')}
-              placeholder={t('search.placeholder')}
-              value={list.query}
-              onChange={list.setQuery}
-              className="w-80"
-            />
+            <ListSearch list={list} label={t('search.label')} placeholder={t('search.placeholder')} />
           )
         }
       />
@@ -75,7 +67,6 @@ export function RecordingsScreen() {
         name="recording"
         label={t('title')}
         source={recordings}
-        search={search}
         rowHeight={72}
         wideDetail
         renderRow={(recording, row) => <RecordingItem {...row} recording={recording} />}
@@ -90,27 +81,16 @@ export function RecordingsScreen() {
             action={<Button onClick={() => openSettingsSection('logs')}>{t('empty.openSettings')}</Button>}
           />
         }
-        noResults={
-          <EmptyState
-            title={t('search.noResults')}
-            action={<Button onClick={() => list.setQuery('')}>{t('search.clear')}</Button>}
+        noResults={{ title: t('search.noResults'), clear: t('search.clear') }}
+        detail={(recording, onBack) => (
+          <RecordingDetail recording={recording} actions={actionsOf(recording)} onBack={onBack} />
+        )}
+        placeholder={
+          <EmptyDetail
+            label={t('detail.placeholderTitle')}
+            title={t('detail.placeholderTitle')}
+            description={t('detail.placeholder')}
           />
-        }
-        detail={
-          single ? (
-            <RecordingDetail
-              key={single.id}
-              recording={single}
-              actions={actionsOf(single)}
-              onBack={() => list.setDetailOpen(false)}
-            />
-          ) : (
-            <EmptyDetail
-              label={t('detail.placeholderTitle')}
-              title={t('detail.placeholderTitle')}
-              description={t('detail.placeholder')}
-            />
-          )
         }
       />
       <ConfirmDialog

@@ -1,11 +1,11 @@
-import { useMemo, useRef, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../kit/controls/Button.tsx'
-import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { PlusIcon, SnippetsIcon } from '../../kit/icons.tsx'
 import { useRecordList } from '../../kit/screens/record-list.ts'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
+import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { useScreenIntent } from '../../state/intents.ts'
@@ -30,7 +30,6 @@ export function SnippetsScreen() {
   const { t } = useTranslation(['snippets', 'common', 'macro'])
   const [chosenShelf, setShelf] = useState<Shelf>('all')
   const [dialog, setDialog] = useState<SnippetsDialog>()
-  const search = useRef<HTMLInputElement>(null)
   const library = useSnippetRows(chosenShelf)
   const { source, all, shown, packages, counts } = library
   const list = useRecordList(shown)
@@ -94,13 +93,11 @@ export function SnippetsScreen() {
         toolbar={
           (hasTools || source.isPending) && (
             <>
-              <SearchField
-                ref={search}
-                aria-label={t('search.label')}
+              <ListSearch
+                list={list}
+                label={t('search.label')}
                 placeholder={t('search.placeholder')}
-                className="w-80"
-                value={list.query}
-                onChange={list.setQuery}
+                results={t('search.results', { count: list.rows.length })}
               />
               {picker}
             </>
@@ -115,7 +112,6 @@ export function SnippetsScreen() {
           name="snippet"
           label={t('list.label')}
           source={source}
-          search={search}
           rowHeight={48}
           renderRow={(row, { menu, ...listed }) => (
             <SnippetItem
@@ -137,13 +133,6 @@ export function SnippetsScreen() {
             delete: t('select.delete'),
             menuDelete: t('menu.deleteMany', { count }),
           }}
-          status={
-            list.query.trim() !== '' && (
-              <p role="status" className="px-4 pt-2 text-sm text-muted">
-                {t('search.results', { count: list.rows.length })}
-              </p>
-            )
-          }
           empty={
             <EmptyState
               icon={<SnippetsIcon />}
@@ -157,23 +146,18 @@ export function SnippetsScreen() {
               }
             />
           }
-          noResults={
-            <EmptyState
-              title={t('search.noResultsTitle')}
-              description={t('search.noResultsDescription')}
-              action={<Button onClick={() => list.setQuery('')}>{t('search.clear')}</Button>}
+          noResults={{
+            title: t('search.noResultsTitle'),
+            description: t('search.noResultsDescription'),
+            clear: t('search.clear'),
+          }}
+          detail={(row, onBack) => <SnippetDetail row={row} context={context} onBack={onBack} />}
+          placeholder={
+            <EmptyDetail
+              label={t('detail.placeholderTitle')}
+              title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
+              description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
             />
-          }
-          detail={
-            single ? (
-              <SnippetDetail key={single.id} row={single} context={context} onBack={() => list.setDetailOpen(false)} />
-            ) : (
-              <EmptyDetail
-                label={t('detail.placeholderTitle')}
-                title={count > 1 ? t('detail.multi', { count }) : t('detail.placeholderTitle')}
-                description={t(count > 1 ? 'detail.multiHint' : 'detail.placeholder')}
-              />
-            )
           }
         />
       </div>

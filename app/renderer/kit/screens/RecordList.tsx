@@ -1,5 +1,6 @@
-import { type ReactNode, type RefObject, useEffect, useMemo, useRef } from 'react'
+import { Fragment, type ReactNode, useEffect, useMemo, useRef } from 'react'
 import { Button } from '../controls/Button.tsx'
+import { EmptyState } from '../display/EmptyState.tsx'
 import { LoadFailure } from '../display/LoadFailure.tsx'
 import type { ActionEntry, MenuEntry } from '../layers/menu-entries.ts'
 import { useListScreenKeys } from './list-screen-keys.ts'
@@ -33,15 +34,17 @@ export interface RecordListProps<Row extends { id: string }> {
   onEnter?: () => void
   /** Without them, one row is selected at a time. */
   selectionTexts?: Record<'bar' | 'count' | 'clear' | 'delete' | 'menuDelete', string>
-  search: RefObject<HTMLInputElement | null>
   /** The request for the rows. */
   source: { isPending: boolean; error: Error | null; refetch: () => unknown }
-  /** Above the rows, while there are some. */
-  status?: ReactNode
   empty: ReactNode
-  noResults: ReactNode
-  /** A `DetailFrame` for the one selected row, else a placeholder. */
-  detail: ReactNode
+  /** When the search finds nothing, with the button that clears it. */
+  noResults: { title: string; description?: string; clear: string }
+  /** Takes back what hides rows beside the search, while something does. */
+  clearFilters?: () => void
+  /** A `DetailFrame` for the one selected row. */
+  detail: (row: Row, onBack: () => void) => ReactNode
+  /** In its place while none or several are selected. */
+  placeholder: ReactNode
   /** The detail takes half the width. */
   wideDetail?: boolean
 }
@@ -50,9 +53,10 @@ const GAP = 6
 
 /** The body of a list screen: rows of any number beside the detail of one, by pointer and by keyboard. */
 export function RecordList<Row extends { id: string }>(props: RecordListProps<Row>) {
-  const { list, name, label, rowHeight, renderRow, menuOf, canDelete, onDelete, onEdit, onOpen, search } = props
-  const { actionsOfSeveral = [], onEnter, selectionTexts, source, status, empty, noResults, detail, wideDetail } = props
-  const { rows, selected } = list
+  const { list, name, label, rowHeight, renderRow, menuOf, canDelete, onDelete, onEdit, onOpen } = props
+  const { actionsOfSeveral = [], onEnter, selectionTexts, source, wideDetail } = props
+  const { empty, noResults, clearFilters, detail, placeholder } = props
+  const { rows, selected, single, searchField } = list
   const nav = selectionTexts ? list.nav : oneAtATime(list.nav)
   const scroller = useRef<VirtualListHandle>(null)
   const detailPane = useRef<HTMLDivElement>(null)
@@ -80,8 +84,8 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     openDetail: onEnter ?? openDetail,
     deleteSelected: () => deleteSelected?.(),
     focusSearch: () => {
-      search.current?.focus()
-      search.current?.select()
+      searchField.current?.focus()
+      searchField.current?.select()
     },
     editCurrent: () => onEdit?.() ?? false,
   })
@@ -119,6 +123,22 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     )
   }
 
+  const nothingFound = (
+    <EmptyState
+      title={noResults.title}
+      description={noResults.description}
+      action={
+        <Button
+          onClick={() => {
+            list.setQuery('')
+            clearFilters?.()
+          }}
+        >
+          {noResults.clear}
+        </Button>
+      }
+    />
+  )
   const failure = source.error && <LoadFailure error={source.error} onRetry={source.refetch} />
   const body = (
     <>
@@ -141,7 +161,6 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
           )}
         </SelectionBar>
       )}
-      {rows.length > 0 && status}
       <VirtualList
         ref={scroller}
         role="listbox"
@@ -156,7 +175,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
         items={rows}
         estimateSize={rowHeight + GAP}
         loading={source.isPending}
-        empty={list.isEmpty ? (failure ?? empty) : noResults}
+        empty={!list.isEmpty ? nothingFound : (failure ?? (clearFilters ? nothingFound : empty))}
         renderItem={drawRow}
         onClick={({ target, currentTarget }) => target === currentTarget && nav.clear()}
       />
@@ -166,11 +185,15 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     <MasterDetail
       wide={wideDetail}
       empty={list.isEmpty && !source.isPending}
-      showingDetail={list.isDetailOpen && list.single !== undefined}
+      showingDetail={list.isDetailOpen && single !== undefined}
       list={body}
       detail={
         <div ref={detailPane} className="contents">
-          {detail}
+          {single ? (
+            <Fragment key={single.id}>{detail(single, () => list.setDetailOpen(false))}</Fragment>
+          ) : (
+            placeholder
+          )}
         </div>
       }
     />

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { useListNav } from './selection.ts'
 
 export type RecordListState<Row extends { id: string }> = ReturnType<typeof useRecordList<Row>>
@@ -13,6 +13,7 @@ export interface Searchable<Row> {
 export function useRecordList<Row extends { id: string }>(all: readonly Searchable<Row>[]) {
   const [query, setQuery] = useState('')
   const [isDetailOpen, setDetailOpen] = useState(false)
+  const searchField = useRef<HTMLInputElement>(null)
   const rows = useMemo(() => {
     const words = query.toLowerCase().match(/\S+/g) ?? []
     return all.filter(({ text }) => words.every((word) => text.includes(word))).map(({ row }) => row)
@@ -28,6 +29,8 @@ export function useRecordList<Row extends { id: string }>(all: readonly Searchab
     rows,
     query,
     setQuery,
+    /** For its `ListSearch`, which the keyboard of the list goes to. */
+    searchField,
     nav,
     selected,
     /** The row that the detail pane is about. */

@@ -94,7 +94,7 @@ describe('a list screen of 20,000 rows', () => {
     page
       .getByRole('option', { selected: true })
       .elements()
-      .map(({ id }) => id.replace('host-', ''))
+      .map(({ id }) => id.replace('sample-entry-host-', ''))
   const drawList = (width = 880) =>
     draw(
       <div style={{ width, height: 500 }}>
@@ -124,7 +124,7 @@ describe('a list screen of 20,000 rows', () => {
     const list = page.getByRole('listbox').element()
     list.scrollTop = list.scrollHeight / 2
     await expect
-      .poll(() => Number(page.getByRole('option').first().query()?.id.replace('host-', '')))
+      .poll(() => Number(page.getByRole('option').first().query()?.id.replace('sample-entry-host-', '')))
       .toBeGreaterThan(9000)
   })
 
