@@ -4,7 +4,7 @@ import type { ActionId } from '#core-model/settings/shortcuts'
 import { hasAction, runAction } from '../commands/actions.ts'
 import { shortcutHintOf } from '../commands/shortcuts.ts'
 import { Button } from '../kit/controls/Button.tsx'
-import { ChevronIcon } from '../kit/icons.tsx'
+import { ChevronIcon, PlusIcon } from '../kit/icons.tsx'
 import type { ActionEntry, MenuEntry } from '../kit/layers/menu-entries.ts'
 import { Menu, type MenuProps } from '../kit/layers/Menu.tsx'
 import { useAppInfo } from '../state/queries.ts'
@@ -51,6 +51,7 @@ export function NewSessionButton() {
       align="end"
       trigger={
         <Button variant="primary">
+          <PlusIcon />
           {t('newSession')}
           <ChevronIcon direction="down" className="-mr-1 size-3.5" />
         </Button>

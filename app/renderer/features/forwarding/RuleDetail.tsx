@@ -39,6 +39,7 @@ export function RuleDetail({ row, actions, onToggle, onBack }: RuleDetailProps) 
         <p className="font-mono text-sm wrap-anywhere select-text">{ruleMapping(t, rule, host?.label)}</p>
         <HelpText>{t(`kindDescription.${rule.kind}`)}</HelpText>
       </DetailTitle>
+      <DetailActions actions={actions} />
       {viewOnly && <ViewOnlyNotice />}
       <RuleControls rule={rule} onToggle={onToggle} />
       <dl className="flex flex-col gap-4">
@@ -63,7 +64,6 @@ export function RuleDetail({ row, actions, onToggle, onBack }: RuleDetailProps) 
           </div>
         </Fact>
       </dl>
-      <DetailActions actions={actions} />
     </DetailFrame>
   )
 }

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../kit/controls/Button.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { PlusIcon } from '../../kit/icons.tsx'
 import type { KeychainActions } from './actions.ts'
 import { ITEM_ICONS } from './icons.ts'
 import type { ListTab } from './items.ts'
@@ -53,6 +54,7 @@ function useAddButtons({ tab, hasKeys, open }: AddButtonsProps) {
   if (tab === 'certificates' && !hasKeys) return []
   return BUTTONS[tab].map(([kind, label], at) => (
     <Button key={kind} variant={at === 0 ? 'primary' : 'secondary'} onClick={() => open({ kind })}>
+      {at === 0 && <PlusIcon />}
       {t(label)}
     </Button>
   ))

@@ -79,6 +79,7 @@ export function KeychainScreen() {
     <div className="flex h-full flex-col">
       <ScreenHeader
         title={t('title')}
+        subtitle={!hasRows && t(`intro.${tab}`)}
         actions={hasRows && <AddButtons tab={tab} {...adding} />}
         toolbar={
           <>
@@ -99,7 +100,6 @@ export function KeychainScreen() {
           </>
         }
       />
-      {!hasRows && <p className="px-4 pt-3 text-muted">{t(`intro.${tab}`)}</p>}
       {tab === 'hardware' ? (
         <HardwareKeysPanel vaultId={vaultId} />
       ) : (

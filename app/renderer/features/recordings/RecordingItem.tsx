@@ -11,7 +11,7 @@ import { formatDuration } from './player/duration.ts'
 import { recordingName } from './recordings.ts'
 
 export function RecordingItem({ recording, ...row }: RecordRowProps & { recording: SessionRecording }) {
-  const { t } = useTranslation('recordings')
+  const { t } = useTranslation(['recordings', 'sessions'])
   const { protocol, live, part, input, reason, startedAt, durationMs, byteLength } = recording
   const name = recordingName(recording)
   return (
@@ -22,7 +22,7 @@ export function RecordingItem({ recording, ...row }: RecordRowProps & { recordin
       title={name}
       badge={
         <>
-          <Badge tone="neutral">{protocol}</Badge>
+          <Badge tone="neutral">{t(`sessions:protocol.${protocol}`)}</Badge>
           {live && <Badge tone="danger">{t('list.live')}</Badge>}
           {part > 1 && <Badge tone="neutral">{t('list.part', { part })}</Badge>}
           {input && <Badge tone="warning">{t('list.input')}</Badge>}

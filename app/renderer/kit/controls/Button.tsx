@@ -38,7 +38,7 @@ export const buttonClass =
   'shrink-0 items-center gap-1.5 rounded-md whitespace-nowrap preset:inline-flex preset:font-medium disabled:cursor-not-allowed disabled:opacity-50 aria-busy:cursor-progress'
 
 const framed =
-  'border border-control bg-raised shadow-control enabled:hover:bg-surface-hover enabled:active:border-muted'
+  'border border-button bg-raised shadow-control enabled:hover:bg-surface-hover enabled:active:border-muted'
 const quiet = 'preset:text-text enabled:hover:bg-hover enabled:active:bg-pressed data-[state=open]:bg-pressed'
 
 export const buttonVariantClass = {

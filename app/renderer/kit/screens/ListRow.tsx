@@ -30,9 +30,8 @@ export function ListRow(props: ListRowProps) {
   const isDense = density === 'dense'
   const hasMenu = menu.length > 0 || typeof menu === 'function'
   const className = cn(
-    'relative flex flex-col justify-center gap-2 border',
+    'grid grid-cols-[minmax(0,1fr)_auto] items-center gap-x-1.5 gap-y-2 border pr-1.5',
     isDense ? 'min-h-row rounded-md py-1 pl-2 preset:border-line/40' : 'rounded-lg py-2 pl-3',
-    hasMenu ? 'pr-10' : 'pr-3',
     selected ? 'border-primary/60 bg-primary-surface' : 'bg-surface',
     !selected && (onSelect || rowProps) && 'hover:bg-surface-hover',
     rowProps && 'cursor-pointer',
@@ -53,7 +52,7 @@ export function ListRow(props: ListRowProps) {
         )}
         {trailing}
       </div>
-      {children}
+      {children && <div className="col-span-full row-start-2 pr-1.5">{children}</div>}
     </>
   )
   if (!hasMenu)
@@ -66,10 +65,7 @@ export function ListRow(props: ListRowProps) {
     <RowMenu
       items={menu}
       label={props.menuLabel}
-      moreClassName={cn(
-        'absolute right-1.5 size-control-sm',
-        trailing || isDense ? 'top-1/2 -translate-y-1/2' : 'top-3',
-      )}
+      moreClassName={cn('size-control-sm', !trailing && !isDense && 'mt-0.5 self-start')}
       rowProps={rowProps}
       selected={selected}
       className={className}

@@ -19,9 +19,10 @@ export interface ScreenHeaderProps {
 export function ScreenHeader({ title, subtitle, onBack, backLabel, actions, toolbar, contained }: ScreenHeaderProps) {
   const { t } = useTranslation()
   return (
-    <header className={cn('shrink-0 border-b px-4 py-2.5', contained && 'overflow-hidden [scrollbar-gutter:stable]')}>
-      <div className={cn('flex flex-col gap-2.5', contained && 'mx-auto max-w-content')}>
-        <div className="flex min-h-control items-center gap-2">
+    <header className={cn('shrink-0 border-b px-4 py-2', contained && 'overflow-hidden [scrollbar-gutter:stable]')}>
+      <div className={cn('flex flex-col gap-2', contained && 'mx-auto max-w-content')}>
+        {/* As high with a subtitle as without, so that the tool bars of all screens stand in one place. */}
+        <div className="flex min-h-10 items-center gap-2">
           {onBack && (
             <IconButton label={backLabel ?? t('actions.back')} className="-ml-2" onClick={onBack}>
               <ChevronIcon direction="left" />

@@ -108,7 +108,7 @@ function WaysOn(props: ControlsProps & { failure: ConnectFailureView; log: ConnL
         {t(isCopied ? 'details.copied' : 'action.copy')}
       </Button>
       {onClose && (
-        <Button size={size} variant="text" onClick={onClose}>
+        <Button size={size} onClick={onClose}>
           {t('action.close')}
         </Button>
       )}

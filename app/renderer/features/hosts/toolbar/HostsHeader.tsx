@@ -5,7 +5,7 @@ import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import { SearchField } from '../../../kit/controls/SearchField.tsx'
 import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
-import { MoreIcon, PlusIcon } from '../../../kit/icons.tsx'
+import { ChevronIcon, MoreIcon, PlusIcon } from '../../../kit/icons.tsx'
 import { Menu } from '../../../kit/layers/Menu.tsx'
 import { ScreenHeader } from '../../../kit/screens/ScreenHeader.tsx'
 import { useSerialEntry } from '../../../workspace/NewSessionMenu.tsx'
@@ -80,6 +80,7 @@ const Actions = memo(function Actions() {
           <Button variant="primary">
             <PlusIcon />
             {t('toolbar.add')}
+            <ChevronIcon direction="down" className="-mr-1 size-3.5" />
           </Button>
         }
       />
