@@ -22,13 +22,13 @@ interface RecordingDetailProps {
 }
 
 export function RecordingDetail({ recording, actions, onBack }: RecordingDetailProps) {
-  const { t } = useTranslation('recordings')
+  const { t } = useTranslation(['recordings', 'sessions'])
   const { startedAt, durationMs, byteLength, cols, rows, live, protocol } = recording
   const cast = useCast(recording)
   const name = recordingName(recording)
   return (
     <DetailFrame label={name} onBack={onBack}>
-      <DetailTitle title={name} badges={<Badge tone="neutral">{protocol}</Badge>}>
+      <DetailTitle title={name} badges={<Badge tone="neutral">{t(`sessions:protocol.${protocol}`)}</Badge>}>
         <HelpText>
           {t('detail.summary', {
             start: formatDate(startedAt, DATE_AND_TIME),

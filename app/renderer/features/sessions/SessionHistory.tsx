@@ -22,55 +22,34 @@ type Host = Parameters<typeof openTelnet>[0]
 
 const ROW_PX = 50
 
-export function SessionHistory() {
+interface HistoryToolsProps {
+  search: string
+  onSearch: (search: string) => void
+}
+
+/** For the tool bar of the screen. */
+export function HistoryTools({ search, onSearch }: HistoryToolsProps) {
   const { t } = useTranslation('sessions')
-  const { data, isPending, error, refetch } = useConnectionHistory()
-  const hosts = useHostsById()
-  const [search, setSearch] = useState('')
+  const { data, refetch } = useConnectionHistory()
   const [isConfirming, setConfirming] = useState(false)
-  const entries = useMemo(() => data?.toSorted((a, b) => b.connectedAt - a.connectedAt) ?? [], [data])
-  const query = search.trim()
-  const wanted = query.toLowerCase()
-  const found = entries.filter(
-    ({ label, protocol }) => label.toLowerCase().includes(wanted) || protocol.includes(wanted),
-  )
 
   function clear(): void {
     setConfirming(false)
     invoke('history.clear', { kind: 'connection' }).then(() => refetch(), reportError)
   }
 
-  if (error && !data) return <LoadFailure error={error} onRetry={refetch} />
   return (
     <>
-      <div className="flex shrink-0 items-center justify-between gap-2 px-4 pt-4 pb-2">
-        <SearchField
-          aria-label={t('history.search')}
-          placeholder={t('history.searchPlaceholder')}
-          value={search}
-          onChange={setSearch}
-          className="max-w-80 flex-1"
-        />
-        <Button disabled={entries.length === 0} onClick={() => setConfirming(true)}>
-          {t('history.clear')}
-        </Button>
-      </div>
-      <VirtualList
-        role="list"
-        aria-label={t('history.title')}
-        items={found}
-        estimateSize={ROW_PX}
-        inset={4}
-        loading={isPending}
-        className="flex-1 px-4"
-        empty={
-          <EmptyState
-            icon={<HistoryIcon />}
-            title={entries.length === 0 ? t('history.empty') : t('history.noMatch', { query })}
-          />
-        }
-        renderItem={(entry) => <HistoryRow entry={entry} host={hosts.get(entry.hostId ?? '')} />}
+      <SearchField
+        aria-label={t('history.search')}
+        placeholder={t('history.searchPlaceholder')}
+        value={search}
+        onChange={onSearch}
+        className="w-80"
       />
+      <Button className="ml-auto" disabled={!data?.length} onClick={() => setConfirming(true)}>
+        {t('history.clear')}
+      </Button>
       <ConfirmDialog
         destructive
         open={isConfirming}
@@ -81,6 +60,38 @@ export function SessionHistory() {
         onCancel={() => setConfirming(false)}
       />
     </>
+  )
+}
+
+export function SessionHistory({ search }: Pick<HistoryToolsProps, 'search'>) {
+  const { t } = useTranslation('sessions')
+  const { data, isPending, error, refetch } = useConnectionHistory()
+  const hosts = useHostsById()
+  const entries = useMemo(() => data?.toSorted((a, b) => b.connectedAt - a.connectedAt) ?? [], [data])
+  const query = search.trim()
+  const wanted = query.toLowerCase()
+  const found = entries.filter(
+    ({ label, protocol }) => label.toLowerCase().includes(wanted) || protocol.includes(wanted),
+  )
+
+  if (error && !data) return <LoadFailure error={error} onRetry={refetch} />
+  return (
+    <VirtualList
+      role="list"
+      aria-label={t('history.title')}
+      items={found}
+      estimateSize={ROW_PX}
+      inset={12}
+      loading={isPending}
+      className="flex-1 px-4"
+      empty={
+        <EmptyState
+          icon={<HistoryIcon />}
+          title={entries.length === 0 ? t('history.empty') : t('history.noMatch', { query })}
+        />
+      }
+      renderItem={(entry) => <HistoryRow entry={entry} host={hosts.get(entry.hostId ?? '')} />}
+    />
   )
 }
 

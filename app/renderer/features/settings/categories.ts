@@ -1,9 +1,9 @@
+import { IdCard } from 'lucide-react'
 import type { ComponentType } from 'react'
 import {
   BellIcon,
   DownloadIcon,
   HistoryIcon,
-  HostsIcon,
   InfoIcon,
   KeyboardIcon,
   LockIcon,
@@ -17,6 +17,7 @@ import {
   SparkleIcon,
   SwapIcon,
   UserIcon,
+  icon,
 } from '../../kit/icons.tsx'
 
 const CATEGORY_IDS = [
@@ -58,7 +59,7 @@ export const CATEGORY_ICONS: Record<CategoryId, ComponentType<{ className?: stri
   logs: LogsIcon,
   importExport: SwapIcon,
   backups: HistoryIcon,
-  profiles: HostsIcon,
+  profiles: icon(IdCard),
   about: InfoIcon,
 }
 

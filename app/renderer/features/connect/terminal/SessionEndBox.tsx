@@ -71,7 +71,7 @@ export function SessionEndBox({ pane }: { pane: TerminalPane }) {
               key={place}
               size="sm"
               data-takes-keys={place === 0 || undefined}
-              variant={place === 0 ? 'primary' : action === 'close' ? 'ghost' : 'secondary'}
+              variant={place === 0 ? 'primary' : 'secondary'}
               onClick={() => void effects[action]()}
             >
               {t(action === 'copy' && isCopied ? 'end.copied' : `end.action.${action}`)}

@@ -10,7 +10,7 @@ import { CATEGORY_ICONS, type CategoryId, SHOWN_CATEGORIES } from '../categories
 import type { SearchHit } from './search.ts'
 import { summaries } from './summaries.ts'
 
-const listClass = 'flex min-h-0 flex-1 flex-col gap-0.5 overflow-y-auto p-2'
+const listClass = 'flex min-h-0 flex-1 flex-col gap-0.5 overflow-y-auto px-2 pb-2'
 
 export function CategoryList({ chosen, onChoose }: { chosen: CategoryId; onChoose: (id: CategoryId) => void }) {
   const { t } = useTranslation('settings')

@@ -70,7 +70,7 @@ export function TrashDialog({ pane, onClose }: { pane: PaneModel; onClose: () =>
       onOpenChange={onClose}
       footer={
         <>
-          <Button className="text-danger" disabled={isBusy || items.length === 0} onClick={() => setAsked('all')}>
+          <Button variant="caution" disabled={isBusy || items.length === 0} onClick={() => setAsked('all')}>
             {t('trash.empty')}
           </Button>
           <Button autoFocus variant="primary" onClick={onClose}>

@@ -35,7 +35,7 @@ export function UnfinishedCard({ item }: { item: UnfinishedXfer }) {
       route={{ from: label(src.place), to: label(dst.place), dir: dst.dir, hint: partPath }}
       actions={
         <>
-          <Button size="sm" className="text-danger" onClick={() => setAsking(true)}>
+          <Button size="sm" variant="caution" onClick={() => setAsking(true)}>
             {t('transfers.unfinished.discard')}
           </Button>
           <RequestButton

@@ -39,9 +39,7 @@ export function PackagesDialog({ packages, counts, rows, onClose }: PackagesDial
             <PlusIcon />
             {t('packages.newTitle')}
           </Button>
-          <Button variant="primary" onClick={onClose}>
-            {t('packages.done')}
-          </Button>
+          <Button onClick={onClose}>{t('packages.done')}</Button>
         </>
       }
     >
