@@ -33,7 +33,7 @@ export function SelectionBar({ pane }: { pane: PaneModel }) {
       )}
       <Button
         size="sm"
-        className="text-danger"
+        variant="caution"
         onClick={() => openFileDialog(pane, { kind: 'delete', entries: selectedEntries(pane.state) })}
       >
         {t('common:actions.delete')}

@@ -2,7 +2,9 @@ import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { XferBulkResult } from '#contract/ipc/views/transfers'
 import { Button } from '../../../kit/controls/Button.tsx'
+import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
+import { CloseIcon } from '../../../kit/icons.tsx'
 import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
 import { captionClass, sectionTitleClass } from '../../../kit/styles.ts'
 import {
@@ -65,9 +67,9 @@ function Header() {
         <Button size="sm" disabled={finished === 0} onClick={() => transfers.clearFinished()}>
           {t('transfers.clearFinished')}
         </Button>
-        <Button size="sm" variant="text" onClick={() => setTransfersPanelOpen(false)}>
-          {t('common:actions.close')}
-        </Button>
+        <IconButton size="sm" label={t('common:actions.close')} onClick={() => setTransfersPanelOpen(false)}>
+          <CloseIcon />
+        </IconButton>
       </div>
     </div>
   )

@@ -62,10 +62,12 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
 
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    if (!isShown) return undefined
-    // With the frame's own layout: asked for at once, it would make the page lay itself out twice.
-    const frame = requestAnimationFrame(() => element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
-    return () => cancelAnimationFrame(frame)
+    const strip = element.current?.closest('[role=tablist]')
+    if (!isShown || !strip) return undefined
+    // Told once at the start, with the frame's own layout, and again when the controls beside the tabs take their room.
+    const width = new ResizeObserver(() => element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
+    width.observe(strip)
+    return () => width.disconnect()
   }, [isShown])
 
   return (
