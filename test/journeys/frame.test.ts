@@ -37,6 +37,10 @@ test('the menu opens a second window, which follows what the first one chooses',
       ]
     })
   await expect.poll(look).toEqual(['dark', '#ff8800', 'de', '18px'])
+  await second.getByRole('button', { name: 'Anwendungsmenü' }).click()
+  await second.getByRole('menuitem', { name: 'Datei' }).click()
+  await second.getByRole('menuitem', { name: 'Neues Fenster' }).waitFor()
+  await second.keyboard.press('Escape')
   await invokeIn(page, 'settings.set', { patch: { language: 'en' } })
 })
 

@@ -143,7 +143,7 @@ export async function makeMainProcess(dir: string, { hasKeyring = true, cliDir, 
     chrome: await WindowChrome.decide(desktop, launch),
     sidecar,
     appLog: new AppLogFile(join(dir, 'logs')),
-    loop: new LoopWatch(),
+    loop: new LoopWatch(() => {}),
     cliDir,
     container: { home: dir, protocols: memoryProtocols(), kdf: { secrets: CHEAP_KDF, lock: CHEAP_KDF }, ...options },
   })

@@ -2,12 +2,12 @@ import { execFile } from 'node:child_process'
 import { setImmediate as turn } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
-import { watchLog } from '../../../test/system/log.ts'
+import type { LogRecord } from '#core-model/logger'
 import { LOOP_DELAY_MS, LoopWatch } from './loop-watch.ts'
 
 test('work that holds the loop up is named, also when it has waited first', async () => {
-  const records = watchLog()
-  const watch = new LoopWatch()
+  const records: LogRecord[] = []
+  const watch = new LoopWatch((record) => records.push(record))
   onTestFinished(watch.start())
 
   await watch.track('entities.list', async () => {
@@ -23,7 +23,7 @@ test('the watch does not wake an idle loop', async () => {
   // In a process of its own: here, whatever other tests have left running would wake it.
   const program = `
     import { LoopWatch } from '${new URL('loop-watch.ts', import.meta.url).href}'
-    new LoopWatch().start()
+    new LoopWatch(() => {}).start()
     const turns = () => performance.nodeTiming.uvMetricsInfo.loopCount
     const before = turns()
     setTimeout(() => process.stdout.write(String(turns() - before)), 1000)`

@@ -1,4 +1,4 @@
-import { createLogger } from '#core-model/logger'
+import type { LogSink } from '#core-model/logger'
 
 /** Three frames: from here on a typed key is felt to lag. */
 export const LOOP_DELAY_MS = 50
@@ -7,10 +7,15 @@ const QUIET_MS = 10_000
 
 /** Logs when the event loop was held up, and the named work that was under way then. */
 export class LoopWatch {
-  readonly #logger = createLogger('main')
+  readonly #log: LogSink
   /** How many of each kind of work are under way; 0 for what has ended in this turn. */
   readonly #work = new Map<string, number>()
   #last = { causes: '', at: -Infinity }
+
+  /** Whoever reads the log looks for a delay; on the console of a start it would only be noise. */
+  constructor(log: LogSink) {
+    this.#log = log
+  }
 
   /** Returns the function that ends the watch. */
   start(): () => void {
@@ -41,7 +46,8 @@ export class LoopWatch {
       const causes = [...this.#work.keys()].join(', ') || 'no request: a timer, or a message of the core'
       const at = performance.now()
       if (causes !== this.#last.causes || at - this.#last.at > QUIET_MS) {
-        this.#logger.warn('the event loop was held up', { ms: Math.round(busyMs), causes })
+        const attrs = { ms: Math.round(busyMs), causes }
+        this.#log({ ts: Date.now(), level: 'warn', name: 'main', msg: 'the event loop was held up', attrs })
         this.#last = { causes, at }
       }
     }

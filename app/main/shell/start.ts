@@ -72,7 +72,7 @@ export async function start(launch: Launch): Promise<void> {
       import('../cli/link.ts'),
     ])
     const sidecar = new Sidecar({ binPath: corePath })
-    const loop = new LoopWatch()
+    const loop = new LoopWatch((record) => appLog.write(record))
     loop.start()
     const main = new MainProcess({ launch, desktop, chrome, sidecar, appLog, loop, cliDir: cliDirFor(launch) })
     for (const stop of stopCollecting) stop()
