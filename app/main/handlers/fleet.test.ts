@@ -120,11 +120,12 @@ test('a cancelled push leaves nothing on its hosts, and an end under the lock is
   await container.app.lock.setPin('246810')
   await invoke('push.retry', { pushId, hostIds: [hostId] })
   container.app.lock.lockNow()
-  await eventually(() => !container.files.push.list()[0]!.running)
+  const copy = join(homes[0]!, 'big')
+  await eventually(() => existsSync(copy) && readFileSync(copy).equals(BIG))
   expect(heard('push.state').at(-1)!.running).toBe(true)
   await container.app.lock.unlock('246810')
-  expect(heard('push.state').at(-1)).toMatchObject({ running: false, hosts: { 0: { status: 'done' } } })
-  expect(readFileSync(join(homes[0]!, 'big')).equals(BIG)).toBe(true)
+  await eventually(() => !heard('push.state').at(-1)!.running)
+  expect(heard('push.state').at(-1)).toMatchObject({ hosts: { 0: { status: 'done' } } })
 })
 
 test('a pull makes one archive, whatever the hosts are called, and a retry adds to it', async () => {

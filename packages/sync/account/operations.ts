@@ -52,7 +52,6 @@ const signInOperations = (client: AccountClient) =>
     'auth.signup': async (body) => (await client.api())['auth.signup']({ body }),
     'auth.login': async (body) => (await client.api())['auth.login']({ body }),
     'auth.logout': () => client.logout(),
-    sessionInfo: async () => (await client.api())['auth.session.get'](),
     stepUp: async (proof) => {
       const body = 'passkeyTicket' in proof ? proof : await reauthBody(client, proof)
       return (await client.api())['auth.stepUp']({ body })
