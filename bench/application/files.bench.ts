@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { invokeIn, startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
+import { loaded } from '../../test/application/window-steps.ts'
 import { hostRecords } from '../../test/core/sessions.ts'
 import { makeFolder, startSshServer } from '../../test/servers/sshd.ts'
 import { busyTimer, report } from '../shared/window.ts'
@@ -41,7 +42,7 @@ async function openHost(): Promise<void> {
   const [vault] = await invokeIn(page, 'vaults.list')
   const { key, host } = hostRecords(server, vault!)
   for (const entity of [key, { ...host, label: 'web' }]) await invokeIn(page, 'entities.save', { entity })
-  await page.waitForFunction('window.__velmarchTest?.ready()')
+  await loaded(page)
   await press('Control+Shift+F')
   await page.getByRole('button', { name: /^web/ }).click()
   await page.getByRole('button', { name: 'Trust & Continue' }).click()

@@ -10,6 +10,11 @@ export async function shows(page: Page, text: string | RegExp): Promise<void> {
   await rowsOf(page).locator('> div').filter({ hasText: text }).first().waitFor()
 }
 
+/** Every feature has loaded. A function, not a text: the page's policy lets no text be run again, should this wait. */
+export async function loaded(page: Page): Promise<void> {
+  await page.waitForFunction(() => Reflect.get(globalThis, '__velmarchTest')?.ready())
+}
+
 export async function showHosts(page: Page): Promise<void> {
   await page.getByTestId('sidebar').getByRole('button', { name: 'Hosts', exact: true }).click()
 }
@@ -24,7 +29,7 @@ export async function enterAddress(page: Page, address: string): Promise<void> {
 export async function openLocalShell(page: Page): Promise<void> {
   await showHosts(page)
   // Its key is the terminal feature's, which loads after the first screen.
-  await page.waitForFunction('window.__velmarchTest?.ready()')
+  await loaded(page)
   await page.keyboard.press('Control+L')
   await shows(page, /[$#]/)
 }

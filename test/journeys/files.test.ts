@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright'
 import { afterAll, beforeAll, expect } from 'vitest'
 import { type Application, invokeIn, startApplication } from '../application/application.ts'
+import { loaded } from '../application/window-steps.ts'
 import { hostRecords } from '../core/sessions.ts'
 import { startSlowLine } from '../servers/servers.ts'
 import { type SshServer, WITHOUT_SFTP, homeOf, makeFolder, runOn, startSshServer } from '../servers/sshd.ts'
@@ -78,7 +79,7 @@ async function typeInDialog(text: string): Promise<void> {
 }
 
 test('a host is opened by keyboard, and a folder with odd names is dragged into one of its folders', async () => {
-  await page.waitForFunction('window.__velmarchTest?.ready()')
+  await loaded(page)
   await press('Control+Shift+F')
   await page.getByRole('button', { name: /^web/ }).waitFor()
   await page.keyboard.type('web\n')

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, TEST_PASSPHRASE, invokeIn, startApplication } from '../application/application.ts'
+import { loaded } from '../application/window-steps.ts'
 
 let application: Application
 let second: Page
@@ -45,7 +46,7 @@ test('the menu opens a second window, which follows what the first one chooses',
 })
 
 test('a window runs without a feature that fails to load, and the log names it', async () => {
-  await expect.poll(() => second.evaluate('window.__velmarchTest?.ready()')).toBe(true)
+  await loaded(second)
   expect(await second.evaluate('__velmarchTest.overlays()')).not.toContain('open-link')
   await second.keyboard.press('Control+K')
   await second.getByRole('option', { name: 'Go to Sessions' }).waitFor()
