@@ -70,6 +70,11 @@ const { getState, setState } = useWorkspaceStatus
 
 export const paneStatus = (paneId: string): PaneStatus => getState().panes[paneId] ?? IDLE
 export const usePaneStatus = (paneId: string): PaneStatus => useWorkspaceStatus(({ panes }) => panes[paneId] ?? IDLE)
+/** Only then does its session take what is typed. */
+export const useIsConnected = (paneId: string | undefined): boolean =>
+  useWorkspaceStatus(({ panes }) => panes[paneId ?? '']?.state === 'ready')
+export const useIsAnyConnected = (): boolean =>
+  useWorkspaceStatus(({ panes }) => Object.values(panes).some(({ state }) => state === 'ready'))
 export const paneOfSession = (sessionId: string): string | undefined => getState().sessionToPane[sessionId]
 
 /** A patch that changes nothing tells nobody: this is called for every chunk of output. */

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { LockState } from '#core-model/settings/lock-state'
 import { MIN_PASSPHRASE_LEN, isValidNewPassphrase } from '#core-model/settings/passphrase'
 import { invoke } from '../../bridge.ts'
+import { joinSentences } from '../../format/sentences.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
@@ -12,6 +13,7 @@ import { Input } from '../../kit/controls/Input.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { LockIcon } from '../../kit/icons.tsx'
 import { applyLockState, isProfileInTheWay, useLockState, useProfileState } from '../../state/lock.ts'
+import { useIsAnyConnected } from '../../workspace/status.ts'
 import { Cover } from './Cover.tsx'
 
 const COUNTDOWN_STEP_MS = 250
@@ -19,6 +21,7 @@ const COUNTDOWN_STEP_MS = 250
 export function LockOverlay() {
   const { t } = useTranslation('lock')
   const status = useLockState((state) => state.status)
+  const hasSessions = useIsAnyConnected()
   // The profile overlay comes first. A form beneath it would still take keys.
   const isCovered = useProfileState(isProfileInTheWay)
   if (!status?.locked || isCovered) return null
@@ -31,7 +34,9 @@ export function LockOverlay() {
           <LockIcon className="size-6" />
         </span>
         <h1 className="text-xl font-semibold">{status.hasPin ? t('title') : t('createTitle')}</h1>
-        <p className="text-balance text-muted">{status.hasPin ? t('body') : t('createBody')}</p>
+        <p className="text-balance text-muted">
+          {status.hasPin ? joinSentences(t('body'), hasSessions && t('sessionsRun')) : t('createBody')}
+        </p>
       </header>
       {status.hasPin ? <UnlockForm status={status} /> : <CreatePassphraseForm />}
     </Cover>

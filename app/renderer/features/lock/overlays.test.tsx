@@ -9,6 +9,7 @@ import { registerOverlay } from '../../frame/registry.ts'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
 import { useSettings } from '../../state/settings.ts'
 import { applyAppPalette, applyAppTheme, restoreAppLook } from '../../theme/theme.ts'
+import { patchPane } from '../../workspace/status.ts'
 import '../profile/index.ts'
 import './index.ts'
 
@@ -40,6 +41,13 @@ test('what is typed after a click on the background goes into the field', async 
   await page.getByRole('dialog').click({ position: { x: 20, y: 200 } })
   await userEvent.keyboard('34{Enter}')
   expect(main.asked('lock.unlock')).toEqual([{ pin: '1234' }])
+})
+
+test('only a window with connected sessions says that they go on', async () => {
+  await openWindow({ 'lock.status': () => LOCKED })
+  await expect.element(page.getByText('Unlock Velmarch to continue.')).toBeVisible()
+  patchPane('pane', { state: 'ready' })
+  await expect.element(page.getByText('Unlock Velmarch to continue. Connected sessions stay running.')).toBeVisible()
 })
 
 test('a window that starts under the lock has the look that was chosen', async () => {
