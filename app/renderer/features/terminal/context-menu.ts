@@ -17,7 +17,7 @@ import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.t
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabOfPane } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { setFindPane } from '../../workspace/terminal-ui.ts'
+import { openSidePanel, setFindPane } from '../../workspace/terminal-ui.ts'
 import { splitPane } from './actions.ts'
 
 type Entry =
@@ -63,6 +63,7 @@ function entriesOf(paneId: string): Entry[] {
       onSelect: () => tabOps.movePaneToNewTab(paneId),
     },
     sftpEntry(paneId),
+    { id: 'snippets', label: i18n.t('terminal:side.snippets'), onSelect: () => openSidePanel('snippets') },
     appearanceMenuEntry(paneId),
     smartHighlightMenuEntry(paneId),
     ...notifyEntries(paneId),

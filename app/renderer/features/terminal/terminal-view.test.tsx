@@ -86,6 +86,7 @@ test('the menu tells what is on and what cannot be done, and acts on its own pan
     expect.arrayContaining([
       expect.objectContaining({ id: 'smartHighlight', checked: false }),
       expect.objectContaining({ id: 'moveToNewTab', disabled: true }),
+      expect.objectContaining({ id: 'snippets', label: 'Snippets' }),
     ]),
   )
 })

@@ -15,7 +15,8 @@ import { registeredEntries } from '../../../workspace/session-menu-entries.ts'
 import { paneStatus } from '../../../workspace/status.ts'
 import { tabOps } from '../../../workspace/tab-ops.ts'
 import type { Tab } from '../../../workspace/tabs-store.ts'
-import { setFindPane } from '../../../workspace/terminal-ui.ts'
+import { tabs } from '../../../workspace/tabs.ts'
+import { openSidePanel, setFindPane } from '../../../workspace/terminal-ui.ts'
 import { splitPane } from '../actions.ts'
 import { entry, separator } from './live-entries.ts'
 
@@ -34,6 +35,7 @@ export function sessionMenuEntries(t: TFunction<'terminal'>, pane: TerminalPane,
     entry('find', t('sessionMenu.find'), () => setFindPane(paneId)),
     clear,
     reset,
+    entry('snippets', t('side.snippets'), () => openSnippets(paneId)),
     ...registeredEntries('session', pane),
     separator('s2'),
     share,
@@ -43,6 +45,12 @@ export function sessionMenuEntries(t: TFunction<'terminal'>, pane: TerminalPane,
     separator('s3'),
     { ...entry('close', t('menu.closePane'), () => requestClosePane(paneId)), danger: true },
   ]
+}
+
+/** The side panel works on the pane that has the focus. */
+function openSnippets(paneId: string): void {
+  tabs.focusPane(paneId)
+  openSidePanel('snippets')
 }
 
 /** What the session menu and the tab menu both offer. Without a terminal, all of it is disabled. */
