@@ -6,7 +6,7 @@ import { uiLocale } from '../../i18n/i18n.ts'
 import { useIsAppBlocked } from '../../state/lock.ts'
 import { useResolvedHost } from '../../state/queries.ts'
 import { hostIdOf } from '../../workspace/panes.ts'
-import { useWorkspaceStatus } from '../../workspace/status.ts'
+import { useIsConnected } from '../../workspace/status.ts'
 
 /** Each reading runs a command on the host. */
 const METRICS_INTERVAL_MS = 5000
@@ -20,7 +20,7 @@ export function MetricsStrip({ pane }: PaneSlotProps) {
 /** Reads only while it can be seen: it is drawn for panes on screen alone, and the query rests while the page is hidden. */
 function Readings({ paneId, sessionId }: { paneId: string; sessionId: string }) {
   const { t } = useTranslation('terminal')
-  const isReady = useWorkspaceStatus(({ panes }) => panes[paneId]?.state === 'ready')
+  const isReady = useIsConnected(paneId)
   const isAppBlocked = useIsAppBlocked()
   const { data: reading } = useQuery({
     queryKey: ['metrics.sample', sessionId],

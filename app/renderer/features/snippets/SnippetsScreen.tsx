@@ -10,7 +10,8 @@ import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { useScreenIntent } from '../../state/intents.ts'
 import { openSnippetEditor } from '../../workspace/snippets/editor.ts'
-import { useRunTarget, useTerminalCount } from '../../workspace/snippets/targets.ts'
+import { useRunTarget } from '../../workspace/snippets/targets.ts'
+import { useIsAnyConnected } from '../../workspace/status.ts'
 import {
   type SnippetContext,
   type SnippetsDialog,
@@ -47,7 +48,7 @@ export function SnippetsScreen() {
   const context: SnippetContext = {
     open: setDialog,
     target: useRunTarget(),
-    terminalCount: useTerminalCount(),
+    isAnyConnected: useIsAnyConnected(),
     reveal,
   }
   useScreenIntent('snippets', ({ select }) => reveal(select))

@@ -37,7 +37,8 @@ export interface SnippetContext {
   open: (dialog: SnippetsDialog) => void
   /** The terminal that would get it. */
   target: RunTarget | null
-  terminalCount: number
+  /** Any terminal is connected. */
+  isAnyConnected: boolean
   reveal: (snippetId: string) => void
 }
 
@@ -76,14 +77,14 @@ export function sendingEntries(t: TFunction<['snippets', 'macro']>, snippet: Sni
     movesFocus: true,
     onSelect: () => startSnippet(snippet, action, context),
   })
-  const { target, terminalCount } = context
+  const { target, isAnyConnected } = context
   const paste = entry('paste', t('actions.paste'), !target)
   if (isNote(snippet)) return [paste]
   if (isMacro(snippet)) return [entry('run', t('macro:run'), !target)]
   return [
     entry('run', t('actions.run'), !target),
     paste,
-    entry('runInAll', t('actions.runInAllTabs'), terminalCount === 0),
+    entry('runInAll', t('actions.runInAllTabs'), !isAnyConnected),
     entry('runOnHosts', t('actions.runOnHosts'), false),
   ]
 }

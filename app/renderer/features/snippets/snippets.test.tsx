@@ -142,6 +142,17 @@ test('values are asked for before a run, and the terminal comes to the front; a 
   expect(main.sent('session.write').map(({ data }) => data)).toEqual(['tail -n 100 syslog\r'])
 })
 
+test('a terminal whose session has ended is no place to run a snippet', async () => {
+  const { main, open } = await openSnippets()
+  await open()
+  navigateTo('snippets')
+  await row('Prune').click()
+  await expect.element(page.getByText(/^Run in /).first()).toBeVisible()
+  main.emit('session.state', { sessionId: 's1', state: 'closed' })
+  await expect.element(page.getByText('No terminal to run it in')).toBeVisible()
+  for (const name of ['Run', 'Paste', 'Run in all tabs']) await expect.element(button(name)).toBeDisabled()
+})
+
 test('a package is deleted alone, or with its snippets', async () => {
   const { main } = await openSnippets()
   await button('Manage packages…').click()

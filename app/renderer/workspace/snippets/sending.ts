@@ -59,13 +59,11 @@ export async function runInAllRequest(snippet: Snippet, values: SnippetValues): 
 }
 
 /**
- * From a key or the palette, where nobody can be asked for values: a script that needs some opens the side panel. False
- * when the focus is on no terminal.
+ * From a key or the palette, where nobody can be asked for values: a script that needs some opens the side panel.
  */
-export function sendToFocusedTerminal(snippet: Snippet, mode: SendMode = 'run'): boolean {
+export function sendToFocusedTerminal(snippet: Snippet, mode: SendMode = 'run'): void {
   const pane = tabOps.focusedPane()
-  if (pane?.kind !== 'terminal') return false
+  if (pane?.kind !== 'terminal') return
   if (parseVariables(snippet.script).some((variable) => variable.default === undefined)) openSidePanel('snippets')
   else sendSnippet(snippet, isMacro(snippet) ? 'run' : mode, {}, pane.paneId).catch(notifyError)
-  return true
 }

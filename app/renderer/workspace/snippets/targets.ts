@@ -1,4 +1,5 @@
 import { useShallow } from 'zustand/react/shallow'
+import { useIsConnected } from '../status.ts'
 import { activeTab, useTabsStore } from '../tabs-store.ts'
 
 /** The terminal that a snippet would go to. */
@@ -8,13 +9,11 @@ export interface RunTarget {
 }
 
 export function useRunTarget(): RunTarget | null {
-  return useTabsStore(
+  const focused = useTabsStore(
     useShallow((workspace) => {
       const pane = workspace.panes[activeTab(workspace)?.focusedPaneId ?? '']
       return pane?.kind === 'terminal' ? { paneId: pane.paneId, label: pane.title } : null
     }),
   )
+  return useIsConnected(focused?.paneId) ? focused : null
 }
-
-export const useTerminalCount = (): number =>
-  useTabsStore(({ panes }) => Object.values(panes).filter(({ kind }) => kind === 'terminal').length)

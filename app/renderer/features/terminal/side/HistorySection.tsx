@@ -6,6 +6,7 @@ import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
 import { openDialog } from '../../../workspace/dialogs.ts'
 import { type TerminalPane, hostIdOf } from '../../../workspace/panes.ts'
 import { handleInput, insertText } from '../../../workspace/runtime/input.ts'
+import { useIsConnected } from '../../../workspace/status.ts'
 import { pasteGuard } from '../../../workspace/terminal/paste-guard.ts'
 
 const ROW_HEIGHT = 60
@@ -13,6 +14,7 @@ const ROW_HEIGHT = 60
 /** The commands of the pane's host, the newest first; without a saved host, those of every host. */
 export function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
   const { t } = useTranslation('terminal')
+  const isConnected = useIsConnected(pane?.paneId)
   const hostId = (pane && hostIdOf(pane)) ?? undefined
   const { data: records = [], isPending } = useQuery({
     queryKey: ['entities', 'command_history', 'side', hostId],
@@ -21,7 +23,7 @@ export function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
         .filter((record) => record.type === 'command_history')
         .sort((a, b) => b.executedAt - a.executedAt),
   })
-  const insert = (command: string, run: boolean) => pane && typeCommand(pane.paneId, command, run)
+  const insert = (command: string, run: boolean) => pane && isConnected && typeCommand(pane.paneId, command, run)
 
   return (
     <VirtualList
@@ -39,10 +41,10 @@ export function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
             {command}
           </p>
           <div className="-ml-1.5 flex *:h-6 *:px-1.5 *:text-muted">
-            <Button variant="text" size="sm" disabled={!pane} onClick={() => insert(command, false)}>
+            <Button variant="text" size="sm" disabled={!isConnected} onClick={() => insert(command, false)}>
               {t('snippets.paste')}
             </Button>
-            <Button variant="text" size="sm" disabled={!pane} onClick={() => insert(command, true)}>
+            <Button variant="text" size="sm" disabled={!isConnected} onClick={() => insert(command, true)}>
               {t('snippets.run')}
             </Button>
             <Button variant="text" size="sm" onClick={() => openDialog({ kind: 'saveSnippet', script: command })}>

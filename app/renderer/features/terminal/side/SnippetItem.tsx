@@ -16,6 +16,7 @@ import {
   sendSnippet,
 } from '../../../workspace/snippets/sending.ts'
 import type { RunInAllRequest } from '../../../workspace/snippets/typing.ts'
+import { useIsConnected } from '../../../workspace/status.ts'
 import { VariableFields, defaultValues } from '../../../workspace/snippets/VariableFields.tsx'
 
 interface SnippetItemProps {
@@ -28,12 +29,14 @@ interface SnippetItemProps {
 export function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   const { t } = useTranslation(['terminal', 'macro'])
   const [values, setValues] = useState<SnippetValues>()
+  const isConnected = useIsConnected(pane?.paneId)
+  const target = (isConnected && pane?.paneId) || null
   const { id: snippetId, name, script } = snippet
 
   async function act(action: SendMode | 'runInAll'): Promise<void> {
     if (!values && hasVariables(script)) return setValues(defaultValues(script))
     if (action === 'runInAll') onRunInAll(await runInAllRequest(snippet, values ?? {}))
-    else await sendSnippet(snippet, action, values ?? {}, pane?.paneId ?? null)
+    else await sendSnippet(snippet, action, values ?? {}, target)
     setValues(undefined)
   }
   const acts = (action: SendMode | 'runInAll') => () => void act(action).catch(notifyError)
@@ -54,17 +57,17 @@ export function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
       )}
       <div className="-ml-1.5 flex flex-wrap *:h-6 *:px-1.5">
         {isMacro(snippet) ? (
-          <Button variant="link" size="sm" disabled={!pane} onClick={acts('run')}>
+          <Button variant="link" size="sm" disabled={!target} onClick={acts('run')}>
             {t('macro:run')}
           </Button>
         ) : (
           <>
             {isCommand(snippet) && (
-              <Button variant="link" size="sm" disabled={!pane} onClick={acts('run')}>
+              <Button variant="link" size="sm" disabled={!target} onClick={acts('run')}>
                 {t('snippets.run')}
               </Button>
             )}
-            <Button variant="text" size="sm" disabled={!pane} onClick={acts('paste')}>
+            <Button variant="text" size="sm" disabled={!target} onClick={acts('paste')}>
               {t('snippets.paste')}
             </Button>
             {isCommand(snippet) && (

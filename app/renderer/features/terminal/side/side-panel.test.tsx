@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { newId } from '#core-model/ids'
-import { base } from '../../../../../test/profile/records.ts'
+import { base, snippetIn, vaultWith, viewOf } from '../../../../../test/profile/records.ts'
 import { QUICK, openWorkspace } from '../../../../../test/window/workspace.ts'
 import { runtimes } from '../../../workspace/runtime/runtimes.ts'
 import { openSidePanel } from '../../../workspace/terminal-ui.ts'
@@ -36,4 +36,18 @@ test('a command of the history is pasted or run; one of several lines is never t
   await press('Run', 1)
   await expect.element(page.getByText('Paste 2 lines?')).toBeVisible()
   expect(main.sent('session.write').map(({ data }) => data)).toEqual(['uptime', 'uptime', '\r'])
+})
+
+test("a pane's menu opens the snippets, which run only while its session is connected", async () => {
+  const load = viewOf(snippetIn(vaultWith('owner'), { name: 'Load', script: 'uptime' }))
+  const { main, open } = await openWorkspace({ 'entities.list': ({ type }) => (type === 'snippet' ? [load] : []) })
+  await open()
+  await page.getByRole('button', { name: /^Session menu/ }).click()
+  await page.getByRole('menuitem', { name: 'Snippets' }).click()
+  const run = page.getByRole('complementary').getByRole('button', { name: 'Run', exact: true })
+  await run.click()
+  main.emit('session.state', { sessionId: 's1', state: 'closed' })
+  await expect.element(run).toBeDisabled()
+  await page.getByText('uptime').dblClick()
+  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['uptime\r'])
 })
