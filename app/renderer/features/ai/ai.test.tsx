@@ -160,4 +160,5 @@ test('the down arrow opens the panel at an empty prompt only', async () => {
   const before = written().length
   expect(await opens('')).toBe(true)
   expect(written()).toHaveLength(before)
+  expect(await opens('l{Backspace}')).toBe(true)
 })

@@ -1,6 +1,7 @@
 import { aiState } from '../../workspace/ai/availability.ts'
 import { runAi } from '../../workspace/ai/run.ts'
 import type { TerminalAddon } from '../../workspace/runtime/runtimes.ts'
+import { TypedLine } from '../../workspace/terminal/typed-line.ts'
 
 const ARROW_DOWN = ['\x1b[B', '\x1bOB']
 /** After Enter and Ctrl+C the shell begins a new line. */
@@ -12,7 +13,7 @@ export const emptyPromptAddon: TerminalAddon = {
   order: 25,
   attach({ paneId, ctl }) {
     let isAtPrompt = false
-    let isLineEmpty = true
+    const line = new TypedLine()
     const marks = ctl.raw.parser.registerOscHandler(133, (mark) => {
       isAtPrompt = /^[AB]/.test(mark)
       // It is for the other handlers too.
@@ -20,10 +21,10 @@ export const emptyPromptAddon: TerminalAddon = {
     })
     return {
       onInput(text) {
-        if (ARROW_DOWN.includes(text) && isAtPrompt && isLineEmpty && aiState() === 'ready')
-          return runAi(paneId, 'command')
-        isLineEmpty = ENDS_LINE.test(text)
-        if (isLineEmpty) isAtPrompt = false
+        const isEmptyPrompt = isAtPrompt && line.isKnown && line.text === ''
+        if (ARROW_DOWN.includes(text) && isEmptyPrompt && aiState() === 'ready') return runAi(paneId, 'command')
+        line.feed(text)
+        if (ENDS_LINE.test(text)) isAtPrompt = false
         return false
       },
       dispose: () => marks.dispose(),

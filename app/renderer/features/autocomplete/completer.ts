@@ -12,9 +12,9 @@ import { handleInput } from '../../workspace/runtime/input.ts'
 import { type TerminalRuntime, focusTerminal, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { paneStatus } from '../../workspace/status.ts'
 import { tabs } from '../../workspace/tabs.ts'
+import { MAX_LINE_CHARS, replaceKeys, TypedLine } from '../../workspace/terminal/typed-line.ts'
 import { isEchoed, isFreeAfterCursor } from './echo.ts'
 import { type Suggestion, change, close, show, suggestionsOf } from './state.ts'
-import { MAX_LINE_CHARS, replaceKeys, TypedLine } from './typed-line.ts'
 
 type Answer = InvokeAnswer<'autocomplete.suggest'>
 
