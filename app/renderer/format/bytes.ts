@@ -1,10 +1,8 @@
 import { byteUnit, formatDecimal } from '#core-model/i18n/messages'
 import { uiLocale } from '../i18n/i18n.ts'
-import { DATE, DATE_AND_TIME, MISSING, formatDate } from './dates.ts'
+import { DATE, DATE_AND_TIME, DAY_AND_TIME, MISSING, formatDate } from './dates.ts'
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB', 'PB']
-
-const WITHOUT_YEAR = { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const
 
 /** The size of a file or a transfer: "1.5 KB", "10 KB". */
 export function formatBytes(bytes: number): string {
@@ -33,5 +31,5 @@ export const formatMtime = (ms: number): string => formatDate(ms, DATE_AND_TIME)
 
 /** Day and time within this year, else the date alone. */
 export function formatMtimeShort(ms: number, now = Date.now()): string {
-  return formatDate(ms, new Date(ms).getFullYear() === new Date(now).getFullYear() ? WITHOUT_YEAR : DATE)
+  return formatDate(ms, new Date(ms).getFullYear() === new Date(now).getFullYear() ? DAY_AND_TIME : DATE)
 }

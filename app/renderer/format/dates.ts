@@ -6,7 +6,8 @@ export const MISSING = '—'
 export const DATE = { dateStyle: 'medium' } as const
 export const DATE_AND_TIME = { dateStyle: 'medium', timeStyle: 'short' } as const
 /** For a time that is near: without its year. */
-export const DAY_AND_TIME = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const
+export const DAY_AND_TIME = { day: 'numeric', month: 'short', hour: 'numeric', minute: '2-digit' } as const
+export const TIME = { timeStyle: 'short' } as const
 
 /** Making a format takes a hundred times as long as using it, and a folder has a date in every row. */
 const formats = new WeakMap<Intl.DateTimeFormatOptions, { locale: string; format: Intl.DateTimeFormat }>()
@@ -16,6 +17,15 @@ export function formatDate(ms: number, style: Intl.DateTimeFormatOptions): strin
   if (!(ms > 0) || Number.isNaN(new Date(ms).getTime())) return MISSING
   const locale = uiLocale()
   if (formats.get(style)?.locale !== locale)
-    formats.set(style, { locale, format: new Intl.DateTimeFormat(locale, style) })
+    formats.set(style, {
+      locale,
+      format: new Intl.DateTimeFormat(locale, style.hour ? { ...style, hour: hourStyle(locale) } : style),
+    })
   return formats.get(style)!.format.format(ms)
+}
+
+/** As in the locale's own short time: "1:34 AM", but "01:34" in German. */
+function hourStyle(locale: string): 'numeric' | '2-digit' {
+  const parts = new Intl.DateTimeFormat(locale, TIME).formatToParts(new Date(2000, 0, 1, 1))
+  return parts.some(({ type, value }) => type === 'hour' && value.length > 1) ? '2-digit' : 'numeric'
 }

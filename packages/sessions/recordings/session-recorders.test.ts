@@ -120,6 +120,25 @@ test('a host that comes to ask for recordings takes over the one that the person
   expect(await recorders.stop(terminal.id)).toBe(false)
 })
 
+test('a session that has ended is not being recorded, and its recording goes on when it comes back', async () => {
+  const { open, close, recorders, recordings, sessions } = await start()
+  const terminal = await open()
+  const started = await recorders.start(terminal.id, false)
+  const states: unknown[] = []
+  recorders.onRecording((_, state) => states.push(state))
+  await terminal.type('exit\r')
+  await eventually(() => sessions.info(terminal.id)?.state === 'closed')
+  expect([recorders.recordingOf(terminal.id), states.at(-1)]).toEqual([null, null])
+  await sessions.reconnect(terminal.id)
+  expect(states.at(-1)).toEqual(started)
+  await terminal.type('echo back\r')
+  await terminal.until(/[\r\n]back/)
+  await close(terminal)
+  const [recording, ...others] = await recordings.list()
+  expect(others).toEqual([])
+  expect(castOutput(await text(recordings.cast(recording!.id)))).toMatch(/exit[^]*[\r\n]back/)
+})
+
 test('a full disk ends the recording, and neither the session nor what was recorded', async () => {
   const { open, close, driver, recorders, recordings, failures } = await start({ recordSessions: true })
   const terminal = await open()

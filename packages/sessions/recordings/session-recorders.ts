@@ -77,9 +77,10 @@ export class SessionRecorders {
     return this.#changes.on(listener)
   }
 
+  /** Null also while the session has ended: if it comes back, its recording goes on. */
   recordingOf(sessionId: string): RecordingStateView | null {
     const recording = this.#entries.get(sessionId)?.recorder?.current
-    if (!recording) return null
+    if (!recording || hasEnded(this.#ports.sessions.info(sessionId))) return null
     const { id: recordingId, reason, input } = recording
     return { sessionId, recordingId, reason, input }
   }
@@ -265,6 +266,7 @@ export class SessionRecorders {
       if (entry.wasReady) entry.log?.reconnected(this.#ports.deps.clock())
       entry.wasReady = true
     } else if (IS_DOWN.includes(state)) this.#save(entry)
+    if (entry.recorder) this.#announce(sessionId)
   }
 
   /** Starts what is asked for now, and gives a running recording the stronger reason. */

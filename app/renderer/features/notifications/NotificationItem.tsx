@@ -5,7 +5,7 @@ import {
   type NotificationAction,
   type NotificationRecord,
 } from '#core-model/notifications/notifications'
-import { formatDate } from '../../format/dates.ts'
+import { formatDate, TIME } from '../../format/dates.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
@@ -13,8 +13,6 @@ import { SeverityIcon } from '../../kit/display/SeverityIcon.tsx'
 import { CloseIcon } from '../../kit/icons.tsx'
 import { notifications } from '../../state/notifications.ts'
 import { runNotificationAction } from './actions.ts'
-
-const CLOCK_TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 
 /** A click anywhere on it does the first thing that it offers. */
 export function NotificationItem({ record, onDone }: { record: NotificationRecord; onDone: () => void }) {
@@ -50,7 +48,7 @@ export function NotificationItem({ record, onDone }: { record: NotificationRecor
           )}
           {!read && <Badge>{t('panel.new')}</Badge>}
           <span className="shrink-0 text-xs text-muted">
-            {formatDate(time, CLOCK_TIME)}
+            {formatDate(time, TIME)}
             {count > 1 && ` · ${t('panel.times', { count })}`}
           </span>
         </div>

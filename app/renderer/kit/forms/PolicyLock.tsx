@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { AppliedPolicyMode, PolicyEnforcement, PolicyScopeKind } from '#core-model/policy/policy-catalogue'
 import type { PolicyBlock } from '#core-model/policy/policy-block'
 import { Button } from '../controls/Button.tsx'
-import { formatDate } from '../../format/dates.ts'
+import { DAY_AND_TIME, formatDate } from '../../format/dates.ts'
 import { ChevronIcon, LockIcon } from '../icons.tsx'
 
 export interface PolicyLockItem {
@@ -14,8 +14,6 @@ export interface PolicyLockItem {
   reason?: string
   stricterUntil?: number
 }
-
-const WHEN = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const
 
 export function managedSetting({ teamName, mode = 'locked', reason }: PolicyBlock): PolicyLockItem {
   return { teamName: teamName ?? '', mode, enforcement: 'APP', scope: 'team-data', reason }
@@ -45,7 +43,7 @@ export function PolicyLock({ item }: { item: PolicyLockItem }) {
         </Button>
       </div>
       {stricterUntil !== undefined && (
-        <p className="text-warning">{t('lock.stricterUntil', { when: formatDate(stricterUntil, WHEN) })}</p>
+        <p className="text-warning">{t('lock.stricterUntil', { when: formatDate(stricterUntil, DAY_AND_TIME) })}</p>
       )}
       <div id={id} hidden={!isOpen} className="flex flex-col gap-0.5 pl-4.5">
         {reason && <p className="wrap-anywhere whitespace-pre-wrap">{t('lock.reason', { reason })}</p>}

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatConnectText } from '../../../format/connect.ts'
-import { formatDate } from '../../../format/dates.ts'
+import { formatDate, TIME } from '../../../format/dates.ts'
 import { copyText } from '../../../kit/clipboard.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
@@ -17,8 +17,6 @@ import { leadOn } from '../failure-actions.ts'
 import type { FailedMachine } from '../texts/failure.ts'
 import { type SessionEndAction, sessionEndView } from './session-end.ts'
 
-const CLOCK_TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
-
 /** Over the last screen of a session that is not running: why not, and what can be done. */
 export function SessionEndBox({ pane }: { pane: TerminalPane }) {
   const { t } = useTranslation('connect')
@@ -33,7 +31,7 @@ export function SessionEndBox({ pane }: { pane: TerminalPane }) {
   const isRetrying = view.reason === 'reconnecting'
   const title = formatConnectText(view.title)
   const body = view.body && formatConnectText(view.body)
-  const when = view.endedAt ? t('end.when', { time: formatDate(view.endedAt, CLOCK_TIME) }) : undefined
+  const when = view.endedAt ? t('end.when', { time: formatDate(view.endedAt, TIME) }) : undefined
   const connect = () => reconnect(paneId)
   const effects: Record<SessionEndAction, () => unknown> = {
     connect,
