@@ -46,12 +46,12 @@ export async function encodeFile(
   const view = new DataView(file.buffer)
   file.set(MAGIC)
   let at = MAGIC.length
-  for (const body of bodies) {
+  await mapInSlices(bodies, (body) => {
     view.setUint32(at, body.length)
     view.setUint32(at + 4, crc32(body))
     file.set(body, at + FRAME_HEAD)
     at += FRAME_HEAD + body.length
-  }
+  })
   return file
 }
 

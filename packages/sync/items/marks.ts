@@ -1,5 +1,6 @@
 import type { Entity } from '#core-model/records/entities'
 import type { Store } from '#store/store'
+import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from './context.ts'
 
 /** The newest version of an item that this device has seen, so that no server can bring an older one back. */
@@ -71,6 +72,9 @@ export class Marks {
   }
 
   async #shardOf(itemId: string): Promise<Shard> {
+    // Of thousands of items, nearly all are found in memory, and nothing else would let the event loop turn.
+    const pause = yieldIfOverdue()
+    if (pause) await pause
     const key = shardKey(itemId)
     const known = this.#shards.get(key)
     if (known) return known

@@ -1,5 +1,6 @@
 import type { Vault } from '#core-model/records/entities'
 import type { Store } from '#store/store'
+import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
 import { queueOn } from './item-write.ts'
 import { Marks } from './marks.ts'
@@ -30,8 +31,14 @@ export async function restartVault(store: Store, vaultId: string, source: string
   const marks = new Marks(store)
   await marks.forget(items.map(({ id }) => id))
   await marks.save()
-  const unnumbered = items.filter(({ localOnly }) => !localOnly).map((item) => ({ ...item, seq: undefined }))
-  await queueOn(store, unnumbered, 0)
+  // What no source has numbered waits in the queue already: of a large library, writing it again takes many seconds.
+  const isNumbered = ({ revision, seq, dirty }: StoredRecord) => revision > 0 || seq !== undefined || !dirty
+  const numbered = items.filter((item) => !item.localOnly && isNumbered(item))
+  await queueOn(
+    store,
+    numbered.map((item) => ({ ...item, seq: undefined })),
+    0,
+  )
   await store.cursors.set(vaultId, '0')
 }
 
