@@ -98,6 +98,21 @@ test('with the recovery kit a new device gets all hosts and a new password, and 
   }
 })
 
+test('a recovery kit that the server took is shown, though its answer was lost', async () => {
+  const { proxy, first } = await twoDevices()
+  let isLost = false
+  proxy.on('account.recovery.put', async (_, forward) => {
+    const answer = await forward()
+    if (isLost) return answer
+    isLost = true
+    return undefined
+  })
+  const { printable } = await first.invoke('recovery.create')
+  const { password: _, ...account } = credentials(proxy.url)
+  const third = await computer('third').start()
+  await third.invoke('recovery.recover', { ...account, recoveryKey: printable, newPassword: NEXT })
+})
+
 test('a reset begins again with an empty vault, which syncs', async () => {
   const { proxy, first, second, machines } = await twoDevices()
   await addHost(first, 'old')

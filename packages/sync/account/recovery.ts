@@ -1,7 +1,7 @@
 import { assertNewPassword } from '#core-model/account/account-password'
 import type { AccountStatus } from '#core-model/account/account-records'
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import { assertNoKdfDowngrade } from '#crypto/kdf'
 import {
   deriveRecoveryAuthKey,
@@ -11,6 +11,7 @@ import {
   recoveryKitText,
 } from '#crypto/recovery'
 import type { AccountPort } from '#services/account'
+import { NETWORK } from '../client/errors.ts'
 import type { AccountContext } from './context.ts'
 import { wipeAccountKeys } from './kdf.ts'
 import { wireKey } from './password.ts'
@@ -27,12 +28,16 @@ export async function createRecoveryKit(context: AccountContext) {
   const kit = makeRecoveryKit(crypto, userId, kek)
   try {
     const api = await context.api()
-    await api['account.recovery.put']({
-      body: {
-        authKey: toB64U(authKey),
-        recoveryAuthKey: toB64U(kit.authKey),
-        wrappedKek: toB64U(kit.wrappedKek),
-      },
+    const body = {
+      authKey: toB64U(authKey),
+      recoveryAuthKey: toB64U(kit.authKey),
+      wrappedKek: toB64U(kit.wrappedKek),
+    }
+    const store = () => api['account.recovery.put']({ body })
+    // Only the answer may be lost: the kit before is dead then, and its owner must not be left without this one.
+    await store().catch((error: unknown) => {
+      if (isVelmarchError(error, NETWORK)) return store()
+      throw error
     })
   } finally {
     kit.recoveryKey.fill(0)

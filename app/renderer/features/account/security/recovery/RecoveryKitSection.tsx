@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { messageOf } from '#core-model/errors'
+import { isVelmarchError, messageOf } from '#core-model/errors'
 import { invoke } from '../../../../bridge.ts'
 import { DATE, formatDate } from '../../../../format/dates.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
@@ -24,7 +24,7 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
   const [question, setQuestion] = useState<'replace' | 'disable'>()
   const [running, setRunning] = useState<'create' | 'disable'>()
   const [kit, setKit] = useState<RecoveryKit>()
-  const [isLost, setLost] = useState(false)
+  const [loss, setLoss] = useState<'lost' | 'unanswered'>()
   const isMounted = useMounted()
   const isOn = status?.enabled === true
 
@@ -42,8 +42,9 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
       // Whoever has left the page meanwhile has lost the old kit and never sees the new one.
       if (!isMounted.current) toast({ title: t('recovery.lost'), variant: 'warning' })
       setKit(made)
-      setLost(false)
+      setLoss(undefined)
     } catch (failure) {
+      if (isVelmarchError(failure, 'NETWORK')) setLoss('unanswered')
       toast({ title: t('recovery.createFailed'), description: messageOf(failure), variant: 'error' })
     }
   }
@@ -53,7 +54,7 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
     <>
       <p className="text-muted">{t('recovery.hint')}</p>
       {isKitInvalidated && status && !isOn && <Notice tone="warning">{t('recovery.invalidated')}</Notice>}
-      {isLost && isOn && <Notice tone="warning">{t('recovery.lost')}</Notice>}
+      {loss && isOn && <Notice tone="warning">{t(`recovery.${loss}`)}</Notice>}
       <Group>
         <InfoRow
           label={t('recovery.statusLabel')}
@@ -117,7 +118,7 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
           kit={kit}
           onDone={(isStored) => {
             setKit(undefined)
-            setLost(!isStored)
+            setLoss(isStored ? undefined : 'lost')
           }}
         />
       )}
