@@ -5,7 +5,6 @@ import { useDraft } from '../../../kit/forms/draft.ts'
 import { useFormValidation } from '../../../kit/forms/form-validation.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
-import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import {
@@ -14,6 +13,7 @@ import {
   validatePasswordConfirm,
   validatePasswordPresent,
 } from '../../../validation/fields.ts'
+import { ConfirmPasswordField, NewPasswordField, PasswordField } from '../signed-out/fields.tsx'
 import { RECOVERY_STATUS_KEY } from './recovery/recovery-status.ts'
 
 interface ChangePasswordDialogProps {
@@ -59,28 +59,21 @@ export function ChangePasswordDialog({ onClose, onChanged }: ChangePasswordDialo
       onSubmit={() => form.submit(errors, ['current', 'next', 'confirmation']) && submit()}
       onOpenChange={onClose}
     >
-      <TextField
-        type="password"
-        autoComplete="current-password"
+      <PasswordField
         autoFocus
         label={t('security.oldPassword')}
         help="account.currentPassword"
         {...bind('current')}
         {...form.field('current', errors.current)}
       />
-      <TextField
-        type="password"
-        autoComplete="new-password"
+      <NewPasswordField
         label={t('security.newPassword')}
         help="security.newPassword"
         {...bind('next')}
         {...form.field('next', errors.next)}
       />
-      <TextField
-        type="password"
-        autoComplete="new-password"
+      <ConfirmPasswordField
         label={t('security.confirmPassword')}
-        help="account.confirmPassword"
         {...bind('confirmation')}
         {...form.field('confirmation', errors.confirmation)}
       />

@@ -4,10 +4,9 @@ import { useDraft } from '../../../kit/forms/draft.ts'
 import { useFormValidation } from '../../../kit/forms/form-validation.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
-import { TextField } from '../../../kit/forms/TextField.tsx'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateName, validateNewPassword, validatePasswordConfirm } from '../../../validation/fields.ts'
-import { EmailField, ServerUrlField } from './fields.tsx'
+import { ConfirmPasswordField, DisplayNameField, EmailField, NewPasswordField, ServerUrlField } from './fields.tsx'
 import { useSharedFields } from './shared-fields.ts'
 import type { SignInDialogProps } from './sign-in-dialog.ts'
 
@@ -41,34 +40,9 @@ export function SignupDialog({ shared, onShared, onClose, onConnected }: SignInD
     >
       <ServerUrlField {...account.bind('serverUrl')} />
       <EmailField {...account.bind('email')} />
-      <TextField
-        autoFocus={account.isFilled}
-        label={t('connect.name')}
-        help="account.name"
-        required
-        autoComplete="name"
-        {...bind('name')}
-        {...form.field('name', errors.name)}
-      />
-      <TextField
-        label={t('connect.newPassword')}
-        help="account.newPassword"
-        hint={t('connect.passwordHint')}
-        required
-        type="password"
-        autoComplete="new-password"
-        {...bind('password')}
-        {...form.field('password', errors.password)}
-      />
-      <TextField
-        label={t('connect.confirmPassword')}
-        help="account.confirmPassword"
-        required
-        type="password"
-        autoComplete="new-password"
-        {...bind('repeated')}
-        {...form.field('repeated', errors.repeated)}
-      />
+      <DisplayNameField autoFocus={account.isFilled} {...bind('name')} {...form.field('name', errors.name)} />
+      <NewPasswordField {...bind('password')} {...form.field('password', errors.password)} />
+      <ConfirmPasswordField {...bind('repeated')} {...form.field('repeated', errors.repeated)} />
     </FormDialog>
   )
 }

@@ -4,7 +4,6 @@ import { useDraft } from '../../../kit/forms/draft.ts'
 import { useFormValidation } from '../../../kit/forms/form-validation.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
-import { TextField } from '../../../kit/forms/TextField.tsx'
 import { errorText } from '../../../validation/error-text.ts'
 import {
   validateName,
@@ -14,7 +13,7 @@ import {
 } from '../../../validation/fields.ts'
 import { type SsoTicket, ssoErrorText } from '../browser/sso.ts'
 import { useSecondFactor } from '../second-factor.ts'
-import { CodeField } from './fields.tsx'
+import { CodeField, ConfirmPasswordField, DisplayNameField, NewPasswordField, PasswordField } from './fields.tsx'
 
 interface SsoPasswordDialogProps {
   serverUrl: string
@@ -49,6 +48,7 @@ export function SsoPasswordDialog({ serverUrl, ticket, onConnected, onCancel }: 
     }
     onConnected()
   })
+  const Password = isNew ? NewPasswordField : PasswordField
   return (
     <FormDialog
       open
@@ -62,38 +62,15 @@ export function SsoPasswordDialog({ serverUrl, ticket, onConnected, onCancel }: 
       error={error}
     >
       <p className="text-muted">{t('sso.encryptionHint')}</p>
-      {isNew && (
-        <TextField
-          label={t('connect.name')}
-          help="account.name"
-          required
-          autoComplete="name"
-          {...bind('name')}
-          {...form.field('name', errors.name)}
-        />
-      )}
-      <TextField
+      {isNew && <DisplayNameField {...bind('name')} {...form.field('name', errors.name)} />}
+      <Password
         autoFocus
         label={t('sso.encryptionPassword')}
         help="account.ssoEncryptionPassword"
-        hint={isNew && t('connect.passwordHint')}
-        required
-        type="password"
-        autoComplete={isNew ? 'new-password' : 'current-password'}
         {...bind('password')}
         {...form.field('password', errors.password)}
       />
-      {isNew && (
-        <TextField
-          label={t('connect.confirmPassword')}
-          help="account.confirmPassword"
-          required
-          type="password"
-          autoComplete="new-password"
-          {...bind('repeated')}
-          {...form.field('repeated', errors.repeated)}
-        />
-      )}
+      {isNew && <ConfirmPasswordField {...bind('repeated')} {...form.field('repeated', errors.repeated)} />}
       {secondFactor.isNeeded && <CodeField {...secondFactor.field} />}
     </FormDialog>
   )

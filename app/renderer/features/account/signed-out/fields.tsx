@@ -6,6 +6,8 @@ type BoundProps = Pick<
   TextFieldProps,
   'value' | 'onValueChange' | 'error' | 'onBlur' | 'registerField' | 'autoFocus' | 'readOnly'
 >
+/** For a form that asks in words of its own. */
+type WordingProps = Partial<Pick<TextFieldProps, 'label' | 'help' | 'hint'>>
 
 export function ServerUrlField(props: BoundProps) {
   const { t } = useTranslation('account')
@@ -39,17 +41,52 @@ export function EmailField(props: BoundProps) {
   )
 }
 
-/** The password as it is; a new one is asked for with other words. */
-export function PasswordField(props: BoundProps) {
+export function DisplayNameField(props: BoundProps) {
+  const { t } = useTranslation('account')
+  return <TextField {...props} label={t('connect.name')} help="account.name" required autoComplete="name" />
+}
+
+/** The password as it is. */
+export function PasswordField(props: BoundProps & WordingProps) {
   const { t } = useTranslation('account')
   return (
     <TextField
-      {...props}
       label={t('connect.password')}
       help="account.password"
+      {...props}
       required
       type="password"
       autoComplete="current-password"
+    />
+  )
+}
+
+export function NewPasswordField(props: BoundProps & WordingProps) {
+  const { t } = useTranslation('account')
+  return (
+    <TextField
+      label={t('connect.newPassword')}
+      help="account.newPassword"
+      hint={t('connect.passwordHint')}
+      {...props}
+      required
+      type="password"
+      autoComplete="new-password"
+    />
+  )
+}
+
+/** The new password once more. */
+export function ConfirmPasswordField(props: BoundProps & WordingProps) {
+  const { t } = useTranslation('account')
+  return (
+    <TextField
+      label={t('connect.confirmPassword')}
+      help="account.confirmPassword"
+      {...props}
+      required
+      type="password"
+      autoComplete="new-password"
     />
   )
 }

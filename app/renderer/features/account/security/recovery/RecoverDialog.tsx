@@ -14,7 +14,13 @@ import { errorText } from '../../../../validation/error-text.ts'
 import { errorIf, isBlank, validateNewPassword, validatePasswordConfirm } from '../../../../validation/fields.ts'
 import { type SsoTicket, requiredOrganization, ssoErrorText, useSsoMode } from '../../browser/sso.ts'
 import { useSecondFactor } from '../../second-factor.ts'
-import { CodeField, EmailField, ServerUrlField } from '../../signed-out/fields.tsx'
+import {
+  CodeField,
+  ConfirmPasswordField,
+  EmailField,
+  NewPasswordField,
+  ServerUrlField,
+} from '../../signed-out/fields.tsx'
 import { useSharedFields } from '../../signed-out/shared-fields.ts'
 import type { SignInDialogProps } from '../../signed-out/sign-in-dialog.ts'
 import { RecoverSsoDialog } from './RecoverSsoDialog.tsx'
@@ -137,22 +143,13 @@ export function RecoverDialog({ shared, onShared, onClose, onConnected, onSwitch
         {...bind('recoveryKey')}
         {...form.field('recoveryKey', errors.recoveryKey)}
       />
-      <TextField
-        required
-        type="password"
-        autoComplete="new-password"
+      <NewPasswordField
         label={t('recovery.newPassword')}
-        help="account.newPassword"
-        hint={t('connect.passwordHint')}
         {...bind('newPassword')}
         {...form.field('newPassword', errors.newPassword)}
       />
-      <TextField
-        required
-        type="password"
-        autoComplete="new-password"
+      <ConfirmPasswordField
         label={t('recovery.confirmPassword')}
-        help="account.confirmPassword"
         {...bind('confirmation')}
         {...form.field('confirmation', errors.confirmation)}
       />
