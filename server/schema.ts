@@ -256,6 +256,10 @@ const MIGRATIONS = [
   -- Ids of vaults that are gone, which no other vault may take.
   CREATE TABLE spent_vault_ids (id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;
   `,
+  `
+  -- Of the server: the newest revision that there was, and the one from which it went on.
+  CREATE TABLE starts (last_revision INTEGER NOT NULL, next_revision INTEGER PRIMARY KEY) STRICT;
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {

@@ -15,6 +15,7 @@ import { MailedCodes } from './mail/codes.ts'
 import { Mailer } from './mail/mailer.ts'
 import { ServerSecrets } from './secrets.ts'
 import { startSweeps } from './sweep.ts'
+import { noteStart } from './sync/losses.ts'
 import { Tickets } from './tickets.ts'
 
 /** A client uses it at once. */
@@ -52,6 +53,7 @@ export async function startServer(config: ServerConfig, now: () => number = Date
     mailer: new Mailer(config, limits),
     mailedCodes: new MailedCodes(now),
   }
+  noteStart(context)
   const http = createHttp(context)
   const relay = acceptSockets(context, http.server)
   const sweeps = startSweeps(context, [() => relay.sweep()])

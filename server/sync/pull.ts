@@ -3,6 +3,7 @@ import { type OpenVault, openVaults } from '../access.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { closedByPolicies } from '../teams/policies.ts'
+import { lossesBetween } from './losses.ts'
 import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, toWire } from './items.ts'
 
 /** How far a device has read a vault, and which deletions were forgotten when it read that. */
@@ -26,6 +27,7 @@ export function pull(context: ServerContext, { body, session }: ServerRequest<'s
 
   const items: ItemRow[] = []
   const cursors: Record<string, string> = {}
+  const lost: NonNullable<SyncPullResponse['lost']> = {}
   let room = ANSWER_MAX_LENGTH
   let hasMore = false
   for (const { vault, cursor } of read) {
@@ -45,11 +47,12 @@ export function pull(context: ServerContext, { body, session }: ServerRequest<'s
       // A deletion that was forgotten may have had the newest revision.
       if (!hasMore) revision = vault.revision
     }
-    // Also ahead of the vault, after its database came back from a backup.
     cursors[vault.id] = `${vault.floor}.${revision}`
+    const losses = revision > cursor.revision ? lossesBetween(context, cursor.revision, revision) : []
+    if (losses.length > 0) lost[vault.id] = losses
     if (revision < vault.revision) hasMore = true
   }
-  return { items: items.map(toWire), cursors, hasMore }
+  return { items: items.map(toWire), cursors, hasMore, lost }
 }
 
 function parseCursor(text: string, { floor }: OpenVault): Cursor {

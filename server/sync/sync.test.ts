@@ -43,7 +43,7 @@ test('what one device pushes, the other pulls page by page, and then nothing mor
     hasMore = page.hasMore
   }
   expect(seen).toEqual(changes.map(({ id }) => id))
-  expect(await pull(other, cursor)).toEqual({ items: [], cursors: { [other.vault.id]: cursor }, hasMore: false })
+  expect(await pull(other, cursor)).toMatchObject({ items: [], cursors: { [other.vault.id]: cursor }, hasMore: false })
 
   await push(other, [changeIn(ada, { id: seen[0]!, baseRevision: results[0]!.revision, deleted: true, data: null })])
   expect((await pull(ada, cursor)).items).toMatchObject([{ id: seen[0], deleted: true, data: null }])

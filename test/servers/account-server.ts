@@ -31,8 +31,9 @@ export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
     /** The server's clock alone moves. */
     advance: (ms: number) => void (ahead += ms),
     sweep: () => server.sweep(),
-    restart: async () => {
+    restart: async (whileDown = () => {}) => {
       await server.close()
+      whileDown()
       server = await start()
       // Connections that ended with the server are noticed at their next use.
       while (!(await fetch(`${config.url}/healthz`).catch(() => null))?.ok);

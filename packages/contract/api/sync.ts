@@ -28,7 +28,16 @@ export const PULL_LIMIT = 1000
 
 export const SyncPullBody = z.object({ cursors: Cursors, limit: z.int().min(1).max(PULL_LIMIT).optional() })
 export type SyncPullBody = z.infer<typeof SyncPullBody>
-export const SyncPullResponse = z.object({ items: z.array(ItemWire), cursors: Cursors, hasMore: z.boolean() })
+export const SyncPullResponse = z.object({
+  items: z.array(ItemWire),
+  cursors: Cursors,
+  hasMore: z.boolean(),
+  /**
+   * By vault. The server may have come back from a backup: it has lost what the device holds of a revision between two
+   * of these.
+   */
+  lost: z.record(Id, z.array(z.object({ after: RevisionString, before: RevisionString }))).optional(),
+})
 export type SyncPullResponse = z.infer<typeof SyncPullResponse>
 
 export const PUSH_LIMIT = 500

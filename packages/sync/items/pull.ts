@@ -15,7 +15,7 @@ import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions,
 import { deleteFromSync, itemWrite, putFromServer, type ServedVersion } from './item-write.ts'
 import { backfillMarks, isBelowMark, isRollback, type Mark } from './marks.ts'
 import { clearQuarantine, idList, quarantine, quarantined, SYNC_ROLLBACK } from './quarantine.ts'
-import { restartMovedVaults } from './source.ts'
+import { queueLost, restartMovedVaults } from './source.ts'
 
 const logger = createLogger('core-sync:pull')
 
@@ -162,6 +162,7 @@ async function storePage(
   await context.write(async (store) => {
     await applyServed(context, store, vaults, served, report)
     for (const { vault, unseen } of answered) {
+      await queueLost(store, vault, page.lost?.[vault.id] ?? [])
       await store.cursors.set(vault.id, page.cursors[vault.id]!)
       if (!unseen) continue
       if (!page.hasMore) await planMissing(store, unseen)

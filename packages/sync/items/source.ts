@@ -1,9 +1,16 @@
+import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
+import { logUploadedMetaKey } from '#core-model/terminal/session-log'
+import type { SyncPullResponse } from '#contract/api/sync'
 import type { Store } from '#store/store'
+import { filterInSlices } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
+import { plannedDeletions } from './held.ts'
 import { queueOn } from './item-write.ts'
 import { Marks } from './marks.ts'
+
+const logger = createLogger('core-sync')
 
 /** By vault: what gave the revisions of its items. */
 const SOURCES = 'sync.sources'
@@ -40,6 +47,25 @@ export async function restartVault(store: Store, vaultId: string, source: string
     0,
   )
   await store.cursors.set(vaultId, '0')
+}
+
+/** What the server had and has lost goes to it again, unless it has just told of a deletion. */
+export async function queueLost(
+  store: Store,
+  { id: vaultId, permission }: Vault,
+  ranges: NonNullable<SyncPullResponse['lost']>[string],
+): Promise<void> {
+  if (ranges.length === 0 || permission === 'view') return
+  const gone = new Set((await plannedDeletions(store)).map(({ id }) => id))
+  const isLost = ({ id, revision, dirty, localOnly }: StoredRecord) =>
+    ranges.some(({ after, before }) => revision > Number(after) && revision < Number(before)) &&
+    !(dirty || localOnly || gone.has(id))
+  const lost = await filterInSlices(await store.listItems({ vaultId }), isLost)
+  if (lost.length === 0) return
+  logger.warn('the server has lost items, which are sent again', { vaultId, count: lost.length })
+  await queueOn(store, lost)
+  // Their content goes again after the next start.
+  for (const { id, type } of lost) if (type === 'session_log') await store.meta.set(logUploadedMetaKey(id), null)
 }
 
 async function setSource(store: Store, vaultId: string, source: string): Promise<void> {

@@ -1,6 +1,7 @@
 import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
+import { isLongSyncPassphrase, MIN_PASSPHRASE } from '#core-model/account/sync-passphrase'
 import { invoke } from '../../../bridge.ts'
 import { DATE, formatDate } from '../../../format/dates.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
@@ -13,9 +14,6 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { textByCode } from '../error-text.ts'
-
-/** In characters. Only the first device is asked for so much: the others type what it has chosen. */
-const MIN_PASSPHRASE = 12
 
 const ERROR_TEXTS = {
   FOLDER_UNAVAILABLE: 'account:folder.unavailable',
@@ -41,7 +39,7 @@ export function SetupDialog({ onClose }: { onClose: () => void }) {
 
   function passphraseError() {
     if (passphrase === '') return t('folder.required')
-    return !isJoining && Array.from(passphrase).length < MIN_PASSPHRASE && t('folder.tooShort', { min: MIN_PASSPHRASE })
+    return !isJoining && !isLongSyncPassphrase(passphrase) && t('folder.tooShort', { min: MIN_PASSPHRASE })
   }
 
   const acts = {
