@@ -61,7 +61,7 @@ test('an account that needs its password syncs once it has it; its policies hold
 test('a sign-out ends the account once, and is no revocation', async () => {
   const { app, steps, heard } = await signedIn(false)
   await app.account.logout()
-  expect(steps).toEqual(['made', 'start', 'init', 'stop', 'made', 'follow'])
+  expect(steps).toEqual(['made', 'init', 'start', 'follow', 'stop', 'made', 'follow'])
   expect([app.sync, heard]).toEqual([null, []])
 })
 

@@ -30,7 +30,7 @@ interface Profile {
   context: ServiceContext
   guard: SyncGuard
   sync: SyncFactory | undefined
-  folderSync: FolderSyncFactory | undefined
+  folderSync: FolderSyncFactory
   readPolicies(): Promise<void>
   /** Sync has turned the account's data into local data. */
   readEverything(): Promise<void>
@@ -42,12 +42,12 @@ interface Profile {
 /** Decides when account sync and folder sync run: the first while an account is signed in, the second while none is. */
 export class AccountLink {
   readonly account
+  readonly folderSync: FolderSyncPort
   readonly #profile: Profile
   readonly #events = new Emitter<[AccountEvent]>(logger.warn, 'account event listener failed')
   readonly #states = new Emitter<[SyncState]>(logger.warn, 'sync state listener failed')
   #port: SyncPort | undefined
   #stopListening: (() => void) | undefined
-  #folderSync: FolderSyncPort | undefined
   #syncState = AT_REST
   #held = new Set<string>()
   #isActive = false
@@ -69,15 +69,15 @@ export class AccountLink {
       },
       onAccountEvent: (listener: (event: AccountEvent) => void) => this.#events.on(listener),
     })
+    const { context, guard } = profile
+    const signedIn = async () => (await this.account.status()).mode === 'account'
+    this.folderSync = profile.folderSync({ ...context, guard, signedIn })
+    this.folderSync.onState((state) => !this.#isActive && this.#tellState(state))
   }
 
   /** Null while account sync does not run. */
   get sync(): SyncPort | null {
     return (this.#isActive && this.#port) || null
-  }
-
-  get folderSync(): FolderSyncPort | undefined {
-    return this.#folderSync
   }
 
   get syncState(): SyncState {
@@ -89,25 +89,21 @@ export class AccountLink {
   }
 
   async open(): Promise<void> {
-    const { context, guard, folderSync } = this.#profile
-    this.#held = await heldVaultIds(context)
+    this.#held = await heldVaultIds(this.#profile.context)
     this.#createPort()
     // Only now: without the account's port every team would count as unavailable.
     await this.#profile.readPolicies()
+    await this.folderSync.init()
     const { mode, locked } = await this.account.status()
     if (mode === 'account' && !locked) await this.startSync()
     else if (locked) this.#tellState({ status: 'error', error: 'PASSWORD_CHANGED', pending: 0 })
-    const signedIn = async () => (await this.account.status()).mode === 'account'
-    this.#folderSync = folderSync?.({ ...context, guard, signedIn })
-    this.#folderSync?.onState((state) => !this.#isActive && this.#tellState(state))
-    await this.#folderSync?.init()
   }
 
   async startSync(): Promise<void> {
     if (!this.#port || this.#isActive) return
     this.#isActive = true
     this.#port.start()
-    await this.#folderSync?.follow()
+    await this.folderSync.follow()
   }
 
   async handleAccountEnded(code = 'DEVICE_REVOKED'): Promise<void> {
@@ -137,7 +133,7 @@ export class AccountLink {
     this.#isActive = false
     this.#stopListening?.()
     await sync?.stop()
-    await this.#folderSync?.close()
+    await this.folderSync.close()
   }
 
   #createPort(): void {
@@ -147,11 +143,11 @@ export class AccountLink {
       ...{ ...context, guard },
       onWipe: (code) => this.handleAccountEnded(code),
       whileSigningIn: async (step) => {
-        await this.#folderSync?.pause()
+        await this.folderSync.pause()
         try {
           return await step()
         } finally {
-          await this.#folderSync?.follow()
+          await this.folderSync.follow()
         }
       },
     })
@@ -197,6 +193,6 @@ export class AccountLink {
     this.#profile.onEnded(code)
     // Last: what was told of the account goes with it, and this must stay.
     if (code !== null) this.#tellState({ status: 'error', error: code, pending: 0 })
-    await this.#folderSync?.follow()
+    await this.folderSync.follow()
   }
 }

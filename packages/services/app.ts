@@ -35,13 +35,13 @@ export interface AppOpenOptions extends StoreOptions {
   platform: string
   /** The secrets file is sealed by a passphrase, which is then the app lock's as well. */
   secretStoreFallback: boolean
-  importer?: ImporterPort
+  importer: ImporterPort
   parseKey?: KeyParser
   signCert?: CertSigner
   /** Without it the profile keeps none. */
   snapshots?: SnapshotOptions
   sync?: SyncFactory
-  folderSync?: FolderSyncFactory
+  folderSync: FolderSyncFactory
   clipboard?: PlatformClipboard
   lockKdf?: KdfCost
   backupKdf?: KdfCost
@@ -169,7 +169,7 @@ export class VelmarchApp {
     return this.#accountEnds.on(listener)
   }
 
-  get folderSync(): FolderSyncPort | undefined {
+  get folderSync(): FolderSyncPort {
     return this.#link.folderSync
   }
 

@@ -13,7 +13,7 @@ import { hostOf, loadResolveSnapshot } from './hosts.ts'
 import { blocksPlaintext, keepsItemsInTeam } from './vault-policy.ts'
 
 interface ExportOptions {
-  importer: ImporterPort | undefined
+  importer: ImporterPort
   backupKdf: KdfCost | undefined
   /** Awaited before a restore writes anything. */
   beforeOverwrite: () => Promise<unknown>
@@ -36,12 +36,12 @@ export class ExportService {
 
   async sshConfig(selection: HostSelection = {}): Promise<string> {
     const source = await this.#source(selection)
-    return this.#writer.toSshConfig(source)
+    return this.#options.importer.toSshConfig(source)
   }
 
   async csv(selection: HostSelection = {}): Promise<string> {
     const source = await this.#source(selection)
-    return this.#writer.toCsv(source)
+    return this.#options.importer.toCsv(source)
   }
 
   async snippetsJson({ vaultId, ids }: { vaultId?: string | undefined; ids?: string[] | undefined }): Promise<string> {
@@ -92,12 +92,6 @@ export class ExportService {
     )
     if (payload.device !== undefined) await device?.(payload.device)
     return report
-  }
-
-  get #writer(): ImporterPort {
-    if (!this.#options.importer)
-      throw new VelmarchError('NOT_AVAILABLE', 'This build writes no files for other programs')
-    return this.#options.importer
   }
 
   async #source({ vaultId, keyPath }: HostSelection): Promise<ExportSource> {

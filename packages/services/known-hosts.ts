@@ -1,6 +1,5 @@
 import { hash } from 'node:crypto'
 import { fromB64 } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { ImportDraft, ImportReport, ImportWarning } from '#core-model/records/import-records'
 import { assertWritable, getVault } from './vault-rules.ts'
@@ -17,16 +16,15 @@ export interface KnownHostsReport {
 
 export class KnownHostService {
   readonly #entities: EntityService
-  readonly #importer: ImporterPort | undefined
+  readonly #importer: ImporterPort
 
-  constructor(entities: EntityService, importer: ImporterPort | undefined) {
+  constructor(entities: EntityService, importer: ImporterPort) {
     this.#entities = entities
     this.#importer = importer
   }
 
   async importFile(content: string, vaultId: string): Promise<ImportReport> {
     assertWritable(await getVault(this.#entities.context, vaultId))
-    if (!this.#importer) throw new VelmarchError('NOT_AVAILABLE', 'This build reads no known_hosts files')
     const draft = await this.#importer.parse('known_hosts', { content }, async () => null)
     const { created, skipped, warnings } = await commitKnownHosts(this.#entities, draft.knownHosts, vaultId)
     return {

@@ -3,8 +3,11 @@ import { newId } from '#core-model/ids'
 import { NO_POLICIES, type PolicyKey, type PolicyValue } from '#core-model/policy/policy-catalogue'
 import type { KdfCost } from '#crypto/kdf'
 import { createSodiumProvider } from '#crypto/sodium'
+import { coreImport } from '#import/importer'
 import { type AppOpenOptions, VelmarchApp } from '#services/app'
 import { openNodeSqlite } from '#store/driver'
+import { createFolderSyncPort } from '#sync/folder/controller'
+import { nodeFolderIo } from '../../app/main/folder-sync/node-folder.ts'
 
 export const crypto = await createSodiumProvider()
 
@@ -24,6 +27,8 @@ export function openApp(path = ':memory:', options: Partial<AppOpenOptions> = {}
     platform: 'linux',
     secretStoreFallback: false,
     lockKdf: CHEAP_KDF,
+    importer: coreImport,
+    folderSync: createFolderSyncPort({ deviceName: 'test', openFolder: nodeFolderIo, kdfCost: CHEAP_KDF }),
     ...options,
   })
 }

@@ -2,7 +2,6 @@ import { SaveGrants } from '#sessions/save-grants'
 import { CliBridge } from '../cli/bridge.ts'
 import { CompletionSessions } from '../completion/sessions.ts'
 import { FileServices } from '../files/services.ts'
-import { FolderSync } from '../folder-sync/folder-sync.ts'
 import { createCloudSync } from '../import/cloud.ts'
 import { SshConfigLink } from '../import/ssh-config-link.ts'
 import { DesktopNotifications } from '../notifications/notifications.ts'
@@ -30,7 +29,6 @@ export class AppContainer extends ProfileLifecycle {
   readonly cli = new CliBridge(this, this.snippets)
   readonly sshConfig = new SshConfigLink(this)
   readonly cloud = createCloudSync(this)
-  readonly folderSync = new FolderSync(this)
   readonly notifications = new DesktopNotifications(this)
   readonly shares = new Shares(this, this.notifications)
 

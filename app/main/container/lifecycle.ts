@@ -203,6 +203,7 @@ export class ProfileLifecycle implements ProfileContext {
         events.emit('sync.state', state)
         void this.#emitter.emit('syncState', state)
       }),
+      app.folderSync.onStatus((status) => events.emit('folderSync.status', status)),
       app.onAccountEnded((code) => {
         events.emit('settings.changed', rendererSettings(app.settings.get()))
         events.emit('lock.state', this.lockStatus())

@@ -62,7 +62,7 @@ export interface AppContainerOptions {
   fetch: typeof fetch
   /** Without it the profile has no account. */
   createSync?: SyncFactory
-  createFolderSync?: FolderSyncFactory
+  createFolderSync: FolderSyncFactory
 
   /** Each in place of the cost that its service has by itself. */
   kdf?: { secrets?: KdfCost; lock?: KdfCost; backup?: KdfCost; folderSync?: KdfCost }

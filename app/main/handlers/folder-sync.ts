@@ -9,26 +9,25 @@ const grantOf = (path: string): string => `folder-sync:${path}`
 
 export function registerFolderSyncHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
   const { saveGrants } = container
-  const folderSync = () => container.folderSync.port
 
-  router.handle('folderSync.status', () => folderSync().status())
+  router.handle('folderSync.status', () => container.app.folderSync.status())
   router.handle('folderSync.choose', async (_, { senderId }) => {
     const [chosen] = (await shell.showOpenDialog(senderId, { directory: true })).paths
     if (chosen === undefined) return NONE_CHOSEN
     const path = await sharedFolderOf(chosen)
-    const inspection = await folderSync().inspect(path)
+    const inspection = await container.app.folderSync.inspect(path)
     saveGrants.grant(senderId, grantOf(path))
     return { canceled: false, path, ...inspection }
   })
   router.handle('folderSync.enable', async ({ path, passphrase }, { senderId }) => {
     const grant = saveGrants.take(senderId, grantOf(path))
     try {
-      return await folderSync().enable({ location: path, label: path, passphrase })
+      return await container.app.folderSync.enable({ location: path, label: path, passphrase })
     } catch (error) {
       // The next try needs no new dialog.
       saveGrants.grant(senderId, grant)
       throw error
     }
   })
-  router.handle('folderSync.disable', () => folderSync().disable())
+  router.handle('folderSync.disable', () => container.app.folderSync.disable())
 }

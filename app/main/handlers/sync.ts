@@ -7,12 +7,12 @@ export function registerSyncHandlers(router: Router, container: AppContainer): v
   router.handle('sync.summary', () => container.app.syncSummary())
   router.handle('sync.now', async () => {
     const { sync, account, folderSync } = container.app
-    if (!sync && folderSync?.isOn) return folderSync.syncNow()
+    if (!sync && folderSync.isOn) return folderSync.syncNow()
     if (!sync) throw new VelmarchError('LOCAL_ONLY', 'Not signed in: nothing to sync')
     return account.syncNow()
   })
   router.handle('sync.resolveHeld', ({ choice }) => {
     const { sync, account, folderSync } = container.app
-    return !sync && folderSync?.isOn ? folderSync.resolveHeld(choice) : account.resolveHeld(choice)
+    return !sync && folderSync.isOn ? folderSync.resolveHeld(choice) : account.resolveHeld(choice)
   })
 }

@@ -20,7 +20,7 @@ const MAX_PREVIEWS = 16
 export type KeyParser = (file: { path: string; content: string }) => Promise<KeyMaterial>
 
 interface ImportOptions {
-  importer: ImporterPort | undefined
+  importer: ImporterPort
   parseKey: KeyParser | undefined
   /** Awaited before saved hosts are replaced. */
   beforeReplace: () => Promise<unknown>
@@ -42,10 +42,9 @@ export class ImportService {
     input: ImportInput,
     { vaultId, readFile }: { vaultId?: string; readFile?: ReadFile } = {},
   ): Promise<ImportPreview> {
-    const { importer } = this.#options
-    if (!importer) throw new VelmarchError('NOT_AVAILABLE', 'This build reads no files of other programs')
     const held = new Map(Object.entries(input.files ?? {}))
-    const draft = await importer.parse(kind, input, async (path) => held.get(path) ?? readFile?.(path) ?? null)
+    const read: ReadFile = async (path) => held.get(path) ?? readFile?.(path) ?? null
+    const draft = await this.#options.importer.parse(kind, input, read)
 
     const preview = { previewId: newId(), draft, conflicts: await findConflicts(this.#entities, draft, vaultId) }
     this.#previews.set(preview.previewId, preview)
