@@ -73,6 +73,10 @@ export function numbered(panes: Panes, base: string, kind: Pane['kind'], except?
   return title
 }
 
+/** Of a saved host's terminal. The tmux session that it joins tells it from the host's others. */
+export const hostTerminalTitle = (label: string, tmuxSession?: string): string =>
+  tmuxSession ? `${label} · ${tmuxSession}` : label
+
 export const baseTitle = (title: string): string => title.replace(NUMBER_SUFFIX, '')
 
 export function hostIdOf(pane: Pane): string | null {

@@ -9,6 +9,7 @@ import {
   baseTitle,
   clonePane,
   hostIdOf,
+  hostTerminalTitle,
   numbered,
   sessionIdOf,
   terminalPane,
@@ -76,9 +77,9 @@ export const tabs = {
   },
 
   /** After a host's label has changed. Each pane keeps its number. */
-  retitleHost(hostId: string, terminalTitle: string, sftpTitle: string): void {
+  retitleHost(hostId: string, label: string, sftpTitle: string): void {
     const panes = allPanes().flatMap((pane): Pane[] => {
-      const base = pane.kind === 'terminal' ? terminalTitle : sftpTitle
+      const base = pane.kind === 'terminal' ? hostTerminalTitle(label, pane.spec.tmuxSession) : sftpTitle
       const title = base + pane.title.slice(baseTitle(pane.title).length)
       if (hostIdOf(pane) !== hostId || title === pane.title) return []
       return [pane.kind === 'terminal' ? { ...pane, title, spec: { ...pane.spec, title: base } } : { ...pane, title }]

@@ -9,6 +9,7 @@ import { Spinner } from '../../../kit/icons.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
+import { hostTerminalTitle } from '../../../workspace/panes.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { NameDialog, type Naming } from './NameDialog.tsx'
@@ -42,7 +43,8 @@ export function TmuxPickerDialog({ host, onClose }: HostsDialogProps<'tmux'>) {
 
   function attach(tmuxSession: string): void {
     onClose()
-    tabs.openSession({ target: place, protocol: 'ssh', title: `${host.label} · ${tmuxSession}`, tmuxSession })
+    const title = hostTerminalTitle(host.label, tmuxSession)
+    tabs.openSession({ target: place, protocol: 'ssh', title, tmuxSession })
   }
 
   const actions: TmuxActions = { attach, change, askForName, askToEnd }
