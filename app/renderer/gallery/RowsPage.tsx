@@ -5,6 +5,7 @@ import { FormSection } from '../kit/forms/FormSection.tsx'
 import { FLAT_ROW_HEIGHT, FlatRow } from '../kit/screens/FlatRow.tsx'
 import { ListRow } from '../kit/screens/ListRow.tsx'
 import { ListSkeleton } from '../kit/screens/ListSkeleton.tsx'
+import { Table } from '../kit/screens/Table.tsx'
 import { VirtualList } from '../kit/screens/VirtualList.tsx'
 import { HOSTS, MENU } from './samples.ts'
 import { Specimens } from './Specimen.tsx'
@@ -46,6 +47,22 @@ export function RowsPage() {
               <span className="flex-1 truncate">{host.label}.log</span>
               <span className="font-mono text-sm text-muted">{host.address}</span>
             </FlatRow>
+          )}
+        />
+      </FormSection>
+      <FormSection title="Table">
+        <Table
+          label="Inventory"
+          columns="grid-cols-2"
+          headings={['Host', 'Address']}
+          rows={HOSTS.slice(0, 5)}
+          renderCells={({ label, address }) => (
+            <>
+              <span role="cell">{label}</span>
+              <span role="cell" className="font-mono text-sm">
+                {address}
+              </span>
+            </>
           )}
         />
       </FormSection>

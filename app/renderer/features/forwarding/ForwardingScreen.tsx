@@ -135,8 +135,7 @@ export function ForwardingScreen() {
       />
       {editing && (
         <RuleEditor
-          // The newest record, so that a save keeps what has changed elsewhere.
-          rule={editing === 'new' ? undefined : (rows.find(({ row }) => row.id === editing.id)?.row.rule ?? editing)}
+          rule={editing === 'new' ? undefined : editing}
           hosts={editing === 'new' ? writableHosts : hosts}
           onClose={() => setEditing(undefined)}
           onSaved={(ruleId) => {

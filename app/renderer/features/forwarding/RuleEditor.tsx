@@ -1,8 +1,9 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { newRecord } from '#core-model/base'
 import { messageOf } from '#core-model/errors'
-import { newId } from '#core-model/ids'
 import { invoke } from '../../bridge.ts'
+import { editedFields } from '../../kit/forms/draft.ts'
 import { EditorPanel } from '../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { useDefaultFormMode } from '../../kit/forms/form-mode.ts'
@@ -12,7 +13,7 @@ import { FullForm } from '../../kit/forms/FullForm.tsx'
 import { useSubmit } from '../../kit/forms/submit.ts'
 import { Wizard, type WizardStep } from '../../kit/forms/Wizard.tsx'
 import { toast } from '../../kit/layers/toast.ts'
-import { useViewOnly } from '../../state/entities.ts'
+import { updateEntity, useViewOnly } from '../../state/entities.ts'
 import {
   type RuleDraft,
   emptyRuleDraft,
@@ -50,11 +51,14 @@ export function RuleEditor({ rule, hosts, onSaved, onClose }: RuleEditorProps) {
   const fields = ruleFieldsFromDraft(draft)
 
   async function store(): Promise<string> {
-    const now = Date.now()
-    const base =
-      rule ?? (host && ({ type: 'port_forward_rule', id: newId(), vaultId: host.vaultId, createdAt: now } as const))
-    if (!base) throw new Error(t('errors.hostRequired'))
-    return (await invoke('entities.save', { entity: { ...base, ...fields, updatedAt: now } })).id
+    if (rule) {
+      const edited = editedFields(fields, ruleFieldsFromDraft(initial))
+      await updateEntity(rule, (newest) => ({ ...newest, ...edited }))
+      return rule.id
+    }
+    if (!host) throw new Error(t('errors.hostRequired'))
+    const entity = { ...newRecord(host.vaultId, Date.now()), type: 'port_forward_rule' as const, ...fields }
+    return (await invoke('entities.save', { entity })).id
   }
 
   const { submit, isBusy, error } = useSubmit(!viewOnly, async () => {

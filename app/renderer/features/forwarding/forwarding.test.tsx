@@ -98,3 +98,17 @@ test('a new rule goes into the vault of the one host that can be edited, and a r
   expect(entity).toMatchObject({ label: 'socks', kind: 'dynamic', bindPort: 1081, hostId: web.id, vaultId: own.id })
   expect(entity).not.toHaveProperty('destHost')
 })
+
+test('an edit of a rule keeps what another device has changed meanwhile', async () => {
+  const main = await openRules({
+    'entities.get': () => viewOf({ ...database, destHost: 'db.internal' }),
+    'entities.save': ({ entity }) => viewOf(entity) as never,
+  })
+  await row('database').click()
+  await button('Edit').click()
+  await page.getByLabelText('Local port', { exact: true }).fill('5555')
+  await button('Save').click()
+  await expect
+    .poll(() => main.asked('entities.save').map(({ entity }) => entity))
+    .toMatchObject([{ id: database.id, bindPort: 5555, destHost: 'db.internal' }])
+})

@@ -17,3 +17,10 @@ export function useDraft<Values extends object>(initial: Values) {
     }),
   }
 }
+
+/** What was edited. The store may have every other field newer than the form. */
+export function editedFields<Fields extends object>(fields: Fields, initial: Partial<Fields>): Partial<Fields> {
+  const edited: Partial<Fields> = {}
+  for (const name in fields) if (fields[name] !== initial[name]) edited[name] = fields[name]
+  return edited
+}

@@ -12,9 +12,7 @@ import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
-import { FLAT_ROW_HEIGHT } from '../../../kit/screens/FlatRow.tsx'
-import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
-import { captionClass } from '../../../kit/styles.ts'
+import { Table } from '../../../kit/screens/Table.tsx'
 import { useConnectionHistory, useVaults } from '../../../state/entities.ts'
 import { useTeamPolicy } from '../../../state/team-policy.ts'
 import { lastUsedByHostId } from '../model/sorting.ts'
@@ -22,7 +20,6 @@ import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { type InventoryRow, inventoryCsv, inventoryRows } from './inventory.ts'
 
 const COLUMNS = ['host', 'os', 'version', 'arch', 'lastSeen'] as const
-const ROW_CLASS = 'grid h-control-sm grid-cols-[1fr_7rem_4.5rem_6.5rem_10.5rem] items-center gap-3 px-3 *:truncate'
 
 export function InventoryDialog({ library: { hosts }, onClose }: HostsDialogProps<'inventory'>) {
   const { t } = useTranslation(['hosts', 'common'])
@@ -50,41 +47,21 @@ export function InventoryDialog({ library: { hosts }, onClose }: HostsDialogProp
       {count > 0 && (
         <Notice>{team ? t('inventory.leftOut', { count, team }) : t('inventory.leftOutTeams', { count })}</Notice>
       )}
-      <div
-        role="table"
-        aria-label={title}
-        aria-rowcount={rows.length + 1}
-        className="flex min-h-0 flex-col rounded-lg border"
-      >
-        {/* The same gutter as the rows have keeps the columns in line. */}
-        <div
-          role="row"
-          aria-rowindex={1}
-          className={cn(ROW_CLASS, captionClass, 'shrink-0 overflow-hidden border-b [scrollbar-gutter:stable]')}
-        >
-          {COLUMNS.map((column) => (
-            <span key={column} role="columnheader">
-              {t(`inventory.col.${column}`)}
-            </span>
-          ))}
-        </div>
-        <VirtualList
-          role="rowgroup"
-          tabIndex={0}
-          className="h-auto max-h-128 select-text [scrollbar-gutter:stable]"
-          items={rows}
-          estimateSize={FLAT_ROW_HEIGHT}
-          renderItem={(row, index) => <Row row={row} number={index + 2} />}
-        />
-      </div>
+      <Table
+        label={title}
+        columns="grid-cols-[1fr_7rem_4.5rem_6.5rem_10.5rem]"
+        headings={COLUMNS.map((column) => t(`inventory.col.${column}`))}
+        rows={rows}
+        renderCells={(row) => <Cells row={row} />}
+      />
     </Dialog>
   )
 }
 
-function Row({ row: { label, address, os, version, arch, lastSeen }, number }: { row: InventoryRow; number: number }) {
+function Cells({ row: { label, address, os, version, arch, lastSeen } }: { row: InventoryRow }) {
   const { t } = useTranslation('hosts')
   return (
-    <div role="row" aria-rowindex={number} className={cn(ROW_CLASS, 'hover:bg-hover')}>
+    <>
       <span role="cell" title={`${label} ${address}`}>
         <span className="mr-1 font-semibold">{label}</span>{' '}
         <span className="font-mono text-sm text-muted">{address}</span>
@@ -101,7 +78,7 @@ function Row({ row: { label, address, os, version, arch, lastSeen }, number }: {
       <span role="cell" className="text-muted tabular-nums">
         {lastSeen === null ? t('inventory.never') : formatDate(lastSeen, DATE_AND_TIME)}
       </span>
-    </div>
+    </>
   )
 }
 

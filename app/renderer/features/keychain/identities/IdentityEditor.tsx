@@ -5,7 +5,7 @@ import { invoke } from '../../../bridge.ts'
 import type { IdentityView } from '../../../keys/key-facts.ts'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
+import { editedFields, useDraft } from '../../../kit/forms/draft.ts'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { useFormValidation } from '../../../kit/forms/form-validation.ts'
@@ -65,16 +65,8 @@ export function IdentityEditor({
       ...(removePassword ? { password: null } : password && { password }),
     }
     if (identity) {
-      // A field left alone keeps what another window or device has put there meanwhile.
-      const isUntouched = (name: 'label' | 'username' | 'keyId') => fields[name] === identity[name]
-      const merged = (newest: IdentityView) => ({
-        ...newest,
-        ...fields,
-        ...(isUntouched('label') && { label: newest.label }),
-        ...(isUntouched('username') && { username: newest.username }),
-        ...(isUntouched('keyId') && { keyId: newest.keyId }),
-      })
-      await updateEntity(identity, merged, { approve: true })
+      const edited = editedFields(fields, identity)
+      await updateEntity(identity, (newest) => ({ ...newest, ...edited }), { approve: true })
       return identity.id
     }
     const entity = { ...newRecord(vaultId!, Date.now()), type: 'identity' as const, ...fields }

@@ -5,6 +5,7 @@ import type { SnippetKind } from '#core-model/snippets/snippets'
 import { formatAccelerator } from '../../../commands/accelerators.ts'
 import { shortcutPlatform } from '../../../commands/shortcuts.ts'
 import { invoke } from '../../../bridge.ts'
+import { editedFields } from '../../../kit/forms/draft.ts'
 import { reportError } from '../../../kit/layers/toast.ts'
 import { newPersonalRecord, updateEntity } from '../../../state/entities.ts'
 import { currentSettings, patchSettings } from '../../../state/settings.ts'
@@ -86,11 +87,7 @@ export async function saveDraft(
   return id
 
   async function change(stored: Snippet): Promise<string> {
-    const edited = Object.fromEntries(
-      (Object.keys(texts) as (keyof typeof texts)[]).flatMap((field) =>
-        texts[field] === initial[field] ? [] : [[field, texts[field]]],
-      ),
-    )
+    const edited = editedFields(texts, initial)
     const update = (newest: Snippet): Snippet => {
       if (kind === initial.kind) return { ...newest, ...edited }
       const { kind: _, ...plain } = newest

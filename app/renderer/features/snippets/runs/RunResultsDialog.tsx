@@ -10,16 +10,12 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
-import { FLAT_ROW_HEIGHT } from '../../../kit/screens/FlatRow.tsx'
-import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
-import { captionClass } from '../../../kit/styles.ts'
+import { Table } from '../../../kit/screens/Table.tsx'
 import { HostOutput } from './HostOutput.tsx'
 import { type RunHost, failedCount, progressText } from './progress.ts'
 import { askForRun, useFleetRuns } from './store.ts'
 
-const COLUMNS = ['host', 'status', 'exit', 'time', 'output', 'actions'] as const
-const ROW_CLASS =
-  'grid h-control-sm grid-cols-[minmax(5rem,1fr)_8.5rem_5.5rem_3.5rem_minmax(0,1.5fr)_7.5rem] items-center gap-3 px-3 *:truncate'
+const COLUMNS = ['host', 'status', 'exit', 'time', 'output'] as const
 
 /** Host by host, how a run goes and what it printed. Closing it leaves the run going. */
 export function RunResultsDialog({ runId, onClose }: { runId: string; onClose: () => void }) {
@@ -66,46 +62,27 @@ function Results({ run, onShow, onClose }: ResultsProps) {
   return (
     <Dialog open onOpenChange={onClose} size="xl" title={title} description={progressText(t, run)} footer={footer}>
       {again.error && <p className="text-danger">{again.error}</p>}
-      <div
-        role="table"
-        aria-label={title}
-        aria-rowcount={hosts.length + 1}
-        className="flex min-h-0 flex-col rounded-lg border"
-      >
-        {/* The same gutter as the rows have keeps the columns in line. */}
-        <div
-          role="row"
-          aria-rowindex={1}
-          className={cn(ROW_CLASS, captionClass, 'shrink-0 overflow-hidden border-b [scrollbar-gutter:stable]')}
-        >
-          {COLUMNS.map((column) => (
-            <span key={column} role="columnheader" title={t(`fleetRun.col.${column}`)}>
-              {column === 'actions' ? (
-                <span className="sr-only">{t('fleetRun.col.actions')}</span>
-              ) : (
-                t(`fleetRun.col.${column}`)
-              )}
-            </span>
-          ))}
-        </div>
-        <VirtualList
-          role="rowgroup"
-          tabIndex={0}
-          className="h-auto max-h-112 select-text [scrollbar-gutter:stable]"
-          items={hosts}
-          estimateSize={FLAT_ROW_HEIGHT}
-          renderItem={(host, index) => <Row host={host} number={index + 2} onShow={onShow} />}
-        />
-      </div>
+      <Table
+        label={title}
+        columns="grid-cols-[minmax(5rem,1fr)_8.5rem_5.5rem_3.5rem_minmax(0,1.5fr)_7.5rem]"
+        headings={[
+          ...COLUMNS.map((column) => t(`fleetRun.col.${column}`)),
+          <span key="actions" className="sr-only">
+            {t('fleetRun.col.actions')}
+          </span>,
+        ]}
+        rows={hosts}
+        renderCells={(host) => <Cells host={host} onShow={onShow} />}
+      />
     </Dialog>
   )
 }
 
-function Row({ host, number, onShow }: { host: RunHost; number: number; onShow: (hostId: string) => void }) {
+function Cells({ host, onShow }: { host: RunHost; onShow: (hostId: string) => void }) {
   const { t } = useTranslation('snippets')
   const { hostId, label, status, error, exitCode, durationMs, preview } = host
   return (
-    <div role="row" aria-rowindex={number} className={cn(ROW_CLASS, 'hover:bg-hover')}>
+    <>
       <span role="cell" title={label} className="font-semibold">
         {label}
       </span>
@@ -136,7 +113,7 @@ function Row({ host, number, onShow }: { host: RunHost; number: number; onShow: 
           </Button>
         )}
       </span>
-    </div>
+    </>
   )
 }
 
