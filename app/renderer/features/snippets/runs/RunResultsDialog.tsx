@@ -4,10 +4,13 @@ import type { FleetRunView } from '#contract/ipc/views/fleet'
 import { invoke } from '../../../bridge.ts'
 import { HOST_MARKS } from '../../../fleet/marks.tsx'
 import { MISSING } from '../../../format/dates.ts'
+import { labelled } from '../../../format/labelled.ts'
 import { uiLocale } from '../../../i18n/i18n.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
+import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
+import { ChevronIcon } from '../../../kit/icons.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { Table } from '../../../kit/screens/Table.tsx'
@@ -64,7 +67,7 @@ function Results({ run, onShow, onClose }: ResultsProps) {
       {again.error && <p className="text-danger">{again.error}</p>}
       <Table
         label={title}
-        columns="grid-cols-[minmax(5rem,1fr)_8.5rem_5.5rem_3.5rem_minmax(0,1.5fr)_7.5rem]"
+        columns="grid-cols-[minmax(0,1.25fr)_8.5rem_5.5rem_3.5rem_minmax(0,1fr)_1.75rem]"
         headings={[
           ...COLUMNS.map((column) => t(`fleetRun.col.${column}`)),
           <span key="actions" className="sr-only">
@@ -106,11 +109,11 @@ function Cells({ host, onShow }: { host: RunHost; onShow: (hostId: string) => vo
             (durationMs !== null && <span className="font-sans text-muted">{t('fleetRun.noOutput')}</span>)}
         </span>
       )}
-      <span role="cell" className="text-right">
+      <span role="cell">
         {(preview.length > 0 || error) && (
-          <Button variant="link" size="sm" className="px-1" onClick={() => onShow(hostId)}>
-            {t('fleetRun.show')} <span className="sr-only">{label}</span>
-          </Button>
+          <IconButton size="sm" label={labelled(t('fleetRun.show'), label)} onClick={() => onShow(hostId)}>
+            <ChevronIcon />
+          </IconButton>
         )}
       </span>
     </>
