@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fromB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import type { TrustedStatement } from '#crypto/checker/accept'
 import { authorizeChange } from '#crypto/checker/check'
 import { canonicalDraft, verifierRev } from '#crypto/checker/drafts'
@@ -9,6 +9,7 @@ import {
   signAnyTeamStatement,
   type TeamStatement,
   teamStatementHash,
+  type TeamStatementWire,
 } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
@@ -58,14 +59,43 @@ export async function post(state: TrustState, draft: TeamStatement): Promise<boo
   state.heads.set(teamId, head)
   state.atLatest.add(teamId)
   const listed = new Set(head.statement.members.map((member) => member.userId))
-  await state.update(teamId, ({ restorable }) => ({
+  await state.update(teamId, ({ restorable, signedHere }) => ({
     ...{ ...fieldsOf(chain, now), statement: signed, accepted: true, problem: null, keyChange: null, refused: null },
+    signedHere: newest([...signedHere, signed]),
     ...(restorable && {
       restorable: Object.fromEntries(Object.entries(restorable).filter(([member]) => !listed.has(member))),
     }),
   }))
   await recordHead(state, teamId, head)
   return true
+}
+
+/**
+ * Posts once more what this device signed last, for a server that came back from a backup. Whether the server then has
+ * the team's head.
+ */
+export async function giveBack(state: TrustState, { signed: head, statement }: TrustedStatement): Promise<boolean> {
+  const { teamId } = statement
+  let hasHead = false
+  for (const signed of state.record(teamId).signedHere) {
+    try {
+      await state.ports.api['teams.statements.post']({ params: { id: teamId }, body: signed })
+      hasHead = signed.signature === head.signature
+    } catch (error) {
+      // It has this one, lacks one before it, or went on from there with another.
+      if (!isVelmarchError(error) || ![EPOCH_TAKEN, 'TEAM_CHANGE_NOT_ALLOWED'].includes(error.code)) throw error
+    }
+  }
+  return hasHead
+}
+
+/** A day's work on a team fits, and the record stays small. */
+const SIGNED_KEPT = { count: 32, characters: 512 * 1024 }
+
+function newest(signed: readonly TeamStatementWire[]): TeamStatementWire[] {
+  let characters = 0
+  const isTooMuch = ({ body }: TeamStatementWire) => (characters += body.length) > SIGNED_KEPT.characters
+  return signed.slice(signed.findLastIndex(isTooMuch) + 1).slice(-SIGNED_KEPT.count)
 }
 
 /** Whether every device will take the draft, asked before anything is signed. */

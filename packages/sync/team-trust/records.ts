@@ -85,6 +85,8 @@ const chainFields = {
 export const TeamRecord = z.object({
   teamId: z.string(),
   statement: TeamStatementWire.nullable().default(null),
+  /** The latest that this device signed, the oldest first: a server that comes back from a backup lacks them. */
+  signedHere: z.array(TeamStatementWire).default([]),
   accepted: z.boolean().default(false),
   /** Accepted because it was in use before teams were signed. */
   migrated: z.boolean().default(false),

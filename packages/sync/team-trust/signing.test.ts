@@ -110,15 +110,21 @@ test('a server that shows each device of the owner a chain of its own is found o
   await expect(amend(second.get(), teamId, rename('Ops'))).rejects.toMatchObject(withheld)
 })
 
-test('a server that came back from a backup is told from another device that was faster', async () => {
+test('a server that came back from a backup gets what it lost from the device that signed it', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const { teamId } = await createSignedTeam(ada)
   const device = await trustOf(server.url, ada)
-  await amend(device.get(), teamId, rename('Operations'))
+  for (const name of ['Operations', 'Administration']) await amend(device.get(), teamId, rename(name))
+  const other = await trustOf(server.url, await signInAgain(server, ada))
+  await currentStatement(other.get(), teamId)
   const database = new DatabaseSync(join(server.data, 'velmarch.db'))
   database.exec('DELETE FROM statements WHERE epoch > 2')
   database.close()
+
   const lost = { code: 'TEAM_STATEMENTS_WITHHELD' }
-  await expect(amend(device.get(), teamId, rename('Administration'))).rejects.toMatchObject(lost)
+  await expect(amend(other.get(), teamId, rename('Ops'))).rejects.toMatchObject(lost)
+  device.restart()
+  await amend(device.get(), teamId, rename('Platform'))
+  expect(await currentStatement(other.get(), teamId)).toMatchObject({ name: 'Platform', epoch: 5 })
 })

@@ -9,7 +9,7 @@ import { notOwner, withheld } from './chain.ts'
 import { ownsLocally } from './evidence.ts'
 import { signFirst } from './first-signing.ts'
 import { fingerprintOf } from './member-keys.ts'
-import { authorizeOwn, EPOCH_TAKEN, mustBeUpToDate, post, signerOf } from './posting.ts'
+import { authorizeOwn, EPOCH_TAKEN, giveBack, mustBeUpToDate, post, signerOf } from './posting.ts'
 import type { Me, TrustState } from './state.ts'
 import { readTeam } from './team-reading.ts'
 
@@ -73,7 +73,8 @@ export async function signNext(
     for (let attempt = 0; attempt < attempts; attempt++) {
       const head = await signedHead(state, teamId, me)
       // Nobody was faster: it shows nothing newer, and refuses what follows. It may have come back from a backup.
-      if (head && head.hash === refusedAfter) throw withheld("The server has lost the team's newest signed member list")
+      if (head && head.hash === refusedAfter && !(await giveBack(state, head)))
+        throw withheld("The server has lost the team's newest signed member list")
       refusedAfter = head?.hash
       const draft = await make(head, me)
       // Each of these steps takes a while on a long list, and every key press waits for this thread.
