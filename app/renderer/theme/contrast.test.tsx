@@ -12,6 +12,7 @@ const HOVERED = ['bg-surface-hover', ...PLAIN.map((ground) => `${ground} bg-hove
 const NEEDS: [ratio: number, marks: string[], grounds: string[]][] = [
   [4.5, ['text-text', 'text-muted', 'text-subtle'], [...PLAIN, ...HOVERED, 'bg-primary-surface']],
   [4.5, ['text-on-primary'], ['bg-primary', 'bg-danger']],
+  [4.5, ['text-danger'], [...PLAIN, 'bg-primary-surface']],
   // The frame of a control, and the highlight of a menu.
   [3, ['border-control', 'bg-primary', 'bg-danger'], PLAIN],
   [1.12, ['bg-hover'], PLAIN],
