@@ -65,7 +65,7 @@ export function ListRow(props: ListRowProps) {
     <RowMenu
       items={menu}
       label={props.menuLabel}
-      moreClassName={cn('size-control-sm', !trailing && !isDense && 'mt-0.5 self-start')}
+      moreClassName={cn('size-control-sm', !trailing && !isDense && '-mt-1 self-start')}
       rowProps={rowProps}
       selected={selected}
       className={className}

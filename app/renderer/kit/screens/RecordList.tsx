@@ -142,6 +142,25 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
   const failure = source.error && <LoadFailure error={source.error} onRetry={source.refetch} />
   const body = (
     <>
+      <VirtualList
+        ref={scroller}
+        role="listbox"
+        tabIndex={0}
+        aria-label={label}
+        aria-multiselectable={selectionTexts !== undefined}
+        aria-activedescendant={nav.cursor === null ? undefined : rowDomId(nav.cursor)}
+        {...{ [`data-${name}-list`]: '' }}
+        className="flex-1 px-4"
+        inset={12}
+        overscan={2}
+        items={rows}
+        estimateSize={rowHeight + GAP}
+        loading={source.isPending}
+        empty={!list.isEmpty ? nothingFound : (failure ?? (clearFilters ? nothingFound : empty))}
+        renderItem={drawRow}
+        onClick={({ target, currentTarget }) => target === currentTarget && nav.clear()}
+      />
+      {/* Below the rows: above, it would move the next one away from under the pointer. */}
       {selectionTexts && selected.length > 1 && (
         <SelectionBar
           label={selectionTexts.bar}
@@ -161,24 +180,6 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
           )}
         </SelectionBar>
       )}
-      <VirtualList
-        ref={scroller}
-        role="listbox"
-        tabIndex={0}
-        aria-label={label}
-        aria-multiselectable={selectionTexts !== undefined}
-        aria-activedescendant={nav.cursor === null ? undefined : rowDomId(nav.cursor)}
-        {...{ [`data-${name}-list`]: '' }}
-        className="flex-1 px-4"
-        inset={12}
-        overscan={2}
-        items={rows}
-        estimateSize={rowHeight + GAP}
-        loading={source.isPending}
-        empty={!list.isEmpty ? nothingFound : (failure ?? (clearFilters ? nothingFound : empty))}
-        renderItem={drawRow}
-        onClick={({ target, currentTarget }) => target === currentTarget && nav.clear()}
-      />
     </>
   )
   return (

@@ -17,7 +17,7 @@ export function SelectionBar({ label, count, clearLabel, onClear, children }: Se
     <div
       role="toolbar"
       aria-label={label}
-      className="flex flex-wrap items-center gap-2 border-b bg-surface px-3 py-1.5"
+      className="flex flex-wrap items-center gap-2 border-t bg-surface px-3 py-1.5"
     >
       <IconButton size="sm" label={clearLabel} onClick={onClear}>
         <CloseIcon />
