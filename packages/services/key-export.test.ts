@@ -36,7 +36,6 @@ test('a key whose team policy is unknown stays', async () => {
   state.policies = { teams: [], personalOptIn: [], unavailable: [team.teamId!] }
   await app.policy.refresh()
 
-  expect(await app.keys.exportRule(key!.id)).toMatchObject({ encrypted: false, block: { unavailable: true } })
   const leaving = app.keys.exportPrivate(key!.id, { reencrypt: async (text) => text })
   await expect(leaving).rejects.toMatchObject({ code: 'POLICY_UNAVAILABLE' })
 })

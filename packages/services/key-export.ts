@@ -1,6 +1,6 @@
 import type { SshKey } from '#core-model/keys/credentials'
 import type { Vault } from '#core-model/records/entities'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { VelmarchError } from '#core-model/errors'
 import { effective } from '#core-model/policy/policy'
 import { type PolicyBlock, teamValue } from '#core-model/policy/policy-block'
 import type { DevicePolicies, PolicyKey } from '#core-model/policy/policy-catalogue'
@@ -9,7 +9,7 @@ import type { EntityService } from './context.ts'
 import { policyOfVault } from './vault-policy.ts'
 
 /** In which forms a private key may leave. */
-export interface KeyExportRule {
+interface KeyExportRule {
   encrypted: boolean
   plaintext: boolean
   block: PolicyBlock | null
@@ -21,7 +21,6 @@ interface ExportRequest {
 }
 
 const EVERYTHING: KeyExportRule = { encrypted: true, plaintext: true, block: null }
-const NOTHING: KeyExportRule = { encrypted: false, plaintext: false, block: null }
 
 /** Decides whether the private half of a key may leave the application, and hands it out. */
 export class KeyExportService {
@@ -33,19 +32,9 @@ export class KeyExportService {
     this.#policies = policies
   }
 
-  async exportRule(keyId: string): Promise<KeyExportRule> {
-    const { key, vault } = await this.#load(keyId)
-    if (key.keyType === 'hardware' || vault?.permission === 'view') return NOTHING
-    try {
-      return this.#policyRule(vault)
-    } catch (error) {
-      if (!isVelmarchError(error, 'POLICY_UNAVAILABLE') || !vault?.teamId) throw error
-      return { ...NOTHING, block: { teamId: vault.teamId, teamName: null, key: 'items.copyOut', unavailable: true } }
-    }
-  }
-
   async exportPrivate(id: string, { passphrase, reencrypt }: ExportRequest): Promise<string> {
-    const { key, vault } = await this.#load(id)
+    const key = await keyById(this.#entities, id)
+    const vault = (await this.#entities.context.store.listVaults()).find((other) => other.id === key.vaultId)
     if (key.keyType === 'hardware') throw validationError('A hardware-bound key never leaves the device', { id })
     if (vault?.permission === 'view') {
       const message = 'You have view access to this vault, so its private keys cannot be exported'
@@ -65,19 +54,13 @@ export class KeyExportService {
     return text.endsWith('\n') ? text : `${text}\n`
   }
 
-  async #load(id: string): Promise<{ key: SshKey; vault: Vault | undefined }> {
-    const key = await keyById(this.#entities, id)
-    const vaults = await this.#entities.context.store.listVaults()
-    return { key, vault: vaults.find((vault) => vault.id === key.vaultId) }
-  }
-
   #policyRule(vault: Vault | undefined): KeyExportRule {
     if (!vault?.teamId || vault.permission === 'owner') return EVERYTHING
     const { teamId } = vault
     const policy = policyOfVault(this.#entities.context, vault)
     const blockOf = (key: PolicyKey) => teamValue(this.#policies(), teamId, key)?.block ?? null
     if (effective(policy, 'items.copyOut')?.value === 'sameTeamOnly')
-      return { ...NOTHING, block: blockOf('items.copyOut') }
+      return { encrypted: false, plaintext: false, block: blockOf('items.copyOut') }
     if (effective(policy, 'export.plaintext')?.value === 'blocked')
       return { encrypted: true, plaintext: false, block: blockOf('export.plaintext') }
     return EVERYTHING

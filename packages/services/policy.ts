@@ -49,10 +49,6 @@ export class PolicyService {
     return this.#settings.policyFor(scope)
   }
 
-  async scopeOfVault(vaultId: string): Promise<PolicyScope> {
-    return policyScope([(await this.#listVaults()).find(({ id }) => id === vaultId)])
-  }
-
   /** The settings that teams manage, whether or not that reaches the member's own data. */
   locks(): PolicyLockView[] {
     const [own, ownKeys] = [this.#settings.own(), this.#settings.ownKeys()]

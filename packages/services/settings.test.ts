@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import type { DevicePolicyItem } from '#core-model/policy/policy-catalogue'
+import { type DevicePolicyItem, policyScope } from '#core-model/policy/policy-catalogue'
 import type { Settings } from '#core-model/settings/settings'
 import { LOCAL_SHORTCUT_IDS } from '#core-model/settings/shortcuts'
 import type { SyncedSettings } from '#core-model/settings/synced-settings'
@@ -123,7 +123,6 @@ test("a team's lock caps a setting, its suggestion fills one that was never chos
 test("while policies cannot be read, a team's data is refused and the member's own is not", async () => {
   const { app, team, personal } = await openProfile(undefined, { policies: undefined })
   await app.policy.refresh()
-  const [teamScope, ownScope] = [await app.policy.scopeOfVault(team.id), await app.policy.scopeOfVault(personal.id)]
-  expect(() => app.settings.for(teamScope)).toThrow('could not be read')
-  expect(app.policy.effectiveFor(ownScope)).toEqual({})
+  expect(() => app.settings.for(policyScope([team]))).toThrow('could not be read')
+  expect(app.policy.effectiveFor(policyScope([personal]))).toEqual({})
 })

@@ -37,10 +37,10 @@ test('a core that dies is started again', async () => {
   const sidecar = new Sidecar({ binPath: '', spawn: shell(SHORT_LIVED), backoffMs: [1] })
   const first = await sidecar.client()
   const crash = new Promise<Error | undefined>((resolve) => sidecar.onCrash(resolve))
-  const restart = new Promise((resolve) => sidecar.onRestart(resolve))
   await expect(first.request('fs.roots', {})).rejects.toMatchObject({ code: 'INTERNAL' })
   expect((await crash)?.message).toBe('velmarch-core exited with exit code 9: broken')
-  expect(await restart).not.toBe(first)
+  await expect.poll(() => sidecar.running).toBe(true)
+  expect(await sidecar.client()).not.toBe(first)
   await sidecar.stop()
 })
 

@@ -24,7 +24,6 @@ export class Sidecar {
   readonly #options: Required<SidecarOptions>
   readonly #logger = createLogger('sidecar')
   readonly #crashes = new Emitter<[error?: Error]>(this.#logger.warn, 'sidecar listener threw')
-  readonly #restarts = new Emitter<[CoreClient]>(this.#logger.warn, 'sidecar listener threw')
   #current: Promise<CoreClient> | undefined
   /** The latest, greeted or not. */
   #client: CoreClient | undefined
@@ -72,11 +71,6 @@ export class Sidecar {
   /** Called when a running core ends without being stopped. */
   onCrash(callback: (error?: Error) => void): () => void {
     return this.#crashes.on(callback)
-  }
-
-  /** Called with the new client after each restart. */
-  onRestart(callback: (client: CoreClient) => void): () => void {
-    return this.#restarts.on(callback)
   }
 
   async stop(): Promise<void> {
@@ -128,7 +122,7 @@ export class Sidecar {
   async #restart(): Promise<void> {
     this.#restartTimer = undefined
     try {
-      this.#restarts.emit(await this.client())
+      await this.client()
     } catch (error) {
       if (this.#isStopped) return
       this.#logger.error('velmarch-core restart failed', { error: String(error) })

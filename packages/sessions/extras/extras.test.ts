@@ -143,25 +143,25 @@ describe('at the first prompt', () => {
   })
 
   test('a tmux session that is made gets the startup command, and one that is found again does not', async () => {
-    const { open, read, extras, sessions, server, home } = await start(BASH)
+    const { open, read, sessions, server, home } = await start(BASH)
     const terminal = await open({ shellIntegration: true, tmuxAttach: true, startupCommand: 'echo "in $TMUX" >> ran' })
-    const name = `host-${server.port}`
     await eventually(() => read('ran'))
-    expect(extras.tmuxOf(terminal.id)).toMatchObject({ name, event: { result: 'created' } })
+    const clients = () =>
+      execFileSync(
+        'runuser',
+        ['-u', server.username, '--', 'tmux', 'ls', '-F', '#{session_name} #{session_attached}'],
+        {
+          encoding: 'utf8',
+          env: { PATH: process.env['PATH'], TMUX_TMPDIR: home },
+        },
+      )
+    expect(clients()).toBe(`host-${server.port} 1\n`)
 
     server.dropConnections()
-    await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting')
+    await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting' && clients().endsWith(' 0\n'))
     sessions.onNetworkChange()
-    await eventually(() => extras.tmuxOf(terminal.id).event?.result === 'attached')
-    const plain = await open({})
-    await plain.until('133;A;first')
-    expect(await extras.keepOnServer(plain.id, name)).toMatchObject({ result: 'attached' })
-    const clients = () =>
-      execFileSync('runuser', ['-u', server.username, '--', 'tmux', 'display', '-p', '#{session_attached}'], {
-        env: { PATH: process.env['PATH'], TMUX_TMPDIR: home },
-      })
-    await eventually(() => String(clients()) === '2\n')
-    await plain.type('echo end >> ran\r')
+    await eventually(() => clients().endsWith(' 1\n'))
+    await terminal.type('echo end >> ran\r')
     await eventually(() => read('ran').includes('end'))
     expect([read('ran'), terminal.text.includes('velmarch_')]).toEqual([
       expect.stringMatching(/^in \/.*\nend\n$/),

@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto'
-import { Emitter } from '#core-model/emitter'
 import { messageOf } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
@@ -19,16 +18,12 @@ import { Typist } from './typing.ts'
 const logger = createLogger('session-services.extras')
 
 export interface SessionExtrasOptions {
-  /** Whether a host's own tmux setting and `keepOnServer` count. A session opened for a tmux session always attaches. */
+  /** Whether a host's own tmux setting counts. A session opened for a tmux session always attaches. */
   tmux?: boolean
 }
 
-export interface TmuxEvent {
-  sessionId: string
-  name: string
-  /** After "absent" and "failed" the session is a plain shell. */
-  result: 'attached' | 'created' | 'absent' | 'failed'
-}
+/** After "absent" and "failed" the session is a plain shell. */
+type TmuxResult = 'attached' | 'created' | 'absent' | 'failed'
 
 interface Entry {
   readonly info: SessionInfo
@@ -40,9 +35,6 @@ interface Entry {
   snippet?: FilledScript
   /** Attached to at every first prompt. Unset, the plan decides. */
   tmux?: string | null
-  tmuxEvent?: TmuxEvent
-  /** From the first prompt of the current stream on. */
-  shell?: { typist: Typist; isInTmux: boolean }
 }
 
 /** The work for each session that is not its terminal: its command history, and what is typed at its first prompt. */
@@ -53,7 +45,6 @@ export class SessionExtras {
   readonly #runner: SnippetRunner
   readonly #entries = new Map<string, Entry>()
   readonly #saves = new Set<Promise<void>>()
-  readonly #tmuxEvents = new Emitter<[TmuxEvent]>(logger.warn, 'tmux listener threw')
   readonly #subscriptions: (() => void)[]
 
   constructor(sessions: SessionManager, deps: SessionDeps, options: SessionExtrasOptions = {}) {
@@ -71,26 +62,6 @@ export class SessionExtras {
   runOnReady(sessionId: string, snippet: FilledScript): void {
     const entry = this.#entries.get(sessionId)
     if (entry) entry.snippet = snippet
-  }
-
-  tmuxOf(sessionId: string): { name: string | null; event: TmuxEvent | null } {
-    const entry = this.#entries.get(sessionId)
-    return { name: entry?.tmux ?? null, event: entry?.tmuxEvent ?? null }
-  }
-
-  /** Moves the session into tmux, now and after every reconnect. Null ends the latter, and detaches nothing. */
-  async keepOnServer(sessionId: string, name: string | null): Promise<TmuxEvent | null> {
-    const entry = this.#entries.get(sessionId)
-    if (!this.#options.tmux || entry?.info.protocol !== 'ssh') return null
-    entry.tmux = name
-    if (name === null) entry.tmuxEvent = undefined
-    else if (entry.shell?.isInTmux === false && this.#sessions.connectionOf(sessionId))
-      await this.#attachTmux(entry, entry.shell, name)
-    return entry.tmuxEvent ?? null
-  }
-
-  onTmux(listener: (event: TmuxEvent) => void): () => void {
-    return this.#tmuxEvents.on(listener)
   }
 
   /** Ends when the commands that were run are saved: only then may the store close. */
@@ -114,7 +85,6 @@ export class SessionExtras {
         // What is typed comes from the reading of the host that is dialled, and that a team's member has approved.
         this.#sessions.onResolved(sessionId, (target) => {
           entry.plan = this.#plan(info, target)
-          entry.shell = undefined
           entry.capture.followEcho()
         }),
         this.#sessions.onReady(sessionId, (signal) => {
@@ -144,21 +114,20 @@ export class SessionExtras {
   async #prepare(entry: Entry, signal: AbortSignal): Promise<void> {
     const { snippet } = entry
     const typist = new Typist(this.#sessions, entry.info.sessionId, signal)
-    const shell = { typist, isInTmux: false }
     entry.snippet = undefined
     const plan = await entry.plan
     signal.throwIfAborted()
-    entry.shell = shell
     if (entry.tmux === undefined) entry.tmux = (this.#options.tmux && plan?.tmux) || null
 
-    const result = entry.tmux === null ? undefined : await this.#attachTmux(entry, shell, entry.tmux)
+    const tmux = entry.tmux === null ? undefined : await this.#attachTmux(typist, entry.tmux)
+    const isInTmux = tmux === 'attached' || tmux === 'created'
     // Whatever has been typed, the next thing waits until the host has dealt with it.
-    let hasTyped = shell.isInTmux || (plan?.shellIntegration === true && (await this.#integrate(entry, typist)))
+    let hasTyped = isInTmux || (plan?.shellIntegration === true && (await this.#integrate(entry, typist)))
     const notRun = (message: string) => (error: unknown) => {
       if (!signal.aborted) logger.warn(message, { code: toErrorData(error).kind })
     }
     // A tmux session that was there has had its start.
-    if (plan?.startup && result !== 'attached') {
+    if (plan?.startup && tmux !== 'attached') {
       if (hasTyped) await typist.settle()
       const verb = plan.startup.isNote ? 'paste' : 'run'
       await this.#runner[verb](typist, plan.startup).catch(notRun('startup snippet not run'))
@@ -184,25 +153,19 @@ export class SessionExtras {
   }
 
   /** Never fails. */
-  async #attachTmux(entry: Entry, shell: NonNullable<Entry['shell']>, name: string): Promise<TmuxEvent['result']> {
-    const { sessionId } = entry.info
-    const result = await this.#enterTmux(shell.typist, name).catch((error: unknown) => {
-      logger.warn('tmux attach skipped', { sessionId, error: messageOf(error) })
-      return 'failed' as const
-    })
-    shell.isInTmux = result === 'attached' || result === 'created'
-    entry.tmuxEvent = { sessionId, name, result }
-    this.#tmuxEvents.emit(entry.tmuxEvent)
-    return result
-  }
-
-  async #enterTmux(typist: Typist, name: string): Promise<TmuxEvent['result']> {
-    const connection = this.#sessions.connectionOf(typist.sessionId)
+  async #attachTmux(typist: Typist, name: string): Promise<TmuxResult> {
+    const { sessionId } = typist
+    const connection = this.#sessions.connectionOf(sessionId)
     if (!connection) return 'failed'
-    const found = await probeTmux(tmuxExecRunner(this.#sessions.connections, connection), name)
-    if (found === 'absent') return found
-    await typist.type(() => tmuxAttachLine(name))
-    return found === 'exists' ? 'attached' : 'created'
+    try {
+      const found = await probeTmux(tmuxExecRunner(this.#sessions.connections, connection), name)
+      if (found === 'absent') return found
+      await typist.type(() => tmuxAttachLine(name))
+      return found === 'exists' ? 'attached' : 'created'
+    } catch (error) {
+      logger.warn('tmux attach skipped', { sessionId, error: messageOf(error) })
+      return 'failed'
+    }
   }
 
   async #saveCommand(entry: Entry, command: string): Promise<void> {

@@ -78,10 +78,7 @@ test('it tries on at a steady pace while the host is away, and at once when the 
   expect(sessions.progress.get(terminal.id)).toMatchObject({ phase: 'retrying', attempt: 6, maxAttempts: undefined })
 
   await save(host)
-  sessions.pauseReconnects(true)
   sessions.onNetworkChange()
-  expect(states.at(-1)).toBe(steady)
-  sessions.pauseReconnects(false)
   await untilState(layer, 'ready', 2)
   expect(states.at(-2)).toMatchObject({ state: 'reconnecting', attempt: 1 })
 })

@@ -80,7 +80,6 @@ export class SessionManager implements SessionHooks {
       progress: this.progress,
       policy: this.reconnectPolicy,
       readyIdleMs,
-      areReconnectsPaused: false,
       onState: (event) => this.#states.emit(event),
     }
     this.#subscriptions = [
@@ -138,14 +137,7 @@ export class SessionManager implements SessionHooks {
 
   /** Or the device woke up: whoever waits to reconnect tries at once. */
   onNetworkChange(): void {
-    if (!this.#around.areReconnectsPaused) for (const session of this.#sessions.values()) session.retryNow()
-  }
-
-  pauseReconnects(paused: boolean): void {
-    if (paused === this.#around.areReconnectsPaused) return
-    this.#around.areReconnectsPaused = paused
-    if (paused) for (const session of this.#sessions.values()) session.pauseWaiting()
-    else this.onNetworkChange()
+    for (const session of this.#sessions.values()) session.retryNow()
   }
 
   /** Before `dispose`, when the core lives on: halts every transfer, ends every session, forward and login. */
@@ -342,10 +334,6 @@ export class SessionManager implements SessionHooks {
 
   liveSftpForHost(hostId: string): string | undefined {
     return this.#sftps.liveSftpForHost(hostId)
-  }
-
-  onSftpChange(listener: () => void): Off {
-    return this.#sftps.onChange(listener)
   }
 
   withHostConnection<Value>(hostId: string, work: (connId: string) => Promise<Value>): Promise<Value> {

@@ -46,7 +46,6 @@ export interface SessionContext {
   progress: ConnectTracker
   policy: ReconnectPolicy
   readyIdleMs: number
-  areReconnectsPaused: boolean
   onState(event: SessionEvent): void
 }
 
@@ -77,8 +76,8 @@ export class Session {
   #attached: (Opened & { watch: PromptWatch }) | undefined
   /** Of the newest attempt and its stream. Once it is aborted, whatever those still bring changes nothing. */
   #generation = new AbortController()
-  /** For the next automatic attempt; without a timer while those are paused. */
-  #waiting: { timer?: NodeJS.Timeout } | undefined
+  /** For the next automatic attempt. */
+  #waiting: NodeJS.Timeout | undefined
   /** The attempts that follow a change of the network. */
   #isFreshRound = false
   #wasAttached = false
@@ -141,10 +140,6 @@ export class Session {
     if (!this.#waiting) return
     this.#isFreshRound = true
     this.#schedule(1, 0)
-  }
-
-  pauseWaiting(): void {
-    clearTimeout(this.#waiting?.timer)
   }
 
   /** Raw bytes go to the stream as they are. */
@@ -294,15 +289,14 @@ export class Session {
 
   #schedule(attempt: number, delayMs = this.#around.policy.delayMs(attempt)): void {
     if (delayMs === undefined) return this.#finish('error', this.#error)
-    const { deps, progress, areReconnectsPaused } = this.#around
-    const run = (): void => void this.#connect('reconnecting', attempt)
-    clearTimeout(this.#waiting?.timer)
-    this.#waiting = areReconnectsPaused ? {} : { timer: setTimeout(run, delayMs) }
+    const { deps, progress } = this.#around
+    clearTimeout(this.#waiting)
+    this.#waiting = setTimeout(() => void this.#connect('reconnecting', attempt), delayMs)
     progress.apply(this.id, {
       type: 'retry',
       attempt,
       ...this.#count(attempt),
-      retryAt: areReconnectsPaused ? undefined : deps.clock() + delayMs,
+      retryAt: deps.clock() + delayMs,
       error: this.#error && connectErrorOf(this.#error),
     })
     this.#setState('reconnecting', attempt)
@@ -332,7 +326,7 @@ export class Session {
 
   #endGeneration(): void {
     this.#generation.abort()
-    clearTimeout(this.#waiting?.timer)
+    clearTimeout(this.#waiting)
     this.#attached?.watch.dispose()
     this.#waiting = this.#attached = undefined
   }

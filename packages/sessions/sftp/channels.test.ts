@@ -1,6 +1,6 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import type { PromptResponse } from '#core-model/connect/prompts'
 import { identityIn, keyIn } from '../../../test/profile/records.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
@@ -35,15 +35,13 @@ asRoot('files open on the login of a terminal, which lasts until the last of the
   expect([server.accepted() - logins, prompts.kinds]).toEqual([1, ['hostkey-new', 'hostkey-new', 'auth']])
 })
 
-test('the channels of a connection that breaks are gone, and that is told once', async () => {
+test('the channels of a connection that breaks are gone', async () => {
   const { sessions, addHost, openTerminal } = await startSessions()
   const terminal = await openTerminal({ hostId: (await addHost(server, { autoReconnect: false })).id })
   await Promise.all([sessions.openSftp(terminal.id), sessions.openSftp(terminal.id)])
-  const onChange = vi.fn()
-  sessions.onSftpChange(onChange)
   await terminal.type('kill -9 $PPID\r')
   await eventually(() => sessions.info(terminal.id)?.state === 'error')
-  expect([sessions.listSftps(), onChange.mock.calls.length]).toEqual([[], 1])
+  expect(sessions.listSftps()).toEqual([])
   await expect(sessions.openSftp(terminal.id)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
 })
 

@@ -38,7 +38,7 @@ export function isLive({ status }: Pick<XferView, 'status'>): boolean {
 /** Every copy that the core makes for us: the queue that windows show, and what was left unfinished. */
 export class TransferService {
   /** The saved list is read and swept. Never fails. */
-  readonly ready: Promise<void>
+  readonly ready: Promise<unknown>
   readonly #deps: SessionDeps
   readonly #channels: ChannelLookups
   readonly #unfinished: UnfinishedList
@@ -60,7 +60,7 @@ export class TransferService {
       core.onNotification('xfer.done', (note) => this.#hear(note)),
       () => core.setReverseHandler('xfer.conflict'),
     ]
-    this.ready = this.sweepUnfinished().then(() => this.#unfinished.changes.emit())
+    this.ready = this.sweepUnfinished()
   }
 
   async start(input: XferInput): Promise<Started> {
@@ -126,7 +126,6 @@ export class TransferService {
 
   clearFinished(): void {
     for (const [xferId, { view }] of this.#queue) if (!isLive(view)) this.#queue.delete(xferId)
-    this.#unfinished.changes.emit()
   }
 
   onChange(listener: (view: XferView) => void): () => void {
@@ -179,10 +178,6 @@ export class TransferService {
       }
       return count
     })
-  }
-
-  onUnfinishedChange(listener: () => void): () => void {
-    return this.#unfinished.changes.on(listener)
   }
 
   /** The core has died: ends every live transfer in its place, and gives the word that it would have sent. */

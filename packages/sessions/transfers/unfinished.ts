@@ -1,4 +1,3 @@
-import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { ConflictPolicy } from '#rpc/types'
@@ -27,7 +26,6 @@ export interface UnfinishedEntry {
 export class UnfinishedList {
   /** Never fails. */
   readonly read: Promise<void>
-  readonly changes = new Emitter(logger.warn, 'unfinished-transfer listener threw')
   readonly #meta: SessionDeps['meta']
   #entries: UnfinishedEntry[] = []
   #saving: Promise<void> = Promise.resolve()
@@ -80,7 +78,6 @@ export class UnfinishedList {
     this.#saving = Promise.all([this.read, this.#saving])
       .then(() => this.#meta.set(UNFINISHED_META, this.#entries))
       .catch((error: unknown) => logger.warn('saving the unfinished transfers failed', { error: toErrorData(error) }))
-      .then(() => this.changes.emit())
   }
 }
 
