@@ -1,13 +1,16 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
 import { createLogger, setLogSink } from '#core-model/logger'
 import { defaultSettings } from '#core-model/settings/settings'
+import { hostIn } from '../../../test/profile/records.ts'
 import { LOCKED, UNLOCKED, destination, dispatchKey, forThisTest, openWindow } from '../../../test/window/frame.tsx'
+import { resolvedAlone } from '../../../test/window/workspace.ts'
 import { savedChoice } from '../i18n/i18n.ts'
 import { setUiScale } from '../theme/scale.ts'
 import { installAppLog } from '../app-log.ts'
-import { useEntities } from '../state/queries.ts'
+import { useEntities, useResolvedHost } from '../state/queries.ts'
 import { currentSettings, patchSettings } from '../state/settings.ts'
 import { patchPane } from '../workspace/status.ts'
 import { tabs } from '../workspace/tabs.ts'
@@ -210,4 +213,14 @@ test('a list is read again when its type changes, and only then', async () => {
   await shows('successsuccess')
   main.emit('entities.changed', { types: ['host', 'host', 'snippet'], ids: [] })
   await expect.poll(() => main.asked('entities.list').map(({ type }) => type)).toEqual(['host', 'tag', 'host'])
+})
+
+test("what a host resolves to is asked for again when the person's own login for it changes", async () => {
+  const host = hostIn({ id: newId() })
+  const main = await openWindow({ 'hosts.resolve': () => resolvedAlone(host) })
+  const Resolved = () => <p>{useResolvedHost(host.id).status}</p>
+  forThisTest(registerNav({ ...destination('hosts', 1), component: Resolved }))
+  await shows('success')
+  main.emit('entities.changed', { types: ['personal_credential'], ids: [] })
+  await expect.poll(() => main.asked('hosts.resolve')).toHaveLength(2)
 })

@@ -17,8 +17,16 @@ export const queryKeys = {
   vaults: ['vaults'] as const,
 }
 
-/** A change of one of these can alter what any host resolves to. */
-const RESOLVE_INPUTS: ReadonlySet<EntityType> = new Set(['host', 'group', 'identity', 'key', 'certificate'] as const)
+/** A change of one of these can alter what any host resolves to, or which of its references are missing. */
+const RESOLVE_INPUTS: ReadonlySet<EntityType> = new Set([
+  'host',
+  'group',
+  'identity',
+  'key',
+  'certificate',
+  'personal_credential',
+  'snippet',
+] as const)
 
 export function createQueryClient(): QueryClient {
   // The main process answers whether or not the machine is online.
