@@ -51,6 +51,8 @@ test('an admin proposes, and the owner accepts, declines or lets it expire', asy
   const listed = async () => (await owner.invoke('teams.proposals', { teamId })).map((view) => view.proposalId)
   const resolve = (proposalId: string, accept: boolean) =>
     owner.invoke('teams.proposals.resolve', { teamId, proposalId, accept })
+  const teamsWaiting = async () => (await owner.invoke('sync.status')).teamsAttention
+  await expect.poll(teamsWaiting).toBe(1)
   expect(await listed()).toEqual([rule, invitation, another])
   await resolve(rule, true)
   await expect(resolve(another!, true)).rejects.toMatchObject({ code: 'MEMBER_KEY_CHANGED' })
@@ -58,6 +60,7 @@ test('an admin proposes, and the owner accepts, declines or lets it expire', asy
   await resolve(invitation, true)
   await expect(resolve(another!, true)).rejects.toMatchObject({ code: 'TEAM_PROPOSAL_STALE' })
   await resolve(another!, false)
+  await expect.poll(teamsWaiting).toBeUndefined()
   const [team] = await owner.invoke('teams.trust')
   expect(team).toMatchObject({ policy: [policy] })
   expect(team!.members).toContainEqual(expect.objectContaining({ userId: eve.userId, confirmed: true }))

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { requestIntent } from '../state/intents.ts'
 import { useUiStore } from '../state/ui.ts'
 import { leafIds } from '../workspace/layout.ts'
 import type { Pane, Panes } from '../workspace/panes.ts'
@@ -27,6 +28,12 @@ export const navActionId = (id: string): string => (id === 'settings' ? 'setting
 export function openSettingsSection(sectionId: string): void {
   useUiStore.getState().setSettingsSection(sectionId)
   navigateTo('settings')
+}
+
+/** `page`: one of those that the account's own page leads to. */
+export function openAccountPage(page: string): void {
+  requestIntent('account', { sub: page })
+  openSettingsSection('account')
 }
 
 /** The Sessions screen itself, even while tabs are open. */

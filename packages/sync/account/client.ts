@@ -26,6 +26,7 @@ import type { EngineTiming, SyncEngine } from '../items/context.ts'
 import { ACCOUNT_META, detachAccount } from '../items/detach.ts'
 import { createSyncEngine } from '../items/engine.ts'
 import { webSocketConnect, wsTicket } from '../items/realtime.ts'
+import { noteProposals } from '../team-flows/proposals.ts'
 import { resumePendingRotations } from '../team-flows/rotation.ts'
 import { TrustState } from '../team-trust/state.ts'
 import { trustIn } from '../team-trust/team-trust.ts'
@@ -316,6 +317,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
       afterTrustRefresh: async (vaults) => {
         if (teams) await resumePendingRotations(teams, vaults)
         await engine.trust.sendAttestations('sync')
+        if (teams) await noteProposals(teams)
       },
       // If it cannot be saved, the next start learns it from the server again.
       onPasswordChanged: () =>

@@ -20,6 +20,9 @@ export const oversightOperations = (account: AccountContext, owner: OwnersChange
         await carryOut(state, owner, proposal)
       }
       await closeProposal(state, proposal, accept ? 'accepted' : 'declined')
+      const engine = await account.requireEngine()
+      engine.markVaultsStale()
+      void engine.syncNow()
     },
 
     teamReports: async (teamId, ids) => teamReports(await account.teams(), teamId, ids),

@@ -43,21 +43,17 @@ export async function proposeChange(
   return ports.api['teams.proposals.post']({ params: { id: teamId }, body })
 }
 
-/** What waits for the owner, each with what it would change in the team as it is now. One that does not verify is none. */
+/** What waits for the owner, each with what it would change in the team as it is now. */
 export async function openProposals(state: TrustState, teamId: string): Promise<OpenProposal[]> {
   const head = await headOf(state, teamId)
   if (head.ownerId !== state.userId) throw new VelmarchError('FORBIDDEN', 'Only the team owner resolves proposals')
-  const { resolved } = await readNotes(state)
   // A proposer may have new keys since they were last read.
   state.keys.refresh()
-  const { proposals } = await state.ports.api['teams.proposals.list']({ params: { id: teamId } })
   const open: OpenProposal[] = []
-  for (const listed of proposals) {
+  for (const proposal of await signedProposals(state, head)) {
     // Each is tried on a copy of the whole statement.
     await nextTurn()
     const { now } = state
-    const proposal = await verify(state, head, listed)
-    if (!proposal || Object.hasOwn(resolved, proposal.proposalId) || !isOpen(proposal, head, now)) continue
     const next = previewProposal(head, proposal, now)
     const { proposalId, proposer, kind, baseEpoch, createdAt, expiresAt } = proposal
     const view = {
@@ -69,6 +65,27 @@ export async function openProposals(state: TrustState, teamId: string): Promise<
     open.push({ proposal, view })
   }
   return open
+}
+
+/** Notes which teams of this account have a proposal for the person, who would not look for one. */
+export async function noteProposals(state: TrustState): Promise<void> {
+  if (!state.me) return
+  for (const { id } of state.teams.list) {
+    const head = state.headV3(id)?.statement
+    const isAsked = head?.ownerId === state.userId && (await signedProposals(state, head)).length > 0
+    if (isAsked) state.withProposals.add(id)
+    else state.withProposals.delete(id)
+  }
+}
+
+/** Those that are neither settled nor out of date. One that does not verify is none. */
+async function signedProposals(state: TrustState, head: TeamStatementV3): Promise<TeamProposal[]> {
+  const { resolved } = await readNotes(state)
+  const { proposals } = await state.ports.api['teams.proposals.list']({ params: { id: head.teamId } })
+  const signed = await Promise.all(proposals.map((listed) => verify(state, head, listed)))
+  return signed
+    .filter((proposal) => proposal !== undefined)
+    .filter((proposal) => !Object.hasOwn(resolved, proposal.proposalId) && isOpen(proposal, head, state.now))
 }
 
 /** It is offered on none of the owner's devices again. */

@@ -66,6 +66,8 @@ export class TrustState {
   readonly atLatest = new Set<string>()
   /** Teams that this device is making, and will sign itself. */
   readonly making = new Set<string>()
+  /** Teams whose owner, this account, is asked for a change. */
+  readonly withProposals = new Set<string>()
   /** By team: when this run last found that a checkpoint is due. */
   readonly checkpointChecks = new Map<string, number>()
   recordedHeads: RecordedHeads = {}
@@ -187,7 +189,7 @@ export class TrustState {
 
   clear(): void {
     const marks = [this.heads, this.pendingNames, this.keyMissing, this.justified, this.unsignedTeams, this.atLatest]
-    for (const each of [...marks, this.damaged, this.making, this.checkpointChecks]) each.clear()
+    for (const each of [...marks, this.damaged, this.making, this.withProposals, this.checkpointChecks]) each.clear()
     for (const each of [this.#records, this.#unsaved, this.#indexed]) each.clear()
     this.findings = noFindings()
     this.recordedHeads = {}

@@ -29,7 +29,7 @@ export async function viewTeams(state: TrustState, since?: number): Promise<Team
 
 /** How many teams need the person. */
 export function countAttention(state: TrustState): number {
-  const waiting = new Set([...state.pendingNames.values()].map(({ teamId }) => teamId))
+  const waiting = new Set([...state.pendingNames.values()].map(({ teamId }) => teamId)).union(state.withProposals)
   const needing = state.teams.list.filter(({ id }) => {
     const record = state.find(id)
     return !record?.accepted || record.keyChange || record.problem || waiting.has(id)

@@ -1,6 +1,5 @@
 import type { NotificationAction, NotificationSource } from '#core-model/notifications/notifications'
-import { navigateTo, openSettingsSection, showSessionsOverview } from '../../frame/navigation.ts'
-import { requestIntent } from '../../state/intents.ts'
+import { navigateTo, openAccountPage, openSettingsSection, showSessionsOverview } from '../../frame/navigation.ts'
 import { notifications } from '../../state/notifications.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
 import { setTransfersPanelOpen, transfers } from '../../workspace/files/transfers.ts'
@@ -26,8 +25,8 @@ const ACTIONS: Record<NotificationAction, (source: NotificationSource, id: strin
   },
   'open-forwarding': () => navigateTo('forwarding'),
   'open-sync': () => openSettingsSection('account'),
-  'open-devices': () => openAccount('devices'),
-  'open-teams': () => openAccount('teams'),
+  'open-devices': () => openAccountPage('devices'),
+  'open-teams': () => openAccountPage('teams'),
   'open-updates': () => openSettingsSection('updates'),
   dismiss: (_, id) => notifications.remove(id),
 }
@@ -49,9 +48,4 @@ async function retry(transferId: string): Promise<void> {
   // Another window may have started it.
   if (!transfers.list().some(({ xferId }) => xferId === transferId)) await transfers.refresh()
   await transfers.retry(transferId)
-}
-
-function openAccount(sub: string): void {
-  requestIntent('account', { sub })
-  openSettingsSection('account')
 }

@@ -1,4 +1,3 @@
-import { useQuery } from '@tanstack/react-query'
 import { useTranslation } from 'react-i18next'
 import type { TeamChangeLine, TeamProposalView } from '#core-model/account/team-views'
 import type { TeamView } from '#contract/api/teams'
@@ -15,7 +14,7 @@ import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { codeClass } from '../../../kit/styles.ts'
 import { useVaults } from '../../../state/entities.ts'
 import { useStepUp } from '../teams/step-up.tsx'
-import { refreshTeams } from '../teams/trust-queries.ts'
+import { refreshTeams, useProposals } from '../teams/trust-queries.ts'
 import { nameOf } from '../teams/member-name.ts'
 import { explained } from '../teams/refusals.ts'
 import { POLICY_KEYS } from './policies/policy-keys.ts'
@@ -37,11 +36,7 @@ export function TeamProposalsTab({ team }: { team: TeamView }) {
     })
     return [...new Set(names.filter((name) => name !== undefined))]
   }
-  const proposals = useQuery({
-    queryKey: ['teams', 'proposals', teamId],
-    queryFn: () => explained(invoke('teams.proposals', { teamId })),
-    refetchOnMount: 'always',
-  })
+  const proposals = useProposals(teamId, true)
   async function resolve(proposalId: string, accept: boolean) {
     try {
       await explained(stepUp.run(() => invoke('teams.proposals.resolve', { teamId, proposalId, accept })))

@@ -1,11 +1,10 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { on } from '../../../bridge.ts'
-import { openSettingsSection } from '../../../frame/navigation.ts'
+import { openAccountPage } from '../../../frame/navigation.ts'
 import { uiLocale } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { WarningIcon } from '../../../kit/icons.tsx'
-import { requestIntent } from '../../../state/intents.ts'
 
 /** The account's new password works, but others know it. */
 export function LeakedPasswordBanner() {
@@ -17,8 +16,7 @@ export function LeakedPasswordBanner() {
 
   function changePassword() {
     close()
-    requestIntent('account', { sub: 'security' })
-    openSettingsSection('account')
+    openAccountPage('security')
   }
   return (
     <div

@@ -9,6 +9,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { choiceRowClass } from '../../../kit/styles.ts'
+import { useServerMail } from '../teams/server-mail.ts'
 
 /** The owner's row: how often the server mails a summary of what happened in the team's vaults. */
 export function DigestSelector({ team: { id: teamId } }: { team: TeamView }) {
@@ -16,6 +17,7 @@ export function DigestSelector({ team: { id: teamId } }: { team: TeamView }) {
   const client = useQueryClient()
   const queryKey = ['teams', 'digest', teamId]
   const { data: digest } = useQuery({ queryKey, queryFn: () => invoke('teams.digest.get', { teamId }) })
+  const hasMail = useServerMail()
   const { submit, isBusy } = useSubmit(true, (frequency: DigestFrequency) =>
     attempt(async () => {
       client.setQueryData(queryKey, await invoke('teams.digest.set', { teamId, frequency }))
@@ -27,15 +29,15 @@ export function DigestSelector({ team: { id: teamId } }: { team: TeamView }) {
         label={t('teams.digest')}
         help="teams.digest"
         description={
-          digest?.lastSentAt
+          hasMail && digest?.lastSentAt
             ? t('teams.digestLastSent', { date: formatDate(digest.lastSentAt, DATE_AND_TIME) })
-            : t('teams.digestHint')
+            : t(hasMail ? 'teams.digestHint' : 'teams.digestNoMail')
         }
       />
       <Select
         className="w-40"
         aria-label={t('teams.digest')}
-        disabled={!digest || isBusy}
+        disabled={!digest || isBusy || !hasMail}
         options={[
           { value: 'off', label: t('teams.digestOff') },
           { value: 'daily', label: t('teams.digestDaily') },

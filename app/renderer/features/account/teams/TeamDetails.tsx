@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import { ActionWithHelp } from './ActionWithHelp.tsx'
 import { Tabs } from '../../../kit/controls/Tabs.tsx'
+import { Badge } from '../../../kit/display/Badge.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { detailTitleClass } from '../../../kit/styles.ts'
 import { queryClient, TEAMS_KEY } from '../../../state/queries.ts'
@@ -16,6 +17,7 @@ import { PersonalOptIn } from './PersonalOptIn.tsx'
 import { TeamOverview } from './TeamOverview.tsx'
 import { OwnerBadge, TeamSummary } from './TeamSummary.tsx'
 import { TeamSwitches } from './TeamSwitches.tsx'
+import { useProposals } from './trust-queries.ts'
 
 interface TeamDetailsProps extends TeamProps {
   /** A list of teams above says already how large it is. */
@@ -59,13 +61,25 @@ export function TeamDetails({ isListed, ...props }: TeamDetailsProps) {
 function PolicyTabs({ team, view, overview }: { team: TeamProps['team']; view: TeamTrustView; overview: ReactNode }) {
   const { t } = useTranslation('teamPolicy')
   const [chosen, choose] = useState('overview')
+  const asked = useProposals(team.id, view.mine).data?.length
   const maySeeReports = view.mine || view.myPerms?.includes('reports.view')
   const items = [
     { value: 'overview', label: t('tabs.overview'), content: overview },
     { value: 'policies', label: t('tabs.policies'), content: <TeamPoliciesTab team={team} view={view} /> },
     { value: 'roles', label: t('tabs.roles'), content: <TeamRolesTab team={team} view={view} /> },
     ...(view.mine
-      ? [{ value: 'proposals', label: t('tabs.proposals'), content: <TeamProposalsTab team={team} /> }]
+      ? [
+          {
+            value: 'proposals',
+            label: (
+              <>
+                {t('tabs.proposals')}
+                {Boolean(asked) && <Badge tone="warning">{asked}</Badge>}
+              </>
+            ),
+            content: <TeamProposalsTab team={team} />,
+          },
+        ]
       : []),
     ...(maySeeReports ? [{ value: 'reports', label: t('tabs.reports'), content: <TeamReportsTab team={team} /> }] : []),
   ]

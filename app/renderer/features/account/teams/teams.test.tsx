@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { TeamProposalView } from '#core-model/account/team-views'
 import { VelmarchError } from '#core-model/errors'
 import { openAccountPage, signedInAs, teamVault } from '../../../../../test/window/account.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { dialogButton, field } from '../../../../../test/window/records.ts'
-import { BEN, CLEO, TEAM, TEAM_ID, TRUST } from '../../../../../test/window/team.tsx'
+import { ADA, BEN, CLEO, TEAM, TEAM_ID, TRUST } from '../../../../../test/window/team.tsx'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const says = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible()
@@ -45,9 +46,12 @@ test('somebody without a team makes one, or pastes the link that they were sent'
 
 test('the owner invites one after the other, and takes a member out of the team', async () => {
   let members = TEAM.members
+  const [staging, spare] = [teamVault('Staging', { rotationRequired: true }), teamVault('Spare')]
   const main = await openAccountPage('teams', {
     'teams.list': () => [{ ...TEAM, members, require2fa: true }],
     'teams.invite': ({ email }) => ({ token: email, link: `https://x/invite/${email}`, expiresAt: 1 }),
+    'vaults.list': () => [staging, spare],
+    'teams.rotate': () => {},
     'teams.removeMember': ({ mode, userId }) => {
       if (mode === 'convert') throw new VelmarchError('TEAM_OWNER_PRIORITY', 'refused')
       members = members.filter((member) => member.userId !== userId)
@@ -70,10 +74,39 @@ test('the owner invites one after the other, and takes a member out of the team'
   await page.getByRole('option', { name: 'Delete their account' }).click()
   await dialogButton('Remove').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await expect.poll(() => main.asked('teams.rotate')).toEqual([{ vaultId: staging.id }])
   await button('Actions for cleo@example.com').click()
   await page.getByRole('menuitem', { name: 'Remove' }).click()
   await expect.element(field('What happens to their account')).toHaveTextContent('Delete their account')
   expect(main.asked('teams.removeMember').at(-1)).toEqual({ teamId: TEAM_ID, userId: BEN, mode: 'delete' })
+})
+
+test('where no mail goes out, the owner passes the link on', async () => {
+  const { user, ...status } = signedInAs(ADA)
+  await openAccountPage('teams', {
+    'account.status': () => ({ ...status, user: { ...user!, canVerifyEmail: false } }),
+    'teams.invite': () => ({ token: 'a', link: 'https://x/invite/a', expiresAt: 1 }),
+  })
+  await button('Invite a member').click()
+  await says(/^This server sends no email/)
+  await field('Invite by email').fill('dan@example.com')
+  await userEvent.keyboard('{Enter}')
+  await says('https://x/invite/a')
+  await expect.element(page.getByText(/Invite sent/)).not.toBeInTheDocument()
+})
+
+test('what waits for the person is said where they look for it', async () => {
+  const proposal: TeamProposalView = {
+    ...{ proposalId: '1', teamId: TEAM_ID, proposer: BEN, kind: 'vaults.rotate', baseEpoch: 7, createdAt: 1 },
+    ...{ expiresAt: 2, relaxation: false, changes: [], problem: null },
+  }
+  await openAccountPage('teams', {
+    'teams.trust': () => [{ ...TRUST, pendingVaults: [{ vaultId: CLEO, name: 'Staging' }] }],
+    'teams.proposals': () => [proposal],
+  })
+  await expect.element(page.getByRole('tab', { name: 'Proposals 1' })).toBeVisible()
+  await says('What is shared with you appears here once you have accepted it.')
+  expect(await seriousFindings()).toEqual([])
 })
 
 test('a member sees the tabs that their role opens, and lets the policy rule their own hosts too', async () => {

@@ -1,15 +1,18 @@
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
+import { openAccountPage } from '../../../frame/navigation.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { FolderIcon, HostsIcon, PlusIcon, SearchIcon, WarningIcon } from '../../../kit/icons.tsx'
+import { useSyncState } from '../../../state/sync.ts'
 import { refreshLists } from '../organize/operations.ts'
 import { importHosts, newHost } from './actions.ts'
 import type { Screen } from './screen.ts'
 
 /** Why there is nothing to show, and what to do about it. */
 export function EmptyBody({ screen }: { screen: Screen }) {
-  const { t } = useTranslation('hosts')
+  const { t } = useTranslation(['hosts', 'account', 'notifications'])
+  const teamsAttention = useSyncState()?.teamsAttention
   const { error, result } = screen
   if (error)
     return (
@@ -45,13 +48,18 @@ export function EmptyBody({ screen }: { screen: Screen }) {
         action={addHost}
       />
     )
+  // Whoever has just joined a team looks here for its hosts.
+  const isTeamWaiting = Boolean(teamsAttention)
   return (
     <EmptyState
       icon={<HostsIcon />}
       title={t('empty.title')}
-      description={t('empty.description')}
+      description={isTeamWaiting ? t('account:trust.attentionHint') : t('empty.description')}
       action={
         <>
+          {isTeamWaiting && (
+            <Button onClick={() => openAccountPage('teams')}>{t('notifications:actions.open-teams')}</Button>
+          )}
           {addHost}
           <Button onClick={() => importHosts(screen)}>{t('toolbar.importSshConfig')}</Button>
         </>

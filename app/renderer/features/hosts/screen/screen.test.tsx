@@ -261,6 +261,12 @@ test('a failed reading says so, and can be tried again', async () => {
   await expect.element(page.getByText('No hosts yet')).toBeVisible()
 })
 
+test('whoever has no hosts yet hears of a team that waits to be accepted', async () => {
+  await openHostsScreen([], { 'sync.status': () => ({ status: 'idle', pending: 0, teamsAttention: 1 }) })
+  await button('Open Teams').click()
+  expect(useUiStore.getState().settingsSection).toBe('account')
+})
+
 test('quick connect refuses what it cannot read, names what it leaves out, and can save its target', async () => {
   await open()
   const field = page.getByRole('textbox', { name: 'Quick connect' })

@@ -10,10 +10,12 @@ import { TextField } from '../../../../kit/forms/TextField.tsx'
 import { errorText } from '../../../../validation/error-text.ts'
 import { validateEmail } from '../../../../validation/fields.ts'
 import { explained } from '../refusals.ts'
+import { useServerMail } from '../server-mail.ts'
 
 /** Stays open for the next invite. */
 export function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {
   const { t } = useTranslation(['account', 'common'])
+  const isMailed = useServerMail()
   const [email, setEmail] = useState('')
   const [link, setLink] = useState<string>()
   const form = useFormValidation()
@@ -28,8 +30,8 @@ export function InviteDialog({ team, onClose }: { team: TeamView; onClose: () =>
     <FormDialog
       open
       title={t('teams.inviteTitle', { team: team.name })}
-      description={t('teams.inviteBody')}
-      submitLabel={t('teams.invite')}
+      description={t(isMailed ? 'teams.inviteBody' : 'teams.inviteByHand')}
+      submitLabel={t(isMailed ? 'teams.invite' : 'teams.inviteMember')}
       // What was sent stays sent.
       cancelLabel={link && t('common:actions.close')}
       busy={isBusy}
@@ -50,7 +52,7 @@ export function InviteDialog({ team, onClose }: { team: TeamView; onClose: () =>
       />
       {link && (
         <div role="status" className="flex flex-col gap-1.5">
-          <p>{t('teams.inviteLinkSent')}</p>
+          <p>{t(isMailed ? 'teams.inviteLinkSent' : 'teams.inviteLink')}</p>
           <CodeBlock>{link}</CodeBlock>
         </div>
       )}

@@ -22,16 +22,18 @@ interface RemoveMemberDialogProps {
   mode: RemoveMode
   /** None for whom the account is not theirs to delete. */
   onModeChange: ((mode: RemoveMode) => void) | undefined
+  onRemoved: () => void
   onClose: () => void
 }
 
-export function RemoveMemberDialog({ team, member, mode, onModeChange, onClose }: RemoveMemberDialogProps) {
+export function RemoveMemberDialog({ team, member, mode, onModeChange, onRemoved, onClose }: RemoveMemberDialogProps) {
   const { t } = useTranslation('account')
   const id = useId()
   const { userId, email } = member
   const { submit, isBusy, error } = useSubmit(true, async () => {
     await explained(invoke('teams.removeMember', { teamId: team.id, userId, mode }))
     refreshTeams()
+    onRemoved()
     onClose()
   })
   return (

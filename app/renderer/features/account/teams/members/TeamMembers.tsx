@@ -3,11 +3,13 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { Group } from '../../../../kit/forms/Group.tsx'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
+import { ignoreFailure } from '../../../../state/subscriptions.ts'
 import { useMemberTrust } from '../../trust/member-trust.tsx'
 import { RestoreAccessDialog } from '../../trust/RestoreAccessDialog.tsx'
 import { InviteDialog } from '../dialogs/InviteDialog.tsx'
 import { hasRole, mayChange } from '../rights.ts'
 import type { MemberOfTeam, TeamProps } from '../team-props.ts'
+import { rotateDueVaults } from '../vaults/rotate-due.ts'
 import { MemberRow } from './MemberRow.tsx'
 import { type RemoveMode, RemoveMemberDialog } from './RemoveMemberDialog.tsx'
 
@@ -24,6 +26,8 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
   const isRemovable = ({ userId, role }: MemberOfTeam) =>
     mayRemove && role !== 'owner' && (isOwner || !hasRole(view, userId))
   const hasMenus = team.members.some(isRemovable)
+  // Without a signed list the person looks first at who would get a new key.
+  const mayRotate = view?.secured === true && mayChange(view, isOwner, 'vaults.rotate')
   const close = () => setDialog(undefined)
 
   const title = (
@@ -70,6 +74,7 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
           member={leaver}
           mode={isOwner ? removeMode : 'convert'}
           onModeChange={isOwner ? setRemoveMode : undefined}
+          onRemoved={() => mayRotate && ignoreFailure(rotateDueVaults(team.id))}
           onClose={() => setLeaver(undefined)}
         />
       )}

@@ -10,6 +10,7 @@ import { VaultMembers } from './VaultMembers.tsx'
 export function TeamVaults({ team, vaults, isOwner, view }: Omit<TeamProps, 'meId'> & { isOwner: boolean }) {
   const { t } = useTranslation('account')
   const [isCreating, setCreating] = useState(false)
+  const isOffered = view?.state === 'pending' || Boolean(view?.pendingVaults.length)
   return (
     <section className="flex flex-col gap-2">
       <SectionHeader
@@ -22,7 +23,11 @@ export function TeamVaults({ team, vaults, isOwner, view }: Omit<TeamProps, 'meI
           )
         }
       />
-      {vaults.length === 0 && <p className="text-muted">{t(isOwner ? 'teams.noVaults' : 'teams.noVaultsShared')}</p>}
+      {vaults.length === 0 && (
+        <p className="text-muted">
+          {t(isOffered ? 'teams.vaultsOffered' : isOwner ? 'teams.noVaults' : 'teams.noVaultsShared')}
+        </p>
+      )}
       {vaults.map((vault) => (
         <VaultMembers key={vault.id} team={team} vault={vault} isOwner={isOwner} view={view} />
       ))}
