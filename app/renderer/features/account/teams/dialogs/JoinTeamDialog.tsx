@@ -11,9 +11,11 @@ import { errorIf } from '../../../../validation/fields.ts'
 import { refreshTeams } from '../trust-queries.ts'
 import { inviteToken } from '../invite-token.ts'
 import { explained } from '../refusals.ts'
+import { useServerMail } from '../server-mail.ts'
 
 export function JoinTeamDialog({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('account')
+  const isMailed = useServerMail()
   const [link, setLink] = useState('')
   const token = inviteToken(link)
   const form = useFormValidation()
@@ -28,7 +30,7 @@ export function JoinTeamDialog({ onClose }: { onClose: () => void }) {
     <FormDialog
       open
       title={t('teams.joinTitle')}
-      description={t('teams.joinBody')}
+      description={isMailed && t('teams.joinBody')}
       submitLabel={t('teams.join')}
       busy={isBusy}
       error={error}
