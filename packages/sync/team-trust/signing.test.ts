@@ -118,13 +118,21 @@ test('a server that came back from a backup gets what it lost from the device th
   for (const name of ['Operations', 'Administration']) await amend(device.get(), teamId, rename(name))
   const other = await trustOf(server.url, await signInAgain(server, ada))
   await currentStatement(other.get(), teamId)
-  const database = new DatabaseSync(join(server.data, 'velmarch.db'))
-  database.exec('DELETE FROM statements WHERE epoch > 2')
-  database.close()
+  const loseNewest = () => {
+    const database = new DatabaseSync(join(server.data, 'velmarch.db'))
+    database.exec('DELETE FROM statements WHERE epoch > 2')
+    database.close()
+  }
 
+  loseNewest()
   const lost = { code: 'TEAM_STATEMENTS_WITHHELD' }
   await expect(amend(other.get(), teamId, rename('Ops'))).rejects.toMatchObject(lost)
-  device.restart()
   await amend(device.get(), teamId, rename('Platform'))
   expect(await currentStatement(other.get(), teamId)).toMatchObject({ name: 'Platform', epoch: 5 })
+
+  loseNewest()
+  device.restart()
+  expect(await device.read()).toEqual([])
+  await amend(other.get(), teamId, rename('Ops'))
+  expect(await currentStatement(device.get(), teamId)).toMatchObject({ name: 'Ops', epoch: 6 })
 })

@@ -68,6 +68,8 @@ export class TrustState {
   readonly making = new Set<string>()
   /** Teams whose owner, this account, is asked for a change. */
   readonly withProposals = new Set<string>()
+  /** Teams of which the server was asked in this run whether it still has their newest statement. */
+  readonly askedForLosses = new Set<string>()
   /** By team: when this run last found that a checkpoint is due. */
   readonly checkpointChecks = new Map<string, number>()
   recordedHeads: RecordedHeads = {}
@@ -190,6 +192,7 @@ export class TrustState {
   clear(): void {
     const marks = [this.heads, this.pendingNames, this.keyMissing, this.justified, this.unsignedTeams, this.atLatest]
     for (const each of [...marks, this.damaged, this.making, this.withProposals, this.checkpointChecks]) each.clear()
+    this.askedForLosses.clear()
     for (const each of [this.#records, this.#unsaved, this.#indexed]) each.clear()
     this.findings = noFindings()
     this.recordedHeads = {}
