@@ -7,7 +7,7 @@ import { refreshTeams } from '../trust-queries.ts'
 /** Gives the vaults that somebody has lost a new key. One that fails stays marked. */
 export async function rotateDueVaults(teamId: string): Promise<void> {
   const vaults = await invoke('vaults.list')
-  const due = vaults.filter((vault) => vault.teamId === teamId && vault.rotationRequired)
+  const due = vaults.filter((vault) => vault.teamId === teamId && vault.rotationRequired && vault.permission !== 'view')
   let rotated = 0
   for (const { id: vaultId } of due) if (await attempt(() => explained(invoke('teams.rotate', { vaultId })))) rotated++
   if (rotated > 0) toast({ title: i18n.t('account:teams.rotated'), variant: 'success' })
