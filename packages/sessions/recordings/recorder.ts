@@ -68,23 +68,25 @@ export class SessionRecorder {
 
   /** Gives a promise while the disk is behind. */
   output(bytes: Uint8Array, at: number): Promise<void> | undefined {
+    this.#wake()
     this.#add(this.#cast.output(bytes, at))
     return this.#unwrittenBytes > MAX_UNWRITTEN_BYTES ? this.#writes.settled() : undefined
   }
 
   input(text: string, at: number): void {
+    this.#wake()
     if (this.#part.input) this.#add(this.#cast.input(text, at))
   }
 
   resize(cols: number, rows: number, at: number): void {
     this.#size = { cols, rows }
-    this.#add(this.#cast.resize(cols, rows, at))
+    if (this.#part.live) this.#add(this.#cast.resize(cols, rows, at))
   }
 
   /** The host or its team has asked for the recording as well. */
   upgrade({ reason, input }: Pick<SessionRecording, 'reason' | 'input'>): void {
     Object.assign(this.#part, { reason, input })
-    this.#saveLater()
+    if (this.#part.live) this.#saveLater()
   }
 
   /** What there is so far can then be played, and outlives a crash. */
@@ -96,11 +98,21 @@ export class SessionRecorder {
     return this.#store()
   }
 
+  /** The session has ended. If it comes back, its recording goes on in a new part. */
+  rest(): Promise<void> {
+    // What could not be written is tried once more.
+    if (!this.#part.live) return this.#unwritten.length > 0 ? this.#store() : this.#writes.settled()
+    this.#add(this.#cast.end(this.#options.clock()))
+    return this.#closePart()
+  }
+
   /** Ends when all of it is written. */
   stop(): Promise<void> {
-    if (this.#end) return this.#end
-    this.#add(this.#cast.end(this.#options.clock()))
-    return (this.#end = this.#closePart())
+    return (this.#end ??= this.rest())
+  }
+
+  #wake(): void {
+    if (!this.#part.live && !this.#end) this.#nextPart()
   }
 
   #openPart(): void {
@@ -117,7 +129,6 @@ export class SessionRecorder {
 
   /** What is cut at the end of one part comes out whole at the start of the next. */
   #nextPart(): void {
-    this.#closePart().catch(ignoreLogged)
     const startedAt = this.#options.clock()
     this.#cast = new AsciicastWriter(startedAt, this.#cast.decoder)
     this.#part = partOf({ ...this.#part, ...this.#size }, this.#part.part + 1, startedAt)
@@ -133,7 +144,10 @@ export class SessionRecorder {
       // At once: a flood would fill the memory before the next save.
       this.#write(() => this.#writeChunks()).catch(ignoreLogged)
     }
-    if (this.#part.byteLength + this.#textBytes >= this.#options.maxBytes) this.#nextPart()
+    if (this.#part.byteLength + this.#textBytes >= this.#options.maxBytes) {
+      this.#closePart().catch(ignoreLogged)
+      this.#nextPart()
+    }
     this.#saveLater()
   }
 

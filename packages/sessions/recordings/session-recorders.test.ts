@@ -120,7 +120,7 @@ test('a host that comes to ask for recordings takes over the one that the person
   expect(await recorders.stop(terminal.id)).toBe(false)
 })
 
-test('a session that has ended is not being recorded, and its recording goes on when it comes back', async () => {
+test('the recording of a session that has ended is finished, and goes on in a new part when it comes back', async () => {
   const { open, close, recorders, recordings, sessions } = await start()
   const terminal = await open()
   const started = await recorders.start(terminal.id, false)
@@ -128,15 +128,20 @@ test('a session that has ended is not being recorded, and its recording goes on 
   recorders.onRecording((_, state) => states.push(state))
   await terminal.type('exit\r')
   await eventually(() => sessions.info(terminal.id)?.state === 'closed')
+  await recorders.settled()
+  await sessions.resize(terminal.id, 90, 30)
   expect([recorders.recordingOf(terminal.id), states.at(-1)]).toEqual([null, null])
+  expect(await recordings.list()).toMatchObject([{ id: started!.recordingId, live: false, part: 1 }])
+
+  await recordings.delete([started!.recordingId])
   await sessions.reconnect(terminal.id)
-  expect(states.at(-1)).toEqual(started)
   await terminal.type('echo back\r')
   await terminal.until(/[\r\n]back/)
+  expect(recorders.recordingOf(terminal.id)).toEqual({ ...started, recordingId: expect.any(String) })
   await close(terminal)
-  const [recording, ...others] = await recordings.list()
-  expect(others).toEqual([])
-  expect(castOutput(await text(recordings.cast(recording!.id)))).toMatch(/exit[^]*[\r\n]back/)
+  const [second, ...others] = await recordings.list()
+  expect([second, others]).toMatchObject([{ live: false, part: 2, cols: 90 }, []])
+  expect(castOutput(await text(recordings.cast(second!.id)))).toMatch(/^(?![^]*exit)[^]*[\r\n]back/)
 })
 
 test('a full disk ends the recording, and neither the session nor what was recorded', async () => {

@@ -285,9 +285,9 @@ export class SessionRecorders {
   }
 
   /** The session is down, and may come back. */
-  #save({ log, recorder }: Entry): void {
+  #save({ sessionId, log, recorder }: Entry): void {
     this.#track(log?.save())
-    this.#track(recorder?.save())
+    this.#track(hasEnded(this.#ports.sessions.info(sessionId)) ? recorder?.rest() : recorder?.save())
   }
 
   #remove(sessionId: string): void {
