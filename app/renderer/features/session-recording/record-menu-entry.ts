@@ -4,6 +4,7 @@ import { toast } from '../../kit/layers/toast.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
 import { notifyError } from '../../workspace/notices.ts'
 import type { TerminalPane } from '../../workspace/panes.ts'
+import { paneStatus } from '../../workspace/status.ts'
 import { recordingOf, stopRecording } from './recording-states.ts'
 
 export function recordMenuEntry({ paneId, sessionId, title }: TerminalPane): ActionEntry {
@@ -17,6 +18,7 @@ export function recordMenuEntry({ paneId, sessionId, title }: TerminalPane): Act
   return {
     ...entry,
     label: i18n.t('recordings:menu.start'),
+    disabled: ['closed', 'error'].includes(paneStatus(paneId).state),
     opensDialog: true,
     onSelect: () => openDialog({ kind: 'record', paneId, sessionId, title }),
   }

@@ -43,6 +43,9 @@ test('a session is recorded from its menu, with what is typed if one wants it, u
   await entry('Stop recording').click()
   await expect.element(badge()).not.toBeInTheDocument()
   expect(main.asked('session.recording.start')).toEqual([{ sessionId: 's1', input: true }])
+  await openMenu()
+  main.emit('session.state', { sessionId: 's1', state: 'closed' })
+  await expect.element(entry('Record this session…')).toHaveAttribute('aria-disabled', 'true')
 })
 
 test('a recording that cannot start says why, and can be tried again', async () => {
