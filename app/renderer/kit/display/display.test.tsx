@@ -109,6 +109,7 @@ describe('formats', () => {
     formatMtime(march)
     onTestFinished(() => applyLanguageChoice('system'))
     await applyLanguageChoice('fr')
-    expect([formatBytes(1536), formatMtime(march)]).toEqual(['1,5 ko', '9 mars 2026, 07:05'])
+    const dates = [formatMtime(march), formatMtimeShort(march, march)]
+    expect([formatBytes(1536), ...dates]).toEqual(['1,5 ko', '9 mars 2026, 07:05', '9 mars, 07:05'])
   })
 })
