@@ -191,6 +191,16 @@ export class Store {
     return rows.map(({ id }) => id)
   }
 
+  /** Of records without a change of their own whose revision lies between the two. */
+  async listIdsBetween(vaultId: string, after: number, before: number): Promise<string[]> {
+    const rows = await this.#sql.all<{ id: string }>(
+      `SELECT id FROM items WHERE vault_id = ? AND deleted = 0 AND local_only = 0 AND dirty = 0
+       AND revision > ? AND revision < ?`,
+      [vaultId, after, before],
+    )
+    return rows.map(({ id }) => id)
+  }
+
   async listTombstones(type: EntityType): Promise<Tombstone[]> {
     const rows = await this.#sql.all<ItemRow & { updated_at: number }>(
       `SELECT ${ITEM_COLUMNS}, updated_at FROM items WHERE type = ? AND deleted = 1`,

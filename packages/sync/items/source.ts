@@ -3,7 +3,6 @@ import type { Vault } from '#core-model/records/entities'
 import { logUploadedMetaKey } from '#core-model/terminal/session-log'
 import type { SyncPullResponse } from '#contract/api/sync'
 import type { Store } from '#store/store'
-import { filterInSlices } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
 import { plannedDeletions } from './held.ts'
@@ -55,13 +54,13 @@ export async function queueLost(
   { id: vaultId, permission }: Vault,
   ranges: NonNullable<SyncPullResponse['lost']>[string],
 ): Promise<void> {
-  if (ranges.length === 0 || permission === 'view') return
-  const gone = new Set((await plannedDeletions(store)).map(({ id }) => id))
-  const isLost = ({ id, revision, dirty, localOnly }: StoredRecord) =>
-    ranges.some(({ after, before }) => revision > Number(after) && revision < Number(before)) &&
-    !(dirty || localOnly || gone.has(id))
-  const lost = await filterInSlices(await store.listItems({ vaultId }), isLost)
-  if (lost.length === 0) return
+  if (permission === 'view') return
+  const ids = new Set<string>()
+  for (const { after, before } of ranges)
+    for (const id of await store.listIdsBetween(vaultId, Number(after), Number(before))) ids.add(id)
+  if (ids.size === 0) return
+  for (const { id } of await plannedDeletions(store)) ids.delete(id)
+  const lost = (await store.listItems({ vaultId })).filter(({ id }) => ids.has(id))
   logger.warn('the server has lost items, which are sent again', { vaultId, count: lost.length })
   await queueOn(store, lost)
   // Their content goes again after the next start.
