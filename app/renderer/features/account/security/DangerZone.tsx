@@ -9,6 +9,7 @@ import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { sectionTitleClass } from '../../../kit/styles.ts'
 import { refreshAccountStatus } from '../../../state/queries.ts'
+import { useAccountKeys } from '../signed-in/UnlockDialog.tsx'
 
 const CONFIRM_WORD = 'DELETE'
 
@@ -40,27 +41,31 @@ function ResetDialog({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('account')
   const [word, setWord] = useState('')
   const { isBusy, run } = useOneAtATime()
+  const keys = useAccountKeys()
 
   async function reset() {
-    await invoke('account.reset', { confirm: CONFIRM_WORD })
+    await keys.run(() => invoke('account.reset', { confirm: CONFIRM_WORD }))
     onClose()
     toast({ title: t('danger.resetDone'), variant: 'success' })
   }
 
   return (
-    <ConfirmDialog
-      open
-      destructive
-      title={t('danger.resetTitle')}
-      description={t('danger.resetDescription')}
-      confirmLabel={t('danger.resetConfirm')}
-      confirmDisabled={word !== CONFIRM_WORD}
-      busy={isBusy}
-      onConfirm={() => run(reset)}
-      onCancel={() => !isBusy && onClose()}
-    >
-      <WordField value={word} onValueChange={setWord} />
-    </ConfirmDialog>
+    <>
+      <ConfirmDialog
+        open
+        destructive
+        title={t('danger.resetTitle')}
+        description={t('danger.resetDescription')}
+        confirmLabel={t('danger.resetConfirm')}
+        confirmDisabled={word !== CONFIRM_WORD}
+        busy={isBusy}
+        onConfirm={() => run(reset)}
+        onCancel={() => !isBusy && onClose()}
+      >
+        <WordField value={word} onValueChange={setWord} />
+      </ConfirmDialog>
+      {keys.dialog}
+    </>
   )
 }
 

@@ -82,6 +82,13 @@ test('a kit that the lock took away unseen is not passed off as stored', async (
   await shows(/^Your new recovery kit closed before you confirmed/)
 })
 
+test('a kit that the server may have taken without an answer is told of', async () => {
+  await openPage('Recovery kit', { 'recovery.create': refuse('NETWORK') })
+  await button('Create a new kit').click()
+  await dialogButton('Create a new kit').click()
+  await shows(/^The server did not answer/)
+})
+
 test('only the kit is printed', async () => {
   await openPage('Recovery kit')
   await button('Create a new kit').click()
@@ -178,9 +185,12 @@ test('a new password ends the recovery kit, and its page says so', async () => {
   expect(main.asked('account.changePassword')).toEqual([{ oldPassword: 'old password', newPassword: 'new password' }])
 })
 
-test('the account is reset once, after the word', async () => {
+test('the account is reset once, after the word, and the password where it was not typed since the start', async () => {
   const answer = Promise.withResolvers<void>()
-  const main = await openPage('Security and account', { 'account.reset': () => answer.promise })
+  const main = await openPage('Security and account', {
+    'account.reset': () => answer.promise,
+    'account.unlock': () => ({ mode: 'account', locked: false }),
+  })
   await button('Reset account').click()
   for (const word of ['delete', 'DELETE ']) {
     await field('Type DELETE to confirm').fill(word)
@@ -192,9 +202,14 @@ test('the account is reset once, after the word', async () => {
     .element()
     .dispatchEvent(new MouseEvent('click', { bubbles: true }))
   answer.reject(new VelmarchError('LOCKED', 'Locked'))
-  await shows('Locked')
-  await expect.element(field('Type DELETE to confirm')).toHaveValue('DELETE')
+  await field('Password').fill('old password')
   expect(main.asked('account.reset')).toEqual([{ confirm: 'DELETE' }])
+  main.answers['account.reset'] = refuse('NETWORK')
+  await dialogButton('Unlock').click()
+  await shows('Refused')
+  await expect.element(field('Type DELETE to confirm')).toHaveValue('DELETE')
+  expect(main.asked('account.unlock')).toEqual([{ password: 'old password' }])
+  expect(main.asked('account.reset')).toEqual([{ confirm: 'DELETE' }, { confirm: 'DELETE' }])
 })
 
 test('keys are published under a handle', async () => {

@@ -13,6 +13,7 @@ import { InfoRow } from '../../../../kit/forms/InfoRow.tsx'
 import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../../../kit/layers/toast.ts'
 import { useMounted } from '../../../../kit/mounted.ts'
+import { useAccountKeys } from '../../signed-in/UnlockDialog.tsx'
 import type { SubPageProps } from '../../sub-page.ts'
 import { KitSheet, type RecoveryKit } from './KitSheet.tsx'
 import { RECOVERY_STATUS_KEY, useRecoveryStatus } from './recovery-status.ts'
@@ -26,6 +27,7 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
   const [kit, setKit] = useState<RecoveryKit>()
   const [loss, setLoss] = useState<'lost' | 'unanswered'>()
   const isMounted = useMounted()
+  const keys = useAccountKeys()
   const isOn = status?.enabled === true
 
   async function run(kind: 'create' | 'disable', act: () => Promise<unknown>) {
@@ -38,7 +40,7 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
 
   async function create() {
     try {
-      const made = await invoke('recovery.create')
+      const made = await keys.run(() => invoke('recovery.create'))
       // Whoever has left the page meanwhile has lost the old kit and never sees the new one.
       if (!isMounted.current) toast({ title: t('recovery.lost'), variant: 'warning' })
       setKit(made)
@@ -110,9 +112,10 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
         title={t('recovery.disableTitle')}
         description={t('recovery.disableBody')}
         confirmLabel={t('recovery.disable')}
-        onConfirm={() => void run('disable', () => invoke('recovery.disable'))}
+        onConfirm={() => void run('disable', () => keys.run(() => invoke('recovery.disable')))}
         onCancel={() => setQuestion(undefined)}
       />
+      {keys.dialog}
       {kit && (
         <KitSheet
           kit={kit}
