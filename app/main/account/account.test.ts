@@ -1,7 +1,17 @@
+import { URI } from 'otpauth'
 import { expect, test } from 'vitest'
 import { passwordSha1Hex, splitSha1 } from '#crypto/leaked'
 import type { Fetch } from '#sync/client/server-fetch'
-import { addHost, CHEAP, computer, credentials, hosts, PASSWORD, sync } from '../../../test/main/accounts.ts'
+import {
+  addHost,
+  CHEAP,
+  computer,
+  credentials,
+  hosts,
+  PASSWORD,
+  sync,
+  twoDevices,
+} from '../../../test/main/accounts.ts'
 import { keyIn } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
@@ -45,6 +55,15 @@ test('after a restart sync goes on without the password, which is checked withou
     code: 'INVALID_CREDENTIALS',
   })
   expect(await again.invoke('account.unlock', { password: PASSWORD })).toMatchObject({ locked: false })
+})
+
+test('what another device has changed of the account is known here after the next sync', async () => {
+  const { first, second } = await twoDevices()
+  const { otpauthUrl } = await first.invoke('account.2fa.setup')
+  await first.invoke('account.2fa.enable', { code: URI.parse(otpauthUrl).generate() })
+  await first.invoke('account.update', { name: 'Countess' })
+  await sync(second)
+  expect(await second.invoke('account.status')).toMatchObject({ user: { name: 'Countess', totpEnabled: true } })
 })
 
 test('what changes while signed out reaches the account, even with another one in between', async () => {

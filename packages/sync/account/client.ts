@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import type { AccountStatus } from '#core-model/account/account-records'
 import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import { Emitter } from '#core-model/emitter'
@@ -33,7 +34,7 @@ import { trustIn } from '../team-trust/team-trust.ts'
 import { openRelaySocket, relayUrl } from '../items/relay.ts'
 import type { AccountContext } from './context.ts'
 import { joinLocalVaults } from './join.ts'
-import { type AccountMeta, decodeUserKeys, readAccount } from './record.ts'
+import { type AccountMeta, decodeUserKeys, profileOf, readAccount } from './record.ts'
 
 const logger = createLogger('core-sync')
 
@@ -286,6 +287,15 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
     Object.assign(this.session, { userId, userKeys: decodeUserKeys(userKeys), needsPassword })
   }
 
+  /** Another device may have changed it: without knowing of a second factor, this one would never ask for its code. */
+  async #readProfile(): Promise<void> {
+    const user = await (await this.api())['account.get']()
+    const { userId, ...known } = await this.account()
+    const profile = profileOf(user)
+    const isKnown = isDeepStrictEqual({ ...known, ...profile }, known)
+    if (user.id === userId && !isKnown) await this.update(profile)
+  }
+
   #dropEngine(): void {
     this.#present.clear()
     this.#engine?.dispose()
@@ -315,9 +325,11 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
       }),
       teamTrust: (ports) => trustIn((teams = new TrustState(ports))),
       afterTrustRefresh: async (vaults) => {
-        if (teams) await resumePendingRotations(teams, vaults)
-        await engine.trust.sendAttestations('sync')
-        if (teams) await noteProposals(teams)
+        const tendTeams = async () => {
+          if (teams) await resumePendingRotations(teams, vaults)
+          await engine.trust.sendAttestations('sync')
+        }
+        await Promise.all([tendTeams(), this.#readProfile()])
       },
       // If it cannot be saved, the next start learns it from the server again.
       onPasswordChanged: () =>
