@@ -59,6 +59,30 @@ test('a password that was changed elsewhere is asked for, and sync goes on', asy
   await expect.element(page.getByText(/^Your password was changed/)).not.toBeInTheDocument()
 })
 
+test('where single sign-on is demanded, a changed password is taken after it', async () => {
+  let locked = true
+  const main = await openSignedIn({
+    'account.status': () => ({ ...SIGNED_IN, locked }),
+    'account.unlock': () =>
+      Promise.reject(new VelmarchError('SSO_REQUIRED', 'Refused', { details: { organizations: ['acme'] } })),
+    'auth.sso.start': () => ({ state: '1', authorizationUrl: 'https://idp.example', redirectUri: '', expiresAt: 1 }),
+    'auth.sso.exchange': () => ({ ssoTicket: 'sso', expiresAt: 1, email: ADA.email, name: '', accountExists: true }),
+    'auth.sso.login': () => {
+      locked = false
+      return SIGNED_IN
+    },
+  })
+  await page.getByRole('alert').getByRole('button', { name: 'Log in' }).click()
+  await field('Password').fill('new password')
+  await userEvent.keyboard('{Enter}')
+  await button('Sign in with SSO').click()
+  await field('Encryption password').fill('new password')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText(/^Your password was changed/)).not.toBeInTheDocument()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(main.asked('auth.sso.start')).toEqual([{ serverUrl: SIGNED_IN.serverUrl, organization: 'acme' }])
+})
+
 test('a new address needs the password, and the code that proves it six digits', async () => {
   const user = { ...ADA, canVerifyEmail: true, emailVerified: false }
   const main = await openSignedIn({

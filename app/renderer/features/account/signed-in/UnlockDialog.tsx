@@ -1,15 +1,20 @@
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isVelmarchError } from '#core-model/errors'
 import { invoke } from '../../../bridge.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
 import { useDraft } from '../../../kit/forms/draft.ts'
 import { useFormValidation } from '../../../kit/forms/form-validation.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
-import { refreshAccountStatus } from '../../../state/queries.ts'
+import { refreshAccountStatus, useAccountStatus } from '../../../state/queries.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validatePasswordPresent } from '../../../validation/fields.ts'
+import { requiredOrganization } from '../browser/sso.ts'
 import { type ConfirmationProps, useConfirmedActions } from '../confirmed-actions.tsx'
 import { useSecondFactor } from '../second-factor.ts'
 import { CodeField, PasswordField } from '../signed-out/fields.tsx'
+import { SsoFlow } from '../signed-out/SsoFlow.tsx'
 
 /** For what needs the account's keys. They are here only once the password was typed since the application started. */
 export const useAccountKeys = () => useConfirmedActions('LOCKED', UnlockDialog)
@@ -19,6 +24,8 @@ export function UnlockDialog({ onConfirmed, onClose }: ConfirmationProps) {
   const form = useFormValidation()
   const { values, bind, isChanged } = useDraft({ password: '' })
   const secondFactor = useSecondFactor(form)
+  const { data: status } = useAccountStatus()
+  const [sso, setSso] = useState<{ organization: string | undefined; isStarted: boolean }>()
   const errors = {
     password: errorText(validatePasswordPresent(values.password)),
     code: secondFactor.error,
@@ -27,11 +34,28 @@ export function UnlockDialog({ onConfirmed, onClose }: ConfirmationProps) {
     try {
       await invoke('account.unlock', { ...values, ...secondFactor.proof })
     } catch (failure) {
-      throw secondFactor.explain(failure)
+      if (!isVelmarchError(failure, 'SSO_REQUIRED')) throw secondFactor.explain(failure)
+      setSso({ organization: requiredOrganization(failure), isStarted: false })
+      throw new Error(t('sso.errors.teamRequired'), { cause: failure })
     }
-    refreshAccountStatus()
-    await onConfirmed()
+    await finish()
   })
+
+  function finish() {
+    refreshAccountStatus()
+    return onConfirmed()
+  }
+
+  if (sso?.isStarted && status?.serverUrl)
+    return (
+      <SsoFlow
+        serverUrl={status.serverUrl}
+        organization={sso.organization}
+        onConnected={() => void finish()}
+        onCancel={() => setSso({ ...sso, isStarted: false })}
+        onClose={onClose}
+      />
+    )
   return (
     <FormDialog
       open
@@ -42,6 +66,13 @@ export function UnlockDialog({ onConfirmed, onClose }: ConfirmationProps) {
       onSubmit={() => form.submit(errors, Object.keys(errors)) && submit()}
       busy={isBusy}
       error={error}
+      footerStart={
+        sso && (
+          <Button size="sm" onClick={() => setSso({ ...sso, isStarted: true })}>
+            {t('sso.signIn')}
+          </Button>
+        )
+      }
     >
       <PasswordField autoFocus {...bind('password')} {...form.field('password', errors.password)} />
       {secondFactor.isNeeded && <CodeField {...secondFactor.field} />}
