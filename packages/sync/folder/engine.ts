@@ -7,7 +7,6 @@ import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
 import type { Settings } from '#core-model/settings/settings'
 import { TaskQueue } from '#core-model/task-queue'
-import { PULL_LIMIT, PUSH_LIMIT } from '#contract/api/sync'
 import type { CryptoProvider } from '#crypto/provider'
 import type { SyncGuard } from '#services/sync-ports'
 import type { Store } from '#store/store'
@@ -30,6 +29,12 @@ const logger = createLogger('core-sync')
 const OFF = 'FOLDER_SYNC_OFF'
 /** The folder cannot be used now, and another run may find it so. */
 const PASSING: ReadonlySet<string> = new Set(['FOLDER_UNAVAILABLE', 'FOLDER_BUSY'])
+
+/**
+ * Items of a pull or a push. Each push makes a file and notes what it sent: in an account's batches of 500, a large
+ * library takes twice as long. Much larger ones hold up the event loop.
+ */
+const BATCH = 2000
 
 /** A network share that has gone away can hold a run for minutes, and must not hold a quit. */
 const LONGEST_STOP_MS = 5000
@@ -193,7 +198,7 @@ export class FolderSyncEngine {
     }
     const context: EngineContext = {
       ...{ store, crypto, guard, clock, session: this.#session },
-      ...{ source: sourceOf(deviceId), isNumberedInOrder: false, pullLimit: PULL_LIMIT, pushBatch: PUSH_LIMIT },
+      ...{ source: sourceOf(deviceId), isNumberedInOrder: false, pullLimit: BATCH, pushBatch: BATCH },
       api: {
         'sync.pull': ({ body }) => this.#answers.pull(context, body, report),
         'sync.push': ({ body }) => this.#answers.push(context, body),
