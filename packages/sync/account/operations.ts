@@ -1,4 +1,3 @@
-import { toB64U } from '#core-model/bytes'
 import { cleanDeviceName } from '#core-model/files/names'
 import type { UserView } from '#contract/api/account'
 import { API_PREFIX } from '#contract/api/route'
@@ -44,13 +43,10 @@ const signInOperations = (client: AccountClient) =>
     disableRecoveryKit: () => disableRecoveryKit(client),
     recoveryStatus: async () => (await client.api())['account.recovery.get'](),
 
-    'health.get': async () => (await client.api())['health.get'](),
     'auth.prelogin': async ({ email }) => {
       const isOwn = (await client.account()).email === email
       return { kdf: await (isOwn ? askOwnKdf(client) : askKdf(await client.api(), email, client.kdfFloor)) }
     },
-    'auth.signup': async (body) => (await client.api())['auth.signup']({ body }),
-    'auth.login': async (body) => (await client.api())['auth.login']({ body }),
     'auth.logout': () => client.logout(),
     stepUp: async (proof) => {
       const body = 'passkeyTicket' in proof ? proof : await reauthBody(client, proof)
@@ -89,8 +85,6 @@ function profileOperations(client: AccountClient) {
       await remember(user, emailFlagsOf(user))
       return user
     },
-    'account.password': async (body) => (await client.api())['account.password']({ body }),
-    'account.reset': async (body) => (await client.api())['account.reset']({ body }),
     'account.twoFactor.setup': async () => (await client.api())['account.twoFactor.setup']({ body: {} }),
     'account.twoFactor.enable': async (body) => {
       const enabled = await (await client.api())['account.twoFactor.enable']({ body })
@@ -107,7 +101,6 @@ function profileOperations(client: AccountClient) {
       const api = await client.api()
       return client.endSync(() => api['account.delete']({ body }))
     },
-    'account.restore': async (body) => (await client.api())['account.restore']({ body }),
   } satisfies Partial<AccountPort>
 }
 
@@ -126,13 +119,6 @@ const deviceOperations = (client: AccountClient) =>
       if (response.ok) return text
       const { code = 'NOT_FOUND' } = errorIn(text)
       throw refusal(response.status, { code, message: `GET /k/${handle} failed` })
-    },
-    /** Its own keys an account never takes from the server. */
-    'users.keys.get': async ({ id }) => {
-      await client.account()
-      const { userId, userKeys } = client.session
-      if (id === userId && userKeys) return { userId, boxPk: toB64U(userKeys.boxPk), signPk: toB64U(userKeys.signPk) }
-      return (await client.api())['users.keys.get']({ params: { id } })
     },
   }) satisfies Partial<AccountPort>
 
@@ -154,11 +140,6 @@ const vaultOperations = (client: AccountClient) =>
     syncNow: () => client.syncNow(),
     downloadLog: async (...log) => (await client.requireEngine()).downloadLog(...log),
     resolveHeld: async (choice) => (await client.requireEngine()).resolveHeld(choice),
-    'vaults.list': async () => (await client.api())['vaults.list'](),
-    'vaults.create': async (body) => (await client.api())['vaults.create']({ body }),
-    'logs.chunks.put': async (params, body) => (await client.api())['logs.chunks.put']({ params, body }),
-    'logs.chunks.get': async (params) => (await client.api())['logs.chunks.get']({ params }),
-    'logs.delete': async (params) => (await client.api())['logs.delete']({ params }),
     'ai.complete': async (body) => (await client.api())['ai.complete']({ body }),
     'teams.audit.get': async (params, query) => (await client.api())['teams.audit.get']({ params, query }),
     exportTeamAudit: async (teamId, { format, from, to, types = [] }) => {

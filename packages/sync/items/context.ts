@@ -1,4 +1,4 @@
-import type { HeldDeletions, SyncReport, SyncState } from '#core-model/account/sync-records'
+import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import type { Vault } from '#core-model/records/entities'
 import type { Settings } from '#core-model/settings/settings'
@@ -115,16 +115,11 @@ export interface SyncEngine extends RealtimePort {
   /** The next run reads the list of vaults again. */
   markVaultsStale(): void
   refreshVaults(report?: SyncReport): Promise<void>
-  /** Connects again at once, with the session's new token. */
-  restartRealtime(): void
 
-  heldDeletions(): Promise<HeldDeletions | undefined>
   resolveHeld(choice: 'apply' | 'keep'): Promise<void>
 
-  /** Each gives the number of chunks that travelled. */
-  uploadLog(logId: string, vaultId: string): Promise<number>
+  /** Gives the number of chunks that were missing here. */
   downloadLog(logId: string, vaultId: string, chunkCount: number): Promise<number>
-  deleteRemoteLog(logId: string, vaultId: string): Promise<void>
 
   /** For the team flows. What the person decides goes through the engine, which syncs afterwards. */
   readonly trust: TeamTrust

@@ -141,7 +141,7 @@ test('the content of session logs travels once they may, and one that is refused
   expect(await second.store.logChunks.list(taken.id)).toEqual([])
 })
 
-test('the realtime channel comes back after 1 to 30 seconds, and at once when it is told to', () => {
+test('the realtime channel comes back after 1 to 30 seconds', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const connections: RealtimeEvents[] = []
@@ -167,8 +167,6 @@ test('the realtime channel comes back after 1 to 30 seconds, and at once when it
   expect(Array.from({ length: 7 }, waitOf)).toEqual([1, 2, 4, 8, 16, 30, 30])
   connections.at(-1)!.onOpen()
   expect(waitOf()).toBe(1)
-  listener.restart()
-  expect(connections).toHaveLength(10)
   listener.stop()
   expect(vi.getTimerCount()).toBe(0)
 })

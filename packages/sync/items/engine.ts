@@ -1,4 +1,4 @@
-import type { HeldDeletions, SyncReport, SyncState } from '#core-model/account/sync-records'
+import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import type { WsMessage } from '#contract/api/realtime'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
@@ -174,32 +174,14 @@ class AccountSync implements SyncEngine {
     return this.#vaults.refresh(report)
   }
 
-  restartRealtime(): void {
-    if (!this.#isStarted || this.#options.session.needsPassword) return
-    this.#isLive = false
-    this.#realtime?.restart()
-  }
-
-  heldDeletions(): Promise<HeldDeletions | undefined> {
-    return heldSummary(this.#options.store)
-  }
-
   async resolveHeld(choice: 'apply' | 'keep'): Promise<void> {
     await resolveHeld(this.#context, choice)
     this.#emit({ status: this.#state.status, held: undefined })
     if (this.#isStarted) void this.syncNow()
   }
 
-  uploadLog(logId: string, vaultId: string): Promise<number> {
-    return this.#logs.upload(logId, vaultId)
-  }
-
   downloadLog(logId: string, vaultId: string, chunkCount: number): Promise<number> {
     return this.#logs.download(logId, vaultId, chunkCount)
-  }
-
-  deleteRemoteLog(logId: string, vaultId: string): Promise<void> {
-    return this.#logs.deleteRemote(logId, vaultId)
   }
 
   onState(listener: (state: SyncState) => void): () => void {

@@ -18,7 +18,7 @@ const logger = createLogger('core-sync')
 /** These concern the account, and not the log that met them. */
 const ENDS_THE_RUN: ReadonlySet<string> = new Set(['PASSWORD_CHANGED', 'DEVICE_REVOKED', 'ACCOUNT_DELETED'])
 
-type LogApi = Pick<ApiClient, 'logs.chunks.put' | 'logs.chunks.get' | 'logs.delete'>
+type LogApi = Pick<ApiClient, 'logs.chunks.put' | 'logs.chunks.get'>
 
 /** Carries the content of session logs, which lies beside their records, to the account and back. */
 export class LogChunks {
@@ -44,7 +44,7 @@ export class LogChunks {
       })) {
         if (endedAt < keptFrom || revision === 0 || this.#uploaded.get(id) === updatedAt) continue
         try {
-          await this.upload(id, vault.id)
+          await this.#upload(id, vault.id)
           this.#uploaded.set(id, updatedAt)
         } catch (error) {
           const failure = toVelmarchError(error)
@@ -59,8 +59,7 @@ export class LogChunks {
     }
   }
 
-  /** Gives the number of chunks that were sent. */
-  async upload(logId: string, vaultId: string): Promise<number> {
+  async #upload(logId: string, vaultId: string): Promise<void> {
     const { store, session, crypto, write } = this.#context
     const key = await session.latest(vaultId)
     if (!key) throw new VelmarchError('NO_VAULT_KEY', `No key for vault ${vaultId}`)
@@ -81,7 +80,6 @@ export class LogChunks {
       })
       if (!isSame) break
     }
-    return missing.length
   }
 
   /** Gives the number of chunks that were missing here. */
@@ -97,12 +95,6 @@ export class LogChunks {
     }
     await write(async (inner) => setUploaded(inner, logId, await inner.logChunks.list(logId)))
     return missing.length
-  }
-
-  async deleteRemote(logId: string, vaultId: string): Promise<void> {
-    await this.#api['logs.delete']({ params: { id: vaultId, logId } })
-    this.#uploaded.delete(logId)
-    await this.#context.write((store) => setUploaded(store, logId, null))
   }
 
   /** Logs that ended earlier are past the time for which their team keeps them. */

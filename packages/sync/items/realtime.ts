@@ -137,13 +137,6 @@ export class RealtimeListener {
     connection?.close()
   }
 
-  /** At once, with a new ticket. */
-  restart(): void {
-    this.stop()
-    this.#waitMs = this.#backoff.minBackoffMs
-    this.start()
-  }
-
   send(message: ClientPresence): boolean {
     return this.#connection?.send(message) ?? false
   }
