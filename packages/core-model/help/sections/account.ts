@@ -49,7 +49,7 @@ export const accountConnect = section('Account: log in, create, recover', 'Setti
     label: 'Recovery key',
     summary: 'The 52-character key from your recovery kit. Spaces, dashes and capitals do not matter.',
     example: 'ABCD-EFGH-JKMN-…',
-    caution: 'Recovering sets a new password and makes this kit useless. Create a new kit afterwards.',
+    caution: 'Recovering sets a new password and signs out your other devices. The kit still works: keep it safe.',
   },
   'account.ssoEncryptionPassword': {
     label: 'Encryption password',
