@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
-import type { Group, Host } from '#core-model/hosts/hosts'
+import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'
 import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
 import { groupIn, hostIn, tagIn, vaultWith, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
@@ -119,4 +119,12 @@ test('a new cloud group whose credentials were refused is not made twice', async
   main.answers['cloud.credentials.set'] = () => undefined
   expect(await save()).toMatchObject({ id: saved()[0]?.id, cloudSync: { enabled: true, regions: ['eu-west-1'] } })
   expect(saved()).toHaveLength(2)
+})
+
+test('a cloud group that a teammate keeps filled is renamed without their credentials', async () => {
+  const cloudSync: CloudSyncConfig = { provider: 'aws-ec2', enabled: true, regions: ['eu-west-1'], refreshMinutes: 60 }
+  const unset = { 'cloud.credentials.status': () => ({ configured: false }) }
+  const { save } = await edit({ group: { ...production, cloudSync } }, unset)
+  await page.getByRole('textbox', { name: 'Name' }).fill('Live')
+  expect(await save()).toMatchObject({ name: 'Live', cloudSync })
 })

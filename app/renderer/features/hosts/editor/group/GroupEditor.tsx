@@ -63,7 +63,9 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   }
 
   const { submit, isBusy, error } = useSubmit(!viewOnly, async () => {
-    const problem = cloudDraftError(draft.cloud, hasCredentials)
+    // A group that is filled already may be so by a teammate's device, whose credentials never come here.
+    const isSupplied = hasCredentials || group?.cloudSync?.enabled === true
+    const problem = cloudDraftError(draft.cloud, isSupplied)
     if (problem) throw new Error(t(problem))
     await save().catch(announceFailure)
   })

@@ -19,12 +19,13 @@ export const initialCloudDraft = (stored: CloudSyncConfig | undefined) => ({
   sessionToken: '',
 })
 
-export function cloudDraftError(draft: CloudDraft, hasCredentials: boolean) {
+/** `isSupplied`: the link works without new credentials. */
+export function cloudDraftError(draft: CloudDraft, isSupplied: boolean) {
   if (!draft.enabled) return undefined
   if (!AWS_REGION_RE.test(draft.region)) return 'cloud.errors.region'
   const [hasId, hasSecret] = [draft.accessKeyId.trim() !== '', draft.secretAccessKey !== '']
   if (hasId !== hasSecret) return 'cloud.errors.credentialsIncomplete'
-  return hasId || hasCredentials ? undefined : 'cloud.errors.credentialsRequired'
+  return hasId || isSupplied ? undefined : 'cloud.errors.credentialsRequired'
 }
 
 /** A link that is turned off keeps its settings. */
