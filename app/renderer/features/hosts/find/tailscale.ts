@@ -1,9 +1,9 @@
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
+import { newRecord } from '#core-model/base'
 import { isVelmarchError, messageOf } from '#core-model/errors'
 import { normalizeControlUrl } from '#core-model/hosts/control-url'
 import type { Host, Tag } from '#core-model/hosts/hosts'
-import { newId } from '#core-model/ids'
 import { invoke } from '../../../bridge.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { currentSettings, patchSettings } from '../../../state/settings.ts'
@@ -76,8 +76,9 @@ export async function importDevices(devices: readonly TailscaleDeviceView[], opt
     const { hostName: label, osId } = device
     const address = addressOf(device, connectBy)
     if (!address) continue
+    const record = { ...newRecord(place.vaultId, Date.now()), parentGroupId: place.parentGroupId }
     const host = { label, address, tagIds, notes: '', config, ...(osId && { osId }) }
-    await invoke('entities.save', { entity: { ...newRecord(), ...place, type: 'host', ...host } })
+    await invoke('entities.save', { entity: { ...record, type: 'host', ...host } })
     onSaved(device)
     count++
   }
@@ -91,11 +92,9 @@ function addressOf({ dnsName, ipv4, ipv6 }: TailscaleDeviceView, by: ConnectBy):
 async function sshTagId(vaultId: string, tags: readonly Tag[]): Promise<string> {
   const tag =
     tags.find((known) => known.vaultId === vaultId && known.name.toLowerCase() === SSH_TAG.toLowerCase()) ??
-    (await invoke('entities.save', { entity: { ...newRecord(), vaultId, type: 'tag', name: SSH_TAG } }))
+    (await invoke('entities.save', { entity: { ...newRecord(vaultId, Date.now()), type: 'tag', name: SSH_TAG } }))
   return tag.id
 }
-
-const newRecord = (now = Date.now()) => ({ id: newId(), createdAt: now, updatedAt: now })
 
 function failureText(error: unknown): string {
   const known = isVelmarchError(error) && FAILURES[error.code]
