@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newRecord } from '#core-model/base'
-import { messageOf } from '#core-model/errors'
 import { invoke } from '../../bridge.ts'
 import { editedFields } from '../../kit/forms/draft.ts'
 import { EditorPanel } from '../../kit/forms/EditorPanel.tsx'
@@ -12,7 +11,7 @@ import { FormSection } from '../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../kit/forms/FullForm.tsx'
 import { useSubmit } from '../../kit/forms/submit.ts'
 import { Wizard, type WizardStep } from '../../kit/forms/Wizard.tsx'
-import { toast } from '../../kit/layers/toast.ts'
+import { announceFailure, toast } from '../../kit/layers/toast.ts'
 import { updateEntity, useViewOnly } from '../../state/entities.ts'
 import {
   type RuleDraft,
@@ -62,10 +61,7 @@ export function RuleEditor({ rule, hosts, onSaved, onClose }: RuleEditorProps) {
   }
 
   const { submit, isBusy, error } = useSubmit(!viewOnly, async () => {
-    const ruleId = await store().catch((failure: unknown) => {
-      toast({ variant: 'error', title: t('toast.saveFailed'), description: messageOf(failure) })
-      throw failure
-    })
+    const ruleId = await store().catch(announceFailure(t('toast.saveFailed')))
     if (!rule) toast({ variant: 'success', title: t('toast.created', { name: fields.label }) })
     onSaved(ruleId)
   })

@@ -91,6 +91,14 @@ export function reportError(error: unknown): void {
   toast({ title: messageOf(error), variant: 'error' })
 }
 
+/** For the `catch` of a save that fails: a toast tells of it, and the form gets the error for a line of its own. */
+export function announceFailure(title: string): (error: unknown) => never {
+  return (error) => {
+    toast({ title, description: messageOf(error), variant: 'error' })
+    throw error
+  }
+}
+
 /** Whether the action finished. Its failure has been shown. */
 export async function attempt(action: () => Promise<unknown>): Promise<boolean> {
   try {

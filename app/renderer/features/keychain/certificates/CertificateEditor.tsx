@@ -14,10 +14,10 @@ import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
+import { announceFailure } from '../../../kit/layers/toast.ts'
 import { useKeysList } from '../../../state/entities.ts'
 import { isBlank } from '../../../validation/fields.ts'
 import type { EditorProps } from '../dialog-props.ts'
-import { announceFailure } from '../saving.ts'
 import { NEW_CERTIFICATE, recordFields, valuesOf } from './certificate-form.ts'
 
 const HINTS = {

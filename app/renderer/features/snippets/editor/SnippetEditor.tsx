@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { messageOf } from '#core-model/errors'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { useDefaultFormMode } from '../../../kit/forms/form-mode.ts'
 import { type FormValidation, useFormValidation } from '../../../kit/forms/form-validation.ts'
@@ -9,7 +8,7 @@ import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { Wizard } from '../../../kit/forms/Wizard.tsx'
 import type { RequestClose } from '../../../kit/layers/Dialog.tsx'
-import { toast } from '../../../kit/layers/toast.ts'
+import { announceFailure, toast } from '../../../kit/layers/toast.ts'
 import { isViewOnly, useVaults } from '../../../state/entities.ts'
 import { useAiState } from '../../../workspace/ai/availability.ts'
 import { type AiResult, useAiRequest } from '../../../workspace/ai/request.ts'
@@ -52,10 +51,7 @@ export function SnippetEditor({ snippet, packageId, packages, onSaved, onClose }
 
   const { submit, isBusy, error } = useSubmit(!viewOnly && !ai.pending, async () => {
     const home = offered.find(({ id }) => id === draft.packageId)
-    const snippetId = await saveDraft(draft, initial, snippet, home).catch((failure: unknown) => {
-      toast({ variant: 'error', title: t('toast.saveFailed'), description: messageOf(failure) })
-      throw failure
-    })
+    const snippetId = await saveDraft(draft, initial, snippet, home).catch(announceFailure(t('toast.saveFailed')))
     if (!snippet) toast({ variant: 'success', title: t('toast.created', { name: draft.name.trim() }) })
     onSaved(snippetId)
   })

@@ -10,6 +10,7 @@ import { FormSection } from '../../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../../kit/forms/FullForm.tsx'
 import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { TextField } from '../../../../kit/forms/TextField.tsx'
+import { announceFailure } from '../../../../kit/layers/toast.ts'
 import { useViewOnly } from '../../../../state/entities.ts'
 import { linkedGroupId, useSshConfigLink } from '../../../../state/ssh-config-link.ts'
 import { deleteGroup } from '../../organize/operations.ts'
@@ -21,7 +22,7 @@ import { resolveDraft, useEditorRecords } from '../config/records.ts'
 import { PortField, SignInFields } from '../config/SignInFields.tsx'
 import { DeleteButton } from '../DeleteButton.tsx'
 import { GroupPicker } from '../GroupPicker.tsx'
-import { announceFailure, useAdvancedForm } from '../saving.ts'
+import { useAdvancedForm } from '../advanced-form.ts'
 import { cloudDraftError, cloudSyncFromDraft, saveCloudCredentials, useCloudCredentialStatus } from './cloud.ts'
 import { CloudSyncSection } from './CloudSyncSection.tsx'
 import { type GroupDraft, groupDraftErrors, groupDraftFrom } from './draft.ts'
@@ -67,7 +68,7 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
     const isSupplied = hasCredentials || group?.cloudSync?.enabled === true
     const problem = cloudDraftError(draft.cloud, isSupplied)
     if (problem) throw new Error(t(problem))
-    await save().catch(announceFailure)
+    await save().catch(announceFailure(t('editor.errors.saveFailed')))
   })
 
   function title(): string {

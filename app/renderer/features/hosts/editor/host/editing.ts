@@ -4,13 +4,14 @@ import { newRecord } from '#core-model/base'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { invoke } from '../../../../bridge.ts'
+import { i18n } from '../../../../i18n/i18n.ts'
 import { useSubmit } from '../../../../kit/forms/submit.ts'
+import { announceFailure } from '../../../../kit/layers/toast.ts'
 import { useViewOnly } from '../../../../state/entities.ts'
 import { linkedHost, useSshConfigLink } from '../../../../state/ssh-config-link.ts'
 import type { HostsDialogProps } from '../../screen/dialog-props.ts'
 import { resolveDraft, useEditorRecords } from '../config/records.ts'
 import { chainError } from '../config/validation.ts'
-import { announceFailure } from '../saving.ts'
 import { type HostDraft, draftFrom, findTag, hostDraftErrors, hostFromDraft, newDraft } from './draft.ts'
 import { linkErrors } from './link-errors.ts'
 
@@ -42,7 +43,9 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
     ...linkErrors(draft, { id, config: pristine.config }, link),
   }
 
-  const { submit, isBusy, error } = useSubmit(!viewOnly, () => save().catch(announceFailure))
+  const { submit, isBusy, error } = useSubmit(!viewOnly, () =>
+    save().catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),
+  )
 
   async function save(): Promise<void> {
     // Once the question has been put, saving is its answer.

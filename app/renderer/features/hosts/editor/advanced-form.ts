@@ -1,9 +1,6 @@
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
-import { messageOf } from '#core-model/errors'
-import { i18n } from '../../../i18n/i18n.ts'
 import { useFormValidation } from '../../../kit/forms/form-validation.ts'
-import { toast } from '../../../kit/layers/toast.ts'
 import { ADVANCED_FIELDS } from './config/fields.ts'
 import type { Errors } from './config/validation.ts'
 
@@ -20,10 +17,4 @@ export function useAdvancedForm(startsOpen: boolean, basicFields: readonly strin
     return form.submit(errors, order)
   }
   return { form, check, isAdvancedOpen, setAdvancedOpen }
-}
-
-/** Passes the failure on, for the form's own error line. */
-export function announceFailure(error: unknown): never {
-  toast({ variant: 'error', title: i18n.t('hosts:editor.errors.saveFailed'), description: messageOf(error) })
-  throw error
 }
