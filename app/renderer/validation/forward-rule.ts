@@ -1,5 +1,5 @@
 import type { PortForwardRule } from '#core-model/records/forwards'
-import { bracketAddress } from '#core-model/hosts/host-address'
+import { bracketAddress, normalizeHostAddress } from '#core-model/hosts/host-address'
 import { isLoopbackHost } from '#core-model/account/server-url'
 import { errorIf, isBlank, isPortText, onlyErrors, validateHostAddress, validateName } from './fields.ts'
 
@@ -83,7 +83,7 @@ export function forwardBrowserUrl(
   scheme: 'http' | 'https',
 ): string | undefined {
   if (rule.kind !== 'local' || !port) return undefined
-  const address = rule.bindAddress.trim()
+  const address = normalizeHostAddress(rule.bindAddress)
   const host = ['', '0.0.0.0', '::', '*', 'localhost'].includes(address) ? LOOPBACK : bracketAddress(address)
   return `${scheme}://${host}:${port}/`
 }

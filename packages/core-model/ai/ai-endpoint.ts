@@ -1,4 +1,4 @@
-import { bracketAddress, normalizeHostAddress } from '../hosts/host-address.ts'
+import { bracketAddress } from '../hosts/host-address.ts'
 import type { EffectivePolicy } from '../policy/policy.ts'
 import { isLoopbackHost } from '../account/server-url.ts'
 import type { AiProviderConfig } from '../settings/settings-records.ts'
@@ -120,7 +120,7 @@ export function isPrivateHost(hostname: string): boolean {
 /** Where a server listens, but no client can connect. */
 export function isListenAddress(hostname: string): boolean {
   // The parser gives each of the ways to write one the same form.
-  const url = URL.parse(`http://${bracketAddress(normalizeHostAddress(hostname))}`)
+  const url = URL.parse(`http://${bracketAddress(hostname)}`)
   return url !== null && ['0.0.0.0', '[::]', '[::ffff:0:0]'].includes(url.hostname)
 }
 

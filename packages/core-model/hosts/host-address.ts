@@ -25,7 +25,8 @@ export function normalizeHostAddress(value: string): string {
 
 /** As it stands before a port or in a URL, where the colons of an IPv6 address would be misread. */
 export function bracketAddress(address: string): string {
-  return address.includes(':') ? `[${address}]` : address
+  const bare = normalizeHostAddress(address)
+  return bare.includes(':') ? `[${bare}]` : bare
 }
 
 export function isValidIPv4(value: string): boolean {

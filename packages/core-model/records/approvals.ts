@@ -1,4 +1,5 @@
 import { canonicalJson } from '../canonical-json.ts'
+import { normalizeHostAddress } from '../hosts/host-address.ts'
 import type { Vault } from './entities.ts'
 import type { PortForwardRule } from './forwards.ts'
 import { contentOf, textHash } from './stamps.ts'
@@ -73,8 +74,8 @@ export function forwardApprovalKey(rule: PortForwardRule, target?: ForwardTarget
   return `${rule.id}:${rule.updatedAt}:${textHash(canonicalJson(approved))}`
 }
 
-export function effectiveBindAddress({ bindAddress }: { bindAddress?: string }): string {
-  return bindAddress?.trim() || '127.0.0.1'
+export function effectiveBindAddress({ bindAddress = '' }: { bindAddress?: string }): string {
+  return normalizeHostAddress(bindAddress) || '127.0.0.1'
 }
 
 export function isLoopbackAddress(address: string): boolean {

@@ -1,3 +1,4 @@
+import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { effectiveBindAddress } from '#core-model/records/approvals'
 import type { PortForwardRule } from '#core-model/records/forwards'
 import type { ForwardRule } from '#rpc/types'
@@ -6,8 +7,9 @@ import type { ForwardRule } from '#rpc/types'
 const LOCAL_ANY = ['0.0.0.0', '::', '*']
 
 export function toForwardRule(rule: PortForwardRule): ForwardRule {
-  const { kind: type, bindPort, destHost, destPort } = rule
-  return { type, bindAddress: effectiveBindAddress(rule), bindPort, ...(type !== 'dynamic' && { destHost, destPort }) }
+  const { kind: type, bindPort, destHost = '', destPort } = rule
+  const destination = type !== 'dynamic' && { destHost: normalizeHostAddress(destHost), destPort }
+  return { type, bindAddress: effectiveBindAddress(rule), bindPort, ...destination }
 }
 
 /** Whether two rules would listen in the same place. Addresses are compared as texts. */

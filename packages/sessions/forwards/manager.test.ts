@@ -12,7 +12,7 @@ import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 import type { ReconnectOptions } from '../connect/reconnect.ts'
 import { allowAutoStart, readRule } from './approval.ts'
-import { bindOverlaps } from './binds.ts'
+import { bindOverlaps, toForwardRule } from './binds.ts'
 
 const BYTES = randomBytes(300_000)
 
@@ -195,6 +195,7 @@ test.each<[Partial<PortForwardRule>, Partial<PortForwardRule>, boolean]>([
   [{}, { bindAddress: ' ' }, true],
   [{ bindAddress: '127.0.0.2' }, { bindAddress: '' }, false],
   [{}, { bindAddress: 'localhost' }, false],
+  [{ bindAddress: '[::1]' }, { bindAddress: '::1' }, true],
   [{}, { bindPort: 1 }, false],
   [{}, { kind: 'remote' }, false],
   [{ kind: 'remote' }, { kind: 'remote' }, true],
@@ -202,4 +203,10 @@ test.each<[Partial<PortForwardRule>, Partial<PortForwardRule>, boolean]>([
 ])('binds %j and %j overlap: %s', (one, other, overlaps) => {
   const host = hostIn({ id: 'vault' })
   expect(bindOverlaps(ruleFor(host, one), ruleFor(host, other))).toBe(overlaps)
+})
+
+test('an IPv6 address that was entered in brackets is listened on, and reached, without them', () => {
+  const ends = { kind: 'local', bindAddress: '[::1]', destHost: '[fd00::2]', destPort: 80 } as const
+  const rule = toForwardRule(ruleFor(hostIn({ id: 'vault' }), ends))
+  expect(rule).toMatchObject({ bindAddress: '::1', destHost: 'fd00::2' })
 })

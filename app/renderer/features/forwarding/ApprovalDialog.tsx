@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import type { FwdApproval } from '#contract/ipc/views/forwards'
+import { bracketAddress } from '#core-model/hosts/host-address'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 
@@ -12,9 +13,9 @@ export interface ApprovalDialogProps {
 /** All that it shows comes from the approval, so that what is read is what is approved. */
 export function ApprovalDialog({ approval, onConfirm, onCancel }: ApprovalDialogProps) {
   const { t } = useTranslation('forwarding')
-  const { kind, bindAddress: bind, bindPort: port, destHost: dest = '', destPort = '', vaultName, target } = approval
+  const { kind, bindAddress, bindPort: port, destHost = '', destPort = '', vaultName, target } = approval
   const host = target?.label ?? t('approve.unknownHost')
-  const ends = { bind, port, host, dest, destPort }
+  const ends = { bind: bracketAddress(bindAddress), port, host, dest: bracketAddress(destHost), destPort }
   return (
     <ConfirmDialog
       open

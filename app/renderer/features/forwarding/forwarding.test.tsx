@@ -48,14 +48,15 @@ test('a state that overtakes the first answer wins, and what changed under the l
 })
 
 test('approving starts the rule, and does not stop one that has started meanwhile', async () => {
-  const approval: FwdApproval = { ...database, ruleId: database.id, key: 'k', exposed: true, shared: false }
+  const target = { label: 'web', address: web.address, port: 22, hostKeys: [] }
+  const approval: FwdApproval = { ...database, ruleId: database.id, key: 'k', exposed: true, shared: false, target }
   const main = await openRules({
     'fwd.start': () => Promise.reject(new VelmarchError('FWD_NEEDS_APPROVAL', 'Approve it')),
     'fwd.approval': () => approval,
     'fwd.approve': () => undefined,
   })
   await row('database').dblClick()
-  await expect.element(page.getByRole('dialog')).toMatchTextContent('can use port 5432 without a password')
+  await expect.element(page.getByRole('dialog')).toMatchTextContent('through web to [::1]:5433')
   main.emit('fwd.state', status('active'))
   main.answers['fwd.start'] = () => status('active')
   await button('Approve and start').click()
