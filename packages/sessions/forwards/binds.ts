@@ -23,5 +23,7 @@ export function bindOverlaps(one: PortForwardRule, other: PortForwardRule): bool
 /** Where a listener is reached from its own machine. */
 export function loopbackFor(bindAddress: string): string {
   const address = effectiveBindAddress({ bindAddress })
+  // OpenSSH's server listens there for IPv6 alone.
+  if (address === '::') return '::1'
   return address === 'localhost' || LOCAL_ANY.includes(address) ? '127.0.0.1' : address
 }
