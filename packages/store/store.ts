@@ -182,23 +182,12 @@ export class Store {
     return new Map(rows.map(({ type, count }) => [type, count]))
   }
 
-  /** The ids of a vault's records that its server has had. */
-  async listSyncedIds(vaultId: string): Promise<string[]> {
-    const rows = await this.#sql.all<{ id: string }>(
-      'SELECT id FROM items WHERE vault_id = ? AND deleted = 0 AND local_only = 0 AND revision > 0',
+  /** A vault's records that its server has had, without reading any. */
+  listSynced(vaultId: string): Promise<{ id: string; revision: number }[]> {
+    return this.#sql.all(
+      'SELECT id, revision FROM items WHERE vault_id = ? AND deleted = 0 AND local_only = 0 AND revision > 0',
       [vaultId],
     )
-    return rows.map(({ id }) => id)
-  }
-
-  /** Of records without a change of their own whose revision lies between the two. */
-  async listIdsBetween(vaultId: string, after: number, before: number): Promise<string[]> {
-    const rows = await this.#sql.all<{ id: string }>(
-      `SELECT id FROM items WHERE vault_id = ? AND deleted = 0 AND local_only = 0 AND dirty = 0
-       AND revision > ? AND revision < ?`,
-      [vaultId, after, before],
-    )
-    return rows.map(({ id }) => id)
   }
 
   async listTombstones(type: EntityType): Promise<Tombstone[]> {

@@ -113,7 +113,7 @@ async function beginRead(store: Store, vault: Vault): Promise<VaultRead> {
 }
 
 async function fromBeginning(store: Store, vault: Vault): Promise<VaultRead> {
-  return { vault, cursor: FROM_THE_BEGINNING, unseen: new Set(await store.listSyncedIds(vault.id)) }
+  return { vault, cursor: FROM_THE_BEGINNING, unseen: new Set((await store.listSynced(vault.id)).map(({ id }) => id)) }
 }
 
 /** Nothing when vaults have to be read from their beginning first. */

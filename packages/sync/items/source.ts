@@ -3,6 +3,7 @@ import type { Vault } from '#core-model/records/entities'
 import { logUploadedMetaKey } from '#core-model/terminal/session-log'
 import type { SyncPullResponse } from '#contract/api/sync'
 import type { Store } from '#store/store'
+import { filterInSlices } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
 import { plannedDeletions } from './held.ts'
@@ -54,13 +55,13 @@ export async function queueLost(
   { id: vaultId, permission }: Vault,
   ranges: NonNullable<SyncPullResponse['lost']>[string],
 ): Promise<void> {
-  if (permission === 'view') return
-  const ids = new Set<string>()
-  for (const { after, before } of ranges)
-    for (const id of await store.listIdsBetween(vaultId, Number(after), Number(before))) ids.add(id)
+  if (ranges.length === 0 || permission === 'view') return
+  const isLost = ({ revision }: { revision: number }) =>
+    ranges.some(({ after, before }) => revision > Number(after) && revision < Number(before))
+  const ids = new Set((await filterInSlices(await store.listSynced(vaultId), isLost)).map(({ id }) => id))
   if (ids.size === 0) return
   for (const { id } of await plannedDeletions(store)) ids.delete(id)
-  const lost = (await store.listItems({ vaultId })).filter(({ id }) => ids.has(id))
+  const lost = (await store.listItems({ vaultId })).filter(({ id, dirty }) => ids.has(id) && !dirty)
   logger.warn('the server has lost items, which are sent again', { vaultId, count: lost.length })
   await queueOn(store, lost)
   // Their content goes again after the next start.
