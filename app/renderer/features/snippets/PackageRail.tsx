@@ -3,31 +3,31 @@ import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { Combobox } from '../../kit/controls/Combobox.tsx'
 import { FolderIcon } from '../../kit/icons.tsx'
-import type { Shelf, SnippetPackage } from './rows.ts'
+import type { PackageFilter, SnippetPackage } from './rows.ts'
 
 interface PackageListProps {
   packages: readonly SnippetPackage[]
-  counts: ReadonlyMap<Shelf, number>
-  shelf: Shelf
-  onChoose: (shelf: Shelf) => void
+  counts: ReadonlyMap<PackageFilter, number>
+  filter: PackageFilter
+  onChoose: (filter: PackageFilter) => void
   onManage: () => void
 }
 
 /** Beside the list, where there is room. */
-export function PackageRail({ packages, counts, shelf, onChoose, onManage }: PackageListProps) {
+export function PackageRail({ packages, counts, filter, onChoose, onManage }: PackageListProps) {
   const { t } = useTranslation('snippets')
   return (
     <nav aria-label={t('packages.label')} className="flex w-48 shrink-0 flex-col border-r @max-wide/main:hidden">
       <ul className="flex min-h-0 flex-1 flex-col gap-0.5 overflow-y-auto p-2">
-        {useShelves(packages).map(({ value, label }) => (
+        {usePackageFilters(packages).map(({ value, label }) => (
           <li key={value}>
             <button
               type="button"
-              aria-current={value === shelf || undefined}
+              aria-current={value === filter || undefined}
               title={label}
               className={cn(
                 'flex h-control w-full items-center gap-2 rounded-md px-2 text-left -outline-offset-2',
-                value === shelf ? 'bg-pressed font-semibold' : 'hover:bg-hover',
+                value === filter ? 'bg-pressed font-semibold' : 'hover:bg-hover',
               )}
               onClick={() => onChoose(value)}
             >
@@ -48,9 +48,9 @@ export function PackageRail({ packages, counts, shelf, onChoose, onManage }: Pac
 }
 
 /** In a narrow window, in the rail's place. */
-export function PackagePicker({ packages, counts, shelf, onChoose, onManage }: PackageListProps) {
+export function PackagePicker({ packages, counts, filter, onChoose, onManage }: PackageListProps) {
   const { t } = useTranslation('snippets')
-  const options = useShelves(packages).map(({ value, label }) => ({
+  const options = usePackageFilters(packages).map(({ value, label }) => ({
     value,
     label: `${label} (${counts.get(value) ?? 0})`,
   }))
@@ -59,7 +59,7 @@ export function PackagePicker({ packages, counts, shelf, onChoose, onManage }: P
       <Combobox
         aria-label={t('packages.label')}
         className="w-44"
-        value={shelf}
+        value={filter}
         options={options}
         onValueChange={onChoose}
       />
@@ -70,7 +70,7 @@ export function PackagePicker({ packages, counts, shelf, onChoose, onManage }: P
   )
 }
 
-function useShelves(packages: readonly SnippetPackage[]): { value: Shelf; label: string }[] {
+function usePackageFilters(packages: readonly SnippetPackage[]): { value: PackageFilter; label: string }[] {
   const { t } = useTranslation('snippets')
   return [
     { value: 'all', label: t('sidebar.all') },

@@ -24,7 +24,7 @@ interface SnippetDetailProps {
 
 export function SnippetDetail({ row, context, onBack }: SnippetDetailProps) {
   const { t } = useTranslation(['snippets', 'common', 'macro'])
-  const { snippet, home, viewOnly } = row
+  const { snippet, snippetPackage, viewOnly } = row
   const { name, description, script, updatedAt } = snippet
   const variables = parseVariables(script)
   const builtins = builtinsIn(script)
@@ -34,7 +34,8 @@ export function SnippetDetail({ row, context, onBack }: SnippetDetailProps) {
       <DetailTitle title={name} badges={<KindBadge snippet={snippet} />}>
         {description && <p className="wrap-anywhere whitespace-pre-wrap select-text">{description}</p>}
         <HelpText>
-          {home?.name ?? t('detail.noPackage')} · {t('detail.modified', { when: formatDate(updatedAt, DATE_AND_TIME) })}
+          {snippetPackage?.name ?? t('detail.noPackage')} ·{' '}
+          {t('detail.modified', { when: formatDate(updatedAt, DATE_AND_TIME) })}
         </HelpText>
       </DetailTitle>
       {viewOnly && <ViewOnlyNotice />}

@@ -22,27 +22,27 @@ import {
 } from './actions.ts'
 import { OpenDialog } from './OpenDialog.tsx'
 import { PackagePicker, PackageRail } from './PackageRail.tsx'
-import { type Shelf, useSnippetRows } from './rows.ts'
+import { type PackageFilter, useSnippetRows } from './rows.ts'
 import { RunLines } from './runs/RunLines.tsx'
 import { SnippetDetail } from './SnippetDetail.tsx'
 import { SnippetItem } from './SnippetItem.tsx'
 
 export function SnippetsScreen() {
   const { t } = useTranslation(['snippets', 'common', 'macro'])
-  const [chosenShelf, setShelf] = useState<Shelf>('all')
+  const [filter, setFilter] = useState<PackageFilter>('all')
   const [dialog, setDialog] = useState<SnippetsDialog>()
-  const library = useSnippetRows(chosenShelf)
+  const library = useSnippetRows(filter)
   const { source, all, shown, packages, counts } = library
   const list = useRecordList(shown)
   const { single, selected } = list
   const count = selected.length
 
-  const isPackage = packages.some(({ id }) => id === chosenShelf)
+  const isPackage = packages.some(({ id }) => id === filter)
   // The package may have been deleted, here or elsewhere.
-  if (!isPackage && chosenShelf !== 'all' && chosenShelf !== 'none' && source.isSuccess) setShelf('all')
+  if (!isPackage && filter !== 'all' && filter !== 'none' && source.isSuccess) setFilter('all')
 
   function reveal(snippetId: string): void {
-    if (!shown.some(({ row }) => row.id === snippetId)) setShelf('all')
+    if (!shown.some(({ row }) => row.id === snippetId)) setFilter('all')
     list.reveal(snippetId)
   }
   const context: SnippetContext = {
@@ -61,7 +61,7 @@ export function SnippetsScreen() {
   const newSnippet = (
     <Button
       variant="primary"
-      onClick={() => openSnippetEditor({ snippetId: null, packageId: isPackage ? chosenShelf : null })}
+      onClick={() => openSnippetEditor({ snippetId: null, packageId: isPackage ? filter : null })}
     >
       <PlusIcon />
       {t('actions.newSnippet')}
@@ -71,9 +71,9 @@ export function SnippetsScreen() {
   // A letter of the search must not draw them again.
   const [rail, picker] = useMemo(() => {
     const onManage = () => setDialog({ kind: 'packages' })
-    const shelves = { packages, counts, shelf: chosenShelf, onChoose: setShelf, onManage }
-    return [<PackageRail key="rail" {...shelves} />, <PackagePicker key="picker" {...shelves} />]
-  }, [packages, counts, chosenShelf])
+    const shared = { packages, counts, filter, onChoose: setFilter, onManage }
+    return [<PackageRail key="rail" {...shared} />, <PackagePicker key="picker" {...shared} />]
+  }, [packages, counts, filter])
   const hasTools = all.length > 0 || packages.length > 0
 
   return (

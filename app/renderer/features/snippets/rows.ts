@@ -12,17 +12,17 @@ export interface SnippetRow {
   id: string
   snippet: Snippet
   /** A package that was deleted is none. */
-  home: SnippetPackage | undefined
+  snippetPackage: SnippetPackage | undefined
   viewOnly: boolean
 }
 
 /** The snippets shown: "all", those of a package by its id, or those of "none". */
-export type Shelf = string
+export type PackageFilter = string
 
 const NO_PACKAGES: SnippetPackage[] = []
 
-/** Every snippet by name, those of one shelf, and how many each package holds. */
-export function useSnippetRows(shelf: Shelf) {
+/** Every snippet by name, those that pass the filter, and how many each package holds. */
+export function useSnippetRows(filter: PackageFilter) {
   const source = useSnippetsList()
   const { data: packages = NO_PACKAGES } = useEntities('snippet_package')
   const { data: vaults } = useVaults()
@@ -35,7 +35,7 @@ export function useSnippetRows(shelf: Shelf) {
         row: {
           id,
           snippet,
-          home: packageId ? packageById.get(packageId) : undefined,
+          snippetPackage: packageId ? packageById.get(packageId) : undefined,
           viewOnly: isViewOnly(vaults, vaultId),
         },
         text: `${name}\n${description}\n${script}`.toLowerCase(),
@@ -44,21 +44,21 @@ export function useSnippetRows(shelf: Shelf) {
   }, [source.data, packages, vaults])
 
   const counts = useMemo(() => {
-    const byShelf = new Map<Shelf, number>([['all', all.length]])
+    const byFilter = new Map<PackageFilter, number>([['all', all.length]])
     for (const { row } of all) {
-      const home = shelfOf(row)
-      byShelf.set(home, (byShelf.get(home) ?? 0) + 1)
+      const filter = filterOf(row)
+      byFilter.set(filter, (byFilter.get(filter) ?? 0) + 1)
     }
-    return byShelf
+    return byFilter
   }, [all])
 
   return {
     source,
     all,
-    shown: useMemo(() => (shelf === 'all' ? all : all.filter(({ row }) => shelfOf(row) === shelf)), [all, shelf]),
+    shown: useMemo(() => (filter === 'all' ? all : all.filter(({ row }) => filterOf(row) === filter)), [all, filter]),
     packages: useMemo(() => packages.toSorted(byName), [packages]),
     counts,
   }
 }
 
-const shelfOf = ({ home }: SnippetRow): Shelf => home?.id ?? 'none'
+const filterOf = ({ snippetPackage }: SnippetRow): PackageFilter => snippetPackage?.id ?? 'none'

@@ -22,14 +22,14 @@ export function MoveToPackageDialog({ rows, packages, onClose }: MoveToPackageDi
   const [packageId, setPackageId] = useState(NONE)
   const count = rows.length
   const offered = packages.filter(({ vaultId }) => rows.every(({ snippet }) => snippet.vaultId === vaultId))
-  const home = offered.find(({ id }) => id === packageId)
+  const snippetPackage = offered.find(({ id }) => id === packageId)
 
   const { submit, isBusy, error } = useSubmit(true, async () => {
     for (const { snippet } of rows)
-      await updateEntity(snippet, (newest) => ({ ...newest, packageId: home?.id ?? null }))
+      await updateEntity(snippet, (newest) => ({ ...newest, packageId: snippetPackage?.id ?? null }))
     onClose()
     toast({
-      title: t('toast.moved', { count, package: home?.name ?? t('form.noPackage') }),
+      title: t('toast.moved', { count, package: snippetPackage?.name ?? t('form.noPackage') }),
       variant: 'success',
     })
   })
@@ -47,7 +47,7 @@ export function MoveToPackageDialog({ rows, packages, onClose }: MoveToPackageDi
       <Field label={t('form.package')} htmlFor="move-package" help="snippet.package">
         <Combobox
           id="move-package"
-          value={home?.id ?? NONE}
+          value={snippetPackage?.id ?? NONE}
           options={[
             { value: NONE, label: t('form.noPackage') },
             ...offered.map(({ id, name }) => ({ value: id, label: name })),

@@ -13,11 +13,11 @@ import { attempt } from '../../../kit/layers/toast.ts'
 import { isViewOnly, newPersonalRecord, updateEntity, useVaults } from '../../../state/entities.ts'
 import { validateName } from '../../../validation/fields.ts'
 import { deleteRecords } from '../actions.ts'
-import type { Shelf, SnippetPackage, SnippetRow } from '../rows.ts'
+import type { PackageFilter, SnippetPackage, SnippetRow } from '../rows.ts'
 
 interface PackagesDialogProps {
   packages: readonly SnippetPackage[]
-  counts: ReadonlyMap<Shelf, number>
+  counts: ReadonlyMap<PackageFilter, number>
   rows: readonly SnippetRow[]
   onClose: () => void
 }
@@ -47,25 +47,27 @@ export function PackagesDialog({ packages, counts, rows, onClose }: PackagesDial
         <p className="text-muted">{t('packages.noneYet')}</p>
       ) : (
         <ul aria-label={t('packages.label')} className="divide-y rounded-lg border">
-          {packages.map((home) => (
-            <li key={home.id} className="flex min-h-row items-center gap-2 py-1 pr-1.5 pl-3">
-              <span className="min-w-0 flex-1 truncate">{home.name}</span>
-              <span className="text-sm text-muted">{t('packages.count', { count: counts.get(home.id) ?? 0 })}</span>
-              {!isViewOnly(vaults, home.vaultId) && (
+          {packages.map((snippetPackage) => (
+            <li key={snippetPackage.id} className="flex min-h-row items-center gap-2 py-1 pr-1.5 pl-3">
+              <span className="min-w-0 flex-1 truncate">{snippetPackage.name}</span>
+              <span className="text-sm text-muted">
+                {t('packages.count', { count: counts.get(snippetPackage.id) ?? 0 })}
+              </span>
+              {!isViewOnly(vaults, snippetPackage.vaultId) && (
                 <>
                   <Button
                     variant="text"
                     size="sm"
-                    aria-label={t('packages.renameFor', { name: home.name })}
-                    onClick={() => setNaming(home)}
+                    aria-label={t('packages.renameFor', { name: snippetPackage.name })}
+                    onClick={() => setNaming(snippetPackage)}
                   >
                     {t('packages.rename')}
                   </Button>
                   <IconButton
                     size="sm"
-                    label={t('packages.deleteFor', { name: home.name })}
+                    label={t('packages.deleteFor', { name: snippetPackage.name })}
                     className="text-danger"
-                    onClick={() => setDeleting(home)}
+                    onClick={() => setDeleting(snippetPackage)}
                   >
                     <TrashIcon />
                   </IconButton>
@@ -76,12 +78,15 @@ export function PackagesDialog({ packages, counts, rows, onClose }: PackagesDial
         </ul>
       )}
       {naming && (
-        <PackageNameDialog home={naming === 'new' ? undefined : naming} onClose={() => setNaming(undefined)} />
+        <PackageNameDialog
+          snippetPackage={naming === 'new' ? undefined : naming}
+          onClose={() => setNaming(undefined)}
+        />
       )}
       {deleting && (
         <DeletePackageDialog
-          home={deleting}
-          snippetIds={rows.flatMap((row) => (row.home?.id === deleting.id && !row.viewOnly ? row.id : []))}
+          snippetPackage={deleting}
+          snippetIds={rows.flatMap((row) => (row.snippetPackage?.id === deleting.id && !row.viewOnly ? row.id : []))}
           onClose={() => setDeleting(undefined)}
         />
       )}
@@ -89,13 +94,20 @@ export function PackagesDialog({ packages, counts, rows, onClose }: PackagesDial
   )
 }
 
-function PackageNameDialog({ home, onClose }: { home: SnippetPackage | undefined; onClose: () => void }) {
+function PackageNameDialog({
+  snippetPackage,
+  onClose,
+}: {
+  snippetPackage: SnippetPackage | undefined
+  onClose: () => void
+}) {
   const { t } = useTranslation(['snippets', 'common', 'forms', 'forwarding'])
-  const [name, setName] = useState(home?.name ?? '')
+  const [name, setName] = useState(snippetPackage?.name ?? '')
   const validation = useFormValidation()
   const problem = validateName(name)
   const { submit, isBusy, error } = useSubmit(true, async () => {
-    if (home) await updateEntity(home, (newest) => ({ ...newest, name: name.trim() }), { approve: true })
+    if (snippetPackage)
+      await updateEntity(snippetPackage, (newest) => ({ ...newest, name: name.trim() }), { approve: true })
     else {
       const entity = { ...(await newPersonalRecord()), type: 'snippet_package', name: name.trim() } as const
       await invoke('entities.save', { entity, approve: true })
@@ -106,7 +118,7 @@ function PackageNameDialog({ home, onClose }: { home: SnippetPackage | undefined
     <FormDialog
       open
       onOpenChange={onClose}
-      title={t(home ? 'packages.renameTitle' : 'packages.newTitle')}
+      title={t(snippetPackage ? 'packages.renameTitle' : 'packages.newTitle')}
       submitLabel={t('common:actions.save')}
       busy={isBusy}
       error={error}
@@ -126,25 +138,25 @@ function PackageNameDialog({ home, onClose }: { home: SnippetPackage | undefined
 }
 
 interface DeletePackageDialogProps {
-  home: SnippetPackage
+  snippetPackage: SnippetPackage
   snippetIds: string[]
   onClose: () => void
 }
 
-function DeletePackageDialog({ home, snippetIds, onClose }: DeletePackageDialogProps) {
+function DeletePackageDialog({ snippetPackage, snippetIds, onClose }: DeletePackageDialogProps) {
   const { t } = useTranslation(['snippets', 'common'])
   const remove = (ids: string[]) => async () => {
     if (await attempt(() => deleteRecords(ids))) onClose()
   }
-  const alone = useSubmit(true, remove([home.id]))
-  const withSnippets = useSubmit(true, remove([...snippetIds, home.id]))
+  const alone = useSubmit(true, remove([snippetPackage.id]))
+  const withSnippets = useSubmit(true, remove([...snippetIds, snippetPackage.id]))
   const isBusy = alone.isBusy || withSnippets.isBusy
   return (
     <Dialog
       open
       onOpenChange={onClose}
       title={t('packages.deleteTitle')}
-      description={t('packages.deleteDescription', { name: home.name })}
+      description={t('packages.deleteDescription', { name: snippetPackage.name })}
       footer={
         <>
           <Button autoFocus onClick={onClose}>

@@ -50,8 +50,10 @@ export function SnippetEditor({ snippet, packageId, packages, onSaved, onClose }
   )
 
   const { submit, isBusy, error } = useSubmit(!viewOnly && !ai.pending, async () => {
-    const home = offered.find(({ id }) => id === draft.packageId)
-    const snippetId = await saveDraft(draft, initial, snippet, home).catch(announceFailure(t('toast.saveFailed')))
+    const snippetPackage = offered.find(({ id }) => id === draft.packageId)
+    const snippetId = await saveDraft(draft, initial, snippet, snippetPackage).catch(
+      announceFailure(t('toast.saveFailed')),
+    )
     if (!snippet) toast({ variant: 'success', title: t('toast.created', { name: draft.name.trim() }) })
     onSaved(snippetId)
   })

@@ -75,7 +75,7 @@ export async function saveDraft(
   draft: SnippetDraft,
   initial: SnippetDraft,
   snippet: Snippet | undefined,
-  home: SnippetPackage | undefined,
+  snippetPackage: SnippetPackage | undefined,
 ): Promise<string> {
   const { shortcut, kind, ...texts } = { ...draft, name: draft.name.trim() }
   const id = snippet ? await change(snippet) : await create()
@@ -99,7 +99,7 @@ export async function saveDraft(
 
   async function create(): Promise<string> {
     const record = await newPersonalRecord()
-    const vaultId = home?.vaultId ?? record.vaultId
+    const vaultId = snippetPackage?.vaultId ?? record.vaultId
     const type = 'snippet' as const
     const entity = { ...record, vaultId, type, ...texts, ...withKind(kind), targetHostIds: [] }
     return (await invoke('entities.save', { entity, approve: true })).id
