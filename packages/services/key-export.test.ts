@@ -1,6 +1,10 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { openProfile } from '../../test/profile/profile.ts'
 import { keyIn } from '../../test/profile/records.ts'
+import { temporaryFolder } from '../../test/system/folder.ts'
 
 const BLOCKED = { 'export.plaintext': 'blocked' }
 const KEPT = { 'items.copyOut': 'sameTeamOnly' }
@@ -38,4 +42,28 @@ test('a key whose team policy is unknown stays', async () => {
 
   const leaving = app.keys.exportPrivate(key!.id, { reencrypt: async (text) => text })
   await expect(leaving).rejects.toMatchObject({ code: 'POLICY_UNAVAILABLE' })
+})
+
+test.each([
+  ['ed25519', '', 'RFC4716'],
+  ['rsa', 'long enough', 'PEM'],
+])('ssh reads an exported %s key however its text came in', async (type, passphrase, format) => {
+  const { app, personal, save } = await openProfile()
+  onTestFinished(() => app.close())
+  const file = join(temporaryFolder(), 'key')
+  execFileSync('ssh-keygen', ['-q', '-t', type, '-N', passphrase, '-m', format, '-C', '', '-f', file])
+  const text = readFileSync(file, 'utf8')
+  const publicKey = readFileSync(`${file}.pub`, 'utf8').trim()
+  for (const came of [
+    text,
+    text.trimEnd(),
+    text.replaceAll('\n', '\r\n'),
+    `\ufeffkey:\n${text.replace(/^/gm, '  ')}`,
+  ]) {
+    const [key] = await save(keyIn(personal, { privateKey: came }))
+    const exported = await app.keys.exportPrivate(key!.id, { reencrypt: async (other) => other })
+    expect(exported).toBe(text)
+    writeFileSync(file, exported)
+    expect(String(execFileSync('ssh-keygen', ['-y', '-P', passphrase, '-f', file])).trim()).toBe(publicKey)
+  }
 })

@@ -50,8 +50,7 @@ export class KeyExportService {
       const details = { key: block?.key, teamId: block?.teamId }
       throw new VelmarchError('POLICY_LOCKED', `${block?.teamName ?? 'The team'} ${why}`, details)
     }
-    const text = passphrase ? await reencrypt(key.privateKey, passphrase) : key.privateKey
-    return text.endsWith('\n') ? text : `${text}\n`
+    return keyFileOf(passphrase ? await reencrypt(key.privateKey, passphrase) : key.privateKey)
   }
 
   #policyRule(vault: Vault | undefined): KeyExportRule {
@@ -65,6 +64,17 @@ export class KeyExportService {
       return { encrypted: true, plaintext: false, block: blockOf('export.plaintext') }
     return EVERYTHING
   }
+}
+
+/**
+ * As ssh reads it. A key is kept as it came, which may be indented, with a Windows line end, or after other text; only
+ * the lines of an old encrypted one hold blanks that count.
+ */
+function keyFileOf(text: string): string {
+  const [, begin, body = '', end] = /(-----BEGIN [A-Z ]+-----)(.*?)(-----END [A-Z ]+-----)/s.exec(text) ?? []
+  if (!begin) return text.endsWith('\n') ? text : `${text}\n`
+  const lines = body.includes(':') ? body.trim().split(/[^\S\r\n]*(?:\r\n?|\n)[^\S\r\n]*/) : body.match(/\S+/g)
+  return [begin, ...(lines ?? []), end, ''].join('\n')
 }
 
 export async function keyById(entities: EntityService, id: string): Promise<SshKey> {
