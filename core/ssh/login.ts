@@ -111,7 +111,8 @@ export class Login {
       }
     }
     if (!this.#spec.allowPrompt) return prompts.map(() => '')
-    this.current!.hasAsked = prompts.length > 0
+    // Some servers tell why an answer was wrong in a round without prompts.
+    this.current!.hasAsked ||= prompts.length > 0
     const answers = await this.#talk.ask({ kind: 'keyboard-interactive', name, instruction, prompts })
     return prompts.map((_, index) => answers[index] ?? '')
   }

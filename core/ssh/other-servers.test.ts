@@ -115,6 +115,23 @@ test.each([
   expect([...hashes]).toEqual([hash])
 })
 
+test('a wrong code can be tried again, also where a round without prompts says that it was wrong', async () => {
+  const server = await startScriptedServer(sshd, (client) => {
+    client.on('authentication', (attempt) => {
+      if (attempt.method !== 'keyboard-interactive') return attempt.reject(['keyboard-interactive'])
+      attempt.prompt([{ prompt: 'Code:', echo: false }], ([code]) => {
+        if (code === 'right') attempt.accept()
+        else attempt.prompt([], 'Wrong code', () => attempt.reject(['keyboard-interactive']))
+      })
+    })
+  })
+  const codes = ['wrong', 'right']
+  core.setReverseHandler('auth.prompt', ({ prompts }) => ({ answers: prompts.map(() => codes.shift()!) }))
+  const { auth, ...hop } = hopTo(server)
+  await core.methods['conn.open']({ hops: [{ ...hop, auth: { ...auth, keys: [], allowPrompt: true } }] })
+  expect(codes).toEqual([])
+})
+
 test('plain zlib is among the old algorithms', async () => {
   const server = await startScriptedServer(sshd, () => {}, { algorithms: { compress: ['zlib'] } })
   const open = (legacy: boolean): Promise<unknown> => core.methods['conn.open']({ hops: [withRsaKey(server, legacy)] })
