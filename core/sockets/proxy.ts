@@ -1,5 +1,6 @@
 import { isIP, type Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
+import { addressBytes } from '#core-model/hosts/host-address'
 import { hasUnsafeChars } from '#core-model/text/unsafe-text'
 import { RpcError } from '#rpc/errors'
 import type { Endpoint, ProxySpec } from '#rpc/types'
@@ -36,7 +37,7 @@ export async function dialThrough(proxy: ProxySpec, endpoint: Endpoint, signal: 
 /** Takes no byte too many: what follows the proxy's answer belongs to the server. */
 type Greeting = (proxy: Duplex, spec: ProxySpec, endpoint: Endpoint) => Promise<void>
 
-export const GREETINGS: Record<ProxySpec['type'], Greeting> = {
+const GREETINGS: Record<ProxySpec['type'], Greeting> = {
   socks5: greetSocks5,
   socks4: greetSocks4,
   http: greetHttp,
@@ -74,8 +75,9 @@ async function greetSocks5(proxy: Duplex, spec: ProxySpec, { host, port }: Endpo
 }
 
 function addressOf(host: string): number[] {
-  if (isIP(host) === 4) return [1, ...host.split('.').map(Number)]
-  return [3, ...short(host)]
+  // A zone has no place in the bytes of an address.
+  if (isIP(host) === 0 || host.includes('%')) return [3, ...short(host)]
+  return [isIP(host) === 4 ? 1 : 4, ...addressBytes(host)]
 }
 
 function short(text: string): number[] {
@@ -88,7 +90,7 @@ async function greetSocks4(proxy: Duplex, { username = '' }: ProxySpec, { host, 
   if (username.includes('\0')) throw new RpcError('INVALID_PARAMS', 'The user id holds a zero', { field: 'username' })
   const isAddress = isIP(host) === 4
   // An address that cannot be stands for a name after it.
-  const address = isAddress ? host.split('.').map(Number) : [0, 0, 0, 1]
+  const address = isAddress ? addressBytes(host) : [0, 0, 0, 1]
   const name = isAddress ? [] : [...Buffer.from(host), 0]
   send(proxy, [4, 1, port >> 8, port & 255, ...address, ...Buffer.from(username), 0, ...name])
   const [, reply] = await take(proxy, 8)

@@ -128,6 +128,26 @@ test('a terminal whose program ignores the hang-up ends all the same', async () 
   await core.methods['conn.close']({ connId })
 })
 
+test('a SOCKS5 proxy gets an IPv6 address as its bytes, which not every proxy reads from a name', async () => {
+  let request = ''
+  const proxy = createServer((socket) => {
+    socket.once('data', () => {
+      socket.once('data', (bytes) => {
+        request = bytes.toString('hex')
+        socket.end()
+      })
+      socket.write('\x05\0')
+    })
+  })
+  onTestFinished(() => void proxy.close())
+  await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve))
+  const { port } = proxy.address() as AddressInfo
+  const hops = [{ ...hopTo(server), endpoint: { host: '2001:db8::1', port: 22 } }]
+  const opening = core.methods['conn.open']({ hops, proxy: { type: 'socks5', host: '127.0.0.1', port } })
+  await expect(opening).rejects.toMatchObject({ code: 'PROXY_FAILED' })
+  expect(request).toBe('05010004' + '20010db8000000000000000000000001' + '0016')
+})
+
 test.each([
   ['says nothing', ''],
   ['stops in mid-answer', '\x05'],

@@ -41,6 +41,21 @@ export function isValidIPv6(value: string): boolean {
   return /^[0-9A-Fa-f:.]+$/.test(address) && URL.canParse(`http://[${address}]/`)
 }
 
+/** Of an IPv4 address, or of an IPv6 address without a zone. */
+export function addressBytes(address: string): number[] {
+  if (!address.includes(':')) return address.split('.').map(Number)
+  // The URL parser writes any IPv6 address in its shortest form, without a dotted tail.
+  const [head, tail] = new URL(`http://[${address}]`).hostname.slice(1, -1).split('::')
+  const start = hexGroups(head)
+  const end = hexGroups(tail)
+  const gap = Array<number>(8 - start.length - end.length).fill(0)
+  return [...start, ...gap, ...end].flatMap((group) => [group >> 8, group & 0xff])
+}
+
+function hexGroups(text = ''): number[] {
+  return text === '' ? [] : text.split(':').map((group) => parseInt(group, 16))
+}
+
 function isValidHostname(value: string): boolean {
   if (value.length > MAX_UNENCODED || hasUnsafeChars(value) || INVISIBLE_RE.test(value)) return false
   const ascii = (/^[\0-\x7f]*$/.test(value) ? value : toAsciiHostname(value)).replace(/\.$/, '')

@@ -1,5 +1,5 @@
 import { utf8 } from '../bytes.ts'
-import { isValidIPv4, isValidIPv6 } from '../hosts/host-address.ts'
+import { addressBytes, isValidIPv4, isValidIPv6 } from '../hosts/host-address.ts'
 
 export const CA_DEFAULT_VALIDITY_SEC = 8 * 3600
 export const CA_MIN_VALIDITY_SEC = 60
@@ -109,18 +109,4 @@ const MISLEADING = /[\u0000-\u001f\u007f-\u009f\u061c\u200e\u200f\u202a-\u202e\u
 
 function isPrincipal(name: string): boolean {
   return name !== '' && utf8(name).length <= 255 && !MISLEADING.test(name) && !/[ ,]/.test(name)
-}
-
-function addressBytes(address: string): number[] {
-  if (!address.includes(':')) return address.split('.').map(Number)
-  // The URL parser writes any IPv6 address in its shortest form, without a dotted tail.
-  const [head, tail] = new URL(`http://[${address}]`).hostname.slice(1, -1).split('::')
-  const start = hexGroups(head)
-  const end = hexGroups(tail)
-  const gap = Array<number>(8 - start.length - end.length).fill(0)
-  return [...start, ...gap, ...end].flatMap((group) => [group >> 8, group & 0xff])
-}
-
-function hexGroups(text = ''): number[] {
-  return text === '' ? [] : text.split(':').map((group) => parseInt(group, 16))
 }
