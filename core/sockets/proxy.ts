@@ -37,7 +37,7 @@ export async function dialThrough(proxy: ProxySpec, endpoint: Endpoint, signal: 
 /** Takes no byte too many: what follows the proxy's answer belongs to the server. */
 type Greeting = (proxy: Duplex, spec: ProxySpec, endpoint: Endpoint) => Promise<void>
 
-const GREETINGS: Record<ProxySpec['type'], Greeting> = {
+export const GREETINGS: Record<ProxySpec['type'], Greeting> = {
   socks5: greetSocks5,
   socks4: greetSocks4,
   http: greetHttp,
