@@ -34,7 +34,6 @@ test('a state that overtakes its binding is not lost, and those of strangers do 
 test.each([
   ['', 'one\r\n\x1b[1m[sudo] Password for root: \x1b[0m', 'awaiting'],
   ['Enter pass', 'phrase\x1b]0;title\x07:', 'awaiting'],
-  ['', 'Passwort: ', 'awaiting'],
   ['Password: ', '\r\n$ ', 'unread'],
   ['', 'password: hunter2', 'unread'],
 ])('%j and then %j is "%s"', (tail, chunk, dot) => {

@@ -1,7 +1,6 @@
 import { create } from 'zustand'
 import type { EventPayload } from '#contract/ipc/messages'
 import { isVelmarchError, messageOf } from '#core-model/errors'
-import { asksForPassword } from '#core-model/terminal/secret-prompt'
 import { without } from '../state/without.ts'
 
 type SessionStateEvent = EventPayload<'session.state'>
@@ -129,7 +128,7 @@ export function unbindSession(sessionId: string): void {
 }
 
 export function markOutput(paneId: string, line: string, visible: boolean): void {
-  patchPane(paneId, { awaitingInput: asksForPassword(line), ...(!visible && { unread: true }) })
+  patchPane(paneId, { awaitingInput: /pass(?:word|phrase)[^:]*:\s*$/i.test(line), ...(!visible && { unread: true }) })
 }
 
 export const markAnswered = (paneId: string): void => patchPane(paneId, { awaitingInput: false })

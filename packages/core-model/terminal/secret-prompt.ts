@@ -10,11 +10,6 @@ export function isSecretPromptLine(line: string): boolean {
   return /[:：>?]$/.test(prompt.slice(-1)) && PROMPT_WORD.test(prompt.slice(0, -1))
 }
 
-/** Whether a password would answer it. A prompt that ends in ">" may be a shell's, in a folder called "passwords". */
-export function asksForPassword(line: string): boolean {
-  return /[:：]\s*$/.test(line) && isSecretPromptLine(line)
-}
-
 /** The last line of terminal output as it stands on the screen. */
 export function lastLine(text: string): string {
   const line = text.replace(ESCAPE_SEQUENCE, '').split('\n').at(-1)!.replace(/\r$/, '')

@@ -1,7 +1,7 @@
 import type { MacroFailure } from '#contract/ipc/views/fleet'
 import { messageOf } from '#core-model/errors'
 import { type MacroStep, type MacroWait, waitRegex } from '#core-model/snippets/macro'
-import { asksForPassword, isSecretPromptLine } from '#core-model/terminal/secret-prompt'
+import { isSecretPromptLine } from '#core-model/terminal/secret-prompt'
 import { sleep, throwIfCancelled } from '../connect/cancel.ts'
 import { keysOf } from '#core-model/snippets/script-keys'
 import type { SessionManager } from '../session/manager.ts'
@@ -108,6 +108,7 @@ export class MacroSteps {
 
   /** On the very line that the wait before has found. */
   #isAskedForSecret(): boolean {
-    return !this.#output.hasNewLine && asksForPassword(this.#sessions.status.lastLine(this.#sessionId))
+    const prompt = this.#sessions.status.lastLine(this.#sessionId)
+    return !this.#output.hasNewLine && isSecretPromptLine(prompt) && /[:：]\s*$/.test(prompt)
   }
 }

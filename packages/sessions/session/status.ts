@@ -1,10 +1,11 @@
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
-import { asksForPassword, isSecretPromptLine, lastLine } from '#core-model/terminal/secret-prompt'
+import { isSecretPromptLine, lastLine } from '#core-model/terminal/secret-prompt'
 import { keysIn } from './keys.ts'
 
 /** Of the output, only so many characters are looked at. */
 export const STATUS_TAIL = 512
+const PASSWORD_PROMPT = /pass(?:word|phrase)[^:]*:\s*$/i
 const LOGIN_PROMPT = /(?:login|user ?name) ?:\s*$/i
 /** Enter, Ctrl-C, Ctrl-D. */
 const ENDS_QUESTION = /[\r\n\x03\x04]/
@@ -24,9 +25,9 @@ interface Facts {
   typing: boolean
   /** The output since the last Enter. */
   tail: string
-  /** The last line asks for a password. */
+  /** The last line asks for a password or passphrase. */
   promptTail: boolean
-  /** It asks for something that is typed blind, or did and shows masks since. */
+  /** It asks for anything that is typed blind, in any language. */
   secretTail: boolean
   /** A telnet server has stopped echoing, on this line. */
   remoteEchoOff: boolean
@@ -65,7 +66,7 @@ export class StatusTracker {
   isLineTaken(id: string): boolean {
     const facts = this.#sessions.get(id)
     if (!facts) return false
-    return facts.typing || isSecret(facts) || LOGIN_PROMPT.test(lastLine(facts.tail))
+    return facts.typing || facts.promptTail || isSecret(facts) || LOGIN_PROMPT.test(lastLine(facts.tail))
   }
 
   /** As it stands on the screen. Empty after an Enter, until the host prints. */
@@ -100,7 +101,7 @@ export class StatusTracker {
     const isSameLine = (facts.secretTail || facts.remoteEchoOff) && !text.includes('\n')
     this.#update(id, {
       tail,
-      promptTail: asksForPassword(line),
+      promptTail: PASSWORD_PROMPT.test(line),
       secretTail: isSecretPromptLine(line) || (facts.secretTail && isSameLine),
       // Many servers hand the echo back for good after the login.
       remoteEchoOff: facts.remoteEchoOff && isSameLine,
