@@ -15,16 +15,16 @@ const SSH_PORT = 22
 const TELNET_PORT = 23
 export const FORWARD_FLAGS = { local: '-L', remote: '-R', dynamic: '-D' }
 
-export function hostSshCommand(host: SshTarget, jump: readonly SshTarget[] = []): string {
-  // ssh refuses an IPv6 hop without brackets, also when no port follows.
-  const hops = jump.map((hop) => userPart(hop.username) + bracketAddress(hop.address) + portPart(hop))
-  return sshCommand([...portOption(host), ...(hops.length > 0 ? ['-J', hops.join(',')] : [])], host)
-}
+export const hostSshCommand = (host: SshTarget, jump?: readonly SshTarget[]): string => sshCommand([], host, jump)
 
-export function ruleToSshCommand(rule: Omit<RuleFields, 'label' | 'hostId' | 'autoStart'>, host: SshTarget): string {
+export function ruleToSshCommand(
+  rule: Omit<RuleFields, 'label' | 'hostId' | 'autoStart'>,
+  host: SshTarget,
+  jump?: readonly SshTarget[],
+): string {
   const bind = rule.bindAddress ? `${bracketAddress(rule.bindAddress)}:${rule.bindPort}` : `${rule.bindPort}`
   const spec = rule.kind === 'dynamic' ? bind : `${bind}:${bracketAddress(rule.destHost ?? '')}:${rule.destPort}`
-  return sshCommand(['-N', FORWARD_FLAGS[rule.kind], spec, ...portOption(host)], host)
+  return sshCommand(['-N', FORWARD_FLAGS[rule.kind], spec], host, jump)
 }
 
 export function hostSshUrl(host: SshTarget): string {
@@ -45,10 +45,13 @@ export function labelNamesUser(label: string, username: string | null | undefine
   return Boolean(username) && label.startsWith(`${username}@`)
 }
 
-function sshCommand(options: string[], { username, address }: SshTarget): string {
-  const target = userPart(username) + address
+function sshCommand(options: string[], host: SshTarget, jump: readonly SshTarget[] = []): string {
+  // ssh refuses an IPv6 hop without brackets, also when no port follows.
+  const hops = jump.map((hop) => userPart(hop.username) + bracketAddress(hop.address) + portPart(hop))
+  const route = [...portOption(host), ...(hops.length > 0 ? ['-J', hops.join(',')] : [])]
+  const target = userPart(host.username) + host.address
   // Others may have written the record: a user name such as "-oProxyCommand=…" must not become an option.
-  return ['ssh', ...options, ...(target.startsWith('-') ? ['--'] : []), target].map(quoted).join(' ')
+  return ['ssh', ...options, ...route, ...(target.startsWith('-') ? ['--'] : []), target].map(quoted).join(' ')
 }
 
 /** Options and addresses in brackets stay as a person would type them. */

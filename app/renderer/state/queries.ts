@@ -1,9 +1,11 @@
 import { QueryClient, queryOptions, skipToken, useQuery } from '@tanstack/react-query'
 import type { EntityView } from '#contract/ipc/views/entities'
 import type { EntityType } from '#core-model/base'
+import type { Host } from '#core-model/hosts/hosts'
 import { invoke, on } from '../bridge.ts'
 import { stopAll } from './subscriptions.ts'
 import { onAppUnblocked } from './lock.ts'
+import { sshRouteTo } from './ssh-route.ts'
 
 const ACCOUNT_STATUS_KEY = ['account', 'status'] as const
 export const TEAMS_KEY = ['teams', 'list'] as const
@@ -68,6 +70,14 @@ export const useResolvedHost = (hostId: string | null) =>
     queryFn: hostId ? () => invoke('hosts.resolve', { hostId }) : skipToken,
     staleTime: Infinity,
   })
+
+/** Read again with the host. */
+export const useSshRoute = (host: Pick<Host, 'id' | 'address'> | undefined) =>
+  useQuery({
+    queryKey: ['hosts.resolve', host?.id, 'route'],
+    queryFn: host ? () => sshRouteTo(host) : skipToken,
+    staleTime: Infinity,
+  }).data
 
 export const useAppInfo = (enabled = true) =>
   useQuery({ queryKey: ['app', 'info'], queryFn: () => invoke('app.info'), staleTime: 0, enabled })

@@ -11,7 +11,7 @@ import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { DetailActions } from '../../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
 import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
-import { useResolvedHost } from '../../state/queries.ts'
+import { useSshRoute } from '../../state/queries.ts'
 import { destination, listeningEnd, ruleMapping, ruleName, startsLine } from './present.ts'
 import type { RuleRow } from './rows.ts'
 import { RuleControls } from './RuleControls.tsx'
@@ -27,12 +27,7 @@ export function RuleDetail({ row, actions, onToggle, onBack }: RuleDetailProps) 
   const { t } = useTranslation('forwarding')
   const { rule, host, viewOnly } = row
   const name = ruleName(t, rule)
-  const { data: resolved } = useResolvedHost(host?.id ?? null)
-  const target = {
-    address: host?.address ?? rule.hostId,
-    port: resolved?.sshPort.value,
-    username: resolved?.effectiveUsername.value,
-  }
+  const { target, jump } = useSshRoute(host) ?? { target: { address: host?.address ?? rule.hostId } }
   return (
     <DetailFrame label={name} onBack={onBack}>
       <DetailTitle title={name} badges={<Badge>{t(`kind.${rule.kind}`)}</Badge>}>
@@ -60,7 +55,7 @@ export function RuleDetail({ row, actions, onToggle, onBack }: RuleDetailProps) 
         <Fact label={t('detail.command')}>
           <div className="flex flex-col gap-1.5">
             <HelpText>{t('detail.commandHint')}</HelpText>
-            <CodeBlock>{ruleToSshCommand(rule, target)}</CodeBlock>
+            <CodeBlock>{ruleToSshCommand(rule, target, jump)}</CodeBlock>
           </div>
         </Fact>
       </dl>

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
+import { keepFocus } from '../../kit/layers/focus.ts'
 import { holdToastRightInset } from '../../kit/layers/toast.ts'
 import { useWorkspaceDialogs } from '../../workspace/dialogs.ts'
 import { useShares } from '../../workspace/share/shares.ts'
@@ -36,7 +37,11 @@ export function ShareRequests() {
 
 function Card({ title, children }: { title: string; children: ReactNode }) {
   return (
-    <div role="alert" className="flex flex-col gap-1 rounded-lg border border-primary bg-raised p-3 shadow-floating">
+    <div
+      role="alert"
+      className="flex flex-col gap-1 rounded-lg border border-primary bg-raised p-3 shadow-floating"
+      onMouseDown={keepFocus}
+    >
       <h2 className="font-semibold">{title}</h2>
       {children}
     </div>

@@ -21,11 +21,14 @@ export function Button(props: ButtonProps) {
       {...button}
       {...(busy && BUSY)}
     >
-      {busy && <Spinner className="size-3.5" />}
+      {busy && <Spinner className={SPINNER} />}
       {children}
     </button>
   )
 }
+
+/** It makes room for itself after a moment, so that the button and its neighbours stay in place over quick work. */
+const SPINNER = 'size-3.5 transition-[width,margin,opacity] delay-200 starting:-mr-1.5 starting:w-0 starting:opacity-0'
 
 const BUSY = {
   'aria-busy': true,

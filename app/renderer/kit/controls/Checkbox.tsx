@@ -23,6 +23,7 @@ export function Checkbox({ onCheckedChange, label, help, ...props }: CheckboxPro
       {...props}
       className="grid size-4 shrink-0 place-content-center rounded-sm border border-primary bg-primary text-on-primary disabled:cursor-not-allowed disabled:opacity-50 data-[state=unchecked]:border-border data-[state=unchecked]:bg-surface"
       onCheckedChange={(state) => onCheckedChange(state === true)}
+      onKeyDown={({ key, currentTarget }) => key === 'Enter' && pressDefaultButton(currentTarget.form)}
     >
       <Primitive.Indicator>
         <Mark className="size-3 stroke-3" />
@@ -45,4 +46,10 @@ export function Checkbox({ onCheckedChange, label, help, ...props }: CheckboxPro
       )}
     </div>
   )
+}
+
+/** As Enter does in every other field. The primitive keeps the key from the browser. */
+function pressDefaultButton(form: HTMLFormElement | null): void {
+  const buttons = Array.from(form?.elements ?? []).filter((element) => element instanceof HTMLButtonElement)
+  buttons.find(({ type }) => type === 'submit')?.click()
 }

@@ -144,6 +144,23 @@ test('Enter that ends a composition neither picks nor submits, and no plain butt
   expect(onSubmit).toHaveBeenCalledOnce()
 })
 
+test('Enter in a checkbox presses the default button, where there is one that may be pressed', async () => {
+  const onSubmit = vi.fn()
+  const drawForm = (disabled: boolean) =>
+    draw(
+      <Form onSubmit={onSubmit}>
+        <Owner initial="">{CONTROLS.checkbox}</Owner>
+        <Button type="submit" disabled={disabled} />
+      </Form>,
+    )
+  await drawForm(true)
+  await userEvent.keyboard('{Tab}{Enter}')
+  expect(onSubmit).not.toHaveBeenCalled()
+  await drawForm(false)
+  await userEvent.keyboard('{Tab}{Enter}')
+  expect(onSubmit).toHaveBeenCalledOnce()
+})
+
 const ignore = () => {}
 
 test.each([

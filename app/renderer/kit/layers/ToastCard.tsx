@@ -3,6 +3,7 @@ import { Button } from '../controls/Button.tsx'
 import { cn } from '../cn.ts'
 import { SeverityIcon } from '../display/SeverityIcon.tsx'
 import { Spinner } from '../icons.tsx'
+import { keepFocus } from './focus.ts'
 import { type Toast, type ToastVariant, useToastStore } from './toast.ts'
 
 const SHOWN_MS = 5000
@@ -50,6 +51,7 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
       onFocus={() => setFocus(true)}
       onBlur={() => setFocus(false)}
       onPointerDown={startSwipe}
+      onMouseDown={keepFocus}
       onPointerMove={({ clientX }) => {
         // Only a pointer that moves holds the toast, not one that happens to rest where it came up.
         setPointedAt(true)

@@ -1,4 +1,4 @@
-import type { KeyboardEvent } from 'react'
+import type { KeyboardEvent, MouseEvent } from 'react'
 
 const CONTROL =
   ':is(input, select, textarea, button, [role=combobox], [role=spinbutton], [tabindex]):not([tabindex="-1"], :disabled)'
@@ -19,6 +19,9 @@ export function noteFocus(): HTMLElement[] {
   if (!focused?.closest('[role=dialog], [role=menu]')) focusInPage = focused
   return [focused, focusInPage].filter((element) => element instanceof HTMLElement)
 }
+
+/** For a card that comes up by itself and goes when it is answered: whoever types goes on typing where they were. */
+export const keepFocus = (event: MouseEvent): void => event.preventDefault()
 
 /** For a ground that takes the focus when it is clicked: what is typed or pasted then is still meant for its form. */
 export function typeIntoField({ key, ctrlKey, metaKey, target, currentTarget }: KeyboardEvent<HTMLElement>): void {

@@ -31,6 +31,13 @@ test('a repeated toast is counted and starts its time over; one with an action s
   expect(shown()).toEqual([])
 })
 
+test('whoever answers a toast goes on typing where they were', async () => {
+  await draw(<input autoFocus />)
+  toast({ title: 'Deleted', action: undo })
+  await button('Undo').click()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
 test('a toast is swiped away to the right', async () => {
   await draw(null)
   toast({ title: 'Saved', action: undo })

@@ -104,8 +104,8 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
       )}
     >
       {items.length === 0 && loading ? (
-        <div style={{ paddingTop: inset }}>
-          <ListSkeleton rowHeight={estimateSize} />
+        <div className="h-full" style={{ paddingTop: inset }}>
+          <ListSkeleton rowHeight={estimateSize} className="h-full" />
         </div>
       ) : items.length === 0 ? (
         empty

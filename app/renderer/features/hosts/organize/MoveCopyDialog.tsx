@@ -8,7 +8,7 @@ import { Notice } from '../../../kit/display/Notice.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
-import { attempt } from '../../../kit/layers/toast.ts'
+import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { useVaults } from '../../../state/entities.ts'
 import { useTargetVaults } from '../../../state/target-vaults.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
@@ -46,6 +46,8 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
     const send = () =>
       mode === 'move' ? invoke('entities.move', request) : invoke('entities.copy', { ...request, linkMode })
     if (!(await attempt(send))) return
+    const done = { count: hosts.length, target: vault.name }
+    toast({ title: t(mode === 'move' ? 'select.moved' : 'select.copied', done), variant: 'success' })
     onDone()
     onClose()
   })
