@@ -186,13 +186,14 @@ test.each([20, 21])('a folder of %i hosts is connected, above 20 after a questio
 
 test('another screen can point at a host; its detail and its ssh command say what it inherits', async () => {
   const copy = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
-  await open()
+  const outer = hostIn(PERSONAL, { address: 'outer' })
+  await openHostsScreen([prod, outer, { ...jump, config: { hostChain: [outer.id] } }, inner])
   await search.fill('zzz')
   requestIntent('hosts', { select: inner.id })
   await expect.element(entry('inner')).toHaveAttribute('aria-selected', 'true')
   await expect.element(detail).toMatchTextContent('ops (from group Prod)Port2222 (from group Prod)')
   await chooseInMenu('inner', 'Copy ssh command')
-  await expect.poll(() => copy.mock.calls).toEqual([['ssh -p 2222 -J gate ops@db']])
+  await expect.poll(() => copy.mock.calls).toEqual([['ssh -p 2222 -J outer,gate ops@db']])
 })
 
 test('the status card logs in only when asked to, and tells why that failed', async () => {
