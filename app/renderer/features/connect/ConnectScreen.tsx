@@ -1,3 +1,4 @@
+import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import { useHosts } from '../../state/entities.ts'
 import { skipConnectScreen, useConnectProgress } from '../../workspace/connect-progress.ts'
 import { ConnectView } from './view/ConnectView.tsx'
@@ -16,5 +17,15 @@ export function ConnectScreen(props: ConnectScreenProps) {
 
 function ViewOfHost({ hostId, ...props }: ConnectScreenProps & ConnectViewProps) {
   const { data: hosts } = useHosts()
-  return <ConnectView {...props} host={hostId ? hosts?.find(({ id }) => id === hostId) : undefined} />
+  const host = hostId ? hosts?.find(({ id }) => id === hostId) : undefined
+  return <ConnectView {...props} progress={host ? named(props.progress, host.label) : props.progress} host={host} />
+}
+
+/** An attempt learns the name of its host with the route, and so never when there is none. */
+function named(progress: ConnectProgress, label: string): ConnectProgress {
+  if (progress.label) return progress
+  const waypoints = progress.waypoints.map((waypoint) =>
+    waypoint.kind === 'destination' ? { ...waypoint, label } : waypoint,
+  )
+  return { ...progress, label, waypoints }
 }
