@@ -65,6 +65,15 @@ test('a sign-out ends the account once, and is no revocation', async () => {
   expect([app.sync, heard]).toEqual([null, []])
 })
 
+test('an account is not reset twice at once', async () => {
+  const resetAccount = vi.fn(async () => {})
+  const { account } = (await signedIn(false, { resetAccount })).app
+  const [first, second] = await Promise.allSettled([account.resetAccount(), account.resetAccount()])
+  expect([first.status, second]).toMatchObject(['fulfilled', { reason: { code: 'CONFLICT' } }])
+  await account.resetAccount()
+  expect(resetAccount).toHaveBeenCalledTimes(2)
+})
+
 test('folder sync rests while an account takes the data in, and goes on if that fails', async () => {
   const { steps, whileSigningIn } = await signedIn(false)
   steps.length = 0

@@ -1,6 +1,7 @@
 import type { AccountStatus } from '#core-model/account/account-records'
 import type { SyncState } from '#core-model/account/sync-records'
 import { Emitter } from '#core-model/emitter'
+import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { createAccountService } from './account.ts'
 import type { ServiceContext } from './context.ts'
@@ -52,6 +53,7 @@ export class AccountLink {
   #held = new Set<string>()
   #isActive = false
   #isLoggingOut = false
+  #isResetting = false
 
   constructor(profile: Profile) {
     this.#profile = profile
@@ -63,10 +65,7 @@ export class AccountLink {
     const { logout, resetAccount } = facade
     this.account = Object.assign(facade, {
       logout: () => this.#logout(logout),
-      resetAccount: async (currentPassword?: string) => {
-        await profile.guard.snapshot('reset')
-        return resetAccount(currentPassword)
-      },
+      resetAccount: (currentPassword?: string) => this.#reset(() => resetAccount(currentPassword)),
       onAccountEvent: (listener: (event: AccountEvent) => void) => this.#events.on(listener),
     })
     const { context, guard } = profile
@@ -179,6 +178,18 @@ export class AccountLink {
       await logout()
     } finally {
       this.#isLoggingOut = false
+    }
+  }
+
+  async #reset(reset: () => Promise<void>): Promise<void> {
+    // Each makes new keys: after two at once, the server and this device could hold different ones.
+    if (this.#isResetting) throw new VelmarchError('CONFLICT', 'The account is being reset already')
+    this.#isResetting = true
+    try {
+      await this.#profile.guard.snapshot('reset')
+      await reset()
+    } finally {
+      this.#isResetting = false
     }
   }
 

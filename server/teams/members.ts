@@ -66,14 +66,15 @@ export function acceptInvite(
 ): TeamView {
   const { database, now } = context
   const { userId } = session
-  const invite = database.get<{ teamId: string }>(
-    `SELECT team_id AS teamId FROM invites JOIN users ON users.email_key = invites.email_key
+  const invite = database.get<{ teamId: string; address: string }>(
+    `SELECT team_id AS teamId, invites.email_key AS address FROM invites JOIN users ON users.email_key = invites.email_key
      WHERE token_digest = ? AND users.id = ? AND expires_at > ?`,
     ...[digestOf(token), userId, now()],
   )
   if (!invite) refuse('NOT_FOUND', 'This invite is not for this account, was used, or has expired')
-  const { teamId } = invite
-  database.run('DELETE FROM invites WHERE token_digest = ?', digestOf(token))
+  const { teamId, address } = invite
+  // All of them: another one would let a member back in who has been removed.
+  database.run('DELETE FROM invites WHERE team_id = ? AND email_key = ?', teamId, address)
   const isNew = database.run('INSERT OR IGNORE INTO members VALUES (?, ?, ?)', teamId, userId, now())
   if (isNew) audit(context, teamId, { type: 'member.added', actorId: userId, userId })
   noticeTeam(context, teamId, session)

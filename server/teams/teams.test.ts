@@ -55,12 +55,11 @@ test('a member joins, reads a shared vault, and reads nothing new once removed',
   const { ada, ben, eve } = await people(server, 'ada', 'ben', 'eve')
   const { teamId, vault } = await createSignedTeam(ada)
 
-  const { token } = await ada.api['teams.invites.create']({
-    params: { id: teamId },
-    body: { email: 'BEN@example.com' },
-  })
+  const invite = () => ada.api['teams.invites.create']({ params: { id: teamId }, body: { email: 'BEN@example.com' } })
+  const [{ token }, unused] = [await invite(), await invite()]
   const accept = ({ api }: Person) => codeOf(api['invites.accept']({ params: { token } }))
   expect([await accept(eve), await accept(ben), await accept(ben)]).toEqual(['NOT_FOUND', 'ok', 'NOT_FOUND'])
+  expect(await codeOf(ben.api['invites.accept']({ params: unused }))).toBe('NOT_FOUND')
   expect(await codeOf(eve.api['teams.get']({ params: { id: teamId } }))).toBe('FORBIDDEN')
   await amend(ada, teamId, ({ members }) =>
     members.push({ userId: ben.userId, fp: fingerprintOf(ben), role: 'member', confirmedBy: ada.userId }),

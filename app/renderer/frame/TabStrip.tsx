@@ -1,16 +1,15 @@
-import { type KeyboardEvent, type MouseEvent, createElement } from 'react'
+import { type KeyboardEvent, createElement } from 'react'
 import { useTranslation } from 'react-i18next'
 import { cn } from '../kit/cn.ts'
 import { PointerButton } from '../kit/controls/PointerButton.tsx'
 import { CloseIcon } from '../kit/icons.tsx'
 import { useUiStore } from '../state/ui.ts'
 import { requestCloseTab } from '../workspace/close-requests.ts'
+import { closedByMiddleButton } from '../workspace/middle-button.ts'
 import { useTabsStore } from '../workspace/tabs-store.ts'
 import { tabs } from '../workspace/tabs.ts'
 import { Boundary } from './Boundary.tsx'
 import { getTabStrip, useRegistered } from './registry.ts'
-
-const MIDDLE_BUTTON = 1
 
 export function TabStrip() {
   const strip = useRegistered(getTabStrip) ?? PlainTabs
@@ -29,13 +28,6 @@ function PlainTabs() {
   const { tabs: open, activeTabId } = useTabsStore()
   const shownId = useUiStore(({ view }) => view === 'tabs') ? activeTabId : null
 
-  /** At the release, which on Linux would otherwise paste the selected text into whichever terminal has the focus. */
-  function closeByMiddleButton(event: MouseEvent, tabId: string): void {
-    if (event.button !== MIDDLE_BUTTON) return
-    event.preventDefault()
-    requestCloseTab(tabId)
-  }
-
   return (
     <div
       role="tablist"
@@ -53,8 +45,7 @@ function PlainTabs() {
           tabIndex={0}
           onClick={() => tabs.activateTab(id)}
           onKeyDown={(event) => handleTabKey(event, id)}
-          onMouseDown={(event) => event.button === MIDDLE_BUTTON && event.preventDefault()}
-          onMouseUp={(event) => closeByMiddleButton(event, id)}
+          {...closedByMiddleButton(id)}
           className={cn(
             'group flex h-control-sm max-w-48 min-w-24 items-center rounded-md pr-1',
             id === shownId ? 'bg-pressed' : 'text-muted hover:bg-hover',

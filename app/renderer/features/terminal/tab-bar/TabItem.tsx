@@ -7,6 +7,7 @@ import { BroadcastIcon, CloseIcon } from '../../../kit/icons.tsx'
 import { ContextMenu } from '../../../kit/layers/ContextMenu.tsx'
 import { requestCloseTab } from '../../../workspace/close-requests.ts'
 import { leafIds } from '../../../workspace/layout.ts'
+import { closedByMiddleButton } from '../../../workspace/middle-button.ts'
 import { usePaneColor } from '../../../workspace/pane-color.ts'
 import { useWorkspaceStatus } from '../../../workspace/status.ts'
 import { StatusDot } from '../../../workspace/StatusDot.tsx'
@@ -33,8 +34,6 @@ interface TabItemProps {
   /** The Tab key stops at one tab; the arrow keys reach the others. */
   isTabStop: boolean
 }
-
-const MIDDLE_BUTTON = 1
 
 const ZONE_CLASSES: Record<DropZone, string> = {
   merge: 'rounded-[inherit] border-2 bg-primary/15',
@@ -87,8 +86,7 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
         onClick={(event) => isRenaming || choose(event, id)}
         onDoubleClick={() => startRenaming(id)}
         onKeyDown={(event) => handleKey(event, id)}
-        onMouseDown={(event) => event.button === MIDDLE_BUTTON && event.preventDefault()}
-        onMouseUp={(event) => closeByMiddleButton(event, id)}
+        {...closedByMiddleButton(id)}
         className={cn(
           'group relative flex h-8.5 max-w-56 min-w-24 items-center gap-1.5 rounded-t-lg border border-b-0 pb-1.75 pl-2.5 -outline-offset-2',
           isShown ? 'shrink-0 bg-background pr-1' : 'border-transparent pr-2.5 text-muted hover:bg-surface-hover',
@@ -163,13 +161,6 @@ function handleKey(event: KeyboardEvent<HTMLElement>, tabId: string): void {
   else if (key === 'Delete') requestCloseTab(tabId)
   else return
   event.preventDefault()
-}
-
-/** At the release, which on Linux would otherwise paste the selected text into whichever terminal has the focus. */
-function closeByMiddleButton(event: MouseEvent, tabId: string): void {
-  if (event.button !== MIDDLE_BUTTON) return
-  event.preventDefault()
-  requestCloseTab(tabId)
 }
 
 function endRenaming(rename?: () => void): void {

@@ -1,0 +1,16 @@
+import type { MouseEvent } from 'react'
+import { requestCloseTab } from './close-requests.ts'
+
+const MIDDLE_BUTTON = 1
+
+/** To be spread on a tab. It closes at the release, which on Linux would otherwise paste into the focused terminal. */
+export const closedByMiddleButton = (tabId: string) => ({
+  onMouseDown(event: MouseEvent): void {
+    if (event.button === MIDDLE_BUTTON) event.preventDefault()
+  },
+  onMouseUp(event: MouseEvent): void {
+    if (event.button !== MIDDLE_BUTTON) return
+    event.preventDefault()
+    requestCloseTab(tabId)
+  },
+})
