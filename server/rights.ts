@@ -5,6 +5,7 @@ import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { openVault } from './access.ts'
 import type { ServerContext } from './handler.ts'
 import { refuse } from './refusal.ts'
+import { isMember, ownerOf } from './teams/membership.ts'
 
 interface Asked {
   context: ServerContext
@@ -29,8 +30,7 @@ const editor: Right = ({ context, userId, id }) => {
   return vault !== undefined && vault.permission !== 'view'
 }
 
-const member: Right = ({ context, userId, id }) =>
-  context.database.get('SELECT 1 FROM members WHERE team_id = ? AND user_id = ?', id, userId) !== undefined
+const member: Right = ({ context, userId, id }) => isMember(context, id, userId)
 
 const owner: Right = ({ context, userId, id }) => ownerOf(context, id) === userId
 /** The owner may do everything, other members what the team's newest statement says. */
@@ -54,9 +54,6 @@ const inTeam =
 const teamOf = ({ context, id }: Asked): string | null =>
   context.database.get<{ teamId: string | null }>('SELECT team_id AS teamId FROM vaults WHERE id = ?', id)?.teamId ??
   null
-
-const ownerOf = ({ database }: ServerContext, teamId: string): string | undefined =>
-  database.get<{ ownerId: string }>('SELECT owner_id AS ownerId FROM teams WHERE id = ?', teamId)?.ownerId
 
 const offered: Right = ({ context, userId, id }) =>
   context.database.get('SELECT 1 FROM teams WHERE id = ? AND pending_owner_id = ?', id, userId) !== undefined

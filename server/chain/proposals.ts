@@ -4,7 +4,7 @@ import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { noticeVaults } from '../live/notices.ts'
 import { refuse } from '../refusal.ts'
-import { ownerOf } from '../teams/vaults.ts'
+import { ownerOf } from '../teams/membership.ts'
 import { openSigned } from './signed-documents.ts'
 
 /** Of one member at a time. */

@@ -6,6 +6,7 @@ import { Email } from '#contract/api/values'
 import { emailKey } from '../accounts/users.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
+import { isMember } from '../teams/membership.ts'
 import type { Identity } from './identity.ts'
 import { readSamlAnswer, type SamlAnswer } from './saml-answer.ts'
 import { providerOf, serviceProviderOf, type TeamProvider } from './saml-settings.ts'
@@ -93,13 +94,10 @@ function identityOf(
 /** Any team's owner can set up a provider that says what they like, so it speaks only of that team's own people. */
 function assertOfTeam(context: ServerContext, identity: Identity): void {
   const { database, now } = context
-  const isMember = database.get(
-    'SELECT 1 FROM members WHERE team_id = ? AND user_id = ?',
-    ...[identity.provider, accountOf(context, identity) ?? ''],
-  )
   const isInvited = database.get(
     'SELECT 1 FROM invites WHERE team_id = ? AND email_key = ? AND expires_at > ?',
     ...[identity.provider, emailKey(identity.email), now()],
   )
-  if (!isMember && !isInvited) throw new Error('the provider speaks of somebody who is not in the team')
+  if (!isMember(context, identity.provider, accountOf(context, identity) ?? '') && !isInvited)
+    throw new Error('the provider speaks of somebody who is not in the team')
 }

@@ -5,7 +5,8 @@ import type { ServerContext, ServerRequest } from '../handler.ts'
 import { noticeTeam } from '../live/notices.ts'
 import { refuse } from '../refusal.ts'
 import { viewVault } from '../sync/vaults.ts'
-import { ownerOf, putEnvelope, readTeamVault } from './vaults.ts'
+import { isMember, ownerOf } from './membership.ts'
+import { putEnvelope, readTeamVault } from './vaults.ts'
 
 /** The owner has access without being listed. */
 export function listVaultMembers(
@@ -30,8 +31,7 @@ export function grantAccess(
   const { database } = context
   const { permission, keys, expiresAt = null } = body
   const { teamId, row, signed, isOwner } = readSigned(context, id, userId)
-  if (!database.get('SELECT 1 FROM members WHERE team_id = ? AND user_id = ?', teamId, userId))
-    refuse('CONFLICT', 'They have not joined the team')
+  if (!isMember(context, teamId, userId)) refuse('CONFLICT', 'They have not joined the team')
   const isAgreed = isOwner || (row?.permission === permission && (row.expiresAt ?? null) === expiresAt)
   if (!signed || !isAgreed) refuse('TEAM_POLICY_SIGNED', 'The team has not signed this access')
 

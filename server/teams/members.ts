@@ -10,7 +10,7 @@ import { noticeTeam } from '../live/notices.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf, newToken } from '../secrets.ts'
 import { leaveTeam } from './leave.ts'
-import { ownerOf } from './vaults.ts'
+import { isMember, ownerOf } from './membership.ts'
 import { viewTeam } from './view.ts'
 
 const logger = createLogger('server.teams')
@@ -94,7 +94,7 @@ export function removeMember(
   const ownerId = ownerOf(context, id)
   if (userId === ownerId) refuse('CONFLICT', 'The owner hands the team over first')
   if (mode === 'delete' && session.userId !== ownerId) refuse('FORBIDDEN', 'Only the owner deletes an account')
-  if (!database.get('SELECT 1 FROM members WHERE team_id = ? AND user_id = ?', id, userId)) return {}
+  if (!isMember(context, id, userId)) return {}
   if (userId !== session.userId && heads.of(id)?.members.some((member) => member.userId === userId))
     refuse('TEAM_POLICY_SIGNED', 'The team has signed that they are a member')
   leaveTeam(context, id, userId, session.userId)

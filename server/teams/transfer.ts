@@ -6,7 +6,7 @@ import type { ServerContext, ServerRequest } from '../handler.ts'
 import { noticeTeam } from '../live/notices.ts'
 import { refuse } from '../refusal.ts'
 import { leaveTeam } from './leave.ts'
-import { ownerOf } from './vaults.ts'
+import { ownerOf } from './membership.ts'
 import { viewTeam } from './view.ts'
 
 /** Names the next owner, whom the statement names already. */

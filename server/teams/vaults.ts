@@ -6,6 +6,7 @@ import type { ServerContext, ServerRequest } from '../handler.ts'
 import { noticeTeam } from '../live/notices.ts'
 import { refuse } from '../refusal.ts'
 import { viewVault } from '../sync/vaults.ts'
+import { ownerOf } from './membership.ts'
 
 interface NewVault {
   id: string
@@ -121,8 +122,4 @@ export function readTeamVault({ database }: ServerContext, id: string) {
   )
   if (!vault?.teamId) refuse('FORBIDDEN', 'You may not do this')
   return { ...vault, teamId: vault.teamId }
-}
-
-export function ownerOf({ database }: ServerContext, teamId: string): string | undefined {
-  return database.get<{ ownerId: string }>('SELECT owner_id AS ownerId FROM teams WHERE id = ?', teamId)?.ownerId
 }
