@@ -90,7 +90,9 @@ test('the audit log is read backwards, exported forwards, and mailed as a digest
   expect(await exported(`format=ndjson&from=${server.now() + DAY_MS}`)).toEqual([''])
 
   const digest = () => ada.api['teams.digest.get']({ params: { id: teamId } })
-  await ada.api['teams.digest.put']({ params: { id: teamId }, body: { frequency: 'daily' } })
+  const setDigest = (frequency: 'off' | 'daily') =>
+    ada.api['teams.digest.put']({ params: { id: teamId }, body: { frequency } })
+  await setDigest('daily')
   server.sweep()
   await expect.poll(async () => (await digest()).lastSentAt).not.toBeNull()
   server.sweep()
@@ -98,6 +100,15 @@ test('the audit log is read backwards, exported forwards, and mailed as a digest
   server.advance(DAY_MS)
   server.sweep()
   await expect.poll(() => mails.filter((mail) => mail.includes(', ada: host created'))).toHaveLength(2)
+
+  await setDigest('off')
+  for (const days of [30, 0]) {
+    await save(ada, vault, 'bGF0ZXI')
+    server.advance(days * DAY_MS)
+  }
+  await setDigest('daily')
+  server.sweep()
+  await expect.poll(() => mails.slice(3).map((mail) => mail.match(/host created/g)?.length)).toEqual([1])
 })
 
 test('a team goes with all it has, once its owner types its name', async () => {
