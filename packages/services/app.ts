@@ -213,12 +213,12 @@ export class VelmarchApp {
           logger.warn('teams did not hear of the app lock', { error })
         })
     }
-    // It needs the whole library, which the first window need not wait for.
+    await this.lock.init()
+    await this.#link.open()
+    // Last, since it reads the whole library: that goes on while the first window is being drawn.
     this.#tidying = this.#dropRetiredSettings().catch((error: unknown) => {
       logger.warn('dropping retired host settings failed', { error })
     })
-    await this.lock.init()
-    await this.#link.open()
   }
 
   async #load(): Promise<void> {

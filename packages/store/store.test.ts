@@ -236,8 +236,8 @@ test('a batch that fails leaves nothing behind: no row, no record in memory, no 
   })
   await store.deleteItem(newId(), { fromSync: { revision: 3 } })
   expect(events).toEqual([])
-  for (const each of [store, (await reopen()).store])
-    expect((await each.listItems({ type: 'host' })).map(({ id }) => id)).toEqual([kept.id])
+  expect(await store.listItems({ type: 'host' })).toMatchObject([{ id: kept.id }])
+  expect(await (await reopen()).store.listItems({ type: 'host' })).toMatchObject([{ id: kept.id }])
 })
 
 test('what is deleted while the library is being read stays deleted', async () => {

@@ -73,8 +73,8 @@ const SEPARATE_TYPES: readonly EntityType[] = [
 ]
 const LIBRARY_TYPES = ENTITY_TYPES.filter((type) => !SEPARATE_TYPES.includes(type))
 
-/** What is decrypted in one go: some 5 ms of work, after which the event loop may turn. */
-const PAGE_ROWS = 250
+/** What is decrypted in one go: some 2 ms of work, after which the event loop may turn. */
+const PAGE_ROWS = 100
 
 /**
  * The records of one profile: sealed in its database, readable in memory. The body of a `transaction` gets a store of
@@ -118,8 +118,6 @@ export class Store {
     })
     // Fails here, and not at some later reading, when the database was sealed with another key.
     await store.listVaults()
-    // The library is read while the windows are being drawn. A failure reaches whoever lists it.
-    store.#load('host').catch(() => {})
     return store
   }
 

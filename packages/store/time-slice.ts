@@ -1,7 +1,10 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 
-/** Short enough that the echo of a key press does not suffer while thousands of records are written. */
-const SLICE_MS = 10
+/**
+ * A first window asks for its files one after the other, and each waits for a slice while the library is being read. The
+ * echo of a key press waits as long. A turn of the event loop takes some hundredths of a millisecond.
+ */
+const SLICE_MS = 3
 let sliceStart = 0
 let turn: Promise<void> | undefined
 

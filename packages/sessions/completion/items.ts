@@ -26,16 +26,29 @@ export function bestMatches<Value extends Suggestion | string>(
   weightOf: (name: string) => number,
 ): Value[] {
   const lower = typed.toLowerCase()
-  const matches: { value: Value; isExact: boolean; weight: number }[] = []
+  const best: Match<Value>[] = []
   for (const value of values) {
     const name = typeof value === 'string' ? value : value.name
     const isExact = name.startsWith(typed)
-    if (isExact || name.slice(0, typed.length).toLowerCase() === lower)
-      matches.push({ value, isExact, weight: weightOf(name) })
+    if (!isExact && name.slice(0, typed.length).toLowerCase() !== lower) continue
+    const match = { value, isExact, weight: weightOf(name) }
+    // Sorting all commands of a host for each letter would take most of the time.
+    const place = best.findLastIndex((other) => !isBetter(match, other)) + 1
+    if (place === MAX_ITEMS) continue
+    best.splice(place, 0, match)
+    if (best.length > MAX_ITEMS) best.pop()
   }
-  matches.sort((a, b) => Number(b.isExact) - Number(a.isExact) || b.weight - a.weight)
-  return matches.slice(0, MAX_ITEMS).map(({ value }) => value)
+  return best.map(({ value }) => value)
 }
+
+interface Match<Value> {
+  value: Value
+  isExact: boolean
+  weight: number
+}
+
+const isBetter = (one: Match<unknown>, other: Match<unknown>): boolean =>
+  one.isExact === other.isExact ? one.weight > other.weight : one.isExact
 
 /** A file as one word of a command. The home folder's "~/" means something only outside quotes. */
 export function fileWord(path: string, isHome: boolean): string {
