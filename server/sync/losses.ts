@@ -12,7 +12,9 @@ export function noteStart({ database, now }: Pick<ServerContext, 'database' | 'n
   database.transaction(() => {
     const { last } = database.get<{ last: number }>('SELECT coalesce(max(revision), 0) AS last FROM vaults')!
     const next = Math.max(last, now()) + 1
-    database.run('INSERT OR REPLACE INTO starts (last_revision, next_revision) VALUES (?, ?)', last, next)
+    // A server that only starts, again and again, must not make a list that every new device is sent.
+    if (database.run('UPDATE starts SET next_revision = ? WHERE next_revision = ?', next, last) === 0)
+      database.run('INSERT OR REPLACE INTO starts (last_revision, next_revision) VALUES (?, ?)', last, next)
     database.run('UPDATE vaults SET revision = ?', next)
     database.run('DELETE FROM starts WHERE next_revision < ?', now() - KEEP_MS)
   })

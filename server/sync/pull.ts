@@ -10,6 +10,8 @@ import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, toWire } from './items.t
 interface Cursor {
   floor: number
   revision: number
+  /** Up to here the device knows what the server has lost. */
+  told: number
 }
 
 /** The next changes of the vaults asked for. Those that are closed to the account are passed over. */
@@ -26,8 +28,7 @@ export function pull(context: ServerContext, { body, session }: ServerRequest<'s
     })
 
   const items: ItemRow[] = []
-  const cursors: Record<string, string> = {}
-  const lost: NonNullable<SyncPullResponse['lost']> = {}
+  const reached: (typeof read)[number][] = []
   let room = ANSWER_MAX_LENGTH
   let hasMore = false
   for (const { vault, cursor } of read) {
@@ -47,19 +48,27 @@ export function pull(context: ServerContext, { body, session }: ServerRequest<'s
       // A deletion that was forgotten may have had the newest revision.
       if (!hasMore) revision = vault.revision
     }
-    cursors[vault.id] = `${vault.floor}.${revision}`
-    const losses = revision > cursor.revision ? lossesBetween(context, cursor.revision, revision) : []
-    if (losses.length > 0) lost[vault.id] = losses
+    reached.push({ vault, cursor: { ...cursor, revision } })
     if (revision < vault.revision) hasMore = true
+  }
+
+  const cursors: Record<string, string> = {}
+  const lost: NonNullable<SyncPullResponse['lost']> = {}
+  for (const { vault, cursor } of reached) {
+    // Last, when the device has seen what others have sent again, and have changed or deleted since.
+    const told = hasMore ? cursor.told : cursor.revision
+    const losses = told > cursor.told ? lossesBetween(context, cursor.told, told) : []
+    if (losses.length > 0) lost[vault.id] = losses
+    cursors[vault.id] = `${vault.floor}.${cursor.revision}.${told}`
   }
   return { items: items.map(toWire), cursors, hasMore, lost }
 }
 
 function parseCursor(text: string, { floor }: OpenVault): Cursor {
-  if (text === '0') return { floor, revision: 0 }
-  const [, before, revision] = /^(\d{1,15})\.(\d{1,15})$/.exec(text) ?? []
+  if (text === '0') return { floor, revision: 0, told: 0 }
+  const [, before, revision, told = revision] = /^(\d{1,15})\.(\d{1,15})(?:\.(\d{1,15}))?$/.exec(text) ?? []
   // One that this server did not write is read as one from before all that was forgotten.
-  return { floor: Number(before ?? -1), revision: Number(revision ?? -1) }
+  return { floor: Number(before ?? -1), revision: Number(revision ?? -1), told: Number(told ?? -1) }
 }
 
 /** It may have missed a deletion. One that was made since then began after that deletion, and is still on its way. */

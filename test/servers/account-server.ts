@@ -1,3 +1,4 @@
+import { renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { onTestFinished } from 'vitest'
@@ -23,6 +24,13 @@ export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
   const start = () => startServer(config, now)
   let server = await start()
   onTestFinished(() => server.close())
+  const restart = async (whileDown = () => {}) => {
+    await server.close()
+    whileDown()
+    server = await start()
+    // Connections that ended with the server are noticed at their next use.
+    while (!(await fetch(`${config.url}/healthz`).catch(() => null))?.ok);
+  }
 
   return {
     url: config.url,
@@ -31,12 +39,18 @@ export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
     /** The server's clock alone moves. */
     advance: (ms: number) => void (ahead += ms),
     sweep: () => server.sweep(),
-    restart: async (whileDown = () => {}) => {
-      await server.close()
-      whileDown()
-      server = await start()
-      // Connections that ended with the server are noticed at their next use.
-      while (!(await fetch(`${config.url}/healthz`).catch(() => null))?.ok);
+    restart,
+    /** Gives the way back to how everything is now. */
+    backUp: () => {
+      const [file, backup] = [join(data, 'velmarch.db'), join(data, 'backup.db')]
+      const database = new DatabaseSync(file)
+      database.exec(`VACUUM INTO '${backup}'`)
+      database.close()
+      return () =>
+        restart(() => {
+          renameSync(backup, file)
+          for (const suffix of ['-wal', '-shm']) rmSync(file + suffix, { force: true })
+        })
     },
   }
 }

@@ -1,6 +1,5 @@
-import { readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import { ENTITY_TYPES } from '#core-model/base'
 import { toB64U, toHex } from '#core-model/bytes'
@@ -13,7 +12,7 @@ import { base, groupIn, hostIn, identityIn, keyIn, tagIn } from '../../../test/p
 import { crypto, openApp } from '../../../test/profile/profile.ts'
 import { signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { tryToLoseEdits } from '../../../test/servers/sync-trial.ts'
-import { type Device, deviceOf, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
+import { type Device, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchLog } from '../../../test/system/log.ts'
 import { SessionKeys } from '../client/session-keys.ts'
@@ -327,39 +326,6 @@ test('an older version from the server is refused, and the newer one sent again 
   await sync(second, first)
   expect(await get(first, host)).toMatchObject({ notes: 'after all' })
   expect(first.engine.state.rolledBack).toBeUndefined()
-})
-
-test('what a server has lost that came back from a backup, each device sends again', async () => {
-  const { server, first, second, vault } = await twoDevices()
-  const [edited, untouched] = [hostIn(vault, { notes: 'old' }), hostIn(vault, { label: 'untouched' })]
-  await first.store.putItems([{ entity: edited }, { entity: untouched }])
-  await sync(first, second)
-  const [file, backup] = [join(server.data, 'velmarch.db'), join(server.data, 'backup.db')]
-  const database = new DatabaseSync(file)
-  database.exec(`VACUUM INTO '${backup}'`)
-  database.close()
-
-  await edit(first, { ...edited, notes: 'new' })
-  await sync(first)
-  await second.store.putItem(hostIn(vault, { label: 'only on the second' }))
-  await sync(second)
-  await server.restart(() => {
-    renameSync(backup, file)
-    for (const suffix of ['-wal', '-shm']) rmSync(file + suffix, { force: true })
-  })
-
-  // The first comes back with an edit of its own, and must not hide what only the second has.
-  await first.store.putItem(hostIn(vault, { label: 'made since' }))
-  await sync(first, second, first)
-  const third = await deviceOf(server.url, await signInAgain(server, first.person))
-  await sync(third)
-  expect(await get(third, edited)).toMatchObject({ notes: 'new' })
-  expect(await labels(third)).toEqual([edited.label, 'made since', 'only on the second', 'untouched'].toSorted())
-  for (const device of [first, second]) {
-    expect(await labels(device)).toEqual(await labels(third))
-    expect(device.engine.state).not.toHaveProperty('rolledBack', 1)
-    expect(await device.engine.syncNow()).toMatchObject({ pulled: 0, pushed: 0 })
-  }
 })
 
 test('a server that forbids writing to the personal vault takes no new item away', async () => {

@@ -51,6 +51,8 @@ export function sortDeletions(
 
 /** What the pages of a pull have found deleted. Kept, since no later page tells it again. */
 export const plannedDeletions = (store: Store) => readDeletions(store, PLANNED)
+/** On these a person decides. */
+export const heldDeletions = (store: Store) => readDeletions(store, HELD)
 export const planDeletions = (store: Store, planned: readonly PlannedDeletion[]) => store.meta.set(PLANNED, planned)
 
 /** Carries out what was planned, or holds it. */
@@ -59,7 +61,7 @@ export async function settleDeletions(context: EngineContext, report: SyncReport
   if (planned.length === 0) return
   const { session, clock } = context
   session.recentDeletions = session.recentDeletions.filter(({ at }) => at > clock() - COUNTED_FOR_MS)
-  const isHolding = (await heldList(context.store)).length > 0
+  const isHolding = (await heldDeletions(context.store)).length > 0
   const live = await context.store.countItems()
   const { applied, held } = sortDeletions(planned, live, isHolding, session.recentDeletions)
   report.pulled += await context.write(async (store) => {
@@ -70,7 +72,7 @@ export async function settleDeletions(context: EngineContext, report: SyncReport
   if (held.length === 0) return
   if (!isHolding) await context.guard?.snapshot('sync-delete')
   await context.write(async (store) => {
-    const before = await heldList(store)
+    const before = await heldDeletions(store)
     const known = new Set(before.map(({ id }) => id))
     await store.meta.set(HELD, [...before, ...held.filter(({ id }) => !known.has(id))])
     await planDeletions(store, [])
@@ -78,7 +80,7 @@ export async function settleDeletions(context: EngineContext, report: SyncReport
 }
 
 export async function heldSummary(store: Store): Promise<HeldDeletions | undefined> {
-  const held = await heldList(store)
+  const held = await heldDeletions(store)
   if (held.length === 0) return undefined
   const live = await store.countItems()
   const byType = Map.groupBy(held, ({ type }) => type)
@@ -88,15 +90,15 @@ export async function heldSummary(store: Store): Promise<HeldDeletions | undefin
 
 /** The server has these items again. */
 export async function unhold(store: Store, itemIds: ReadonlySet<string>): Promise<void> {
-  const held = await heldList(store)
+  const held = await heldDeletions(store)
   const left = held.filter(({ id }) => !itemIds.has(id))
   if (left.length < held.length) await store.meta.set(HELD, left)
 }
 
 export async function resolveHeld(context: EngineContext, choice: 'apply' | 'keep'): Promise<void> {
-  if ((await heldList(context.store)).length === 0) return
+  if ((await heldDeletions(context.store)).length === 0) return
   await context.write(async (store) => {
-    const held = await heldList(store)
+    const held = await heldDeletions(store)
     if (choice === 'apply') await applyDeletions(context, store, held)
     else await keepItems(store, held)
     await store.meta.set(HELD, [])
@@ -153,8 +155,6 @@ async function applyDeletions(
   await write.marks.save()
   return due.length
 }
-
-const heldList = (store: Store) => readDeletions(store, HELD)
 
 async function readDeletions(store: Store, key: string): Promise<PlannedDeletion[]> {
   return z

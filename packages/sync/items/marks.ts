@@ -112,8 +112,13 @@ export function isBelowMark(mark: Mark | undefined, served: Version): boolean {
 /** Others may have written versions before the item was deleted that this device never saw. */
 const UNSEEN_VERSIONS = 1000
 
-/** The number of the version that is pushed next: higher than any that this device has seen. */
+/**
+ * The number of the version that is pushed next: higher than any that this device has seen. What goes to the server once
+ * more as it was keeps its number, or it would replace a newer version that another device holds.
+ */
 export function nextSeq(item: Version, mark: Mark | undefined): number {
+  if (mark && !mark.deleted && item.seq !== undefined && item.seq === mark.seq && item.updatedAt === mark.at)
+    return item.seq
   return Math.max(item.seq ?? 0, mark?.seq ?? 0) + (mark?.deleted ? UNSEEN_VERSIONS : 1)
 }
 

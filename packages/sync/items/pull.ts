@@ -10,9 +10,10 @@ import { openItem } from '#crypto/envelope'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
+import { isSameWriting } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
 import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions, unhold } from './held.ts'
-import { deleteFromSync, itemWrite, putFromServer, type ServedVersion } from './item-write.ts'
+import { deleteFromSync, itemWrite, putFromServer, queueOn, type ServedVersion } from './item-write.ts'
 import { backfillMarks, isBelowMark, isRollback, type Mark } from './marks.ts'
 import { clearQuarantine, idList, quarantine, quarantined, SYNC_ROLLBACK } from './quarantine.ts'
 import { queueLost, restartMovedVaults } from './source.ts'
@@ -222,6 +223,7 @@ async function applyServed(
   const live: ServedVersion[] = []
   const gone = []
   const unusable = []
+  const forked = []
   for (const one of served) {
     const { id, revision: text } = one.wire
     const revision = Number(text)
@@ -234,6 +236,8 @@ async function applyServed(
     } else if ('failure' in one) unusable.push(one)
     else if (isOutdated(context, local, mark, one.entity))
       unusable.push({ wire: one.wire, failure: rollback(local, mark, one) })
+    else if (local && isForked(context, local, one.entity) && vaults.get(local.vaultId)?.permission !== 'view')
+      forked.push(local)
     else {
       live.push({ entity: one.entity, revision })
       planned.delete(id)
@@ -241,6 +245,8 @@ async function applyServed(
     }
   }
   await putFromServer(write, vaults, live)
+  // Their push meets the conflict.
+  await queueOn(store, forked)
   await deleteFromSync(write, gone)
   await quarantine(store, unusable, context.clock(), report)
   await unhold(store, new Set(live.map(({ entity }) => entity.id)))
@@ -252,6 +258,12 @@ async function applyServed(
 /** An edit of a credential that the person keeps on this device. It waits as others do, though in no queue. */
 function hasWithheldEdit(local: StoredRecord, mark: Mark | undefined): boolean {
   return local.localOnly && (!mark || local.updatedAt > mark.at)
+}
+
+/** Both are edits of the same version: the server had lost one of them when it took the other. */
+function isForked({ isNumberedInOrder }: EngineContext, local: StoredRecord, served: Entity): boolean {
+  const hasSameNumber = isNumberedInOrder && served.seq !== undefined && served.seq === local.seq
+  return hasSameNumber && served.updatedAt !== local.updatedAt && !isSameWriting(served, local)
 }
 
 /** The device that records a log has rewritten it: what was fetched of it here no longer fits. */

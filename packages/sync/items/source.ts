@@ -6,7 +6,7 @@ import type { Store } from '#store/store'
 import { filterInSlices } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
-import { plannedDeletions } from './held.ts'
+import { heldDeletions, plannedDeletions } from './held.ts'
 import { queueOn } from './item-write.ts'
 import { Marks } from './marks.ts'
 
@@ -49,7 +49,7 @@ export async function restartVault(store: Store, vaultId: string, source: string
   await store.cursors.set(vaultId, '0')
 }
 
-/** What the server had and has lost goes to it again, unless it has just told of a deletion. */
+/** What the server had and has lost goes to it again, unless it has told of a deletion. */
 export async function queueLost(
   store: Store,
   { id: vaultId, permission }: Vault,
@@ -60,7 +60,7 @@ export async function queueLost(
     ranges.some(({ after, before }) => revision > Number(after) && revision < Number(before))
   const ids = new Set((await filterInSlices(await store.listSynced(vaultId), isLost)).map(({ id }) => id))
   if (ids.size === 0) return
-  for (const { id } of await plannedDeletions(store)) ids.delete(id)
+  for (const { id } of [...(await plannedDeletions(store)), ...(await heldDeletions(store))]) ids.delete(id)
   const lost = (await store.listItems({ vaultId })).filter(({ id, dirty }) => ids.has(id) && !dirty)
   logger.warn('the server has lost items, which are sent again', { vaultId, count: lost.length })
   await queueOn(store, lost)

@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import type { Entity } from '#core-model/records/entities'
+import { hostIn } from '../../../test/profile/records.ts'
+import { signInAgain } from '../../../test/servers/account-server.ts'
+import { type Device, deviceOf, sync, twoDevices } from '../../../test/servers/synced-device.ts'
+
+const edit = ({ store }: Device, item: Entity) => store.putItem({ ...item, updatedAt: Date.now() })
+const hosts = async ({ store }: Device) =>
+  (await store.listItems({ type: 'host' })).map(({ label, notes }) => `${label}: ${notes}`).toSorted()
+
+test('what a server has lost that came back from a backup, each device sends again', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const [edited, untouched] = ['edited', 'untouched'].map((label) => hostIn(vault, { label, notes: 'old' }))
+  await first.store.putItems([{ entity: edited! }, { entity: untouched! }])
+  await sync(first, second)
+  const restore = server.backUp()
+  await edit(first, { ...edited!, notes: 'new' })
+  await sync(first)
+  await second.store.putItem(hostIn(vault, { label: 'only on the second', notes: 'new' }))
+  await sync(second)
+  await restore()
+
+  // The first comes back with an edit of its own, and must not hide what only the second has.
+  await first.store.putItem(hostIn(vault, { label: 'made since', notes: 'new' }))
+  await sync(first, second, first)
+  const third = await deviceOf(server.url, await signInAgain(server, first.person))
+  await sync(third)
+  const all = ['edited: new', 'made since: new', 'only on the second: new', 'untouched: old']
+  expect(await hosts(third)).toEqual(all)
+  for (const device of [first, second]) {
+    expect(await hosts(device)).toEqual(all)
+    expect(device.engine.state).not.toHaveProperty('rolledBack', 1)
+    expect(await device.engine.syncNow()).toMatchObject({ pulled: 0, pushed: 0 })
+  }
+})
+
+test('of two versions that a server has lost, the newer one holds, whichever device comes first', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const host = hostIn(vault, { label: 'web', notes: 'old' })
+  await first.store.putItem(host)
+  await sync(first, second)
+  const restore = server.backUp()
+  await edit(first, { ...host, notes: 'new' })
+  await sync(first, second)
+  await edit(first, { ...host, notes: 'newest' })
+  await sync(first)
+  await restore()
+  await sync(second, first, second)
+  for (const device of [first, second]) expect(await hosts(device)).toEqual(['web: newest'])
+})
+
+test('an edit that a server has lost lives on beside one that was made of what is left there', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const host = hostIn(vault, { label: 'web', notes: 'old' })
+  await first.store.putItem(host)
+  await sync(first, second)
+  const restore = server.backUp()
+  await edit(first, { ...host, notes: 'lost' })
+  await sync(first)
+  await restore()
+  await edit(second, { ...host, notes: 'made since' })
+  await sync(second, first, second)
+  for (const device of [first, second]) expect(await hosts(device)).toEqual(['web (conflict): lost', 'web: made since'])
+})
+
+test('a device that comes late brings back nothing that was changed or deleted since', async () => {
+  const { server, first, second, vault } = await twoDevices({ timing: { pullLimit: 2 } })
+  const restore = server.backUp()
+  const all = Array.from({ length: 6 }, (_, index) => hostIn(vault, { label: String(index), notes: 'old' }))
+  await first.store.putItems(all.map((entity) => ({ entity })))
+  await sync(second, first, second)
+  await restore()
+  await sync(second)
+  await second.store.deleteItem(all[0]!.id)
+  await edit(second, { ...all[1]!, notes: 'new' })
+  await sync(second, first, second)
+  for (const device of [first, second])
+    expect(await hosts(device)).toEqual(['1: new', '2: old', '3: old', '4: old', '5: old'])
+})
+
+test('a deletion on which a person decides is not undone meanwhile', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const restore = server.backUp()
+  const all = Array.from({ length: 6 }, () => hostIn(vault))
+  await first.store.putItems(all.map((entity) => ({ entity })))
+  await sync(first, second)
+  await first.store.deleteItems(all.map(({ id }) => ({ id })))
+  await sync(first, second)
+  await restore()
+  await sync(second)
+  await second.engine.resolveHeld('apply')
+  await sync(second, first)
+  for (const device of [first, second]) expect(await hosts(device)).toEqual([])
+})
