@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
-import { computer, credentials, hosts, PASSWORD } from '../../../test/main/accounts.ts'
+import { eventually } from '../../../test/core/sessions.ts'
+import { computer, credentials, hosts, PASSWORD, personOn } from '../../../test/main/accounts.ts'
 import type { TestContainer } from '../../../test/main/container.ts'
 import { groupIn, hostIn } from '../../../test/profile/records.ts'
 import { startAccountServer, type TestServer } from '../../../test/servers/account-server.ts'
@@ -128,6 +129,28 @@ test('the next run finishes a rotation that was cut off', async () => {
   for (const person of [ada, ben]) await person.invoke('sync.now')
   expect(await hosts(ben)).toEqual(['Ops: new, undefined'])
   expect(await ben.invoke('vaults.list')).toContainEqual(expect.objectContaining({ id: vault.id, keyVersion: 2 }))
+})
+
+test('a server that came back from a backup learns of a removal and of the key that followed it', async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([personAt(server, 'ada'), personAt(server, 'ben')])
+  const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
+  const vault = (await ada.invoke('vaults.list')).find(({ name }) => name === 'Ops')!
+  await joinTeam(ada, teamId, ben)
+  await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission: 'edit' })
+  const restore = server.backUp()
+  await ada.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
+  await ada.invoke('teams.rotate', { vaultId: vault.id })
+  await save(ada, vault.id, 'web')
+  await ada.invoke('sync.now')
+  await restore()
+  // Once the application has reached the server again.
+  await eventually(async () => (await ada.invoke('sync.now')).errors.length === 0)
+
+  const { api } = await personOn(ada, server.url)
+  expect(await api['vaults.list']()).toContainEqual(expect.objectContaining({ id: vault.id, keyVersion: 2 }))
+  expect((await api['sync.pull']({ body: { cursors: { [vault.id]: '0' } } })).items).toHaveLength(1)
+  expect(await (await personOn(ben, server.url)).api['vaults.list']()).toHaveLength(1)
 })
 
 test('a deleted vault comes back as it was, and fills a new one from the copy that its owner kept', async () => {

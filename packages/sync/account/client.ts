@@ -28,7 +28,7 @@ import { ACCOUNT_META, detachAccount } from '../items/detach.ts'
 import { createSyncEngine } from '../items/engine.ts'
 import { webSocketConnect, wsTicket } from '../items/realtime.ts'
 import { noteProposals } from '../team-flows/proposals.ts'
-import { resumePendingRotations } from '../team-flows/rotation.ts'
+import { giveBackKeys, resumePendingRotations } from '../team-flows/rotation.ts'
 import { TrustState } from '../team-trust/state.ts'
 import { trustIn } from '../team-trust/team-trust.ts'
 import { openRelaySocket, relayUrl } from '../items/relay.ts'
@@ -326,7 +326,10 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
       teamTrust: (ports) => trustIn((teams = new TrustState(ports))),
       afterTrustRefresh: async (vaults) => {
         const tendTeams = async () => {
-          if (teams) await resumePendingRotations(teams, vaults)
+          if (teams) {
+            await resumePendingRotations(teams, vaults)
+            await giveBackKeys(teams, vaults)
+          }
           await engine.trust.sendAttestations('sync')
         }
         await Promise.all([tendTeams(), this.#readProfile()])

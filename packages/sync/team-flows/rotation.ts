@@ -6,6 +6,7 @@ import { createLogger } from '#core-model/logger'
 import type { VaultWire } from '#contract/api/vaults'
 import type { PublicKeys } from '#crypto/checker/accept'
 import { keyOf } from '#crypto/checker/compare'
+import { holds } from '#crypto/checker/permissions'
 import { createVaultKey } from '#crypto/keys'
 import type { MemberPublicKeys } from '#crypto/member-keys'
 import type { TeamStatement } from '#crypto/statements/codec'
@@ -159,6 +160,27 @@ export async function resumePendingRotations(state: TrustState, vaults: readonly
       const { code } = toVelmarchError(error)
       logger.warn('a pending rotation could not be finished yet', { vaultId, code })
     }
+  }
+}
+
+/** A server that came back from a backup knows nothing of a key that everybody writes with: nothing could be sent to it. */
+export async function giveBackKeys(state: TrustState, vaults: readonly VaultWire[]): Promise<void> {
+  const { me, ports } = state
+  for (const { id: vaultId, teamId, keyVersion: served } of vaults) {
+    const statement = teamId === null ? undefined : state.heads.get(teamId)?.statement
+    const signed = statement?.vaults.find((vault) => vault.vaultId === vaultId)
+    if (!me || !teamId || !statement || !signed || signed.keyVersion <= served) continue
+    const mayRotate =
+      statement.ownerId === me.userId || (statement.v === 3 && holds(statement, me.userId, 'vaults.rotate'))
+    const { keyVersion } = signed
+    // Only a key that was on the server is here. One that is just being rotated is not.
+    const vaultKey = (await ports.session.ring(vaultId)).get(keyVersion)
+    if (!mayRotate || !vaultKey) continue
+    const send = async () =>
+      sendRotation(state, { vaultId, keyVersion, vaultKey }, await recipientsOf(state, teamId, vaultId, statement))
+    await state.exclusive(vaultId, send).catch((error: unknown) => {
+      logger.warn('a lost vault key could not be sent again yet', { vaultId, code: toVelmarchError(error).code })
+    })
   }
 }
 

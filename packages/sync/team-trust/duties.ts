@@ -24,19 +24,21 @@ export async function doDuties(state: TrustState, team: TeamView, vaults: readon
   } else if (statement.ownerId === userId) {
     await reconcile(state, team, vaults)
     await signCheckpoint(state, teamId)
-    await giveBackOnce(state, teamId)
+    await giveBackLost(state, teamId)
   } else if (isServersOwner && isOffered(statement, userId, takeOverAccepted)) await takeOver(state, teamId)
   else if (statement.v === 3 && statement.authz === 2 && isSigner(statement, userId)) {
     await signMadeHere(state, teamId, vaults)
-    await giveBackOnce(state, teamId)
+    await giveBackLost(state, teamId)
   }
 }
 
-/** In each run. Until a server that came back from a backup has the newest list, it lets in whom the team has removed. */
-async function giveBackOnce(state: TrustState, teamId: string): Promise<void> {
+/**
+ * After each start of the server, and whenever another device has brought something back. Until a server that came back
+ * from a backup has the newest list, it lets in whom the team has removed.
+ */
+async function giveBackLost(state: TrustState, teamId: string): Promise<void> {
   const head = state.heads.get(teamId)
   if (!head || state.askedForLosses.has(teamId) || state.record(teamId).signedHere.length === 0) return
   state.askedForLosses.add(teamId)
-  const { latestEpoch } = await state.ports.api['teams.chain.get']({ params: { id: teamId } })
-  if (latestEpoch < head.statement.epoch) await state.exclusive(teamId, () => giveBack(state, head))
+  await state.exclusive(teamId, () => giveBack(state, head))
 }

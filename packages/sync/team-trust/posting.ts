@@ -71,22 +71,27 @@ export async function post(state: TrustState, draft: TeamStatement): Promise<boo
 }
 
 /**
- * Posts once more what this device signed last, for a server that came back from a backup. Whether the server then has
- * the team's head.
+ * Posts once more what this device signed last, for a server that came back from a backup. Whether that brought back the
+ * team's head.
  */
 export async function giveBack(state: TrustState, { signed: head, statement }: TrustedStatement): Promise<boolean> {
-  const { teamId } = statement
-  let hasHead = false
-  for (const signed of state.record(teamId).signedHere) {
+  const params = { id: statement.teamId }
+  const { api } = state.ports
+  let { latestEpoch } = await api['teams.chain.get']({ params })
+  for (const signed of state.record(statement.teamId).signedHere) {
+    // Of the others, it has this one already, or lacks one that came before.
+    if (signed.epoch !== latestEpoch + 1) continue
     try {
-      await state.ports.api['teams.statements.post']({ params: { id: teamId }, body: signed })
-      hasHead = signed.signature === head.signature
+      await api['teams.statements.post']({ params, body: signed })
     } catch (error) {
-      // It has this one, lacks one before it, or went on from there with another.
-      if (!isVelmarchError(error) || ![EPOCH_TAKEN, 'TEAM_CHANGE_NOT_ALLOWED'].includes(error.code)) throw error
+      // It went on with another.
+      if (isVelmarchError(error) && [EPOCH_TAKEN, 'TEAM_CHANGE_NOT_ALLOWED'].includes(error.code)) return false
+      throw error
     }
+    if (signed.signature === head.signature) return true
+    latestEpoch = signed.epoch
   }
-  return hasHead
+  return false
 }
 
 /** A day's work on a team fits, and the record stays small. */

@@ -68,7 +68,7 @@ export class TrustState {
   readonly making = new Set<string>()
   /** Teams whose owner, this account, is asked for a change. */
   readonly withProposals = new Set<string>()
-  /** Teams of which the server was asked in this run whether it still has their newest statement. */
+  /** Teams of which the server was asked, since it last told of a change, whether it has their newest statement. */
   readonly askedForLosses = new Set<string>()
   /** By team: when this run last found that a checkpoint is due. */
   readonly checkpointChecks = new Map<string, number>()

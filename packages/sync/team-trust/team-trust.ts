@@ -48,7 +48,10 @@ export function trustIn(state: TrustState): TeamTrust {
     },
     sendAttestations: (trigger) => sendAttestations(state, trigger),
 
-    teamsChanged: () => state.teams.markChanged(),
+    teamsChanged() {
+      state.teams.markChanged()
+      state.askedForLosses.clear()
+    },
     teamsMark: () => state.teams.mark,
     teamList: (mark) => state.teams.read(mark),
     views: (mark) => viewTeams(state, mark),
