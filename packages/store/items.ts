@@ -96,7 +96,11 @@ export async function deleteItem(
 ): Promise<EntityType | undefined> {
   const row = await sql.get<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE id = ? AND deleted = 0`, [id])
   if (!row) {
-    if (fromSync) return undefined
+    if (fromSync) {
+      // The server has taken a deletion that was made here.
+      await sql.run('UPDATE items SET revision = ?, dirty = 0 WHERE id = ?', [fromSync.revision, id])
+      return undefined
+    }
     throw new VelmarchError('STORE_ITEM_NOT_FOUND', `No item with id ${id}`)
   }
   const { type, vault_id: vaultId, revision: baseRevision } = row

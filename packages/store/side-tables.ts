@@ -1,6 +1,7 @@
 import type { EntityType } from '#core-model/base'
 import { fromUtf8, utf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
 import { SessionRecording } from '#core-model/terminal/session-recording'
 import { ROW_TYPES } from '#crypto/labels'
 import type { PinnedMemberKey, PinStore } from '#crypto/member-keys'
@@ -28,6 +29,16 @@ const isAmong = (column: string) => `${column} IN (SELECT value FROM json_each(?
 /** The changes that wait for the next push. Writing or deleting a record puts it here. */
 export const outboxTable = (sql: SqlHandle) => ({
   peek: (limit: number) => sql.all<OutboxEntry>(`SELECT ${OUTBOX_COLUMNS} FROM outbox ORDER BY seq LIMIT ?`, [limit]),
+
+  /** Deletions that the server had taken go to it once more. */
+  async deleteAgain(itemIds: readonly string[]): Promise<void> {
+    await sql.run(
+      `INSERT INTO outbox (item_id, vault_id, type, op, base_revision, idem_key, created_at)
+       SELECT id, vault_id, type, 'delete', revision, ?, ? FROM items WHERE deleted = 1 AND ${isAmong('id')}
+       ON CONFLICT DO NOTHING`,
+      [newId(), Date.now(), JSON.stringify(itemIds)],
+    )
+  },
 
   /** Of these vaults. Whatever failed before comes last, so that it never keeps the others waiting. */
   waiting: (vaultIds: readonly string[], limit: number) =>

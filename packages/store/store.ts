@@ -180,11 +180,11 @@ export class Store {
     return new Map(rows.map(({ type, count }) => [type, count]))
   }
 
-  /** A vault's records that its server has had, without reading any. */
-  listSynced(vaultId: string): Promise<{ id: string; revision: number }[]> {
+  /** A vault's records that its server has had, or those that are deleted, without reading any. */
+  listSynced(vaultId: string, { deleted = false } = {}): Promise<{ id: string; revision: number }[]> {
     return this.#sql.all(
-      'SELECT id, revision FROM items WHERE vault_id = ? AND deleted = 0 AND local_only = 0 AND revision > 0',
-      [vaultId],
+      'SELECT id, revision FROM items WHERE vault_id = ? AND deleted = ? AND local_only = 0 AND revision > 0',
+      [vaultId, Number(deleted)],
     )
   }
 

@@ -73,7 +73,7 @@ async function upgradedTeam() {
   await ben.invoke('sync.now')
   await ben.invoke('teams.acceptTeam', { teamId })
   await Promise.all([ada, ben].map((person) => person.invoke('account.stepUp', { password: PASSWORD })))
-  return { proxy, ada, ben, teamId, vault, view }
+  return { server, proxy, ada, ben, teamId, vault, view }
 }
 
 const GOVERNANCE = { adminsMayDeleteVaults: true, deleteApproval: false, relaxApproval: false, relaxDelayMinutes: 15 }
@@ -151,6 +151,23 @@ test('a server that came back from a backup learns of a removal and of the key t
   expect(await api['vaults.list']()).toContainEqual(expect.objectContaining({ id: vault.id, keyVersion: 2 }))
   expect((await api['sync.pull']({ body: { cursors: { [vault.id]: '0' } } })).items).toHaveLength(1)
   expect(await (await personOn(ben, server.url)).api['vaults.list']()).toHaveLength(1)
+})
+
+test('a host that the server has lost holds up no edit of a member who may not add hosts', async () => {
+  const { server, ada, ben, teamId, vault } = await upgradedTeam()
+  await ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'member' })
+  await ada.invoke('teams.policy.set', { teamId, key: 'hosts.membersMayAdd', value: false })
+  const web = await save(ada, vault.id, 'web')
+  await ada.invoke('sync.now')
+  const restore = server.backUp()
+  await save(ada, vault.id, 'lost')
+  for (const person of [ada, ben]) await person.invoke('sync.now')
+  await ada.container.close()
+  await restore()
+  await ben.container.app.entities.save({ ...web, label: 'edited' })
+  await eventually(async () => !(await ben.invoke('sync.now')).errors.includes('NETWORK'))
+  expect(ben.container.app.syncState).toMatchObject({ status: 'idle', pending: 0 })
+  expect(await hosts(ben)).toEqual(['Ops: edited, undefined', 'Ops: lost, undefined'])
 })
 
 test('a deleted vault comes back as it was, and fills a new one from the copy that its owner kept', async () => {

@@ -216,6 +216,7 @@ export class FolderSyncEngine {
       openVaults: vaults,
       syncedVaults: async () => new Map((await vaults()).map((vault) => [vault.id, vault])),
       teamPolicy: () => [],
+      mayAddHosts: () => true,
       refreshVaults: async () => {},
       dropLocalTraces: deleteLocalCredentials,
     }

@@ -44,7 +44,8 @@ export interface EngineContext {
   readonly openVaults: () => Promise<Vault[]>
   /** All that do not belong to this device alone. */
   readonly syncedVaults: () => Promise<Map<string, Vault>>
-  readonly teamPolicy: (teamId: string) => ReturnType<TeamTrust['appliedPolicy']>
+  readonly teamPolicy: TeamTrust['appliedPolicy']
+  readonly mayAddHosts: TeamTrust['mayAddHosts']
   /** Reads the vaults and their keys again. */
   readonly refreshVaults: (report: SyncReport) => Promise<void>
   /** Removes what this device keeps beside an item that sync deletes. */

@@ -91,6 +91,7 @@ class AccountSync implements SyncEngine {
       syncedVaults: async () =>
         new Map((await store.listVaults()).filter(isSyncedVault).map((vault) => [vault.id, vault])),
       teamPolicy: (teamId) => this.trust.appliedPolicy(teamId),
+      mayAddHosts: (teamId) => this.trust.mayAddHosts(teamId),
       refreshVaults: (report) => this.#vaults.refresh(report),
       dropLocalTraces: dropTraces,
     }

@@ -78,6 +78,24 @@ test('a device that comes late brings back nothing that was changed or deleted s
     expect(await hosts(device)).toEqual(['1: new', '2: old', '3: old', '4: old', '5: old'])
 })
 
+test('what was deleted stays deleted, whoever did it, unless somebody has edited it since', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const [one, other, edited] = ['one', 'other', 'edited'].map((label) => hostIn(vault, { label, notes: 'old' }))
+  await first.store.putItems([one!, other!, edited!].map((entity) => ({ entity })))
+  await sync(first, second)
+  const third = await deviceOf(server.url, await signInAgain(server, first.person))
+  await sync(third)
+  const restore = server.backUp()
+  await first.store.deleteItems([{ id: one!.id }, { id: edited!.id }])
+  await sync(first, second)
+  await second.store.deleteItem(other!.id)
+  await sync(second, second)
+  await restore()
+  await edit(third, { ...edited!, notes: 'new' })
+  await sync(third, second, first, third, second)
+  for (const device of [first, second, third]) expect(await hosts(device)).toEqual(['edited: new'])
+})
+
 test('a deletion on which a person decides is not undone meanwhile', async () => {
   const { server, first, second, vault } = await twoDevices()
   const restore = server.backUp()

@@ -163,7 +163,7 @@ async function storePage(
   await context.write(async (store) => {
     await applyServed(context, store, vaults, served, report)
     for (const { vault, unseen } of answered) {
-      await queueLost(store, vault, page.lost?.[vault.id] ?? [])
+      await queueLost(context, store, vault, page.lost?.[vault.id] ?? [])
       await store.cursors.set(vault.id, page.cursors[vault.id]!)
       if (!unseen) continue
       if (!page.hasMore) await planMissing(store, unseen)

@@ -165,8 +165,10 @@ async function resolveConflict(
     else if (item) await planDeletion(store, item, revision)
     return isCopied ? 'queued' : 'settled'
   }
+  // The server has lost the deletion of this very version, or of a later one.
+  const isDeletedAlready = isOutdated(context, undefined, await marks.of(itemId), theirs.entity)
   await putFromServer(write, vaults, [{ entity: theirs.entity, revision }])
-  if (!ours && !isCopiedInConflict(theirs.entity)) {
+  if (!ours && (isDeletedAlready || !isCopiedInConflict(theirs.entity))) {
     await store.deleteItem(itemId)
     return 'queued'
   }

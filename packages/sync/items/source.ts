@@ -51,17 +51,23 @@ export async function restartVault(store: Store, vaultId: string, source: string
 
 /** What the server had and has lost goes to it again, unless it has told of a deletion. */
 export async function queueLost(
+  { mayAddHosts }: EngineContext,
   store: Store,
-  { id: vaultId, permission }: Vault,
+  { id: vaultId, teamId, permission }: Vault,
   ranges: NonNullable<SyncPullResponse['lost']>[string],
 ): Promise<void> {
   if (ranges.length === 0 || permission === 'view') return
   const isLost = ({ revision }: { revision: number }) =>
     ranges.some(({ after, before }) => revision > Number(after) && revision < Number(before))
-  const ids = new Set((await filterInSlices(await store.listSynced(vaultId), isLost)).map(({ id }) => id))
+  const lostIds = async (deleted: boolean) =>
+    (await filterInSlices(await store.listSynced(vaultId, { deleted }), isLost)).map(({ id }) => id)
+  await store.outbox.deleteAgain(await lostIds(true))
+  const ids = new Set(await lostIds(false))
   if (ids.size === 0) return
   for (const { id } of [...(await plannedDeletions(store)), ...(await heldDeletions(store))]) ids.delete(id)
-  const lost = (await store.listItems({ vaultId })).filter(({ id, dirty }) => ids.has(id) && !dirty)
+  // Where only signers add hosts, theirs are the devices that send them: refused, one would hold up the whole vault.
+  const isOthers = ({ type }: StoredRecord) => type === 'host' && teamId !== null && !mayAddHosts(teamId)
+  const lost = (await store.listItems({ vaultId })).filter((item) => ids.has(item.id) && !item.dirty && !isOthers(item))
   logger.warn('the server has lost items, which are sent again', { vaultId, count: lost.length })
   await queueOn(store, lost)
   // Their content goes again after the next start.

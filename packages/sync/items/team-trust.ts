@@ -73,6 +73,8 @@ export interface TeamTrust {
   /** The code of what the team asks of this account before the server gives it the team's vaults. */
   unmetRequirement(teamId: string): string | undefined
   appliedPolicy(teamId: string): readonly Pick<DevicePolicyItem, 'key' | 'value'>[]
+  /** Whether this account may put new hosts into the team's vaults. */
+  mayAddHosts(teamId: string): boolean
   /** Whether this device can tell what the team's policy is. */
   knowsPolicy(teamId: string): boolean
   /** Those of all teams that have one, as they apply here. */

@@ -2,6 +2,7 @@ import { decide, type GateDecision } from '#core-model/policy/policy'
 import type { DevicePolicies, DevicePolicyItem } from '#core-model/policy/policy-catalogue'
 import { effectiveItem, isPending, type PolicyState } from '#crypto/checker/classify'
 import { indexBy } from '#crypto/checker/compare'
+import { isSigner } from '#crypto/checker/permissions'
 import { endOf } from './chain-state.ts'
 import type { TrustState } from './state.ts'
 
@@ -38,6 +39,13 @@ export function appliedPolicy(state: TrustState, teamId: string): DevicePolicyIt
     const reason = items.find((item) => item.key === key)?.reason
     return { key, value, mode, ...(reason !== undefined && { reason }), ...(pendingUntil && { pendingUntil }) }
   })
+}
+
+/** The server refuses them from everybody but signers, where the team says so. */
+export function mayAddHosts(state: TrustState, teamId: string): boolean {
+  const { statement } = state.headV3(teamId) ?? {}
+  if (!statement || isSigner(statement, state.userId)) return true
+  return !appliedPolicy(state, teamId).some(({ key, value }) => key === 'hosts.membersMayAdd' && value === false)
 }
 
 /** What this device holds is enough: nothing is asked. */

@@ -9,7 +9,7 @@ import {
   keepOwnerKey,
   verifyMember,
 } from './decisions.ts'
-import { appliedPolicy, knowsPolicy, policiesOfTeams } from './device-policy.ts'
+import { appliedPolicy, knowsPolicy, mayAddHosts, policiesOfTeams } from './device-policy.ts'
 import { justifyRing, markOf, notePending, openEnvelope } from './envelopes.ts'
 import { closeEnded, keepsDeletedCopy, keepsWithheldVault, nextEnd, openFromDevice } from './gate.ts'
 import { refresh } from './refresh.ts'
@@ -37,6 +37,7 @@ export function trustIn(state: TrustState): TeamTrust {
     keepsWithheldVault: async (teamId, vaultId) => keepsWithheldVault(state, teamId, vaultId),
     unmetRequirement: (teamId) => unmetRequirement(state, teamId),
     appliedPolicy: (teamId) => appliedPolicy(state, teamId),
+    mayAddHosts: (teamId) => mayAddHosts(state, teamId),
     knowsPolicy: (teamId) => knowsPolicy(state, teamId),
     policies: () => policiesOfTeams(state),
     attention: () => countAttention(state),
