@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
+import type { SyncPushChange } from '#contract/api/sync'
 import type { Entity } from '#core-model/records/entities'
 import { hostIn } from '../../../test/profile/records.ts'
 import { signInAgain } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 import { type Device, deviceOf, sync, twoDevices } from '../../../test/servers/synced-device.ts'
 
 const edit = ({ store }: Device, item: Entity) => store.putItem({ ...item, updatedAt: Date.now() })
@@ -109,4 +111,36 @@ test('a deletion on which a person decides is not undone meanwhile', async () =>
   await second.engine.resolveHeld('apply')
   await sync(second, first)
   for (const device of [first, second]) expect(await hosts(device)).toEqual([])
+})
+
+test('a server that says again and again that all is lost makes no older version pass for a newer one', async () => {
+  const { server, proxy, first, vault } = await twoDevices()
+  const behind = await startHostileProxy(server.url)
+  const second = await deviceOf(behind.url, await signInAgain(server, first.person))
+  const host = hostIn(vault, { label: 'web', notes: 'old' })
+  await first.store.putItem(host)
+  await sync(first, second)
+  await edit(second, { ...host, notes: 'new' })
+  await sync(second)
+
+  let revision = Date.now() + 1_000_000
+  const given: SyncPushChange[] = []
+  proxy.on('sync.pull', async () => {
+    const all = { after: '0', before: String(Number.MAX_SAFE_INTEGER) }
+    const body = { items: [], cursors: { [vault.id]: String(++revision) }, hasMore: false, lost: { [vault.id]: [all] } }
+    return { status: 200, body }
+  })
+  proxy.on('sync.push', async ({ body }) => {
+    given.push(...body.changes)
+    const results = body.changes.map(({ id }) => ({ id, status: 'ok' as const, revision: String(++revision) }))
+    return { status: 200, body: { results } }
+  })
+  await sync(first, first, first)
+  expect(given).toHaveLength(3)
+  behind.on('sync.pull', async () => {
+    const items = [{ ...given.at(-1)!, revision: String(++revision), updatedAt: 1 }]
+    return { status: 200, body: { items, cursors: { [vault.id]: String(revision) }, hasMore: false } }
+  })
+  expect(await second.engine.syncNow()).toMatchObject({ quarantined: 1 })
+  expect(await hosts(second)).toEqual(['web: new'])
 })
