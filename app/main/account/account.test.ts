@@ -58,12 +58,22 @@ test('after a restart sync goes on without the password, which is checked withou
 })
 
 test('what another device has changed of the account is known here after the next sync', async () => {
-  const { first, second } = await twoDevices()
+  const { proxy, machines, first, second } = await twoDevices()
   const { otpauthUrl } = await first.invoke('account.2fa.setup')
   await first.invoke('account.2fa.enable', { code: URI.parse(otpauthUrl).generate() })
   await first.invoke('account.update', { name: 'Countess' })
   await sync(second)
   expect(await second.invoke('account.status')).toMatchObject({ user: { name: 'Countess', totpEnabled: true } })
+
+  await machines[0].quit()
+  const restore = proxy.on('account.get', async (_, forward) => {
+    restore()
+    const answer = await forward()
+    await second.invoke('account.update', { name: 'Ada' })
+    return answer
+  })
+  await second.invoke('teams.create', { name: 'Ops' })
+  expect(await second.invoke('account.status')).toMatchObject({ user: { name: 'Ada' } })
 })
 
 test('what changes while signed out reaches the account, even with another one in between', async () => {

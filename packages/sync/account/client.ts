@@ -289,11 +289,12 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
 
   /** Another device may have changed it: without knowing of a second factor, this one would never ask for its code. */
   async #readProfile(): Promise<void> {
+    const known = await this.account()
     const user = await (await this.api())['account.get']()
-    const { userId, ...known } = await this.account()
+    // What was changed here meanwhile is newer.
+    if (this.#account !== known || user.id !== known.userId) return
     const profile = profileOf(user)
-    const isKnown = isDeepStrictEqual({ ...known, ...profile }, known)
-    if (user.id === userId && !isKnown) await this.update(profile)
+    if (!isDeepStrictEqual({ ...known, ...profile }, known)) await this.update(profile)
   }
 
   #dropEngine(): void {
