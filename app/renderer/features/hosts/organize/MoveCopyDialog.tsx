@@ -9,7 +9,7 @@ import { Field } from '../../../kit/forms/Field.tsx'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
-import { useVaults } from '../../../state/entities.ts'
+import { useHosts, useVaults } from '../../../state/entities.ts'
 import { useTargetVaults } from '../../../state/target-vaults.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { vaultIdsOf } from '../screen/rights.ts'
@@ -25,6 +25,7 @@ const LINK_MODES = [
 export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProps<'moveCopy'>) {
   const { t } = useTranslation(['hosts', 'teamPolicy'])
   const { data: vaults = [] } = useVaults()
+  const { data: library = [] } = useHosts()
   const [choice, setChoice] = useState<{ vaultId?: string; groupId: string }>({ groupId: TOP_LEVEL })
   const [linkMode, setLinkMode] = useState<(typeof LINK_MODES)[number][0]>('copy-links')
   const [isAsking, setAsking] = useState(false)
@@ -35,6 +36,13 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
   const groups = useTargetGroups(vault?.id)
   // Only the personal vault's credentials can stay behind.
   const keepsCredentials = linkMode === 'keep-personal' && sourceIds.every((id) => id === personalVault(vaults)?.id)
+
+  // A host finds its jump hosts in its own vault alone.
+  const moving = mode === 'move' ? idsOf(hosts) : []
+  const stranded = library.filter(
+    ({ id, vaultId, config }) =>
+      sourceIds.includes(vaultId) && !moving.includes(id) && config.hostChain?.some((hop) => moving.includes(hop)),
+  )
 
   const { submit, isBusy } = useSubmit(true, async () => {
     if (!vault) return
@@ -64,6 +72,7 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
     >
       {block && <Notice>{t('teamPolicy:copyOut.dialog', { team: block.teamName ?? '' })}</Notice>}
       {isOnly && <Notice>{t('moveCopy.noOtherVault')}</Notice>}
+      {stranded.length > 0 && <Notice tone="warning">{t('moveCopy.leavesRoute', { count: stranded.length })}</Notice>}
       <Field label={t('moveCopy.targetVault')} htmlFor="transfer-vault" help="hostTransfer.vault">
         <Select
           id="transfer-vault"
