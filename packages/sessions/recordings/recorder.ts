@@ -26,6 +26,8 @@ export type RecordingSubject = Omit<
 
 export interface RecorderOptions {
   startedAt: number
+  /** The session has ended: the first part begins if it comes back. */
+  rests?: boolean
   charset: string
   /** The size at which a recording goes on in a new part. */
   maxBytes: number
@@ -58,8 +60,9 @@ export class SessionRecorder {
     this.#options = options
     this.#size = subject
     this.#cast = new AsciicastWriter(options.startedAt, options.charset)
-    this.#part = partOf(subject, 1, options.startedAt)
-    this.#openPart()
+    this.#part = partOf(subject, options.rests ? 0 : 1, options.startedAt)
+    if (options.rests) this.#part.live = false
+    else this.#openPart()
   }
 
   get current(): Readonly<SessionRecording> {

@@ -120,6 +120,23 @@ test('a host that comes to ask for recordings takes over the one that the person
   expect(await recorders.stop(terminal.id)).toBe(false)
 })
 
+test('what a host comes to ask for begins only once its ended session is back', async () => {
+  const { open, close, recorders, recordings, entities, sessions, host } = await start()
+  const terminal = await open()
+  await terminal.type('exit\r')
+  await eventually(() => sessions.info(terminal.id)?.state === 'closed')
+  await entities.save({ ...host, config: { ...host.config, recordSessions: true } })
+  await recorders.applyPolicy()
+  await recorders.settled()
+  expect([recorders.recordingOf(terminal.id), await recordings.list()]).toEqual([null, []])
+  await sessions.reconnect(terminal.id)
+  await terminal.type('echo back\r')
+  await terminal.until(/[\r\n]back/)
+  expect(recorders.recordingOf(terminal.id)).toMatchObject({ reason: 'host' })
+  await close(terminal)
+  expect(await recordings.list()).toMatchObject([{ part: 1, live: false }])
+})
+
 test('the recording of a session that has ended is finished, and goes on in a new part when it comes back', async () => {
   const { open, close, recorders, recordings, sessions } = await start()
   const terminal = await open()

@@ -210,15 +210,18 @@ export class SessionRecorders {
     })
   }
 
-  #record(entry: Entry, plan: KeepingPlan, wish: RecordingWish, startedAt = this.#ports.deps.clock()): void {
+  /** `startedAt`: of a session whose output has waited for this. */
+  #record(entry: Entry, plan: KeepingPlan, wish: RecordingWish, startedAt?: number): void {
     const { sessions, deps, recordings, onPart, onFailed } = this.#ports
     const { sessionId } = entry
-    const { label: hostLabel, protocol, cols, rows, charset } = sessions.info(sessionId)!
+    const info = sessions.info(sessionId)!
+    const { label: hostLabel, protocol, cols, rows, charset } = info
     const { hostId, vaultId, teamId } = plan
     const { 'recording.maxSizeMb': maxSizeMb, 'recording.storageMb': storageMb } = deps.settings()
     const subject = { hostId, hostLabel, protocol, cols, rows, ...wish, vaultId, ...(teamId !== null && { teamId }) }
     const recorder = new SessionRecorder(recordings, subject, {
-      startedAt,
+      startedAt: startedAt ?? deps.clock(),
+      rests: startedAt === undefined && hasEnded(info),
       charset,
       maxBytes: recordingPartBytes({ maxSizeMb, storageMb }),
       clock: deps.clock,
