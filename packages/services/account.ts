@@ -24,6 +24,7 @@ import type {
 } from '#core-model/policy/policy-catalogue'
 import type { SecondFactor } from '#contract/api/account'
 import type { HttpRouteId, RoutePart, RouteResponse } from '#contract/api/routes'
+import type { GetSessionResponse } from '#contract/api/session'
 import type { PasskeyCeremonyStart, PasskeyView } from '#contract/api/sign-in'
 import type { ReportFormat, TeamChainStatus } from '#contract/api/team-chain'
 import type {
@@ -33,6 +34,7 @@ import type {
   TeamDigestView,
   TeamSamlView,
 } from '#contract/api/teams'
+import type { DeletedVaultView } from '#contract/api/vaults'
 import { KDF_FLOOR, type KdfCost } from '#crypto/kdf'
 
 const logger = createLogger('core-services.account')
@@ -104,6 +106,8 @@ export const ROUTE_METHODS = [
   'restoreTeamVaultFromCopy',
   'rotateVaultNow',
   'teamChainStatus',
+  'deletedTeamVaults',
+  'sessionInfo',
   'stepUp',
   'teamProposals',
   'proposeTeamChange',
@@ -166,6 +170,7 @@ export interface AccountPort extends RouteCalls, SignInPort, TeamPort {
   downloadLog?(logId: string, vaultId: string, chunkCount: number): Promise<unknown>
   /** The weakest key derivation that it accepts. */
   kdfFloor?(): KdfCost
+  sessionInfo(): Promise<GetSessionResponse>
   stepUp(proof: Reauth | { passkeyTicket: string }): Promise<{ until: number }>
 
   passkeys(): Promise<PasskeyView[]>
@@ -240,6 +245,7 @@ interface TeamPort {
   rotateVaultNow(vaultId: string): Promise<void>
   /** `proposed`: the owner decides. */
   deleteTeamVault(vaultId: string): Promise<{ proposed: boolean }>
+  deletedTeamVaults(teamId: string): Promise<DeletedVaultView[]>
   restoreDeletedTeamVault(teamId: string, vaultId: string): Promise<void>
   /** Gives the new vault's id. */
   restoreTeamVaultFromCopy(teamId: string, vaultId: string, name: string): Promise<string>

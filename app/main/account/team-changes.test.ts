@@ -178,6 +178,7 @@ test('a deleted vault comes back as it was, and fills a new one from the copy th
   const remove = (person: Person) => person.invoke('teams.vaults.delete', { vaultId: vault.id })
   expect(await remove(ada)).toEqual({ proposed: false })
   expect(await hosts(ada)).toEqual([])
+  expect(await ada.invoke('teams.vaults.deleted', { teamId })).toMatchObject([{ vaultId: vault.id }])
   await ada.invoke('teams.vaults.restore', { teamId, vaultId: vault.id })
   expect(await hosts(ada)).toEqual(['Ops: web, undefined'])
 

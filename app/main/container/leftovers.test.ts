@@ -43,7 +43,7 @@ async function busyApplication() {
   await main.until('session.state', ({ state }) => state === 'ready')
   const [file, dir] = [join(temporaryFolder(), 'big'), makeFolder(server)]
   writeFileSync(file, BIG)
-  const { sftpId } = await main.invoke('sftp.open', { sessionId })
+  const { sftpId } = await main.invoke('session.openSftp', { sessionId })
   const { xferId } = await main.invoke('xfer.start', {
     src: { target: { kind: 'local' }, paths: [file] },
     dst: { target: { kind: 'sftp', sftpId }, dir },

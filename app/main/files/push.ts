@@ -46,6 +46,11 @@ export class FilePush {
     this.#job(pushId).cancel()
   }
 
+  /** The oldest first. */
+  list(): PushView[] {
+    return [...this.#jobs.values()].map(({ view }) => structuredClone(view))
+  }
+
   dispose(): Promise<void> {
     return windDown([...this.#jobs.values()].map((job) => job.dispose()))
   }

@@ -52,6 +52,7 @@ export function registerAccountHandlers(router: Router, container: AppContainer)
   router.handle('account.revokeDevice', async ({ deviceId: id }) => {
     await account()['devices.revoke']({ id })
   })
+  router.handle('account.session', () => account().sessionInfo())
   router.handle('account.stepUp', (proof) => account().stepUp(proof))
 
   router.handle('recovery.status', () => account().recoveryStatus())

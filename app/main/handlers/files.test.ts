@@ -43,17 +43,17 @@ const entriesOf = async (path: string) =>
   }))
 const trashed = async () => (await main.invoke('sftp.trash.list', { sftpId })).items
 
-test("files open on a terminal's login; a window's channels go with it, others stay", async () => {
+test("files open on a terminal's login; a window's channels go with it, a session's stay", async () => {
   const window = await main.openWindow()
   const { sessionId } = await main.invoke('session.open', openRequest({ hostId: host.id }))
   await main.until('session.state', ({ state }) => state === 'ready')
   const logins = server.accepted()
   expect(await window.invoke('sftp.open', { sessionId })).toMatchObject({ home })
   await window.invoke('sftp.open', { hostId: host.id, progressId: 'pane' })
-  const sessions = main.container.liveSessions!
-  const kept = await sessions.openSftp(sessionId)
+  const kept = await window.invoke('session.openSftp', { sessionId })
   expect(server.accepted()).toBe(logins)
 
+  const sessions = main.container.liveSessions!
   const late = window.invoke('sftp.open', { sessionId })
   await new Promise(setImmediate)
   window.frame.close()

@@ -26,6 +26,7 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
     sessionLayer.sftpOwners.set(channel.sftpId, senderId)
     return channel
   })
+  router.handle('session.openSftp', async ({ sessionId }) => (await container.sessions()).openSftp(sessionId))
   router.handle('sftp.close', ({ sftpId }) => sessionLayer.closeSftp(sftpId))
 
   for (const method of FS_METHODS)

@@ -120,12 +120,11 @@ test('a cancelled push leaves nothing on its hosts, and an end under the lock is
   await container.app.lock.setPin('246810')
   await invoke('push.retry', { pushId, hostIds: [hostId] })
   container.app.lock.lockNow()
-  const copy = join(homes[0]!, 'big')
-  await eventually(() => existsSync(copy) && readFileSync(copy).equals(BIG))
+  await eventually(() => !container.files.push.list()[0]!.running)
   expect(heard('push.state').at(-1)!.running).toBe(true)
   await container.app.lock.unlock('246810')
-  await eventually(() => !heard('push.state').at(-1)!.running)
-  expect(heard('push.state').at(-1)).toMatchObject({ hosts: { 0: { status: 'done' } } })
+  expect(heard('push.state').at(-1)).toMatchObject({ running: false, hosts: { 0: { status: 'done' } } })
+  expect(readFileSync(join(homes[0]!, 'big')).equals(BIG)).toBe(true)
 })
 
 test('a pull makes one archive, whatever the hosts are called, and a retry adds to it', async () => {

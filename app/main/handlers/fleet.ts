@@ -14,6 +14,7 @@ export function registerFleetHandlers(router: Router, container: AppContainer): 
   )
   router.handle('push.retry', ({ pushId, hostIds }) => push.retry(pushId, hostIds))
   router.handle('push.cancel', ({ pushId }) => push.cancel(pushId))
+  router.handle('push.list', () => push.list())
 
   router.handle('pull.start', async (input, { senderId }) => {
     const zipPath = container.saveGrants.take(senderId, input.zipPath)

@@ -32,6 +32,7 @@ export function registerProbeHandlers(router: Router, container: AppContainer): 
     discovery.stop()
     return discovery.snapshot()
   })
+  router.handle('discovery.get', () => discovery.snapshot())
   router.handle('presence.get', () => presence.snapshot())
 
   const agents = () => agentEnvironment(container.app, container.options.home)

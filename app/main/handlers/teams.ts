@@ -61,6 +61,7 @@ export function registerTeamHandlers(router: Router, container: AppContainer): v
   router.handle('teams.rotate', ({ vaultId }) => account().rotateVault(vaultId))
   router.handle('teams.vaults.rotateNow', ({ vaultId }) => account().rotateVaultNow(vaultId))
   router.handle('teams.vaults.delete', ({ vaultId }) => account().deleteTeamVault(vaultId))
+  router.handle('teams.vaults.deleted', ({ teamId }) => account().deletedTeamVaults(teamId))
   router.handle('teams.vaults.restore', ({ teamId, vaultId }) => account().restoreDeletedTeamVault(teamId, vaultId))
   router.handle('teams.vaults.restoreFromCopy', ({ teamId, vaultId, name }) =>
     account().restoreTeamVaultFromCopy(teamId, vaultId, name),

@@ -48,6 +48,7 @@ const signInOperations = (client: AccountClient) =>
       return { kdf: await (isOwn ? askOwnKdf(client) : askKdf(await client.api(), email, client.kdfFloor)) }
     },
     'auth.logout': () => client.logout(),
+    sessionInfo: async () => (await client.api())['auth.session.get'](),
     stepUp: async (proof) => {
       const body = 'passkeyTicket' in proof ? proof : await reauthBody(client, proof)
       return (await client.api())['auth.stepUp']({ body })

@@ -167,6 +167,7 @@ const vaultChanges = (account: AccountContext) => {
       await proposeChange(state, statement.teamId, { kind: 'vaults.delete', op: { vaultId } })
       return { proposed: true }
     },
+    deletedTeamVaults: async (id) => (await (await account.api())['teams.vaults.deleted']({ params: { id } })).vaults,
     restoreDeletedTeamVault: async (teamId, vaultId) =>
       restoreDeletedVault(await account.teams(), await account.requireEngine(), teamId, vaultId),
     restoreTeamVaultFromCopy: async (teamId, vaultId, name) =>

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { AccountStatus } from '#core-model/account/account-records'
 import { Id } from '#core-model/base'
 import { DeviceView, UserView } from '../../api/account.ts'
+import { GetSessionResponse } from '../../api/session.ts'
 import { EpochMs } from '../../api/values.ts'
 import { type InvokeTable, Nothing, Password, ServerUrl, UInt, secondFactor } from '../conventions.ts'
 
@@ -45,6 +46,7 @@ export const accountInvokes = {
   'account.2fa.disable': { in: Code, out: Nothing },
   'account.devices': { in: Nothing, out: z.array(DeviceView) },
   'account.revokeDevice': { in: z.object({ deviceId: Id }), out: Nothing },
+  'account.session': { in: Nothing, out: GetSessionResponse },
   'account.stepUp': {
     in: z.union([
       z.strictObject({ password: Password, ...secondFactor }),

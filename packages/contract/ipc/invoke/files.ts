@@ -12,6 +12,7 @@ const RemoteFile = Channel.extend({ path: Path })
 const TrashItem = Channel.extend({ item: TrashItemView })
 const OneTransfer = z.object({ xferId: z.string().min(1) })
 const OneUnfinished = z.object({ id: z.string().min(1) })
+const OpenedChannel = mirror('sftp.open').out
 const StartedTransfer = mirror('xfer.start').out
 
 /** The file browser: its channels to hosts, files here and there, the remote trash, and transfers. */
@@ -21,8 +22,9 @@ export const fileInvokes = {
       z.strictObject({ sessionId: SessionId, asRoot: z.boolean().optional() }),
       z.strictObject({ hostId: Id, progressId: ProgressId.optional(), asRoot: z.boolean().optional() }),
     ]),
-    out: mirror('sftp.open').out,
+    out: OpenedChannel,
   },
+  'session.openSftp': { in: z.object({ sessionId: SessionId }), out: OpenedChannel },
   'sftp.close': { in: Channel, out: Nothing },
   'sftp.editInPlace': {
     in: RemoteFile.extend({

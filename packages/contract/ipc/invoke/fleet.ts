@@ -26,6 +26,7 @@ export const fleetInvokes = {
   },
   'push.retry': { in: OnePush.extend(again), out: PushView },
   'push.cancel': { in: OnePush, out: Nothing },
+  'push.list': { in: Nothing, out: z.array(PushView) },
 
   'pull.start': {
     in: Hosts.extend({ remotePath: Path, capBytes: z.int().min(1).max(2_147_483_648), zipPath: Path }),

@@ -21,6 +21,7 @@ export const probeInvokes = {
   'metrics.sample': { in: z.object({ sessionId: SessionId }), out: MetricsSample },
   'discovery.start': { in: Nothing, out: DiscoveryState },
   'discovery.stop': { in: Nothing, out: DiscoveryState },
+  'discovery.get': { in: Nothing, out: DiscoveryState },
   'presence.get': { in: Nothing, out: PresenceState },
 
   /** Taking the links leaves none for the next window that asks. */

@@ -27,7 +27,7 @@ import {
   TeamSamlView,
   TeamView,
 } from '../../api/teams.ts'
-import { VaultMemberView } from '../../api/vaults.ts'
+import { DeletedVaultView, VaultMemberView } from '../../api/vaults.ts'
 import { EpochMs } from '../../api/values.ts'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
 import { ReportDocument } from '../views/report-document.ts'
@@ -99,6 +99,7 @@ export const teamInvokes = {
   'teams.vaults.rotateNow': { in: OneVault, out: Nothing },
   /** `proposed`: the owner decides. */
   'teams.vaults.delete': { in: OneVault, out: z.object({ proposed: z.boolean() }) },
+  'teams.vaults.deleted': { in: OneTeam, out: z.array(DeletedVaultView) },
   'teams.vaults.restore': { in: OneTeam.extend({ vaultId: Id }), out: Nothing },
   'teams.vaults.restoreFromCopy': { in: OneTeam.extend({ vaultId: Id, name }), out: Id },
 
