@@ -166,7 +166,8 @@ test('a host that the server has lost holds up no edit of a member who may not a
   await restore()
   await ben.container.app.entities.save({ ...web, label: 'edited' })
   await eventually(async () => !(await ben.invoke('sync.now')).errors.includes('NETWORK'))
-  expect(ben.container.app.syncState).toMatchObject({ status: 'idle', pending: 0 })
+  // The connection that is back begins a run of its own.
+  await expect.poll(() => ben.container.app.syncState).toMatchObject({ status: 'idle', pending: 0 })
   expect(await hosts(ben)).toEqual(['Ops: edited, undefined', 'Ops: lost, undefined'])
 })
 
