@@ -1,4 +1,7 @@
-/** The promise, or the signal's reason as soon as it aborts. What the promise then still gives is for `discard`. */
+/**
+ * Settles as the promise does, or rejects with the signal's reason once that aborts. A value that arrives later goes to
+ * `discard`.
+ */
 export function orAbort<Value>(
   promise: Promise<Value>,
   signal: AbortSignal,

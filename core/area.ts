@@ -2,11 +2,11 @@ import type { RequestMethod } from '#rpc/methods'
 import type { RequestHandler } from '#rpc/peer'
 import type { Capability } from '#rpc/types'
 
-/** What one part of the core answers. `program.ts` lists them all. */
+/** The requests that one part of the core handles. `program.ts` lists all areas. */
 export interface Area {
   methods: { [Method in RequestMethod]?: RequestHandler<Method> }
-  /** Only what this computer really has. */
+  /** Only those that work on this computer. */
   capabilities?: readonly Capability[]
-  /** Ends all that the area keeps open. */
+  /** Ends whatever the area keeps open. */
   dispose?: () => void | Promise<void>
 }

@@ -7,7 +7,7 @@ export function setLogLevel(level: LogLevel): void {
   minimum = level
 }
 
-/** Diagnostics go to standard error: standard output belongs to the protocol. */
+/** Logs to standard error: standard output carries the protocol. */
 export function log(level: LogLevel, msg: string, attrs?: unknown): void {
   if (LEVEL_ORDER[level] < LEVEL_ORDER[minimum]) return
   process.stderr.write(`${formatLogLine({ ts: Date.now(), level, name: 'core', msg, attrs: redact(attrs) })}\n`)

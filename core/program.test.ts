@@ -7,7 +7,7 @@ import { REQUEST_METHODS } from '#rpc/methods'
 import { readStream, startCore } from '../test/core/core.ts'
 import { isAlive } from '../test/system/processes.ts'
 
-test('whatever the core started ends with it', async () => {
+test('everything that the core started ends with it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-program-'))
   const core = await startCore()
   const { sid } = await core.methods['pty.open']({
@@ -32,10 +32,10 @@ test('whatever the core started ends with it', async () => {
   rmSync(folder, { recursive: true })
 })
 
-test('every request of the protocol has its handler', async () => {
+test('every request of the protocol has a handler', async () => {
   const core = await startCore()
   onTestFinished(() => core.close())
-  // The params are looked at only where there is a handler, and these are right for none: nothing is carried out.
+  // The params are checked only if the method has a handler, and null is valid for none: nothing is carried out.
   const kindOf = (method: string): Promise<unknown> =>
     core.peer.request(method, null).catch(({ kind }: RpcError) => kind)
   const kinds = await Promise.all(REQUEST_METHODS.map(kindOf))

@@ -25,7 +25,7 @@ import { telnet } from './terminals/telnet.ts'
 import { transfers } from './transfers/transfers.ts'
 
 const VERSION = '1.0.0'
-/** One that is too long to be sent would be a fault in the report of a fault, and that is the end. */
+/** A longer message might not fit the protocol, and reporting the error would then itself fail. */
 const LONGEST_FAULT = 2000
 
 export function run(): void {
@@ -61,20 +61,20 @@ export function run(): void {
     if (isEnding) return
     isEnding = true
     await Promise.allSettled(areas.map(async (area) => area.dispose?.()))
-    // An exit would drop what is still to be written.
+    // `process.exit` would drop pending output.
     process.stdout.end(() => process.exit())
   }
   app.onClose(() => void end())
   process.on('SIGTERM', () => void end())
-  // A fault in one connection must not end the terminals of all others.
+  // An error in one connection must not end the terminals of all others.
   process.on('uncaughtException', (error) => {
-    // At the end, all that closes tries to tell an application that is gone.
+    // While exiting, closing connections may still write to an application that is gone.
     if (isEnding) return
     const msg = cutText(toRpcError(error).message, LONGEST_FAULT)
     log('error', msg, { stack: error?.stack })
     app.notify('core.log', { level: 'error', msg })
   })
-  // Ctrl-C in the terminal that started the application reaches the core too; the application decides.
+  // Ctrl-C in the terminal that started the application reaches the core too, but the application decides when it ends.
   process.on('SIGINT', () => {})
 
   const general: Area = {

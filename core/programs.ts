@@ -3,12 +3,13 @@ import { accessSync, closeSync, constants, openSync, statSync } from 'node:fs'
 import { devNull } from 'node:os'
 import { delimiter, join } from 'node:path'
 
-/** The terminals that are open. Whoever holds the descriptor of one can type into it. */
+/** All open terminals. Whoever holds a terminal's file descriptor can type into it. */
 export const openTerminals = new Set<{ fd: number }>()
 
 /**
- * Starts a program with pipes for its standard streams, and without the descriptors of our terminals. Their library
- * lets every child inherit them, and Node can neither mark nor close them; it can put the null device in their place.
+ * Starts a program with pipes for its standard streams, and without the file descriptors of our terminals. node-pty
+ * lets every child process inherit them, and Node.js can neither mark nor close them, but it can replace them with the
+ * null device.
  */
 export function spawnProgram(
   file: string,
@@ -19,7 +20,7 @@ export function spawnProgram(
   const stdio: ('pipe' | number | undefined)[] = ['pipe', 'pipe', 'pipe']
   for (const { fd } of openTerminals) stdio[fd] = nothing
   try {
-    // The types know of the pipes only where there are no further entries.
+    // The types know the pipes only for exactly three entries.
     return spawn(file, args, {
       ...options,
       stdio: Array.from(stdio, (entry) => entry ?? 'ignore'),
@@ -29,7 +30,7 @@ export function spawnProgram(
   }
 }
 
-/** The file of a program, given by its path or by its name. */
+/** The executable for a path or a name. Undefined if there is none. */
 export function findProgram(name: string): string | undefined {
   const folders = name.includes('/') ? [''] : (process.env['PATH'] ?? '').split(delimiter)
   return folders.map((folder) => (folder ? join(folder, name) : name)).find(isExecutable)

@@ -5,7 +5,7 @@ import { log } from './log.ts'
 /** The application at the other end of standard input and output. */
 export function stdioTransport(): LineTransport {
   const { stdin, stdout } = process
-  // The application is gone; the end of its output follows.
+  // The application is gone. "end" on standard input follows.
   stdout.on('error', () => {})
   return {
     send(text) {

@@ -4,7 +4,7 @@ import { TimeLimit } from './time-limit.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('the time in which a person is asked does not count', async () => {
+test('the time while a person is asked does not count', async () => {
   const limit = new TimeLimit(1000, 'CONNECT_TIMEOUT')
   vi.advanceTimersByTime(400)
   const answer = Promise.withResolvers<string>()
@@ -18,7 +18,7 @@ test('the time in which a person is asked does not count', async () => {
   expect(limit.signal.reason).toMatchObject({ code: 'CONNECT_TIMEOUT' })
 })
 
-test('after its end it never expires', async () => {
+test('an ended limit never expires', async () => {
   const limit = new TimeLimit(1000, 'CONNECT_TIMEOUT')
   limit.end()
   await limit.whileAsking(Promise.resolve())

@@ -1,6 +1,6 @@
 import { RpcError, type RpcErrorKind } from '#rpc/errors'
 
-/** A time limit that stands still while a person is asked. */
+/** A time limit that is paused while a person is asked. */
 export class TimeLimit {
   readonly #controller = new AbortController()
   readonly #kind: RpcErrorKind

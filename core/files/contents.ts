@@ -16,11 +16,11 @@ export async function readContents(
   maxBytes: number,
 ): Promise<{ bytes: Buffer; truncated: boolean }> {
   const { size } = requireFile(path, await files.stat(path))
-  // One byte more shows whether the file goes on.
+  // One byte more than asked for shows whether the file goes on.
   const end = offset + maxBytes + 1
   const bytes = await withFile(files.open(path, 'read'), async (file) => {
     const pieces: Buffer[] = []
-    // What the size promises is asked for at once. A file may hold more than it says, as those of /proc do.
+    // The reported size is read in parallel. Reading then goes on to the real end: files in /proc report a size of 0.
     for (let position = offset, isAtEnd = false; position < end && !isAtEnd;) {
       const reads: Promise<Buffer>[] = []
       do {
@@ -45,7 +45,8 @@ export async function writeContents(
 ): Promise<void> {
   const existing = opening === 'create' ? undefined : await unlessMissing(files.stat(path))
   if (existing) requireFile(path, existing)
-  // Only the owner may set the bits: that must fail before the file is emptied, and not at all where they are right.
+  // Only the owner may change the mode. This comes first, so that a refusal leaves the content untouched, and only if
+  // the mode differs.
   if (existing && mode !== undefined && (existing.mode & PERMISSION_BITS) !== mode) await files.chmod(path, mode)
   const start = opening === 'append' ? (existing?.size ?? 0) : 0
   await withFile(files.open(path, opening, mode), async (file) => {
@@ -58,7 +59,10 @@ export async function writeContents(
   if (!existing && mode !== undefined) await files.chmod(path, mode)
 }
 
-/** Gives less than `length` only at the end of the file. An answer that stops at the known `size` is that end. */
+/**
+ * Returns fewer than `length` bytes only at the end of the file. A short read that stops exactly at `size` counts as
+ * the end.
+ */
 export async function readFully(file: OpenFile, position: number, length: number, size: number): Promise<Buffer> {
   const first = await file.read(position, length)
   const reached = position + first.length
@@ -66,14 +70,14 @@ export async function readFully(file: OpenFile, position: number, length: number
   return Buffer.concat([first, await readFully(file, reached, length - first.length, size)])
 }
 
-/** Closes the file in every case. Some file systems report a failed write only then. */
+/** Always closes the file. Some file systems report a failed write only on close. */
 export async function withFile<Value>(
   opening: Promise<OpenFile>,
   work: (file: OpenFile) => Promise<Value>,
 ): Promise<Value> {
   const file = await opening
   const value = await work(file).catch(async (error: unknown) => {
-    // The first failure says more.
+    // The error of the work matters more than one on close.
     await file.close().catch(() => {})
     throw error
   })
@@ -81,7 +85,7 @@ export async function withFile<Value>(
   return value
 }
 
-/** Opening a pipe would hold up everything else until somebody writes to it. */
+/** Refuses anything but a file: opening a pipe would block until somebody writes to it. */
 function requireFile(path: string, facts: Facts): Facts {
   if (typeOf(facts) !== 'file') throw fileError('SFTP_FAILURE', path, 'Not a file')
   return facts

@@ -6,11 +6,11 @@ import { Lister } from './listing.ts'
 import { pathBytes, shownName } from './names.ts'
 import { forEachAtOnce } from './walk.ts'
 
-/** The rest of a line is for what stands around the list. */
+/** Leaves room in the message for the fields around the list. */
 const LONGEST_LIST_BYTES = MAX_LINE_BYTES - 1024
-/** Several times what a line can hold: hidden ones may be left out. */
+/** Several times what fits into a message, since hidden entries may be left out. */
 const MOST_ENTRIES = 250_000
-/** As Linux has them. */
+/** The limits that Linux has. */
 const MOST_LINKS = 40
 const LONGEST_PATH = 4096
 
@@ -28,7 +28,7 @@ export async function listFolder(
   await forEachAtOnce(children, signal, async ({ name, facts }, index) => {
     const { path: entryPath, ...entry } = await describe(files, files.paths.join(path, name), facts)
     entries[index] = entry.name === name ? entry : { ...entry, path: entryPath }
-    // Counted as they come: the targets of links are the server's to choose too.
+    // Measured after each entry, because the server also chooses how long link targets are.
     bytes += Buffer.byteLength(JSON.stringify(entries[index])) + 1
     if (bytes > LONGEST_LIST_BYTES) {
       throw fileError('SFTP_FAILURE', path, `The folder holds ${children.length} entries, too many to be shown`)
@@ -51,7 +51,7 @@ export async function describe(files: FileSystem, path: string, facts: Facts): P
   }
 }
 
-/** "notes (1).txt", with the first number that neither the folder nor `isPromised` knows. */
+/** Returns "notes (1).txt", with the first number that is not taken, neither in the folder nor by `isPromised`. */
 export async function freeName(
   files: FileSystem,
   path: string,
@@ -65,7 +65,7 @@ export async function freeName(
   }
 }
 
-/** A whole path keeps the links in it, so that the way up is the way that the person came. */
+/** Links in an absolute path are kept, so that "up" leads back the way the person came. */
 async function resolveFolder(files: FileSystem, path: string): Promise<string> {
   const { paths, home } = files
   if (/^(?:~?$|~\/)/.test(path)) return paths.resolve(home, path.slice(2))
@@ -77,7 +77,7 @@ function isHidden(name: string): boolean {
 }
 
 async function describeLink(files: FileSystem, path: string): Promise<Pick<FsEntry, 'linkTarget' | 'linkTargetType'>> {
-  // What may not be looked at stays unknown; the entry is shown all the same.
+  // A link that may not be read is still listed, without its target.
   const unknown = (): undefined => undefined
   const [linkTarget, linkTargetType] = await Promise.all([
     files.readlink(path).catch(unknown),
@@ -89,7 +89,7 @@ async function describeLink(files: FileSystem, path: string): Promise<Pick<FsEnt
 async function linkEnd(files: FileSystem, path: string): Promise<FsEntry['linkTargetType']> {
   const end = await unlessMissing(files.stat(path))
   if (end) return typeOf(end) === 'dir' ? 'dir' : 'file'
-  // SFTP has one code for both, so the links are followed by hand.
+  // SFTP reports a broken link and a loop with the same code, so the links are followed here.
   const passed = new Set<string>()
   while (!passed.has(path) && passed.size < MOST_LINKS && path.length <= LONGEST_PATH) {
     passed.add(path)

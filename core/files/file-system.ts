@@ -20,44 +20,44 @@ export interface Child {
   facts: Facts
 }
 
-/** "create" refuses a name that exists, "continue" one that does not. */
+/** "create" fails if the file exists, "continue" if it does not. */
 export type Opening = 'read' | 'create' | 'replace' | 'append' | 'continue'
 
 export interface OpenFile {
-  /** May give less than was asked for; nothing at the end of the file. */
+  /** May return fewer bytes than requested; none at the end of the file. */
   read(position: number, length: number): Promise<Buffer>
-  /** Each begins where the one before it ended. They take effect in that order, without a wait between them. */
+  /** Each write must begin where the one before it ended. They take effect in order, even if not awaited in between. */
   write(position: number, bytes: Buffer): Promise<void>
   close(): Promise<void>
 }
 
-/** The files of this computer or of a host. Every failure has one of the SFTP kinds, or says that the way is gone. */
+/** The files of this computer or of a host. Errors have one of the SFTP kinds, or say that the connection is lost. */
 export interface FileSystem {
   readonly home: string
   readonly paths: typeof posix
-  /** The most that one read or write may move. */
+  /** The largest size of one read or write. */
   readonly chunkBytes: number
-  /** Where each read or write is costly, less than this is not worth it, however slow the line. */
+  /** Set if each read or write has a high fixed cost: smaller ones are not worth it, however slow the connection. */
   readonly leastChunkBytes?: number
   stat(path: string): Promise<Facts>
   lstat(path: string): Promise<Facts>
-  /** Hands the entries over as they come; what `take` throws ends the list. Links are not followed. */
+  /** Passes the entries on as they arrive. An error thrown by `take` ends the listing. Does not follow links. */
   list(path: string, take: (batch: Child[]) => void): Promise<void>
   realpath(path: string): Promise<string>
   readlink(path: string): Promise<string>
   symlink(targetPath: string, linkPath: string): Promise<void>
-  /** Here and in `open` the user's mask takes bits from the mode. */
+  /** Here and in `open`, the umask removes bits from the mode. */
   mkdir(path: string, mode?: number): Promise<void>
   open(path: string, opening: Opening, mode?: number): Promise<OpenFile>
   rmdir(path: string): Promise<void>
   unlink(path: string): Promise<void>
-  /** Refuses a name that exists. */
+  /** Fails if the new name exists. */
   rename(from: string, to: string): Promise<void>
   replace(from: string, to: string): Promise<void>
   truncate(path: string, size: number): Promise<void>
   chmod(path: string, mode: number): Promise<void>
   chown(path: string, uid: number, gid: number): Promise<void>
-  /** In hex digits, made where the file lies. Nothing where that cannot be done. */
+  /** In hex, computed where the file is stored. Undefined if that is not possible. */
   sha256(path: string, signal: AbortSignal): Promise<string | undefined>
 }
 
@@ -86,7 +86,7 @@ export function hasKind(error: unknown, kind: FileErrorKind): boolean {
   return error instanceof RpcError && error.kind === kind
 }
 
-/** What was asked for, or nothing where the file is not there. */
+/** The result, or undefined if the file does not exist. */
 export function unlessMissing<Value>(asked: Promise<Value>): Promise<Value | undefined> {
   return asked.catch((error: unknown) => {
     if (!hasKind(error, 'SFTP_NO_SUCH_FILE')) throw error

@@ -36,7 +36,7 @@ describe.each(['local', 'sftp', 'scp'])('%s', (kind) => {
   )
   const at = (name: string): { target: FsTarget; path: string } => ({ target, path: `${folder}/${name}` })
 
-  test('a list tells what each entry is', async () => {
+  test('a listing describes each entry', async () => {
     prepare(`mkdir dir; printf abc > file; touch -d @1700000000 file; touch .dot; mkfifo pipe
       ln -s dir to-dir; ln -s file to-file; ln -s gone broken; ln -s round about; ln -s about round`)
     const { path, entries } = await core.methods['fs.list'](at('dir/../'))
@@ -73,14 +73,14 @@ describe.each(['local', 'sftp', 'scp'])('%s', (kind) => {
     })
   })
 
-  test('a long list is whole however deep it lies', async () => {
+  test('a long listing is complete, however long its path is', async () => {
     const deep = `${'n'.repeat(250)}/`.repeat(12)
     prepare(`mkdir -p ${deep}; (cd ${deep}; seq 3000 | xargs touch)`)
     expect((await core.methods['fs.list'](at(deep))).entries).toHaveLength(3000)
   })
 
   // By commands, following the links would take minutes.
-  test.skipIf(kind === 'scp')('a list too long for a message says so', async () => {
+  test.skipIf(kind === 'scp')('a listing that is too long for a message fails with that reason', async () => {
     for (let name = 0; name < 3000; name++) symlinkSync('gone/'.repeat(600), `${folder}/${name}`)
     await expect(core.methods['fs.list'](at(''))).rejects.toThrow('holds 3000 entries')
   })
@@ -113,7 +113,7 @@ describe.each(['local', 'sftp', 'scp'])('%s', (kind) => {
     expect(atob(data)).toBe(readFileSync('/proc/version', 'latin1'))
   })
 
-  test('nothing is replaced unless that is asked for', async () => {
+  test('nothing is replaced unless requested', async () => {
     prepare('echo a > a; echo b > b; mkdir dir empty')
     const move = { target, from: `${folder}/a`, to: `${folder}/b` }
     await fails(core.methods['fs.rename'](move), 'SFTP_EXISTS')
@@ -153,14 +153,14 @@ describe.each(['local', 'sftp', 'scp'])('%s', (kind) => {
   })
 })
 
-test('any bytes survive as a path', () => {
+test('any bytes in a path survive the conversion to text and back', () => {
   for (const hex of ['', 'c3a9', 'e9', 'f09f9280ff', 'eda080', 'c3', '80f09f92', 'efbbbf41']) {
     const text = JSON.parse(JSON.stringify(pathText(Buffer.from(hex, 'hex')))) as string
     expect(pathBytes(text).toString('hex')).toBe(hex)
   }
 })
 
-test('a host without `stat` lists what one with it does', async () => {
+test('a host without `stat` returns the same listing as one with it', async () => {
   const programs = makeFolder(server)
   writeFileSync(`${programs}/stat`, '#!/bin/sh\nexit 127\n', { mode: 0o755 })
   const config = WITHOUT_SFTP.config!.map((line) => line.replace('echo Welcome', `PATH=${programs}:$PATH`))

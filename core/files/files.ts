@@ -7,7 +7,7 @@ import { type FileSystem, PERMISSION_BITS } from './file-system.ts'
 import { localRoots } from './local.ts'
 import { chmod, chown, remove } from './trees.ts'
 
-/** In base64 it still fits into a line. Whoever wants more is told that the file goes on, and asks again. */
+/** Still fits into a message as base64. A longer file is reported as truncated, and the rest can be requested. */
 const LARGEST_READ = 6_000_000
 
 export type FilesOf = (target: FsTarget) => FileSystem
@@ -28,7 +28,7 @@ export function fileOperations(filesOf: FilesOf): Area {
         const files = filesOf(target)
         const bits = bitsOf(mode)
         await files.mkdir(path, bits)
-        // The user's mask may have taken some. A file system without such bits has made the folder all the same.
+        // The umask may have removed some bits. On file systems without permissions chmod fails, but the folder exists.
         if (bits !== undefined) await files.chmod(path, bits).catch(() => {})
       },
       'fs.writeFile'({ target, path, data, mode, overwrite, append }) {

@@ -1,9 +1,9 @@
 import { type Child, fileError, type FileSystem } from './file-system.ts'
 
-/** With a million entries of this length the core holds about half a gigabyte. */
+/** A million entries with names of this length take about half a gigabyte. */
 const CHARACTERS_PER_ENTRY = 128
 
-/** Lists folders for one request, and bounds what they hold together: a server's list or tree may have no end. */
+/** Lists folders for one request and limits their total size: a server's listing or tree may be endless. */
 export class Lister {
   readonly #files: FileSystem
   readonly #signal: AbortSignal
@@ -17,7 +17,7 @@ export class Lister {
     this.#signal = signal
   }
 
-  /** A failure for too many entries names `root`, which is what was asked for. */
+  /** An error about too many entries names `root`, the path that the request named. */
   async list(path: string, root = path): Promise<Child[]> {
     const children: Child[] = []
     await this.#files.list(path, (batch) => {

@@ -57,7 +57,7 @@ export const localFiles: FileSystem = {
   unlink: (path) => call(path, (done) => fs.unlink(pathBytes(path), done)),
   async rename(from, to) {
     const existing = await unlessMissing(lstat(to))
-    // Where capitals do not count, a file stands in its own way when only they change.
+    // On a case-insensitive file system, a rename that only changes the case finds the file itself as the existing one.
     const isItself = existing && from.toLowerCase() === to.toLowerCase() && existing.ino === (await lstat(from)).ino
     if (existing && !isItself) throw fileError('SFTP_EXISTS', to)
     await this.replace(from, to)
@@ -94,7 +94,7 @@ function openFile(path: string, fd: number): OpenFile {
 async function writeAll(path: string, fd: number, position: number, pieces: Buffer[]): Promise<void> {
   const written = await call<number>(path, (done) => fs.writev(fd, pieces, position, done))
   if (written === pieces.reduce((sum, { length }) => sum + length, 0)) return
-  // A disk that runs full takes a part first, and gives its reason at the rest.
+  // A full disk first writes a part. Writing the rest then returns the error.
   await writeAll(path, fd, position + written, [Buffer.concat(pieces).subarray(written)])
 }
 
@@ -106,7 +106,7 @@ function factsOf({ size, mode, mtimeMs, uid, gid }: fs.Stats): Facts {
   return { size, mode, mtime: Math.max(0, Math.floor(mtimeMs)), ...(process.platform !== 'win32' && { uid, gid }) }
 }
 
-/** The functions with callbacks cost half as much as those with promises, which counts among small files. */
+/** Callback functions cost half as much as promises, which matters with many small files. */
 function call<Value = void>(
   path: string,
   start: (done: (error: NodeJS.ErrnoException | null, value?: Value) => void) => void,

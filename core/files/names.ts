@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 
-// A file's name is bytes, a path in the protocol is text. Each byte that is no UTF-8 stands as half a surrogate pair,
-// which no real text holds and JSON keeps, so that the path leads back to the same file.
+// File names are bytes, but paths in the protocol are text. Each byte that is not valid UTF-8 becomes half a surrogate
+// pair, which no valid text contains and JSON preserves, so that the path still leads to the same file.
 
 const ESCAPE_BASE = 0xdc00
 const ESCAPED_BYTE = /([\udc80-\udcff])/gu
@@ -23,7 +23,7 @@ export function pathBytes(text: string): Buffer {
   return Buffer.concat(pieces.map((piece, index) => (index % 2 ? Buffer.of(byteOf(piece)) : Buffer.from(piece))))
 }
 
-/** For people: a byte that is no UTF-8 reads as "\xe9". */
+/** For display: a byte that is not valid UTF-8 becomes "\xe9". */
 export function shownName(text: string): string {
   return text.replace(ESCAPED_BYTE, (escaped) => `\\x${byteOf(escaped).toString(16)}`)
 }

@@ -1,8 +1,8 @@
 import type { OpenFile } from './file-system.ts'
 
 /**
- * For a file that keeps no order among writes that are under way at once: one runs at a time, and those that have
- * come meanwhile go together as the next. After a failure nothing more is written.
+ * For files that do not keep concurrent writes in order. One write runs at a time; those that arrive meanwhile are
+ * combined into the next. After a failure nothing more is written.
  */
 export function orderedWrites(writeAll: (position: number, pieces: Buffer[]) => Promise<unknown>): OpenFile['write'] {
   let last = Promise.resolve()

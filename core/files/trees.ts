@@ -2,13 +2,13 @@ import type { Params } from '#rpc/methods'
 import { type Facts, fileError, type FileSystem, PERMISSION_BITS, typeOf } from './file-system.ts'
 import { ownPath, type Visitor, walker } from './walk.ts'
 
-// What acts on an entry and, on request, on all below it. Each gives the number of entries that it acted on.
+// Operations on an entry and, if requested, everything below it. Each returns the number of entries that it changed.
 
 const OWNER_MAY_LIST = 0o500
 
 export async function remove(files: FileSystem, request: Params<'fs.remove'>, signal: AbortSignal): Promise<number> {
   const root = ownPath(files, request.path)
-  // None of them can be removed, which would show only after all that they hold has been.
+  // These cannot be removed, but the error would only come after their content had been deleted.
   if (['', '.', '..'].includes(files.paths.basename(root))) throw fileError('SFTP_FAILURE', root, 'Cannot be removed')
   let removed = 0
   const leave = async (path: string, facts: Facts): Promise<void> => {
@@ -30,7 +30,7 @@ export async function chmod(files: FileSystem, request: Params<'fs.chmod'>, sign
     await files.chmod(path, modeOf(facts))
     changed++
   }
-  // A folder is opened before it is listed, and closed after.
+  // A mode that allows listing the folder is set before that, any other mode afterwards.
   const opens = (facts: Facts): boolean => (modeOf(facts) & OWNER_MAY_LIST) === OWNER_MAY_LIST
   const visitor: Visitor = {
     enter: (path, facts) => (opens(facts) ? change(path, facts) : undefined),
@@ -53,7 +53,7 @@ export async function chown(files: FileSystem, request: Params<'fs.chown'>, sign
   return changed
 }
 
-/** The link that is named stands for its target. Links below it are passed over: they may lead anywhere. */
+/** A link that the request names stands for its target. Links below it are skipped, as they may lead anywhere. */
 async function changeAll(
   files: FileSystem,
   { path: root, recursive }: { path: string; recursive?: boolean },

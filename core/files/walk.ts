@@ -1,21 +1,21 @@
 import { type Facts, type FileSystem, typeOf } from './file-system.ts'
 import { Lister } from './listing.ts'
 
-/** Enough to hide the way to a far host, and far below the handles that a server allows. */
+/** Enough to hide the latency of a distant host, and far below the number of handles that servers allow. */
 const AT_ONCE = 32
 const MOST_ENTRIES = 1_000_000
 
 export interface Visitor {
-  /** Before a folder is listed. */
+  /** Called before a folder is listed. */
   enter?: (path: string, facts: Facts) => Promise<void> | void
-  /** After all that a folder holds, and not before the whole tree is known. */
+  /** Called after everything in the folder, and not before the whole tree has been listed. */
   leave?: (path: string, facts: Facts) => Promise<void> | void
 }
 
-/** Visits an entry and all below it, level by level and many at once. Follows no link. */
+/** Visits an entry and everything below it, level by level and many at a time. Does not follow links. */
 export type Walk = (root: string, facts: Facts, visitor: Visitor) => Promise<void>
 
-/** For one request: all its walks share one bound. */
+/** All walks of one request share a limit on the number of entries. */
 export function walker(files: FileSystem, signal: AbortSignal, mostEntries = MOST_ENTRIES): Walk {
   const lister = new Lister(files, mostEntries, signal)
   return async (root, facts, { enter, leave }) => {
@@ -36,7 +36,10 @@ export function walker(files: FileSystem, signal: AbortSignal, mostEntries = MOS
   }
 }
 
-/** None begins after one has failed. Unlike `p-limit`, it holds nothing for the items that wait: there may be a million. */
+/**
+ * Starts no further item after a failure. `p-limit` would allocate a promise for each waiting item, and there may be a
+ * million.
+ */
 export async function forEachAtOnce<Item>(
   items: readonly Item[],
   signal: AbortSignal,
@@ -57,7 +60,7 @@ export async function forEachAtOnce<Item>(
   }
 }
 
-/** Without the separators at its end, behind which a link would stand for its target. */
+/** Removes trailing separators, which would make a link stand for its target. */
 export function ownPath({ paths }: FileSystem, path: string): string {
   const { dir, base, root } = paths.parse(path)
   return paths.format({ dir, base, root })

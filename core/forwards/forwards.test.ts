@@ -14,7 +14,7 @@ import { take } from '../sockets/take.ts'
 
 const HOST = '127.0.0.1'
 const states = new Map<string, Params<'fwd.state'>>()
-/** Answers only when its caller has said all, with the same bytes. */
+/** Echoes everything, but only after the client has ended its side. */
 const mirror = createServer({ allowHalfOpen: true }, (socket) => {
   const chunks: Buffer[] = []
   socket.on('data', (chunk: Buffer) => chunks.push(chunk)).on('error', () => {})
@@ -67,7 +67,7 @@ describe.each(['local', 'remote', 'dynamic'] as const)('a %s forward', (type) =>
   const call = async (port: number): Promise<Socket> =>
     type === 'dynamic' ? throughSocks(port, mirrorPort) : connect(port, HOST)
 
-  test('carries and counts its connections, and takes them along when it stops', async () => {
+  test('carries and counts connections, and closes them when it stops', async () => {
     const connId = await connectTo(core, server)
     const { fwdId, boundPort } = await start(connId, type)
     const [idle, ...busy] = await Promise.all(Array.from({ length: 13 }, () => call(boundPort)))
@@ -86,7 +86,7 @@ describe.each(['local', 'remote', 'dynamic'] as const)('a %s forward', (type) =>
     await core.methods['conn.close']({ connId })
   })
 
-  test('ends with its connection', async () => {
+  test('ends with its SSH connection', async () => {
     const { fwdId, boundPort } = await start(await connectTo(core, server), type)
     const callerEnded = closed(await call(boundPort))
     await stateOf(fwdId).toMatchObject({ activeConnections: 1 })
@@ -97,7 +97,7 @@ describe.each(['local', 'remote', 'dynamic'] as const)('a %s forward', (type) =>
   })
 })
 
-test('what cannot listen is refused by name', async () => {
+test('an address that cannot be listened on is refused with its error code', async () => {
   const connId = await connectTo(core, server)
   for (const [type, more, code] of [
     ['local', { bindPort: mirrorPort }, 'FWD_BIND_IN_USE'],
@@ -109,7 +109,7 @@ test('what cannot listen is refused by name', async () => {
   }
 })
 
-test('a destination that refuses ends its caller, not the forward', async () => {
+test('an unreachable destination closes the incoming connection, not the forward', async () => {
   const [connId, destPort] = [await connectTo(core, server), await freePort()]
   for (const type of ['local', 'remote'] as const) {
     const { fwdId, boundPort } = await start(connId, type, { destPort })
@@ -127,14 +127,14 @@ test.each([
   ['wants to listen', '050100 050200017f0000010016', '0500 05070001000000000000'],
   ['names a host with a zero', '050100 05010003036100620016', '0500 05010001000000000000'],
   ['does not wait for answers', '050100 050100017f000001PORT abcd', '0500 05000001000000000000 abcd'],
-])('a SOCKS caller that %s', async (_, said, answer) => {
+])('a SOCKS client that %s', async (_, said, answer) => {
   const { boundPort } = await start(await connectTo(core, server), 'dynamic')
   const hex = said.replace('PORT', mirrorPort.toString(16).padStart(4, '0')).replaceAll(' ', '')
   const socket = connect(boundPort, HOST).end(Buffer.from(hex, 'hex'))
   expect((await buffer(socket)).toString('hex')).toBe(answer.replaceAll(' ', ''))
 })
 
-test('a SOCKS caller that stops in mid-greeting holds up nothing else', async () => {
+test('a SOCKS client that stops in the middle of the handshake does not block others', async () => {
   const { fwdId, boundPort } = await start(await connectTo(core, server), 'dynamic')
   const socket = connect(boundPort, HOST)
   onTestFinished(() => void socket.destroy())

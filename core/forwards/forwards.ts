@@ -11,7 +11,7 @@ import { openTunnel } from '../ssh/route.ts'
 import { type Carrier, listenHere, listenThere } from './listeners.ts'
 import { serveSocks } from './socks.ts'
 
-/** A browser opens dozens of connections at once, and each report reaches every window. */
+/** A browser opens dozens of connections at once, and each report goes to every window. */
 const COUNT_MS = 100
 
 export function forwards(app: JsonRpcPeer, connections: Connections): Area {
@@ -49,7 +49,7 @@ class Forward implements Carrier {
   constructor(app: JsonRpcPeer, connection: Connection) {
     this.#app = app
     this.#connection = connection
-    // Each caller that is being connected listens.
+    // Every connection that is being opened adds a listener.
     setMaxListeners(0, this.signal)
     connection.client.once('close', this.#onConnectionEnd)
   }
@@ -69,7 +69,7 @@ class Forward implements Carrier {
   readonly keep = (socket: Socket): void => {
     const recount = (): void => void (this.#countTimer ??= setTimeout(() => this.#count(), COUNT_MS))
     this.#sockets.add(socket)
-    // Its close follows, and that is all that either side learns of it.
+    // "close" follows and ends both sides.
     socket.on('error', () => {})
     socket.on('close', () => this.#sockets.delete(socket) && recount())
     recount()
@@ -92,7 +92,7 @@ class Forward implements Carrier {
 
   #listen({ type, bindAddress, bindPort, destHost, destPort }: ForwardRule): Promise<void> {
     const { client } = this.#connection
-    // Every interface is listened on only where that is spelt out.
+    // Listens on all interfaces only if the address says so explicitly.
     const address = { host: bindAddress.trim() || '127.0.0.1', port: bindPort }
     const tunnelTo = (endpoint: Endpoint): ReturnType<typeof openTunnel> => openTunnel(client, endpoint, this.signal)
     if (type === 'dynamic') return listenHere(address, (caller) => serveSocks(caller, tunnelTo), this)

@@ -7,15 +7,15 @@ import { log } from '../log.ts'
 import { dial } from '../sockets/dial.ts'
 import { abandon, type Client, isConnected } from '../ssh/ssh2.ts'
 
-/** A forward as its listener knows it. */
+/** What a listener needs from its forward. */
 export interface Carrier {
   /** Aborts when the forward ends. */
   signal: AbortSignal
-  /** The socket is the forward's from now on: counted, and closed with it. */
+  /** Adds the socket to those that the forward counts, and closes when it ends. */
   keep: (socket: Socket) => void
 }
 
-/** Listens on this computer. `reach` opens the channel for each caller. */
+/** Listens on this computer. `reach` opens the channel for each incoming connection. */
 export async function listenHere(
   { host, port }: Endpoint,
   reach: (caller: Socket) => Promise<ClientChannel>,
@@ -23,7 +23,7 @@ export async function listenHere(
 ): Promise<void> {
   const server = createServer({ allowHalfOpen: true, noDelay: true }, (caller) => {
     keep(caller)
-    // A caller that cannot be served learns it by the end of its connection. The forward goes on.
+    // If no channel can be opened, the incoming connection is closed. The forward goes on.
     reach(caller).then(
       (channel) => splice(caller, channel),
       () => caller.resume().destroySoon(),
@@ -38,11 +38,11 @@ export async function listenHere(
     }
     throw new RpcError('FWD_BIND_DENIED', `Listening on ${host}:${port} is not possible: ${(error as Error).message}`)
   }
-  // One caller could not be accepted.
+  // Accepting a single connection failed. The server still listens.
   server.on('error', ({ message }) => log('warn', message))
 }
 
-/** Has the host listen, and carries its callers to a destination as this computer sees it. */
+/** Makes the host listen, and connects its incoming connections to a destination that this computer can reach. */
 export function listenThere(
   client: Client,
   { host, port }: Endpoint,
@@ -61,7 +61,7 @@ export function listenThere(
       splice(socket, accept())
     }, refuse)
   }
-  // Callers that come until the host has stopped are still answered: refused.
+  // Connections that arrive before the host has stopped listening are refused.
   const stop = (): void => {
     if (isConnected(client)) client.unforwardIn(host, port, () => client.off('tcp connection', onCaller))
   }
@@ -76,9 +76,9 @@ export function listenThere(
   })
 }
 
-/** Either side may end its own direction and still read. What was sent before a close arrives. */
+/** Either side may close its own direction and still read. Data sent before a close is delivered. */
 function splice(socket: Socket, channel: ClientChannel): void {
-  // The end of the connection is reported by itself.
+  // "close" reports the end.
   channel.on('error', () => {})
   if (socket.destroyed) return abandon(channel)
   socket.pipe(channel).pipe(socket)

@@ -15,7 +15,7 @@ const REPLIES: Record<string, number> = {
   CONNECT_TIMEOUT: 6,
 }
 
-/** The server's side of SOCKS5: opens what the caller asks for, and tells it how that went. */
+/** The server side of SOCKS5: opens the destination that the client requests, and reports the result to it. */
 export async function serveSocks<Way>(caller: Duplex, open: (endpoint: Endpoint) => Promise<Way>): Promise<Way> {
   const [version, count] = await take(caller, 2)
   if (version !== VERSION) throw new Error('The caller does not speak SOCKS5')
@@ -23,7 +23,7 @@ export async function serveSocks<Way>(caller: Duplex, open: (endpoint: Endpoint)
   caller.write(Buffer.of(VERSION, isWelcome ? NO_LOGIN : NO_METHOD))
   if (!isWelcome) throw new Error('The caller wants to log in')
 
-  // The address that we have bound is the host's to know.
+  // The bound address is known only to the host, so zeros are sent.
   const reply = (code: number): void => void caller.write(Buffer.of(VERSION, code, 0, IPV4, 0, 0, 0, 0, 0, 0))
   const [, command, , addressType] = await take(caller, 4)
   const host = await readHost(caller, addressType!)
@@ -33,7 +33,7 @@ export async function serveSocks<Way>(caller: Duplex, open: (endpoint: Endpoint)
   }
   const port = (await take(caller, 2)).readUInt16BE()
   try {
-    // OpenSSH would end the whole connection at it.
+    // OpenSSH would close the whole connection.
     if (host.includes('\0')) throw new Error('The name holds a zero')
     const way = await open({ host, port })
     reply(SUCCEEDED)

@@ -5,7 +5,7 @@ import { isCertificateType, readCertificate } from '../ssh/certificate.ts'
 import { sha256Fingerprint } from '../ssh/public-key.ts'
 import { SshReader } from '../ssh/wire.ts'
 
-/** What an agent offers, without the keys themselves. */
+/** Lists the agent's keys by type, fingerprint and comment. */
 export async function listAgentKeys(signal: AbortSignal, path = systemAgentPath()): Promise<AgentKeyInfo[]> {
   if (!path) throw new RpcError('NOT_FOUND', 'No SSH agent is running')
   const identities = await agentIdentities(path, '', signal)
@@ -18,7 +18,7 @@ function describe(blob: Buffer): Omit<AgentKeyInfo, 'comment'> {
     const key = isCertificateType(keyType) ? readCertificate(blob).publicKey : blob
     return { keyType, fingerprint: sha256Fingerprint(key) }
   } catch {
-    // Of a kind that we do not know. The agent may still log in with it.
+    // An unknown key type. The agent may still log in with it.
     return { keyType: '', fingerprint: '' }
   }
 }

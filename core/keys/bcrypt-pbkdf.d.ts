@@ -1,5 +1,5 @@
 declare module 'bcrypt-pbkdf' {
-  /** Fills `key`. Gives 0, or -1 for parameters that are out of range. */
+  /** Fills `key`. Returns 0, or -1 if a parameter is out of range. */
   export function pbkdf(
     passphrase: Uint8Array,
     passphraseLength: number,

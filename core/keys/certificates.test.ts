@@ -24,7 +24,7 @@ afterAll(async () => {
 const at = (name: string): string => join(server.folder, name)
 const read = (name: string): string => readFileSync(at(name), 'utf8')
 
-/** What a request says when a test says nothing else. */
+/** A valid request, with the given changes. */
 function request(changes: Partial<Params<'keys.signCert'>> = {}): Params<'keys.signCert'> {
   return {
     caPrivateKey: server.privateKey,
@@ -100,7 +100,7 @@ test('OpenSSH reads a certificate made here, and the other way round', async () 
   })
 })
 
-test('each rule that a request breaks is refused by its field', async () => {
+test('each invalid field of a request is named in the error', async () => {
   makeKey(at('short'), '-t', 'rsa', '-b', '1024')
   const dsa = 'ssh-dss AAAAB3NzaC1kc3MAAAABAQAAAAEBAAAAAQEAAAABAQ=='
   const cases: [Partial<Params<'keys.signCert'>>, string][] = [

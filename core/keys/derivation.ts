@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads'
 import { RpcError } from '#rpc/errors'
 
-/** A foreign file can ask for more work than anybody waits for. */
+/** An imported file can demand an unreasonable amount of work. */
 const LIMIT_MS = 60_000
 
 export type Derivation =
@@ -9,8 +9,8 @@ export type Derivation =
   | { kind: 'pem'; passphrase: string; text: string }
 
 /**
- * Turns a passphrase into a key beside the event loop. "bcrypt" gives the key, "pem" the opened file as PKCS#8; what
- * the worker throws comes with its code.
+ * Derives a key from a passphrase in a worker thread, so that the event loop stays free. "bcrypt" returns the derived
+ * key, "pem" the decrypted file as PKCS#8. Errors of the worker keep their `code`.
  */
 export async function derive(derivation: Derivation): Promise<Buffer> {
   const worker = new Worker(new URL('./derivation-worker.ts', import.meta.url), { workerData: derivation })

@@ -10,7 +10,7 @@ export function keyError(kind: keyof typeof MESSAGES): RpcError {
   return new RpcError(kind, MESSAGES[kind])
 }
 
-/** Foreign bytes: whatever their readers stumble over says that they are no key. */
+/** Runs a parser on untrusted bytes. Whatever it throws means that they are not a valid key. */
 export function parsing<Value>(read: () => Value): Value {
   try {
     return read()

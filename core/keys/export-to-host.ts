@@ -20,7 +20,7 @@ export function keyExport(connections: Connections): Area {
   }
 }
 
-/** Only ever appends. False when the key stands there already, under whatever comment and options. */
+/** Only appends. Returns false if the key is already there, with any comment or options. */
 async function authorize(files: FileSystem, { blob, comment }: PublicLine): Promise<boolean> {
   const folder = files.paths.join(files.home, '.ssh')
   const path = files.paths.join(folder, 'authorized_keys')

@@ -8,7 +8,7 @@ import { fromKeyObject, type PrivateKey } from './private-key.ts'
 import { createOnSecurityKey } from './security-keys.ts'
 
 const CURVES: Record<number, string> = { 256: 'P-256', 384: 'P-384', 521: 'P-521' }
-/** As in OpenSSH. */
+/** The limits and the default of OpenSSH. */
 const RSA_BITS = { smallest: 1024, usual: 3072, largest: 16384 }
 
 type NewKey = Result<'keys.generate'>
@@ -22,7 +22,7 @@ export async function generateKey(request: Params<'keys.generate'>, signal: Abor
   return describeNewKey(key, passphrase)
 }
 
-/** The file of a key, and what it holds. */
+/** The key file's text and the facts about the key. */
 export async function describeNewKey(key: PrivateKey, passphrase?: string): Promise<NewKey> {
   return {
     ...keyInfo(key.blob, key.comment, Boolean(passphrase)),

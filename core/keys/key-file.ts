@@ -9,13 +9,13 @@ import { isPuttyFile, readPuttyFile } from './putty-file.ts'
 export interface KeyFile {
   format: KeyFormat
   isEncrypted: boolean
-  /** Where it can be read without the passphrase. */
+  /** The public key, if the file reveals it without the passphrase. */
   blob?: Buffer
-  /** Fails with the kind that says what is missing or wrong. */
+  /** Rejects with an error kind that says whether the passphrase is missing or wrong. */
   open: (passphrase?: string) => Promise<PrivateKey>
 }
 
-/** By what stands in the first line. */
+/** By the label in the file's first line. */
 const FORMATS: Record<string, KeyFormat> = {
   'OPENSSH PRIVATE KEY': 'openssh',
   'RSA PRIVATE KEY': 'pkcs1',
@@ -24,7 +24,7 @@ const FORMATS: Record<string, KeyFormat> = {
   'ENCRYPTED PRIVATE KEY': 'pkcs8',
 }
 
-/** Reads a private key file of any format so far as that goes without its passphrase. */
+/** Reads a private key file of any format, as far as possible without its passphrase. */
 export function readKeyFile(text: string): KeyFile {
   const file = parsing(() => (isPuttyFile(text) ? readPuttyFile(text) : readArmoured(text)))
   return {
@@ -49,7 +49,7 @@ function readArmoured(text: string): KeyFile {
   const format = FORMATS[label]
   if (!format) throw new RpcError('KEY_UNSUPPORTED', `A key file of the kind ${label} is not supported`)
   const content = text.slice(begin.index + begin[0].length, end)
-  // Headers of older files end with an empty line.
+  // Older files have headers, which end with an empty line.
   const body = Buffer.from(content.slice(content.search(/\n\r?\n/) + 1), 'base64')
   if (format === 'openssh') return { format, ...readOpenSshFile(body) }
   const whole = `${begin[0]}${content}-----END ${label}-----\n`

@@ -5,14 +5,14 @@ import { SshReader } from '../ssh/wire.ts'
 
 export interface KeyLayout {
   keyType: KeyType
-  /** Absent where it depends on the key. */
+  /** Undefined if it depends on the key. */
   bits?: number
-  /** How many strings the private half begins with, and which of them make up the public half, in its order. */
+  /** How many strings the private key consists of, and which of them form the public key, in that order. */
   privateStrings: number
   publicStrings: readonly number[]
 }
 
-/** By the name of the type inside a key. */
+/** By the type name inside a key. */
 const LAYOUTS: Record<string, KeyLayout> = {
   'ssh-ed25519': { keyType: 'ed25519', bits: 256, privateStrings: 2, publicStrings: [0] },
   'ssh-rsa': { keyType: 'rsa', privateStrings: 6, publicStrings: [1, 0] },
@@ -33,7 +33,7 @@ export function layoutOf(type: string): KeyLayout {
   return LAYOUTS[type]!
 }
 
-/** Type and size of a public key, which must be whole. */
+/** The type and size of a public key. Throws if the key is incomplete. */
 export function keyFacts(blob: Uint8Array): { keyType: KeyType; bits: number } {
   const reader = new SshReader(blob)
   const { keyType, bits, publicStrings } = layoutOf(reader.text())
@@ -52,9 +52,9 @@ export function keyInfo(blob: Buffer, comment: string, encrypted: boolean): KeyI
   }
 }
 
-/** A line of authorized_keys. */
+/** A line for authorized_keys. */
 export function publicLine(blob: Buffer, comment: string): string {
-  // A comment with a line end would smuggle in a second key wherever the line is installed.
+  // A comment with a line break would add a second key wherever the line is installed.
   const oneLine = comment.replace(/[\u0000-\u001f\u007f]+/g, ' ').trim()
   return `${new SshReader(blob).text()} ${blob.toString('base64')} ${oneLine}`.trimEnd()
 }

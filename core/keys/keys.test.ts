@@ -50,7 +50,7 @@ const TYPES = {
 }
 type TypeName = keyof typeof TYPES
 
-/** Makes a key with OpenSSH or PuTTY and gives its file's text and its public line. */
+/** Creates a key with OpenSSH or PuTTY. Returns the file's text and the public line. */
 function makeFile(type: TypeName, format: string, passphrase = ''): { data: string; publicKey: string } {
   const name = mkdtempSync(at(`${type}.${format}.`))
   const file = join(name, 'key')
@@ -66,12 +66,12 @@ function makeFile(type: TypeName, format: string, passphrase = ''): { data: stri
   return { data: readFileSync(file, 'utf8'), publicKey: readFileSync(`${file}.pub`, 'utf8').trim() }
 }
 
-test.each(Object.keys(TYPES) as TypeName[])('%s keys of every format', async (keyType) => {
+test.each(Object.keys(TYPES) as TypeName[])('%s keys are read in every format', async (keyType) => {
   const { bits, formats } = TYPES[keyType]
   for (const format of formats) {
     const { data, publicKey } = makeFile(keyType, format)
     const { normalizedPrivateKey, fingerprintSha256, ...info } = await core.methods['keys.parse']({ data })
-    // The older formats hold no comment.
+    // The older formats have no comment.
     const hasComment = format === 'openssh' || format.startsWith('ppk')
     expect(info, format).toEqual({
       ...{ keyType, bits, format, encrypted: false },
@@ -90,7 +90,7 @@ test.each<[TypeName, string]>([
   ['ecdsa-p256', 'pkcs8'],
   ['rsa', 'ppk2'],
   ['ecdsa-p521', 'ppk3'],
-])('encrypted: %s as %s', async (type, format) => {
+])('an encrypted key is opened: %s as %s', async (type, format) => {
   const { data, publicKey } = makeFile(type, format, PASSPHRASE)
   const parse = core.methods['keys.parse']
   const { normalizedPrivateKey, ...info } = await parse({ data, passphrase: PASSPHRASE })
@@ -121,7 +121,7 @@ test.each(['ed25519', 'ecdsa', 'rsa'] as const)(
   },
 )
 
-test('an encrypted key holds up nobody else', async () => {
+test('opening an encrypted key does not block other requests', async () => {
   const { data } = makeFile('ed25519', 'openssh', PASSPHRASE)
   const order: string[] = []
   const slow = core.methods['keys.parse']({ data, passphrase: PASSPHRASE }).then(() => order.push('key'))
@@ -130,7 +130,7 @@ test('an encrypted key holds up nobody else', async () => {
   expect(order).toEqual(['other', 'key'])
 })
 
-test('fingerprints as OpenSSH writes them', async () => {
+test('fingerprints are the same as those of OpenSSH', async () => {
   const file = writeKey(PUBLIC_KEY)
   const [bits, md5] = run('ssh-keygen', '-E', 'md5', '-lf', file).split(' ')
   const [, sha256] = run('ssh-keygen', '-lf', file).split(' ')
@@ -138,9 +138,9 @@ test('fingerprints as OpenSSH writes them', async () => {
   await expect(core.methods['keys.fingerprint']({ publicKey: PUBLIC_KEY })).resolves.toEqual(facts)
 })
 
-test('what is no key, or none that can be used', async () => {
+test('an invalid or unsupported key is refused with its reason', async () => {
   const { data, publicKey } = makeFile('ed25519', 'openssh')
-  // The last byte of the secret, which stands before the last copy of the public key.
+  // Damages the last byte of the secret, which stands before the last copy of the public key.
   const bytes = Buffer.from(data.replace(/-----.*-----/g, ''), 'base64')
   bytes[bytes.lastIndexOf(Buffer.from(publicKey.split(' ')[1]!, 'base64').subarray(-32)) - 1]! ^= 1
   const damaged = `-----BEGIN OPENSSH PRIVATE KEY-----\n${bytes.toString('base64')}\n-----END OPENSSH PRIVATE KEY-----`
@@ -170,7 +170,7 @@ test('a comment cannot add a second line to authorized_keys', async () => {
   expect(publicKey).not.toContain('\n')
 })
 
-test('the keys of an agent', async () => {
+test('the keys of an agent are listed', async () => {
   const { data, publicKey } = makeFile('rsa', 'openssh')
   const path = at('agent')
   const agent = spawn('ssh-agent', ['-D', '-a', path], { stdio: ['ignore', 'pipe', 'ignore'] })
@@ -187,7 +187,7 @@ test('the keys of an agent', async () => {
   await expect(core.methods['agent.list']({ path })).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
-test('no store of hardware keys', async () => {
+test('no hardware key store is reported', async () => {
   await expect(core.methods['hwkey.list']({})).resolves.toEqual({ keys: [] })
   await expect(core.methods['hwkey.generate']({})).rejects.toMatchObject({ code: 'KEY_UNSUPPORTED' })
 })

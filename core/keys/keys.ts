@@ -33,7 +33,7 @@ export function keys(): Area {
       'keys.parseCert': ({ data }) => readCertificateLine(data).info,
       'keys.signCert': signCertificate,
       'agent.list': async ({ path }, { signal }) => ({ keys: await listAgentKeys(signal, path) }),
-      // No system that we run on has a store of keys that we could reach.
+      // No supported platform has a hardware key store that the core can reach.
       'hwkey.list': () => ({ keys: [] }),
       'hwkey.generate': refuseHardwareKey,
       'hwkey.delete': refuseHardwareKey,

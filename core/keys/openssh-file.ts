@@ -8,10 +8,10 @@ import { type PrivateKey, readFields } from './private-key.ts'
 
 const MAGIC = Buffer.from('openssh-key-v1\0')
 const OWN_CIPHER = 'aes256-ctr'
-/** As OpenSSH 9 does: each guess of a passphrase takes a quarter of a second, but so does each login. */
+/** The default of OpenSSH 9. Each guess takes a quarter of a second, but so does each login. */
 const OWN_ROUNDS = 16
 
-/** Node.js's name for a cipher, and how much of the derived bytes are its key. */
+/** Node.js's name for a cipher, and the lengths of its key and its initialization vector. */
 type Cipher = { algorithm: string; keyBytes: number; ivBytes: number }
 const CIPHERS: Record<string, Cipher> = {
   'aes128-cbc': { algorithm: 'aes-128-cbc', keyBytes: 16, ivBytes: 16 },
@@ -26,13 +26,13 @@ const CIPHERS: Record<string, Cipher> = {
 }
 
 export interface SealedKey {
-  /** The public half can be read without the passphrase. */
+  /** The public key, which can be read without the passphrase. */
   blob: Buffer
   isEncrypted: boolean
   open: (passphrase: string | undefined) => Promise<PrivateKey>
 }
 
-/** Takes the content of a file apart, without its first and last line. */
+/** Parses the decoded content between the file's first and last line. */
 export function readOpenSshFile(bytes: Buffer): SealedKey {
   if (!bytes.subarray(0, MAGIC.length).equals(MAGIC)) throw keyError('KEY_PARSE_FAILED')
   const reader = new SshReader(bytes.subarray(MAGIC.length))
@@ -72,7 +72,7 @@ export async function writeOpenSshFile(key: PrivateKey, passphrase?: string): Pr
   return ['-----BEGIN OPENSSH PRIVATE KEY-----', ...lines, '-----END OPENSSH PRIVATE KEY-----', ''].join('\n')
 }
 
-/** `kind` is what it means when the two equal numbers at the start differ. */
+/** `kind` is the error if the two check numbers at the start differ. */
 function readSecret(secret: Buffer, blob: Buffer, kind: 'KEY_PARSE_FAILED' | 'KEY_PASSPHRASE_WRONG'): PrivateKey {
   const reader = new SshReader(secret)
   const [check, again] = [reader.uint32(), reader.uint32()]
@@ -88,7 +88,7 @@ async function encrypt(bytes: Buffer, passphrase: string, options: Buffer): Prom
 
 async function decrypt(name: string, bytes: Buffer, passphrase: string, options: Buffer): Promise<Buffer> {
   const decipher = createDecipheriv(...(await cipherOf(name, passphrase, options)))
-  // The tag that some ciphers add needs no check: the numbers at the start show a wrong passphrase.
+  // The authentication tag of some ciphers needs no check: the check numbers already reveal a wrong passphrase.
   return decipher.setAutoPadding(false).update(bytes)
 }
 

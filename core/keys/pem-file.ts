@@ -4,7 +4,7 @@ import { derive } from './derivation.ts'
 import { keyError } from './errors.ts'
 import { fromKeyObject, type PrivateKey } from './private-key.ts'
 
-/** PKCS#8's names for ways of encryption that OpenSSL no longer opens begin like this one, which it does. */
+/** The prefix of the PKCS#8 encryption schemes that OpenSSL still supports (PBES2). */
 const CURRENT_ENCRYPTION = Buffer.from('2a864886f70d01050d', 'hex')
 
 export function isEncryptedPem(text: string): boolean {
@@ -20,9 +20,9 @@ export async function openPemFile(text: string, body: Buffer, passphrase: string
   return fromKeyObject(createPrivateKey({ key: opened, format: 'der', type: 'pkcs8' }))
 }
 
-/** What OpenSSL reports for a wrong passphrase is, once in a while, the same as for a damaged file. */
+/** OpenSSL sometimes reports a wrong passphrase like a damaged file, so the file itself is checked. */
 function failureOf({ code }: NodeJS.ErrnoException, text: string, body: Buffer): RpcError {
-  // The older form has nothing that shows where it should end.
+  // The older format does not state its length, so a truncated file cannot be recognized.
   if (!text.includes('BEGIN ENCRYPTED ')) return keyError('KEY_PASSPHRASE_WRONG')
   if (body.length !== derLength(body)) return keyError('KEY_PARSE_FAILED')
   if (code === 'ERR_OSSL_UNSUPPORTED' && !body.includes(CURRENT_ENCRYPTION)) {
@@ -31,7 +31,7 @@ function failureOf({ code }: NodeJS.ErrnoException, text: string, body: Buffer):
   return keyError('KEY_PASSPHRASE_WRONG')
 }
 
-/** How long the whole is, by its own first bytes. */
+/** The total length, according to the DER header. */
 function derLength(bytes: Buffer): number {
   const first = bytes.readUInt8(1)
   if (first < 0x80) return 2 + first

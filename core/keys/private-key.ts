@@ -4,19 +4,19 @@ import { CURVES, readPublicKey } from '../ssh/public-key.ts'
 import { mpint, SshReader, sshString } from '../ssh/wire.ts'
 import { layoutOf } from './key-types.ts'
 
-/** A key on a security key has numbers too: they name it there. */
+/** For a key on a hardware security key, the fields hold its handle instead of the secret. */
 export interface PrivateKey {
-  /** Its type and numbers, in the order in which OpenSSH's files and agents hold them. */
+  /** The type and numbers, in the order of OpenSSH's files and of the agent protocol. */
   fields: Buffer
-  /** The public half as in authorized_keys. */
+  /** The public key, encoded as in authorized_keys. */
   blob: Buffer
   comment: string
 }
 
-/** As in OpenSSH. With longer ones a signature takes seconds. */
+/** The limit of OpenSSH. With longer keys a signature takes seconds. */
 const LARGEST_RSA_BYTES = 16384 / 8 + 1
 
-/** Reads a key from where the reader stands up to its comment. */
+/** Reads a key up to its comment, from the reader's current position. */
 export function readFields(reader: SshReader): Pick<PrivateKey, 'fields' | 'blob'> {
   const type = reader.text()
   const { privateStrings, publicStrings } = layoutOf(type)
@@ -24,7 +24,7 @@ export function readFields(reader: SshReader): Pick<PrivateKey, 'fields' | 'blob
   if (strings.some(({ length }) => length > LARGEST_RSA_BYTES)) {
     throw new RpcError('KEY_UNSUPPORTED', 'The key is too long')
   }
-  // Flags, the handle on the device, and a string that is still empty.
+  // Flags, the key handle, and a reserved string.
   const device = type.startsWith('sk-') ? [reader.bytes(1), sshString(reader.string()), sshString(reader.string())] : []
   return {
     fields: Buffer.concat([...[type, ...strings].map(sshString), ...device]),
@@ -53,17 +53,17 @@ function fieldsOf(key: KeyObject): Buffer[] | undefined {
   return [...[`ecdsa-sha2-${curve}`, curve, point].map(sshString), mpint(number('d'))]
 }
 
-/** The file then only names it there: it takes the device to sign. */
+/** Then the key file holds only a handle, and signing needs the device. */
 export function isOnSecurityKey({ blob }: PrivateKey): boolean {
   return new SshReader(blob).text().startsWith('sk-')
 }
 
-/** Whether the private half is that of the public one. Damage to an open file shows nowhere else. */
+/** Whether the private key belongs to the public one. Damage to an unencrypted file shows nowhere else. */
 export function hasMatchingHalves(key: PrivateKey): boolean {
   return isOnSecurityKey(key) || fromKeyObject(toKeyObject(key)).blob.equals(key.blob)
 }
 
-/** For signing. Fails for a key on a security key, and where the numbers make no key. */
+/** Throws for a key on a security key, and if the numbers do not form a valid key. */
 function toKeyObject({ fields, blob }: PrivateKey): KeyObject {
   const publicJwk = readPublicKey(blob)?.export({ format: 'jwk' })
   if (!publicJwk) throw new RpcError('KEY_UNSUPPORTED', 'The private key is on a security key')
@@ -81,14 +81,14 @@ function privateJwk(strings: Buffer[]): webcrypto.JsonWebKey {
   return { d: text(d), p: text(p), q: text(q), dp: text(remainder(d, p)), dq: text(remainder(d, q)), qi: text(qi) }
 }
 
-/** `d` modulo one less than the prime, which SSH's formats leave out. */
+/** `d` modulo (prime - 1), which JWK needs and SSH's formats omit. */
 function remainder(d: Buffer, prime: Buffer): Buffer {
   const whole = (bytes: Buffer): bigint => BigInt(`0x${bytes.toString('hex') || '0'}`)
   const hex = (whole(d) % (whole(prime) - 1n)).toString(16)
   return Buffer.from(hex.padStart(hex.length + (hex.length % 2), '0'), 'hex')
 }
 
-/** The whole signature: its algorithm and value. `rsaAlgorithm` is for RSA keys alone. */
+/** Returns the SSH signature: algorithm and value. `rsaAlgorithm` only matters for RSA keys. */
 export function signWith(key: PrivateKey, data: Uint8Array, rsaAlgorithm: string): Buffer {
   const type = new SshReader(key.blob).text()
   const secret = toKeyObject(key)

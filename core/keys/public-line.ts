@@ -8,14 +8,14 @@ export interface PublicLine {
   comment: string
 }
 
-/** Reads a public key as in authorized_keys, without options before it. */
+/** Parses a line of authorized_keys without options. */
 export function readPublicLine(text: string): PublicLine {
   const line = readLine(text)
   parsing(() => keyFacts(line.blob))
   return line
 }
 
-/** Reads a certificate as OpenSSH keeps it beside its key. */
+/** Parses the content of a "-cert.pub" file. */
 export function readCertificateLine(text: string): Certificate {
   const { type, blob } = readLine(text)
   if (!isCertificateType(type)) throw keyError('KEY_PARSE_FAILED')
@@ -28,7 +28,7 @@ function readLine(text: string): PublicLine & { type: string } {
     .split(/[\r\n]/, 1)[0]!
     .split(/\s+/)
   const blob = Buffer.from(body, 'base64')
-  // The type stands in the key once more.
+  // The encoded key repeats the type.
   const name = sshString(type)
   if (type === '' || !blob.subarray(0, name.length).equals(name)) throw keyError('KEY_PARSE_FAILED')
   return { type, blob, comment: words.join(' ') }

@@ -6,7 +6,7 @@ import { SshReader, sshString } from '../ssh/wire.ts'
 import { keyError } from './errors.ts'
 import { type PrivateKey, readFields } from './private-key.ts'
 
-/** PuTTY takes 8 MiB and 0.1 seconds. What a foreign file asks for beyond this would stop the whole computer. */
+/** PuTTY itself uses 8 MiB and 0.1 seconds. An imported file that demands more than this could freeze the computer. */
 const MOST_MEMORY_KIB = 1024 * 1024
 const MOST_MEMORY_TIMES_PASSES = 64 * MOST_MEMORY_KIB
 
@@ -58,7 +58,7 @@ export function readPuttyFile(text: string): PuttyFile {
   }
 }
 
-/** "Name: value"; the value of a name that ends with "Lines" is the lines that follow, joined. */
+/** Parses "Name: value" lines. If a name ends with "Lines", its value is the lines that follow, joined. */
 function readHeaders(text: string): Map<string, string> {
   const lines = text.trim().split(/\r\n?|\n/)
   const headers = new Map<string, string>()
@@ -111,7 +111,7 @@ async function deriveNew(header: Headers, passphrase: string): Promise<Secrets> 
   return { key: bytes.subarray(0, 32), iv: bytes.subarray(32, 48), macHash: 'sha256', macKey: bytes.subarray(48) }
 }
 
-/** PuTTY keeps the two halves apart, each with its own numbers. */
+/** PuTTY stores the public and the private numbers separately; OpenSSH's order mixes them. */
 function joinHalves(publicHalf: Buffer, privateHalf: Buffer): Pick<PrivateKey, 'fields' | 'blob'> {
   const isCertified = isCertificateType(new SshReader(publicHalf).text())
   const [open, secret] = [isCertified ? readCertificate(publicHalf).publicKey : publicHalf, privateHalf].map(
@@ -126,7 +126,7 @@ function joinHalves(publicHalf: Buffer, privateHalf: Buffer): Pick<PrivateKey, '
     }
     if (type === 'ssh-ed25519') {
       const key = open.string()
-      // Written as a number with its lowest byte first: zeros at the end are left out.
+      // Stored as a little-endian number, so trailing zeros are missing.
       const seed = Buffer.alloc(32)
       secret.string().copy(seed)
       return [key, Buffer.concat([seed, key])]

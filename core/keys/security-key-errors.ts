@@ -1,7 +1,7 @@
 import { accessSync, constants } from 'node:fs'
 import { RpcError } from '#rpc/errors'
 
-/** What OpenSSH's programs log, and the reason that the application explains in its own words. */
+/** Log messages of OpenSSH's programs, and the reason that the application explains to the person. */
 const REASONS: Record<string, string> = {
   'device not found': 'noKey',
   FIDO_ERR_PIN_REQUIRED: 'pinRequired',
@@ -24,7 +24,7 @@ const REASONS: Record<string, string> = {
 }
 const LOGGED = new RegExp(Object.keys(REASONS).join('|'), 'g')
 
-/** `otherwise` is the reason where the log names none. */
+/** `otherwise` is the reason if the log names none. */
 export function securityKeyError(log: string, otherwise?: 'pinInvalid' | 'pinRequired'): RpcError {
   const said = log.split(/\r?\n/).findLast((line) => line !== '' && !line.startsWith('debug'))
   const securityKey = reasonOf(log) ?? otherwise
@@ -36,7 +36,7 @@ export function securityKeyError(log: string, otherwise?: 'pinInvalid' | 'pinReq
 }
 
 function reasonOf(log: string): string | undefined {
-  // A device that may not be opened is reported as none at all.
+  // A device that the user has no permission to open is reported as missing.
   if ([...log.matchAll(/fido_dev_open (\S+) failed/g)].some(([, device]) => !canOpen(device!))) return 'permission'
   const last = log.match(LOGGED)?.at(-1)
   return last && REASONS[last]

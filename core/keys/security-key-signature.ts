@@ -4,15 +4,15 @@ import { addToAgent, agentIdentities } from '../ssh/agent.ts'
 import type { PrivateKey } from './private-key.ts'
 import { inOwnFolder, runTool } from './security-key-tools.ts'
 
-/** What signing needs of the person who holds the security key. */
+/** What signing needs from the person with the security key. */
 export interface SecurityKeyTalk {
   readonly signal: AbortSignal
-  /** Fails when they cancel. */
+  /** Rejects if they cancel. */
   askPin(): Promise<string>
   untilTouched<Value>(work: Promise<Value>): Promise<Value>
 }
 
-/** Gives the whole signature by a key that is on a security key, and asks for the PIN where the device wants it. */
+/** Signs with a key on a security key, and asks for the PIN if the device requires it. */
 export async function signOnSecurityKey(key: PrivateKey, data: Buffer, talk: SecurityKeyTalk): Promise<Buffer> {
   for (let pin: string | undefined; ; pin = await talk.askPin()) {
     try {
@@ -24,7 +24,7 @@ export async function signOnSecurityKey(key: PrivateKey, data: Buffer, talk: Sec
   }
 }
 
-/** An agent of our own, for this one signature: no other program of OpenSSH gives one. */
+/** Starts an ssh-agent for this one signature: no other OpenSSH program signs arbitrary data. */
 function signOnce(key: PrivateKey, data: Buffer, pin: string | undefined, talk: SecurityKeyTalk): Promise<Buffer> {
   return inOwnFolder(async (folder) => {
     const done = new AbortController()
@@ -42,13 +42,13 @@ function signOnce(key: PrivateKey, data: Buffer, pin: string | undefined, talk: 
       return await talk.untilTouched(identity!.sign(data, ''))
     } catch (error) {
       talk.signal.throwIfAborted()
-      // The agent says no more than that it failed. Why stands in its log, which comes with its end.
+      // The agent only reports that it failed. Its log has the reason, and is complete once it has ended.
       done.abort()
       await agent
       throw error
     } finally {
       done.abort()
-      // It removes its socket, in a folder that must still be there.
+      // The agent removes its socket on exit, so the folder must still exist.
       await Promise.allSettled([agent])
     }
   })

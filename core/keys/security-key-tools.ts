@@ -6,7 +6,7 @@ import { RpcError } from '#rpc/errors'
 import { findProgram, spawnProgram } from '../programs.ts'
 import { securityKeyError } from './security-key-errors.ts'
 
-// OpenSSH's own programs talk to the security keys: they know the devices of every maker and system.
+// OpenSSH's own programs access the security keys: they support the devices of every vendor and platform.
 
 const ASKPASS = fileURLToPath(new URL('./askpass.sh', import.meta.url))
 
@@ -14,11 +14,11 @@ export interface ToolOptions {
   folder: string
   pin?: string | undefined
   signal: AbortSignal
-  /** Called when the program first prints something. */
+  /** Called when the program prints its first output. */
   onOutput?: () => void
 }
 
-/** Gives the work a folder that only this user can look into, and that is gone afterwards in every case. */
+/** Runs the work with a temporary folder that only this user can read, and always removes it afterwards. */
 export async function inOwnFolder<Value>(work: (folder: string) => Promise<Value>): Promise<Value> {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-key-'))
   const remove = (): void => rmSync(folder, { recursive: true, force: true })
@@ -31,7 +31,7 @@ export async function inOwnFolder<Value>(work: (folder: string) => Promise<Value
   }
 }
 
-/** Runs one of OpenSSH's programs to its end and gives its log. The PIN is the only question that it gets answered. */
+/** Runs an OpenSSH program to its end and returns its log. The PIN is the only prompt that is answered. */
 export async function runTool(name: string, args: readonly string[], options: ToolOptions): Promise<string> {
   const { folder, pin = '', signal, onOutput } = options
   const program = findProgram(name)
@@ -44,14 +44,14 @@ export async function runTool(name: string, args: readonly string[], options: To
     VELMARCH_KEY_FOLDER: folder,
     VELMARCH_KEY_PIN: pin,
   }
-  // Together with its helper, which waits for the touch, it is a group that can be ended as one.
+  // A process group of its own: the helper process that waits for the touch must end too.
   const child = spawnProgram(program, args, { cwd: folder, env, detached: true })
   child.stdin.destroy()
   const stop = (): void => {
     try {
       process.kill(-child.pid!)
     } catch {
-      // It has just ended by itself.
+      // The process has already ended.
     }
   }
   let log = ''

@@ -11,7 +11,7 @@ import { securityKeyError } from './security-key-errors.ts'
 
 const PIN = '1234'
 const folder = mkdtempSync(join(tmpdir(), 'velmarch-sk-'))
-/** The core puts its files here: what is left shows. */
+/** The core's temporary folder, to find what it left behind. */
 const scratch = join(folder, 'scratch')
 const leftovers = (): string[] => readdirSync(scratch).filter((name) => name.startsWith('velmarch-'))
 
@@ -25,7 +25,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true })
 })
 
-test('a key made on a security key', async () => {
+test('a key is created on a security key', async () => {
   const options = { application: 'ssh:work', noTouchRequired: true, verifyRequired: true, pin: PIN }
   const request = { type: 'sk-ed25519', comment: 'blue one', passphrase: 'secret', ...options } as const
   const { privateKey, ...info } = await core.methods['keys.generate'](request)
@@ -42,7 +42,7 @@ test('a key made on a security key', async () => {
   expect(leftovers()).toEqual([])
 })
 
-test('a login with a security key, and with its PIN', async () => {
+test('a security key logs in, with and without a PIN', async () => {
   const server = await startSshServer()
   core.setReverseHandler('hostkey.verify', () => ({ accept: true }))
   const pins = ['1111', PIN]
@@ -65,7 +65,7 @@ test('a login with a security key, and with its PIN', async () => {
   expect([pins, leftovers()]).toEqual([[], []])
 })
 
-test('what went wrong with a security key', async () => {
+test('each failure of a security key has its reason', async () => {
   const { 'keys.generate': generate, 'keys.loadSecurityKeys': load } = core.methods
   const verified = { type: 'sk-ed25519', verifyRequired: true } as const
   const cases: [request: () => Promise<unknown>, reason: string][] = [
@@ -80,7 +80,7 @@ test('what went wrong with a security key', async () => {
   expect(leftovers()).toEqual([])
 })
 
-test('nothing is left of a request that is cancelled before the touch', async () => {
+test('a request that is cancelled before the touch leaves nothing behind', async () => {
   const cancelled = new AbortController()
   const request = core.methods['keys.generate']({ type: 'sk-ed25519', application: 'ssh:untouched' }, cancelled)
   await expect.poll(leftovers).toHaveLength(1)

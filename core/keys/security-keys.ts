@@ -6,7 +6,7 @@ import type { PrivateKey } from './private-key.ts'
 import { securityKeyError } from './security-key-errors.ts'
 import { inOwnFolder, runTool } from './security-key-tools.ts'
 
-/** Makes a key on the connected security key. The result names it there. */
+/** Creates a key on the connected security key. The returned key only holds its handle. */
 export function createOnSecurityKey(request: Params<'keys.generate'>, signal: AbortSignal): Promise<PrivateKey> {
   const { type, comment = '', application, user, pin } = request
   const options = [
@@ -17,19 +17,19 @@ export function createOnSecurityKey(request: Params<'keys.generate'>, signal: Ab
     request.resident && 'resident',
   ].flatMap((option) => (option ? ['-O', option] : []))
   return inOwnFolder(async (folder) => {
-    // Without a passphrase, which others could read in the list of processes.
+    // No passphrase: it would be visible in the process list.
     const args = ['-v', '-t', type === 'sk-ecdsa' ? 'ecdsa-sk' : 'ed25519-sk', '-C', comment, '-N', '', '-f', 'key']
     await runTool('ssh-keygen', [...args, ...options], { folder, pin, signal })
     return readFile(join(folder, 'key'))
   })
 }
 
-/** Fetches the keys that the connected security key holds for any computer. */
+/** Loads the resident keys of the connected security key. */
 export function loadFromSecurityKey(pin: string | undefined, signal: AbortSignal): Promise<PrivateKey[]> {
   return inOwnFolder(async (folder) => {
     const log = await runTool('ssh-keygen', ['-v', '-K', '-N', ''], { folder, pin, signal })
     const names = readdirSync(folder).filter((name) => name.startsWith('id_') && !name.endsWith('.pub'))
-    // Devices that hold no keys at all are no error there.
+    // For a device that does not support resident keys, ssh-keygen exits successfully with an empty list.
     if (names.length === 0 && log.includes('does not support resident keys')) throw securityKeyError(log)
     return Promise.all(names.map((name) => readFile(join(folder, name))))
   })

@@ -14,7 +14,7 @@ type Request = Params<'keys.signCert'>
 const SMALLEST_RSA_BITS = 2048
 const LARGEST_SERIAL = 2n ** 64n - 1n
 
-/** Certifies a key with the key of an authority. */
+/** Signs a certificate for a key with the key of a certificate authority. */
 export async function signCertificate(request: Request): Promise<Result<'keys.signCert'>> {
   checkFields(request)
   const subject = await acceptKey('publicKey', () => readPublicLine(request.publicKey))
@@ -43,7 +43,7 @@ function checkFields({ serial, validAfter, validBefore, maxValiditySec, ...reque
   if (BigInt(serial) > LARGEST_SERIAL) throw refusal('serial')
   if (maxValiditySec > CA_MAX_VALIDITY_SEC) throw refusal('maxValiditySec')
   const wholeSec = (validBefore - validAfter) / 1000
-  // The time before now, which is for machines whose clocks are behind, does not count.
+  // Certificates start early, for hosts whose clocks are behind. That part does not count towards the limit.
   const validitySec = wholeSec > maxValiditySec ? wholeSec - CA_CLOCK_SKEW_MS / 1000 : wholeSec
   const rules = { forceCommand: '', sourceAddress: '', extensions: [], ...request, validitySec, maxValiditySec }
   const [field] = Object.keys(validateCertSign(rules))
@@ -69,7 +69,7 @@ function refusal(field: string): RpcError {
   return new RpcError('INVALID_PARAMS', `The certificate cannot be signed with this ${field}`, { field })
 }
 
-/** Each value is a string inside a string. Servers want them sorted by name. */
+/** Each value is a string inside a string. Servers require them sorted by name. */
 function optionsOf({ forceCommand, sourceAddress }: Request): Buffer[] {
   const options = Object.entries({ 'force-command': forceCommand, 'source-address': sourceAddress })
   return options.flatMap(([name, value]) => (value ? [sshString(name), sshString(sshString(value))] : []))

@@ -7,26 +7,26 @@ const [SSH, SFTP, WORKSTATION, DEVICE_INFO] = ['_ssh', '_sftp-ssh', '_workstatio
   (name) => `${name}._tcp.local`,
 ) as [string, string, string, string]
 const SERVICES = [SSH, SFTP, WORKSTATION]
-/** Anybody on the network can announce anything, and as much as they like. */
+/** Anybody on the network can send any number of announcements. */
 const MOST_NAMES = 2000
 const [MOST_ADDRESSES, LONGEST_TEXT, LONGEST_HOST] = [8, 80, 255]
 
 interface Service {
   type: string
-  /** What its owner calls it. */
+  /** The name that its owner chose. */
   label: string
   place?: { host: string; port: number }
 }
 
-/** Puts the records of multicast DNS together to devices, in whatever order and however many packets they come. */
+/** Combines multicast DNS records into devices, in whatever order they arrive and however many packets they take. */
 export class Announcements {
-  /** Each by its name in small letters. */
+  /** By service name in lower case. */
   readonly #services = new Map<string, Service>()
   readonly #addresses = new Map<string, Set<string>>()
   readonly #models = new Map<string, string>()
 
   add(record: Answer): void {
-    // A record without a lifetime is a goodbye.
+    // A lifetime of zero means that the service is gone.
     if (!('ttl' in record) || record.ttl === 0) return
     const name = record.name.toLowerCase()
     if (record.type === 'PTR') this.#serviceOf(record.data)
@@ -46,7 +46,7 @@ export class Announcements {
     }
   }
 
-  /** Those that offer SSH or SFTP. */
+  /** The devices that offer SSH or SFTP. */
   devices(): DiscoveryDevice[] {
     const placed = [...this.#services.values()].filter(({ place }) => place)
     return [...Map.groupBy(placed, ({ place }) => place!.host.toLowerCase())].flatMap(([key, services]) => {
@@ -66,7 +66,7 @@ export class Announcements {
     })
   }
 
-  /** For the services, and for what their answers have left out. */
+  /** Queries for the services, and for records that earlier answers left out. */
   questions(): Question[] {
     const missing = [...this.#services.values()].flatMap(({ type, label, place }): Question[] => {
       if (!place) return [{ type: 'SRV', name: `${label}.${type}` }]

@@ -11,11 +11,11 @@ import { networkError } from '../sockets/dial.ts'
 import { Announcements } from './announcements.ts'
 
 const SCAN_MS = 10_000
-/** Packets get lost, so all is asked again: after this time, and then each time after twice as long. */
+/** Packets get lost, so the queries are repeated after this time, and then with the interval doubled each time. */
 const FIRST_REPEAT_MS = 1000
-/** The answers of one moment are put together once. */
+/** Answers that arrive within this time are reported together. */
 const GATHER_MS = 50
-/** So many fit into one packet of an ordinary network. */
+/** This many fit into one packet of an ordinary network. */
 const QUESTIONS_A_PACKET = 16
 
 type Outcome = Omit<Params<'discovery.done'>, 'scanId'>
@@ -46,7 +46,7 @@ class Scan {
   readonly #announcements = new Announcements()
   readonly #reported = new Map<string, DiscoveryDevice>()
   readonly #asked = new Set<string>()
-  /** A packet leaves by one network, so each has a socket. */
+  /** One socket for each network interface: a packet leaves through one only. */
   readonly #sockets = ownAddresses().map((address) => multicastDns({ interface: address, bind: '0.0.0.0' }))
   readonly #timers: Partial<Record<'end' | 'repeat' | 'gather', NodeJS.Timeout>> = {}
 
@@ -100,7 +100,7 @@ class Scan {
   }
 }
 
-/** One for each network that this computer is in; without any, its own. */
+/** One address for each network that this computer is in, or the loopback address if there is none. */
 function ownAddresses(): string[] {
   const addresses = Object.values(networkInterfaces()).flatMap(
     (entries) => entries?.find(({ family, internal }) => family === 'IPv4' && !internal)?.address ?? [],

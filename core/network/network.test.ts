@@ -12,7 +12,7 @@ let core: CoreClient
 beforeAll(async () => void (core = await startCore()))
 afterAll(() => core.close())
 
-test('a probe tells how a port answers', async () => {
+test('a probe reports whether a port is open', async () => {
   const server = createServer()
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const endpoint = { host: '127.0.0.1', port: (server.address() as AddressInfo).port, timeoutMs: 20_000 }
@@ -23,7 +23,7 @@ test('a probe tells how a port answers', async () => {
   expect(await core.methods['net.probe']({ ...endpoint, host: '224.0.0.1' })).toEqual({ outcome: 'unreachable' })
 })
 
-test('a wake-up packet for every way to write the address', async () => {
+test('a wake-on-LAN packet is sent for every notation of the address', async () => {
   await using socket = createSocket('udp4')
   await once(socket.bind(0, '127.255.255.255'), 'listening')
   for (const mac of ['52:54:00:AB:cd:ef', '52-54-00-ab-cd-ef', '5254.00ab.cdef', '525400abcdef']) {
@@ -36,7 +36,7 @@ test('a wake-up packet for every way to write the address', async () => {
   })
 })
 
-test('announcements make one device a host, within its bounds', () => {
+test('announcements are combined into one device, within limits', () => {
   const announcements = new Announcements()
   const service = (name: string, target: string, port: number, ttl = 120): Answer => ({
     type: 'SRV',
@@ -68,11 +68,14 @@ test('announcements make one device a host, within its bounds', () => {
   ])
 })
 
-// In a network of its own, so that no packet leaves this computer.
-test.runIf(spawnSync('unshare', ['-n', 'true']).status === 0)('a search asks for what a device leaves out', () => {
-  const script = `ip link set lo up multicast on && exec "${process.execPath}" "${import.meta.dirname}/../../test/core/lonely-search.ts"`
-  const { stdout, stderr } = spawnSync('unshare', ['-n', 'sh', '-c', script], { encoding: 'utf8', timeout: 25_000 })
-  expect(stderr).toBe('')
-  const device = { name: 'Pi', host: 'pi.local', addresses: ['10.0.0.7'], port: 22, model: 'RPi5' }
-  expect(JSON.parse(stdout)).toMatchObject({ device, ends: ['stopped', 'stopped', 'timeout'] })
-})
+// In a network namespace of its own, so that no packet leaves this computer.
+test.runIf(spawnSync('unshare', ['-n', 'true']).status === 0)(
+  'a search queries the records that a device left out',
+  () => {
+    const script = `ip link set lo up multicast on && exec "${process.execPath}" "${import.meta.dirname}/../../test/core/lonely-search.ts"`
+    const { stdout, stderr } = spawnSync('unshare', ['-n', 'sh', '-c', script], { encoding: 'utf8', timeout: 25_000 })
+    expect(stderr).toBe('')
+    const device = { name: 'Pi', host: 'pi.local', addresses: ['10.0.0.7'], port: 22, model: 'RPi5' }
+    expect(JSON.parse(stdout)).toMatchObject({ device, ends: ['stopped', 'stopped', 'timeout'] })
+  },
+)

@@ -23,7 +23,7 @@ async function serverWith(options?: SshServerOptions): Promise<SshServer> {
   return server
 }
 
-test('a channel holds its connection until it is closed', async () => {
+test('an open channel keeps its connection from being closed', async () => {
   const connId = await connectTo(core, await serverWith())
   const { sftpId, home } = await core.methods['sftp.open']({ connId })
   const target = { kind: 'sftp', sftpId } as const
@@ -46,13 +46,13 @@ test.each([
   expect(await core.methods['fs.stat']({ target, path: '/etc' })).toMatchObject({ entry: { type: 'dir' } })
 })
 
-test('a host without file access says so, and keeps no channel', async () => {
+test('a host without file access is reported, and no channel stays open', async () => {
   const connId = await connectTo(core, await serverWith({ config: ['ForceCommand echo This is a router'] }))
   await expect(core.methods['sftp.open']({ connId })).rejects.toMatchObject({ code: 'SFTP_UNAVAILABLE' })
   await core.methods['conn.close']({ connId })
 })
 
-test('a server without extensions replaces a file too', async () => {
+test('a file is also replaced on a server without extensions', async () => {
   const server = await serverWith({ sftp: `${PROGRAM} -P posix-rename,limits` })
   const [target, folder] = [await filesOf(core, server), makeFolder(server)]
   const [from, to] = [`${folder}/new`, `${folder}/old`]

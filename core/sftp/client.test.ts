@@ -9,28 +9,31 @@ const PIECES = 12
 test.each([
   ['near', 0, 2],
   ['far', 30, PIECES + 1],
-])('a %s server gets as much at once as its line needs, and everything in order', async (_, roundTripMs, atOnce) => {
-  let now = 1
-  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
-  onTestFinished(() => clock.mockRestore())
-  const unanswered: Buffer[] = []
-  const write = packetSplitter((request) => request[0] !== Request.INIT && unanswered.push(request))
-  const client = new SftpClient({ write, close: () => {} })
-  const answerAll = async (): Promise<number[]> => {
-    await nextTurn()
-    now += roundTripMs
-    const requests = unanswered.splice(0)
-    for (const request of requests) client.receive(packet(Answer.STATUS, [request.readUInt32BE(1), Status.OK]))
-    return requests.map((request) => request[0]!)
-  }
-  void client.ask(Request.STAT, [])
-  await answerAll()
+])(
+  'a %s server gets as many requests at once as its connection needs, all in order',
+  async (_, roundTripMs, atOnce) => {
+    let now = 1
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
+    onTestFinished(() => clock.mockRestore())
+    const unanswered: Buffer[] = []
+    const write = packetSplitter((request) => request[0] !== Request.INIT && unanswered.push(request))
+    const client = new SftpClient({ write, close: () => {} })
+    const answerAll = async (): Promise<number[]> => {
+      await nextTurn()
+      now += roundTripMs
+      const requests = unanswered.splice(0)
+      for (const request of requests) client.receive(packet(Answer.STATUS, [request.readUInt32BE(1), Status.OK]))
+      return requests.map((request) => request[0]!)
+    }
+    void client.ask(Request.STAT, [])
+    await answerAll()
 
-  const types = Array.from({ length: PIECES }, (_, index) => (index % 2 ? Request.READ : Request.WRITE))
-  for (const type of types) void client.ask(type, [], type === Request.READ ? PIECE.length : PIECE)
-  void client.ask(Request.CLOSE, [])
-  const seen = await answerAll()
-  expect(seen).toHaveLength(atOnce)
-  for (let round = 0; round < PIECES; round++) seen.push(...(await answerAll()))
-  expect(seen).toEqual([...types, Request.CLOSE])
-})
+    const types = Array.from({ length: PIECES }, (_, index) => (index % 2 ? Request.READ : Request.WRITE))
+    for (const type of types) void client.ask(type, [], type === Request.READ ? PIECE.length : PIECE)
+    void client.ask(Request.CLOSE, [])
+    const seen = await answerAll()
+    expect(seen).toHaveLength(atOnce)
+    for (let round = 0; round < PIECES; round++) seen.push(...(await answerAll()))
+    expect(seen).toEqual([...types, Request.CLOSE])
+  },
+)

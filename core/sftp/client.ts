@@ -2,25 +2,26 @@ import { RpcError } from '#rpc/errors'
 import { SshReader } from '../ssh/wire.ts'
 import { Answer, type Field, packet, packetSplitter, Request, VERSION } from './packets.ts'
 
-/** From this size on, copying bytes into one write costs more than a write of their own. */
+/** From this size on, copying bytes into a shared buffer costs more than a separate write. */
 const LARGE_BYTES = 32 * 1024
 /**
- * File content that may be under way beyond what the line itself holds: two of the largest requests. More only waits,
- * and keys with it. OpenSSH copies its whole backlog at every 32 KB that it grows, and echoes nothing meanwhile.
+ * File content that may be in flight beyond what the connection itself holds: two of the largest requests. More would
+ * only queue up, and key presses behind it. OpenSSH copies its whole backlog each time that grows by 32 KB, and echoes
+ * nothing meanwhile.
  */
 const BACKLOG_BYTES = 512 * 1024
-/** What a line of two gigabits holds for each millisecond there and back. */
+/** What a connection of two gigabits holds per millisecond of round-trip time. */
 const LINE_BYTES_PER_MS = 256 * 1024
 
 export interface Reply {
   type: number
-  /** Stands at what follows the id. */
+  /** Positioned after the request id. */
   reader: SshReader
-  /** Of a reply that says no more than how it went. */
+  /** Set if the reply is only a status. */
   status?: { code: number; message: string }
 }
 
-/** What carries the packets. */
+/** The channel that carries the packets. */
 export interface Line {
   write(bytes: Buffer): void
   close(): void
@@ -32,14 +33,17 @@ interface Asking extends PromiseWithResolvers<Reply> {
   sentAt: number
 }
 
-/** Numbers the requests to one SFTP server, sends them in their order and hands each its reply. */
+/** Numbers the requests to one SFTP server, sends them in order and matches the replies to them. */
 export class SftpClient {
-  /** The names of the server's extensions, once it has greeted. */
+  /** Resolves with the names of the server's extensions once it has sent its version. */
   readonly greeted: Promise<ReadonlySet<string>>
   readonly #greeting = Promise.withResolvers<ReadonlySet<string>>()
   readonly #line: Line
   readonly #waiting = new Map<number, Asking>()
-  /** Small ones wait here too: a handle that is closed ahead of a write may be another file's by then. */
+  /**
+   * Small requests wait here too: if a close overtook a write, the server could have reused the handle for another
+   * file.
+   */
   readonly #unsent: Asking[] = []
   readonly #split = packetSplitter((bytes) => this.#take(new SshReader(bytes)))
   #gathered: Buffer[] = []
@@ -54,7 +58,7 @@ export class SftpClient {
     line.write(packet(Request.INIT, [VERSION]))
   }
 
-  /** `content` is the last field: the bytes to write, which are not copied, or how many to read. */
+  /** `content` is the last field: the bytes to write, which are not copied, or the number of bytes to read. */
   ask(type: number, fields: readonly Field[], content?: Buffer | number): Promise<Reply> {
     if (this.#endedBy) return Promise.reject(this.#endedBy)
     const id = this.#nextId++ >>> 0
@@ -76,7 +80,7 @@ export class SftpClient {
     }
   }
 
-  /** Fails all that waits and all that is asked from now on. */
+  /** Rejects all pending and all later requests. */
   end(reason: RpcError): void {
     if (this.#endedBy) return
     this.#endedBy = reason
@@ -112,7 +116,7 @@ export class SftpClient {
     }
   }
 
-  /** The small requests of one turn of the event loop leave together: each write is a packet to encrypt and send. */
+  /** Small requests of one turn of the event loop are sent together: each write is a packet to encrypt and send. */
   #send(bytes: Buffer): void {
     if (bytes.length >= LARGE_BYTES) {
       this.#flush()

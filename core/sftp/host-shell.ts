@@ -6,11 +6,11 @@ import { pathBytes } from '../files/names.ts'
 import { type Command, runCommand } from '../ssh/exec.ts'
 import type { Client } from '../ssh/ssh2.ts'
 
-/** OpenSSH allows ten channels on a connection, and the terminals need some. */
+/** OpenSSH allows ten channels per connection, and the terminals need some. */
 const COMMANDS_AT_ONCE = 3
-/** A step moves a few megabytes at most, but the line may be slow. */
+/** Each script moves a few megabytes at most, but the connection may be slow. */
 const STEP_MS = 30_000
-/** What a login script prints comes before it. */
+/** Separates the output from whatever a login script prints before it. */
 const MARK = '@OUTPUT@'
 
 /** Runs scripts in the host's sh, whatever the login shell is. */
@@ -24,7 +24,7 @@ export class HostShell {
     this.#closed = closed
   }
 
-  /** Gives the output, or fails as "SFTP_FAILURE" with the script's last complaint. */
+  /** Returns the output, or rejects as "SFTP_FAILURE" with the script's last error message. */
   run(script: string, stdin?: Buffer): Promise<Buffer> {
     return this.#inTurn(() => this.#run(script, { stdin, expectedMs: STEP_MS }, this.#closed))
   }
@@ -32,7 +32,7 @@ export class HostShell {
   async sha256(path: string, signal: AbortSignal): Promise<string | undefined> {
     const script = `{ sha256sum || shasum -a 256 || sha256; } < ${word(path)}`
     const stop = AbortSignal.any([this.#closed, signal])
-    // An account that may run no commands has no hash to give.
+    // If the account may not run commands, there is no hash.
     const output = await this.#inTurn(() => this.#run(script, {}, stop)).catch(() => undefined)
     signal.throwIfAborted()
     return /^[0-9a-f]{64}\b/.exec(String(output))?.[0]
@@ -50,7 +50,7 @@ export class HostShell {
   }
 }
 
-/** A path as one word of a script. A command is text, so the bytes that are none are spelt out. */
+/** Quotes a path for a script. A command is text, so bytes that are not valid UTF-8 are escaped. */
 export function word(path: string): string {
   if (path.includes('\0')) throw fileError('SFTP_FAILURE', path, 'Not a path')
   const pieces = path.split(/([\udc80-\udcff])/u)

@@ -15,7 +15,7 @@ import { ShellFiles } from './shell-files.ts'
 
 /** A login script may be slow, and sudo pauses after a wrong password. */
 const START_MS = 20_000
-/** Half as much again as the library's, which bounds a download on a far line. A transfer's pace keeps queues short. */
+/** Adds half to the library's window, which limits downloads from distant hosts. `Pace` keeps the queue short. */
 const EXTRA_WINDOW_BYTES = 1024 * 1024
 
 export interface SftpChannel {
@@ -26,7 +26,7 @@ export interface SftpChannel {
   close: () => void
 }
 
-/** One way to the files. */
+/** One way to access the files: an SFTP server or shell commands. */
 interface Way {
   program: Program
   expectedMs?: number
@@ -48,7 +48,7 @@ export async function openSftp(
       signal.throwIfAborted()
       if (connection.lost) throw RpcError.fromData(connection.lost)
       const isRefused = error instanceof RefusedRequest
-      // No other way gets a channel either.
+      // If the host refuses a channel, the other ways would fail too.
       if (!isRefused && error instanceof RpcError && error.kind === 'CHANNEL_OPEN_FAILED') throw error
       if (sudo) throw limit.signal.aborted ? sudoError('no-answer') : isRefused ? sudoError('failed') : error
     } finally {
@@ -66,7 +66,7 @@ async function openBy(way: Way, connection: Connection, signal: AbortSignal): Pr
     end.abort(new RpcError('CONNECTION_LOST', connection.lost?.message ?? 'The SFTP channel is closed'))
     abandon(channel)
   }
-  // What nobody reads would use up the channel's window.
+  // Unread output would fill the channel's window.
   channel.once('close', close).stderr.resume()
   try {
     return { ...(await orAbort(way.open(connection, channel, end.signal), signal)), ended, close }
@@ -92,7 +92,7 @@ function bySftp({ program, untilReady }: ServerProgram): Way {
   }
 }
 
-/** Its channel carries nothing. It keeps the connection in use, and shows its end. */
+/** This channel carries no data. It keeps the connection in use, and ends with it. */
 const byShell: Way = {
   program: { kind: 'command', command: 'cat' },
   expectedMs: 0,

@@ -2,7 +2,7 @@ import type { Child, Facts } from '../files/file-system.ts'
 import { pathText } from '../files/names.ts'
 import type { SshReader } from '../ssh/wire.ts'
 
-// Version 3 of SFTP, the one that all servers speak.
+// Version 3 of SFTP, which all servers support.
 
 export const VERSION = 3
 
@@ -29,16 +29,16 @@ export const Request = {
 
 export const Answer = { VERSION: 2, STATUS: 101, HANDLE: 102, DATA: 103, NAME: 104, ATTRS: 105, EXTENDED: 201 } as const
 export const Status = { OK: 0, END: 1, NO_SUCH_FILE: 2, PERMISSION_DENIED: 3 } as const
-/** Which facts follow. */
+/** The flags that say which attributes follow. */
 export const Has = { SIZE: 1, OWNER: 2, MODE: 4, TIMES: 8, MORE: 0x80000000 } as const
 
-/** Four times what OpenSSH sends at most. Text that a login script prints reads as a far larger length. */
+/** Four times the largest packet of OpenSSH. Text printed by a login script would read as a far larger length. */
 const LARGEST_PACKET = 1024 * 1024
 
-/** A number takes four bytes, a bigint eight; bytes go as a string, after their length. */
+/** A number takes four bytes, a bigint eight; bytes are sent as a string with its length. */
 export type Field = number | bigint | Buffer
 
-/** `following` counts bytes that belong to the packet but are sent after it, so as not to be copied. */
+/** `following` is the number of bytes that belong to the packet but are written separately, to avoid a copy. */
 export function packet(type: number, fields: readonly Field[], following = 0): Buffer {
   const sizeOf = (field: Field): number =>
     typeof field === 'number' ? 4 : typeof field === 'bigint' ? 8 : 4 + field.length
@@ -52,7 +52,7 @@ export function packet(type: number, fields: readonly Field[], following = 0): B
   return bytes
 }
 
-/** Gives a function that takes the chunks of a channel. It throws when they cannot be packets. */
+/** Returns a function that takes the chunks of a channel. It throws if they cannot be SFTP packets. */
 export function packetSplitter(onPacket: (packet: Buffer) => void): (chunk: Buffer) => void {
   let pieces: Buffer[] = []
   let gathered = 0
@@ -79,13 +79,13 @@ export function readFacts(reader: SshReader): Facts {
   const size = has & Has.SIZE ? Math.min(Number(reader.uint64()), Number.MAX_SAFE_INTEGER) : 0
   const owner = has & Has.OWNER ? { uid: reader.uint32(), gid: reader.uint32() } : {}
   const mode = has & Has.MODE ? reader.uint32() : 0
-  // The time of the last access comes first.
+  // The access time comes first.
   const mtime = has & Has.TIMES ? reader.bytes(8).readUInt32BE(4) * 1000 : 0
   for (let strings = has & Has.MORE ? 2 * reader.uint32() : 0; strings > 0; strings--) reader.string()
   return { size, mode, mtime, ...owner }
 }
 
-/** The entries of a folder. A name that is no name would lead a copy out of its destination, and is left out. */
+/** Parses the entries of a folder. Invalid names, which could lead a copy out of its destination, are left out. */
 export function readChildren(reader: SshReader): Child[] {
   const children: Child[] = []
   for (let count = reader.uint32(); count > 0; count--) {

@@ -23,7 +23,7 @@ const names = (list: string[], mode: number): Reply => [
 ]
 const numbered = (count: number, stem: string): string[] => Array.from({ length: count }, (_, index) => stem + index)
 
-/** The files of a server on which every path is a folder, unless the script says otherwise. */
+/** The files of a scripted server, on which every path is a folder unless the script says otherwise. */
 function filesBy(script: Script): Promise<RemoteFiles> {
   const answers: Script = {
     [Request.REALPATH]: () => names(['/'], FOLDER),
@@ -44,7 +44,7 @@ function filesBy(script: Script): Promise<RemoteFiles> {
   return RemoteFiles.open(client, async () => undefined)
 }
 
-/** Each folder answers so many times, and then ends. */
+/** Each folder returns this many batches, and then ends. */
 function inBatches(count: number, batch: (index: number) => Reply): Script {
   const sent = new Map<string, number>()
   return {
@@ -57,7 +57,7 @@ function inBatches(count: number, batch: (index: number) => Reply): Script {
   }
 }
 
-test('40,000 entries are listed, also when they come one by one', async () => {
+test('40,000 entries are listed, even if they arrive one by one', async () => {
   const files = await filesBy(inBatches(40_000, (index) => names([`report-${index}.txt`], FILE)))
   const { entries } = await listFolder(files, '/srv/reports', false, signal)
   expect([entries.length, entries.at(-1)?.name]).toEqual([40_000, 'report-39999.txt'])
@@ -75,7 +75,7 @@ test.each<[string, Script, string]>([
     },
     'too many to be shown',
   ],
-])('a list of %s fails, and the channel goes on', async (_, script, message) => {
+])('a listing of %s fails, and the channel stays usable', async (_, script, message) => {
   const files = await filesBy(script)
   await expect(listFolder(files, '/a', true, signal)).rejects.toThrow(message)
   expect(await files.realpath('.')).toBe('/')
@@ -84,7 +84,7 @@ test.each<[string, Script, string]>([
 test.each([
   ['wide', numbered(10, ''), 'more than 500 entries: /a'],
   ['deep', ['x'.repeat(100)], 'paths are too long: /a'],
-])('the walk of a %s tree without end fails before anything is removed', async (_, children, message) => {
+])('removing an endless %s tree fails before anything is deleted', async (_, children, message) => {
   const files = await filesBy(inBatches(1, () => names(children, FOLDER)))
   const leave = vi.fn()
   await expect(walker(files, signal, 500)('/a', await files.stat('/a'), { leave })).rejects.toThrow(message)
@@ -94,7 +94,7 @@ test.each([
 test.each([
   ["OpenSSH's", false],
   ["the standard's", true],
-])('a link is made where it belongs by a server that takes its arguments in %s order', async (_, isLinkFirst) => {
+])('a link is created correctly on a server that takes the arguments in %s order', async (_, isLinkFirst) => {
   const links = new Map<string, string>()
   const files = await filesBy({
     [Request.SYMLINK](request) {

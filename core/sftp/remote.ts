@@ -19,9 +19,9 @@ import { Answer, type Field, Has, readChildren, readFacts, Request, Status } fro
 
 const LIMITS = 'limits@openssh.com'
 const POSIX_RENAME = 'posix-rename@openssh.com'
-/** What every server takes, and what OpenSSH takes at most. */
+/** The size that every server accepts, and the largest that OpenSSH accepts. */
 const CHUNK_BYTES = { safe: 32 * 1024, largest: 255 * 1024 }
-/** A batch is empty when it holds only "." or names that are none. More of them is a list without an end. */
+/** A batch is empty if it holds only "." or invalid names. After this many, the listing counts as endless. */
 const MOST_EMPTY_BATCHES = 1000
 
 const [READ, WRITE, APPEND, CREATE, TRUNCATE, EXCLUSIVE] = [1, 2, 4, 8, 16, 32]
@@ -66,7 +66,7 @@ export class RemoteFiles implements FileSystem {
   async list(path: string, takeBatch: (batch: Child[]) => void): Promise<void> {
     const handle = await this.#get(path, Request.OPENDIR, [wirePath(path)], Answer.HANDLE, readString)
     let emptyBatches = 0
-    /** Gives whether the list goes on. */
+    /** Resolves to false at the end of the listing. */
     const next = async (): Promise<boolean> => {
       const reply = await this.#client.ask(Request.READDIR, [handle])
       if (isEnd(reply)) return false
@@ -76,12 +76,12 @@ export class RemoteFiles implements FileSystem {
       return true
     }
     try {
-      // An answer holds about a hundred names, so long lists are asked for ever further ahead.
+      // A reply holds about a hundred names, so for long listings more and more requests are sent ahead.
       for (let ahead = 2; ; ahead = Math.min(2 * ahead, 32)) {
         if ((await Promise.all(Array.from({ length: ahead }, next))).includes(false)) return
       }
     } finally {
-      // Nothing can be lost by a folder that does not close.
+      // Nothing was written, so a failed close loses nothing.
       this.#do(path, Request.CLOSE, [handle]).catch(() => {})
     }
   }
@@ -97,7 +97,7 @@ export class RemoteFiles implements FileSystem {
   async symlink(targetPath: string, linkPath: string): Promise<void> {
     const [target, link] = [wirePath(targetPath), wirePath(linkPath)]
     const learn = (): Promise<boolean> => this.#learnLinkOrder(linkPath)
-    // A try that failed in another folder says nothing of this one.
+    // A detection that failed in another folder says nothing about this one.
     const isLinkFirst = await (this.#isLinkFirst = this.#isLinkFirst?.catch(learn) ?? learn())
     return this.#making(linkPath, this.#do(linkPath, Request.SYMLINK, isLinkFirst ? [link, target] : [target, link]))
   }
@@ -147,7 +147,7 @@ export class RemoteFiles implements FileSystem {
       await this.rename(from, to)
     } catch (error) {
       if (!hasKind(error, 'SFTP_EXISTS') || typeOf(await this.lstat(to)) === 'dir') throw error
-      // The old file steps aside, and goes only when the new one stands in its place.
+      // The old file is renamed first, and deleted only once the new one is in its place.
       const aside = `${to}.${Date.now()}.old`
       await this.rename(to, aside)
       await this.rename(from, to).catch(async (failure: unknown) => {
@@ -184,15 +184,15 @@ export class RemoteFiles implements FileSystem {
   }
 
   /**
-   * The standard names the link first, OpenSSH and its followers the target, and no server says which it is. So a link
-   * is tried between two unused names beside the wanted one, which is harmless either way round.
+   * The standard puts the link path first, OpenSSH and compatible servers the target, and no server says which it uses.
+   * So a test link is created between two unused names in the same folder, which is harmless in either order.
    */
   async #learnLinkOrder(linkPath: string): Promise<boolean> {
     const unused = (): string => posix.join(posix.dirname(linkPath), `.velmarch-${newId()}`)
     const [first, second] = [unused(), unused()]
     await this.#do(linkPath, Request.SYMLINK, [wirePath(first), wirePath(second)])
     const isLinkFirst = (await unlessMissing(this.lstat(first))) !== undefined
-    // An account that may remove nothing can still make links.
+    // An account that may not delete files can still create links.
     await this.unlink(isLinkFirst ? first : second).catch(() => {})
     return isLinkFirst
   }
@@ -212,7 +212,7 @@ export class RemoteFiles implements FileSystem {
     if (reply.status?.code !== Status.OK) throw failureOf(path, reply)
   }
 
-  /** The protocol has no code for a name that exists, so a look at it must tell. */
+  /** The protocol has no error code for "already exists", so this checks for the path after a failure. */
   #making<Value>(path: string, making: Promise<Value>): Promise<Value> {
     return making.catch(async (error: unknown) => {
       const exists = hasKind(error, 'SFTP_FAILURE') && (await this.lstat(path).catch(() => undefined))
@@ -222,7 +222,7 @@ export class RemoteFiles implements FileSystem {
 }
 
 function wirePath(path: string): Buffer {
-  // OpenSSH's server would end at it.
+  // OpenSSH's server would exit.
   if (path.includes('\0')) throw fileError('SFTP_FAILURE', path, 'Not a path')
   return pathBytes(path)
 }

@@ -2,7 +2,7 @@ import { shellWord } from '#core-model/text/shell-quoting'
 import { RpcError } from '#rpc/errors'
 import type { Channel, Program } from '../ssh/ssh2.ts'
 
-/** One way to run an SFTP server. Once it is ready, the channel carries the server's packets alone. */
+/** One way to start an SFTP server. Once it is ready, the channel carries nothing but SFTP packets. */
 export interface ServerProgram {
   program: Program
   untilReady?: (channel: Channel) => Promise<void>
@@ -21,7 +21,7 @@ const PLACES = [
   'local/libexec',
 ]
 const [READY, ASKED, NO_SERVER, NO_SUDO] = ['@READY@', '@PASSWORD@', '@NO-SERVER@', '@NO-SUDO@']
-/** Of what is said before the server starts, only the end matters. */
+/** Output before the server starts is kept only for its last error message. */
 const KEPT_CHARACTERS = 4096
 
 const FIND_SERVER =
@@ -32,9 +32,9 @@ const THROUGH_SUDO = [
   `command -v sudo >/dev/null || { echo ${NO_SUDO} >&2; exit 1; }`,
   FIND_SERVER,
   'export LC_ALL=C',
-  // A rule that needs no password may allow this one program and no shell.
+  // A sudoers rule without password may allow only this program, and no shell.
   `sudo -n -- "$p" </dev/null >/dev/null 2>&1 && echo ${READY} && exec sudo -n -- "$p"`,
-  // Only root can say that it is ready: before that, sudo would take our greeting for a password.
+  // The ready mark is printed as root: before that, sudo would read the SFTP greeting as a password.
   `exec sudo -S -p ${ASKED} -- sh -c 'echo ${READY}; exec "$0"' "$p"`,
 ].join('; ')
 
@@ -59,7 +59,7 @@ const SUDO_COMPLAINTS: [RegExp, SudoFailure][] = [
 
 export const asSubsystem: ServerProgram = { program: { kind: 'subsystem', name: 'sftp' } }
 
-/** For a host that has the program but does not offer it, or whose login scripts print into its packets. */
+/** For a host that has the program but not the subsystem, or whose login scripts print into the SFTP stream. */
 export const asCommand: ServerProgram = {
   program: inShell(`${FIND_SERVER}; echo ${READY}; exec "$p"`),
   untilReady: (channel) => untilMark(channel, () => {}),
@@ -74,7 +74,7 @@ export function throughSudo(password: string | undefined): ServerProgram {
         complaint = (complaint + text).slice(-KEPT_CHARACTERS)
         if (!complaint.includes(ASKED)) return
         if (password === undefined) throw sudoError('password-required')
-        // What follows a line end would reach root's server, or count as another try.
+        // Anything after a line break would be a second password, or reach the server that runs as root.
         if (hasAnswered || /[\r\n]/.test(password)) throw sudoError('wrong-password')
         channel.write(`${password}\n`)
         hasAnswered = true
@@ -97,7 +97,7 @@ function inShell(script: string): Program {
   return { kind: 'command', command: `sh -c ${shellWord(script)}` }
 }
 
-/** Drops all output up to the mark. What `onComplaint` throws ends the wait. */
+/** Drops all output up to the ready mark. If `onComplaint` throws, waiting ends with that error. */
 function untilMark(channel: Channel, onComplaint: (text: string) => void): Promise<void> {
   return new Promise((resolve, reject) => {
     let output = ''
@@ -115,7 +115,7 @@ function untilMark(channel: Channel, onComplaint: (text: string) => void): Promi
       }
     }
     channel.on('data', onOutput).stderr.on('data', onError)
-    // The last complaint may be read after the end.
+    // The last error message may arrive after "close".
     channel.once('close', () => setImmediate(reject, new RpcError('SFTP_UNAVAILABLE', 'The program ended')))
   })
 }

@@ -20,13 +20,13 @@ const KINDS: [RegExp, FileErrorKind][] = [
   [/exists|overwrite existing/i, 'SFTP_EXISTS'],
 ]
 
-/** Small systems have no `stat`. What `ls` prints behind the size is not read: names cannot be told from it. */
+/** Minimal systems have no `stat`. The output of `ls` is read only up to the size: names cannot be parsed from it. */
 const FACTS = `facts() { ls -ldn $2 "$1" || return; printf '\\0'; date -r "$1" +%s 2>/dev/null; printf '\\0'; }`
 const LS_LINE = /^(.)(.{9})\S*\s+\d+\s+(\d+)\s+(\d+)\s+(\d+)/
 const TYPE_BITS: Record<string, number> = { '-': 0o100000, d: 0o040000, l: 0o120000 }
 
 const EVERY_NAME = './* ./.[!.]* ./..?*'
-/** The slash ends a name: it is the one character that none can hold. */
+/** The slash marks the end of a name: no name can contain it. */
 const STAT = `xargs -0 stat -c '%f %s %Y %u %g %n/'`
 const STAT_LINE = /([0-9a-f]{1,8}) (\d{1,15}) (-?\d{1,12}) (\d{1,10}) (\d{1,10}) \.\/([^/]+)\/\n/g
 
@@ -36,7 +36,7 @@ interface Listing {
   parse: (output: Buffer) => Child[]
 }
 
-/** With GNU's or BusyBox's tools: one program for thousands of entries. */
+/** With GNU or BusyBox tools: one program for thousands of entries. */
 const BY_STAT: Listing = {
   script: `printf '%s\\0' ${EVERY_NAME} | ${STAT}`,
   parse: (output) =>
@@ -49,7 +49,7 @@ const BY_STAT: Listing = {
     }),
 }
 
-/** Anywhere, with two programs for each entry. */
+/** Works everywhere, but starts two programs for each entry. */
 const BY_LS: Listing = {
   script: `${FACTS}; for f in ${EVERY_NAME}; do facts "$f" && printf '%s\\0' "$f"; done`,
   parse(output) {
@@ -61,7 +61,9 @@ const BY_LS: Listing = {
   },
 }
 
-/** The files of a host that has no SFTP server, through the commands that every Unix has. Slow: each step is one. */
+/**
+ * The files of a host without an SFTP server, through standard Unix commands. Slow: each operation starts a program.
+ */
 export class ShellFiles implements FileSystem {
   readonly paths = posix
   readonly chunkBytes = 1024 * 1024
@@ -83,7 +85,7 @@ export class ShellFiles implements FileSystem {
   }
 
   async stat(path: string): Promise<Facts> {
-    // Some `ls` show a link that leads nowhere as itself.
+    // Some versions of `ls` show a broken link as the link itself.
     const script = `${FACTS}; [ -L ${arg(path)} ] && [ ! -e ${arg(path)} ] && echo No such file >&2 && exit 1; facts ${arg(path)} -L`
     return factsOf(fieldsOf(await this.#run(path, script)))
   }
@@ -95,7 +97,7 @@ export class ShellFiles implements FileSystem {
   async list(path: string, take: (batch: Child[]) => void): Promise<void> {
     const enter = `ls ${arg(path)}/ >/dev/null && cd -P ${arg(path)} || exit`
     const { script, parse } = this.#listing
-    // A pattern that matches nothing fails as a name, and so does a file that has just gone.
+    // A pattern without matches fails as if it were a file name, and so does a file that has just been deleted.
     const children = parse(await this.#run(path, `${enter}; { ${script}; } 2>/dev/null; true`))
     take(children.filter(({ name }) => !/^\.{0,2}$/.test(name)))
   }
@@ -116,7 +118,7 @@ export class ShellFiles implements FileSystem {
     await this.#run(path, `${maskFor(mode)}; mkdir ${arg(path)}`)
   }
 
-  /** Writing only ever adds to the end, which is all that is asked of it. */
+  /** Writes always append, which is enough for uploads. */
   async open(path: string, opening: Opening, mode = 0o666): Promise<OpenFile> {
     const file = arg(path)
     const start = { read: '<', create: '>', replace: '>', append: '>>', continue: '>>' }[opening]
@@ -126,7 +128,7 @@ export class ShellFiles implements FileSystem {
     )
     return {
       read: (position, length) => {
-        // A pipe hides the failure of its first command, which would then read as the end of the file.
+        // A pipe hides the failure of its first command, which would then look like the end of the file.
         const piece = `{ tail -c +${position + 1} 2>&4 | head -c ${length} >&3; } 4>&1`
         return this.#run(path, `exec 3>&1 < ${file}; e=$(${piece}) && [ -z "$e" ] || { echo "$e" >&2; exit 1; }`)
       },
@@ -148,7 +150,7 @@ export class ShellFiles implements FileSystem {
   }
 
   async replace(from: string, to: string): Promise<void> {
-    // It would be moved into the folder.
+    // `mv` would move the file into an existing folder.
     await this.#run(from, `[ -d ${arg(to)} ] && echo File exists >&2 && exit 1; mv -f ${arg(from)} ${arg(to)}`)
   }
 
@@ -157,7 +159,7 @@ export class ShellFiles implements FileSystem {
   }
 
   async chmod(path: string, mode: number): Promise<void> {
-    // With fewer digits a folder would keep its special bits.
+    // With fewer digits, chmod would keep a folder's special bits.
     await this.#run(path, `chmod ${mode.toString(8).padStart(5, '0')} ${arg(path)}`)
   }
 
@@ -174,7 +176,7 @@ export class ShellFiles implements FileSystem {
       return await this.#shell.run(script, stdin)
     } catch (error) {
       if (!hasKind(error, 'SFTP_FAILURE')) throw error
-      // The reason stands last, behind the name.
+      // The reason comes last, after the file name.
       const reason = (error as Error).message.split(': ').at(-1)!
       const [, kind] = KINDS.find(([pattern]) => pattern.test(reason)) ?? []
       throw kind ? fileError(kind, path) : fileError('SFTP_FAILURE', path, reason || undefined)
@@ -182,7 +184,7 @@ export class ShellFiles implements FileSystem {
   }
 }
 
-/** Never read as an option. */
+/** Quotes a path so that it is never read as an option. */
 function arg(path: string): string {
   return word(path === '' || path.startsWith('/') ? path : `./${path}`)
 }

@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import type { Endpoint } from '#rpc/types'
 import { networkError } from './dial.ts'
 
-/** Sends one UDP packet, also to a broadcast address. */
+/** Sends one UDP packet. The address may be a broadcast address. */
 export async function sendDatagram({ host, port }: Endpoint, bytes: Uint8Array): Promise<void> {
   try {
     const { address, family } = await lookup(host)

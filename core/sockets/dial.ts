@@ -5,8 +5,8 @@ import type { Endpoint } from '#rpc/types'
 import { orAbort } from '../abort.ts'
 
 /**
- * How long one of several addresses may take before the next is tried. Node.js gives the attempt up then, so its own
- * quarter of a second would cut off hosts that are merely far away.
+ * How long to wait for one of several addresses before the next is tried. Node.js then cancels the attempt, so its
+ * default of 250 ms would cut off distant hosts.
  */
 const ADDRESS_MS = 2500
 
@@ -24,7 +24,7 @@ const KINDS: Record<string, RpcErrorKind> = {
   ETIMEDOUT: 'CONNECT_TIMEOUT',
 }
 
-/** Opens a TCP connection. `onDial` is called between the look-up of the name and the connection. */
+/** Opens a TCP connection. `onDial` is called once the name is resolved. */
 export async function dial({ host, port }: Endpoint, signal: AbortSignal, onDial?: () => void): Promise<Socket> {
   try {
     const addresses = isIP(host)
@@ -53,7 +53,7 @@ function open(addresses: { address: string; family: number }[], port: number, si
     socket.once('error', reject)
     socket.once('connect', () => {
       signal.removeEventListener('abort', abort)
-      // Without it a key press waits 40 ms while much else is sent.
+      // With Nagle's algorithm a key press waits 40 ms during a transfer.
       socket.setNoDelay(true)
       resolve(socket)
     })

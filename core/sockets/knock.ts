@@ -6,7 +6,10 @@ import type { Endpoint, Knock } from '#rpc/types'
 import { orAbort } from '../abort.ts'
 import { sendDatagram } from './datagram.ts'
 
-/** Opens a connection the way the host itself is reached. `onDial` is called once its name is resolved here. */
+/**
+ * Opens a connection by the same route as to the host itself. `onDial` is called once the name is resolved on this
+ * computer.
+ */
 export type Reach = (endpoint: Endpoint, signal: AbortSignal, onDial?: () => void) => Promise<Duplex>
 
 interface Way {
@@ -14,7 +17,7 @@ interface Way {
   isDirect: boolean
 }
 
-/** Knocks at each port in turn. Nobody answers: that is the point. */
+/** Port knocking: tries each port in turn. No port is expected to answer. */
 export async function knockAt(
   host: string,
   { ports, delayMs = KNOCK_DELAY_DEFAULT_MS }: Knock,
@@ -29,7 +32,7 @@ export async function knockAt(
     try {
       if (proto === 'udp') await sendDatagram({ host, port }, Buffer.of())
       else await knockByTcp(way, { host, port }, AbortSignal.any([signal, knocked.signal]))
-      // The pause after the last knock lets the host open its port.
+      // The pause after the last knock gives the host time to open its port.
       await orAbort(delay(delayMs), signal)
     } finally {
       knocked.abort()
@@ -37,10 +40,10 @@ export async function knockAt(
   }
 }
 
-/** Ends when the knock is on its way: a look-up of the name may take longer than the pause between two knocks. */
+/** Resolves once the packet is sent: resolving the name may take longer than the pause between two knocks. */
 function knockByTcp({ reach, isDirect }: Way, endpoint: Endpoint, signal: AbortSignal): Promise<void> {
   return new Promise((sent) => {
-    // What is wrong with the way shows at the connection itself.
+    // An error on the route shows when the real connection is opened.
     void reach(endpoint, signal, sent)
       .then(
         (socket) => socket.destroy(),

@@ -3,10 +3,10 @@ import { RpcError } from '#rpc/errors'
 import type { Endpoint } from '#rpc/types'
 import { spawnProgram } from '../programs.ts'
 
-/** What a shell reads as more than a letter, and a dash that a program would read as an option. */
+/** Characters that a shell interprets, and a leading dash, which a program would read as an option. */
 const SHELL_CHARACTERS = /^-|[\s\u0000-\u001f\u007f'"`$\\;&<>|(){}[\]*?#!~]/
 
-/** Puts host, port and user name into a command line in OpenSSH's form. */
+/** Replaces the placeholders that OpenSSH supports in a ProxyCommand. */
 export function expandProxyCommand(command: string, { host, port }: Endpoint, username: string): string {
   const values: Record<string, string> = { h: host, n: host, p: String(port), r: username, '%': '%' }
   return command.replace(/%(.?)/gs, (token, name: string) => {
@@ -19,11 +19,11 @@ export function expandProxyCommand(command: string, { host, port }: Endpoint, us
   })
 }
 
-/** Runs the command and gives its standard streams as the connection. It ends with it. */
+/** Runs the command and returns its standard streams as the connection. Closing that ends the command. */
 export function runProxyCommand(command: string, signal: AbortSignal): Duplex {
   signal.throwIfAborted()
   const shell = process.env['SHELL'] || '/bin/sh'
-  // A group of its own, so that whatever the command starts ends too.
+  // A process group of its own, so that everything the command starts ends too.
   const child = spawnProgram(shell, ['-c', `exec ${command}`], { detached: true })
   let complaint = ''
   const stream = new Duplex({
@@ -41,7 +41,7 @@ export function runProxyCommand(command: string, signal: AbortSignal): Duplex {
     if (!stream.push(chunk)) child.stdout.pause()
   })
   child.stderr.on('data', (chunk: Buffer) => (complaint = chunk.toString().trim()))
-  // Its end says more than a broken pipe.
+  // The exit of the process says more than a broken pipe.
   child.stdin.on('error', () => {})
   child.on('error', (error) => stream.destroy(new RpcError('PROXY_FAILED', error.message)))
   child.on('close', (code) => {
@@ -55,6 +55,6 @@ function end(group: number | undefined): void {
   try {
     if (group) process.kill(-group, 'SIGHUP')
   } catch {
-    // It has ended already.
+    // The process has already ended.
   }
 }

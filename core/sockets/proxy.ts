@@ -9,9 +9,9 @@ import { take } from './take.ts'
 
 const LONGEST_HEADER = 64 * 1024
 
-/** Opens a connection through the proxy, which resolves the name itself. */
+/** Opens a connection through the proxy, which resolves the host name. */
 export async function dialThrough(proxy: ProxySpec, endpoint: Endpoint, signal: AbortSignal): Promise<Socket> {
-  // A line end or a zero would end the name in what the proxy reads.
+  // A line break or a zero byte would end the name early in the proxy's protocol.
   if (hasUnsafeChars(endpoint.host) || Buffer.byteLength(endpoint.host) > 255) {
     throw new RpcError('INVALID_PARAMS', 'This host name cannot be given to a proxy', { field: 'host' })
   }
@@ -34,7 +34,7 @@ export async function dialThrough(proxy: ProxySpec, endpoint: Endpoint, signal: 
   }
 }
 
-/** Takes no byte too many: what follows the proxy's answer belongs to the server. */
+/** Performs a proxy's handshake. Must not read past the proxy's reply: what follows comes from the server. */
 type Greeting = (proxy: Duplex, spec: ProxySpec, endpoint: Endpoint) => Promise<void>
 
 export const GREETINGS: Record<ProxySpec['type'], Greeting> = {
@@ -75,7 +75,7 @@ async function greetSocks5(proxy: Duplex, spec: ProxySpec, { host, port }: Endpo
 }
 
 function addressOf(host: string): number[] {
-  // A zone has no place in the bytes of an address.
+  // The binary form of an address cannot hold a zone.
   if (isIP(host) === 0 || host.includes('%')) return [3, ...short(host)]
   return [isIP(host) === 4 ? 1 : 4, ...addressBytes(host)]
 }
@@ -89,7 +89,7 @@ function short(text: string): number[] {
 async function greetSocks4(proxy: Duplex, { username = '' }: ProxySpec, { host, port }: Endpoint): Promise<void> {
   if (username.includes('\0')) throw new RpcError('INVALID_PARAMS', 'The user id holds a zero', { field: 'username' })
   const isAddress = isIP(host) === 4
-  // An address that cannot be stands for a name after it.
+  // SOCKS4a: an invalid address announces a host name after the user id.
   const address = isAddress ? addressBytes(host) : [0, 0, 0, 1]
   const name = isAddress ? [] : [...Buffer.from(host), 0]
   send(proxy, [4, 1, port >> 8, port & 255, ...address, ...Buffer.from(username), 0, ...name])
@@ -106,7 +106,7 @@ async function greetHttp(proxy: Duplex, spec: ProxySpec, { host, port }: Endpoin
   proxy.write(`CONNECT ${target} HTTP/1.1\r\nHost: ${target}\r\n${login ?? ''}\r\n`)
   const [statusLine = ''] = (await takeHeader(proxy)).split('\r\n')
   const status = /^HTTP\/1\.\d (\d{3})/.exec(statusLine)?.[1]
-  // Some proxies give the code that belongs to servers.
+  // Some proxies send 401, which is meant for web servers.
   if (status === '407' || status === '401')
     throw new RpcError('PROXY_AUTH_FAILED', 'The proxy refused the user name or password')
   if (!status?.startsWith('2')) throw new RpcError('PROXY_FAILED', `The proxy answered: ${statusLine}`)

@@ -1,10 +1,10 @@
 import type { Readable } from 'node:stream'
 
-/** Waits for exactly so many bytes. What follows them stays in the stream, for whoever it belongs to. */
+/** Reads exactly `length` bytes. Whatever follows stays in the stream for the next reader. */
 export async function take(stream: Readable, length: number): Promise<Buffer> {
   const pieces: Buffer[] = []
   for (let missing = length; missing > 0;) {
-    // Asking for more than is there would announce the same bytes again and again, and hold up the event loop.
+    // Requesting more than is buffered would emit "readable" again and again, and block the event loop.
     const piece = stream.read(Math.min(missing, stream.readableLength || missing)) as Buffer | null
     if (piece) {
       pieces.push(piece)

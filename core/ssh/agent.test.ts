@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { forwardedAgent } from './agent.ts'
 import { sshString } from './wire.ts'
 
-test('a host that asks the forwarded agent and takes no answer is held back, and then gets them all', async () => {
+test('a host that does not read the answers of the forwarded agent is held back, and then gets them all', async () => {
   const key = { blob: Buffer.alloc(10_000), comment: '', keyRef: '', sign: () => Promise.reject(new Error('unused')) }
   const load = vi.fn(async () => [key])
   const agent = forwardedAgent(load)

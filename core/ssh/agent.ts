@@ -15,11 +15,11 @@ const SIGN = 13
 const SIGNATURE = 14
 const ADD_KEY = 25
 const CONSTRAINT = 255
-/** What the flags of a signature request mean for RSA keys. */
+/** The flags of a signature request that choose the hash for RSA keys. */
 const RSA_FLAGS: Record<string, number> = { 'rsa-sha2-256': 2, 'rsa-sha2-512': 4 }
 const LARGEST_MESSAGE = 256 * 1024
 
-/** Where this system's own agent answers, if it has one. */
+/** The socket or named pipe of this system's agent, if it has one. */
 export function systemAgentPath(): string | undefined {
   const { platform, env } = process
   return agentCandidates('system', { platform, home: homedir(), sshAuthSock: env['SSH_AUTH_SOCK'] })[0]
@@ -43,13 +43,13 @@ export async function agentIdentities(path: string, keyRef: string, signal?: Abo
   })
 }
 
-/** Hands over a key that is on a security key. The provider is the library that reaches the device. */
+/** Adds a key that is on a security key. `provider` is the library that accesses the device. */
 export async function addToAgent(path: string, { fields, comment }: PrivateKey, provider: string): Promise<void> {
   const constraint = [Buffer.of(CONSTRAINT), sshString('sk-provider@openssh.com'), sshString(provider)]
   await askAgent(path, Buffer.concat([Buffer.of(ADD_KEY), fields, sshString(comment), ...constraint]), SUCCESS)
 }
 
-/** Gives what follows the type of the answer. */
+/** Returns the answer without its type. */
 function askAgent(path: string, question: Buffer, answerType: number, signal?: AbortSignal): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const socket = connect({ path, signal })
@@ -69,7 +69,7 @@ function askAgent(path: string, question: Buffer, answerType: number, signal?: A
   })
 }
 
-/** An agent with exactly these keys, for a server that asks through a forwarded connection. */
+/** An agent that serves exactly these keys, to a server that asks over a forwarded connection. */
 export function forwardedAgent(load: () => Promise<readonly Identity[]>): Duplex {
   const answer = async (message: Buffer): Promise<Buffer> => {
     const identities = await load()
@@ -87,7 +87,7 @@ export function forwardedAgent(load: () => Promise<readonly Identity[]>): Duplex
   }
   const messages: Buffer[] = []
   const read = messageReader((message) => messages.push(message))
-  // A question is read only when the answers before it have been taken.
+  // A request is read only once the earlier answers have been taken.
   const stream = Duplex.from(async function* (chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
       if (!read(chunk)) return
@@ -97,7 +97,7 @@ export function forwardedAgent(load: () => Promise<readonly Identity[]>): Duplex
   return stream.on('error', () => {})
 }
 
-/** Gives a function that takes chunks and answers false when a message is longer than any should be. */
+/** Returns a function that takes chunks, and returns false if a message is longer than allowed. */
 function messageReader(onMessage: (message: Buffer) => void): (chunk: Buffer) => boolean {
   let bytes = Buffer.alloc(0)
   return (chunk) => {

@@ -4,11 +4,11 @@ import { ALGORITHMS } from './ssh2.ts'
 
 type Kind = keyof typeof ALGORITHMS
 
-/** Offered by the library as a matter of course, but no longer safe. */
+/** Offered by the library by default, but no longer safe. */
 const OUTDATED = /^(?:ssh-rsa|hmac-sha1.*)$/
 const POST_QUANTUM = /^mlkem/
 
-/** What to offer, best first. Names that this core does not know are left out of a given list. */
+/** The algorithms to offer, best first. Unknown names in the preferences are left out. */
 export function algorithmsOf(prefs: AlgorithmPrefs = {}): Record<Kind, string[]> {
   const { legacy = false, pqc = true, knownKeyTypes = [] } = prefs
   const isKnown = (algorithm: string) => Number(knownKeyTypes.includes(keyTypeOf(algorithm)))
@@ -31,12 +31,15 @@ export function algorithmsOf(prefs: AlgorithmPrefs = {}): Record<Kind, string[]>
   }
 }
 
-/** What a key or certificate logs in under. As `ssh` does, an RSA key gets one try: servers count them. */
+/**
+ * The signature algorithm for a key or certificate. As in `ssh`, an RSA key gets one attempt, because servers limit
+ * them.
+ */
 export function loginAlgorithm(keyType: string, serverNames: readonly string[], prefs: AlgorithmPrefs = {}): string {
   const named = ['rsa-sha2-512', 'rsa-sha2-256'].find((name) => serverNames.includes(name))
   return keyType.replace(/^ssh-rsa/, named ?? (prefs.legacy ? 'ssh-rsa' : 'rsa-sha2-512'))
 }
 
-/** A certificate is checked by the key in it, and an RSA key signs under several names. */
+/** A certificate is verified with the key in it, and an RSA key signs under several algorithm names. */
 const keyTypeOf = (algorithm: string): string =>
   algorithm.replace('-cert-v01@openssh.com', '').replace(/^rsa-sha2-\d+$/, 'ssh-rsa')

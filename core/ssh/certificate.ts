@@ -4,16 +4,16 @@ import { sha256Fingerprint, verifySignature } from './public-key.ts'
 import { SshReader, sshString } from './wire.ts'
 
 const SUFFIX = '-cert-v01@openssh.com'
-/** "For ever", as OpenSSH writes it. */
+/** How OpenSSH writes "forever". */
 const FOR_EVER = 2n ** 64n - 1n
 const LATEST_MS = BigInt(Number.MAX_SAFE_INTEGER)
 
 export interface Certificate {
-  /** The key that is certified, as it stands without the certificate. */
+  /** The certified key, encoded without the certificate. */
   publicKey: Buffer
   keyType: string
   info: CertInfo
-  /** Its signature is that of the authority it names. Without it the certificate says nothing. */
+  /** Whether the signature is really by the authority that the certificate names. If not, it proves nothing. */
   isSigned: boolean
 }
 
@@ -21,7 +21,7 @@ export function isCertificateType(type: string): boolean {
   return type.endsWith(SUFFIX)
 }
 
-/** Of a certificate for a key of this type. */
+/** The certificate type for a key type. */
 export function certificateType(keyType: string): string {
   return keyType.replace('@openssh.com', '') + SUFFIX
 }
@@ -29,7 +29,7 @@ export function certificateType(keyType: string): string {
 export function readCertificate(blob: Buffer, now = Date.now()): Certificate {
   const reader = new SshReader(blob)
   const certType = reader.text()
-  // Certificates of security keys carry the "@openssh.com" of their key type once, at the end.
+  // In the certificate type of a security key, "@openssh.com" stands only once, at the end.
   const plain = certType.slice(0, -SUFFIX.length)
   const keyType = plain.startsWith('sk-') ? `${plain}@openssh.com` : plain
   reader.string() // The nonce.

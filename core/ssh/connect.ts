@@ -13,7 +13,7 @@ import { type Identity, socketOf } from './ssh2.ts'
 
 const DEFAULT_TIMEOUT_MS = 30_000
 
-/** Opens every hop, each through the one before it. What it opened is closed again when one fails. */
+/** Opens the hops, each through the one before it. If one fails, all are closed again. */
 export async function connect(
   app: JsonRpcPeer,
   connId: string,
@@ -65,7 +65,7 @@ function identitySources({ auth }: HopSpec, talk: KeyTalk): (() => Promise<Ident
   return agentPath ? [...sources, () => agentIdentities(agentPath, 'system-agent', talk.signal)] : sources
 }
 
-/** The agent that the destination may ask: it knows the key of the login, and what the request adds. */
+/** The agent that the destination may use: it has the key that logged in, and those that the request adds. */
 function agentForwarding(
   { agentForward, hops }: ConnectSpec,
   talk: KeyTalk,

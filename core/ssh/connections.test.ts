@@ -18,7 +18,7 @@ afterAll(async () => {
 
 const SIZE = { cols: 80, rows: 24, termType: 'xterm' }
 
-test('a shell, and the end of its connection', async () => {
+test('a shell runs, and keeps its connection from being closed', async () => {
   const { connId, serverVersion, hops } = await core.methods['conn.open']({ hops: [hopTo(server)] })
   expect(serverVersion).toMatch(/^SSH-2.0-OpenSSH_/)
   expect(hops).toMatchObject([{ label: 'test', auth: 'publickey' }])
@@ -34,7 +34,7 @@ test('a shell, and the end of its connection', async () => {
   await expect(core.methods['conn.close']({ connId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
-asRoot('a password that is saved, and one that is asked for', async () => {
+asRoot('a login uses the saved password, or asks for one', async () => {
   const { username } = server
   const saved = { ...hopTo(server), auth: { username, password: TEST_PASSWORD, allowPrompt: false } }
   const first = await core.methods['conn.open']({ hops: [saved] })
@@ -56,7 +56,7 @@ asRoot('a password that is saved, and one that is asked for', async () => {
   for (const { connId } of [first, second]) await core.methods['conn.close']({ connId })
 })
 
-test('a command', async () => {
+test('a command returns its output and exit code, within its limits', async () => {
   const { connId } = await core.methods['conn.open']({ hops: [hopTo(server)] })
   const run = core.methods['exec.run']
   await expect(run({ connId, command: 'cat; echo oops >&2; exit 5', stdin: btoa('in') })).resolves.toEqual({
@@ -75,7 +75,7 @@ test('a command', async () => {
   await core.methods['conn.close']({ connId })
 })
 
-test('a connection that breaks ends its terminals, and says so', async () => {
+test('a connection that breaks ends its terminals, with the reason', async () => {
   const sockets: Socket[] = []
   const relay = createServer((socket) => {
     const target = connect(server.port, '127.0.0.1')
@@ -108,7 +108,7 @@ test('a connection that breaks ends its terminals, and says so', async () => {
   relay.close()
 })
 
-test('a command past its time is not waited for, whatever it leaves unread or running', async () => {
+test('a command that exceeds its timeout is abandoned, whatever it leaves unread or running', async () => {
   const connId = await connectTo(core, server)
   const stdin = Buffer.alloc(5_000_000).toString('base64')
   const command = 'setsid -w sh -c "while echo; do sleep 1; done"'
@@ -116,7 +116,7 @@ test('a command past its time is not waited for, whatever it leaves unread or ru
   await core.methods['conn.close']({ connId })
 })
 
-test('a terminal whose program ignores the hang-up ends all the same', async () => {
+test('a terminal ends even if its program ignores the hang-up', async () => {
   const connId = await connectTo(core, server)
   const { sid } = await core.methods['shell.open']({ connId, ...SIZE })
   const stream = core.stream(sid)
@@ -128,7 +128,7 @@ test('a terminal whose program ignores the hang-up ends all the same', async () 
   await core.methods['conn.close']({ connId })
 })
 
-test('a SOCKS5 proxy gets an IPv6 address as its bytes, which not every proxy reads from a name', async () => {
+test('a SOCKS5 proxy gets an IPv6 address in binary, because not every proxy parses one given as a name', async () => {
   let request = ''
   const proxy = createServer((socket) => {
     socket.once('data', () => {
@@ -151,7 +151,7 @@ test('a SOCKS5 proxy gets an IPv6 address as its bytes, which not every proxy re
 test.each([
   ['says nothing', ''],
   ['stops in mid-answer', '\x05'],
-])('a proxy that %s runs into the time limit', async (_, answer) => {
+])('a proxy that %s times out', async (_, answer) => {
   const proxy = createServer((socket) =>
     socket
       .on('error', () => {})

@@ -8,15 +8,15 @@ import { connect } from './connect.ts'
 import type { Hop } from './hop.ts'
 import { type Client, hasOpenChannels, negotiatedOf, openSession, serverVersionOf, socketOf } from './ssh2.ts'
 
-/** A server that went away does not answer the goodbye. */
+/** A server that is gone does not confirm the end of the connection. */
 const CLOSE_MS = 2000
 
 export interface Connection {
   readonly connId: string
   readonly hops: readonly Hop[]
-  /** Of the last hop, the destination. */
+  /** The client of the last hop, the destination. */
   readonly client: Client
-  /** Set when it broke, before its channels end. */
+  /** Why the connection broke. Set before its channels end. */
   lost?: RpcErrorData
 }
 
@@ -63,7 +63,7 @@ export class Connections {
         channel.close()
         return { secondChannel: true }
       } catch {
-        // The server's limit of sessions, most likely: that is the answer.
+        // Most likely the server's limit on sessions, which is what this probe is for.
         return { secondChannel: false }
       }
     },
@@ -76,7 +76,7 @@ export class Connections {
   #keep(connection: Connection): void {
     const { connId, hops, client } = connection
     this.#open.set(connId, connection)
-    // The first error is the cause: a server's goodbye is followed by a reset.
+    // The first error is the cause: after a server's disconnect message, a connection reset follows.
     let cause: string | undefined
     for (const hop of hops) hop.client.on('error', ({ message }: Error) => (cause ??= message))
     client.on('close', () => {
@@ -112,7 +112,7 @@ function describe({ connId, hops, client }: Connection): Result<'conn.open'> {
     negotiated: {
       kex: negotiated.kex,
       cipher: negotiated.cs.cipher,
-      // Some ciphers bring their own.
+      // Some ciphers include authentication, and have no separate MAC.
       mac: negotiated.cs.mac || negotiated.cs.cipher,
       hostKey: negotiated.serverHostKey,
     },

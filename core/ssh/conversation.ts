@@ -17,11 +17,11 @@ interface Subject {
   isVerbose: boolean | undefined
 }
 
-/** What is said with the application while one hop is opened. */
+/** All messages between the core and the application while one hop is opened. */
 export class Conversation {
   readonly #app: JsonRpcPeer
   readonly #subject: Subject
-  /** Stands still while a person is asked. */
+  /** Paused while a person is asked. */
   readonly #limit: TimeLimit
   readonly signal: AbortSignal
 
@@ -53,7 +53,7 @@ export class Conversation {
       hop,
       label,
       ...endpoint,
-      // As in known_hosts.
+      // The notation of known_hosts.
       alias: hostKeyAlias ?? (endpoint.port === 22 ? endpoint.host : `[${endpoint.host}]:${endpoint.port}`),
       keyType,
       publicKey: publicKey.toString('base64'),
@@ -86,7 +86,7 @@ export class Conversation {
     return pin
   }
 
-  /** Says that a security key waits for a touch, and waits too. */
+  /** Reports that a security key needs a touch, and waits for the work. */
   untilTouched<Value>(keyRef: string, work: Promise<Value>): Promise<Value> {
     const { connId, hop } = this.#subject
     this.#app.notify('auth.touch', { connId, hop, keyRef })
@@ -98,7 +98,7 @@ export class Conversation {
   }
 }
 
-/** Also when the application could not put the question: nobody will answer it. */
+/** Also used if the application could not show the question, since nobody will answer it. */
 function cancelled(failure?: unknown): never {
   throw new RpcError('AUTH_CANCELLED', failure instanceof Error ? failure.message : 'The login was cancelled')
 }

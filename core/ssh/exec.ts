@@ -6,7 +6,7 @@ import type { Connections } from './connections.ts'
 import { startSession } from './session.ts'
 import { type Channel, type Client, exitOf, kill } from './ssh2.ts'
 
-/** An answer must stay below the longest line, also after base64. */
+/** A result must fit into one message, also as base64. */
 const LARGEST_OUTPUT = 4 * 1024 * 1024
 
 export type Command = Omit<Params<'exec.run'>, 'connId' | 'stdin'> & { stdin?: Buffer; expectedMs?: number }
@@ -24,7 +24,7 @@ export function commands(connections: Connections): Area {
   }
 }
 
-/** Runs a command on a channel of its own. Past its time it is ended, and has no exit code. */
+/** Runs a command on its own channel. After its timeout it is killed and has no exit code. */
 export async function runCommand(
   client: Client,
   { command, stdin, timeoutMs, expectedMs, maxOutputBytes = LARGEST_OUTPUT }: Command,
@@ -45,7 +45,7 @@ export async function runCommand(
     const ended = new Promise((resolve) => opened.once('close', resolve))
     opened.on('data', collect(stdout)).stderr.on('data', collect(stderr))
     opened.end(stdin)
-    // Neither a host that has gone nor a program that outlives its signal is waited for.
+    // Does not wait for a host that is gone, or for a program that ignores its signal.
     await orAbort(ended, stop)
   } catch (error) {
     if (channel) kill(client, channel)

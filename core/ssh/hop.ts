@@ -11,7 +11,7 @@ import { SshReader } from './wire.ts'
 export interface HostKey {
   keyType: string
   publicKey: Buffer
-  /** Only a host certificate that its authority really signed. */
+  /** Set only for a host certificate that its authority really signed. */
   cert?: CertInfo
 }
 
@@ -26,7 +26,7 @@ export interface HopRequest {
   identities: readonly (() => Promise<Identity[]>)[]
   keepalive?: ConnectSpec['keepalive']
   clientVersion?: string
-  /** Serves the agent that the server may ask, once logged in with this key. */
+  /** Serves the agent that the server may use, once this key has logged in. */
   serveAgent?: (loginKey: Identity | undefined) => Duplex
   talk: HopTalk
   signal: AbortSignal
@@ -39,7 +39,7 @@ export interface Hop {
   hostKeyFingerprint: string
 }
 
-/** Greets the server, has its key judged and logs in. */
+/** Opens an SSH connection, has the host key checked and logs in. */
 export function openHop(request: HopRequest): Promise<Hop> {
   const { spec, sock, identities, keepalive, clientVersion = 'Velmarch_1', serveAgent, talk, signal } = request
   const { username } = spec.auth
@@ -62,13 +62,13 @@ export function openHop(request: HopRequest): Promise<Hop> {
       if (serveAgent) forwardAgent(client, () => serveAgent(login.current?.identity))
       resolve({ label: spec.label, client, login, hostKeyFingerprint: sha256Fingerprint(hostKey!.publicKey) })
     })
-    // The listener stays: after a failed greeting the library reports a second error.
+    // The listener stays: after a failed handshake the library reports a second error.
     client.on('error', (error: Error & { level?: string }) => {
-      // A key that could not sign: the next one follows.
+      // This key could not sign. The next one is tried.
       if (error.level === 'agent' && !endsLogin(error)) talk.log('warn', `A key cannot sign: ${error.message}`)
       else fail(error instanceof RpcError ? error : connectError(error, login))
     })
-    // A tunnel stays half open when the server behind it goes away: nothing would tell of the loss.
+    // A tunnel stays half open if the server behind it goes away, and the loss would go unnoticed.
     client.on('end', () => sock.destroy())
     client.on('close', () => fail(new RpcError('CONNECTION_LOST', 'The server closed the connection')))
     client.on('banner', (text) => talk.log('info', text.trimEnd()))
@@ -77,17 +77,17 @@ export function openHop(request: HopRequest): Promise<Hop> {
       sock,
       username,
       ident: clientVersion,
-      // The time limit is the caller's: it stands still while a person is asked.
+      // The caller has the time limit, which is paused while a person is asked.
       readyTimeout: 0,
       keepaliveInterval: (keepalive?.intervalSec ?? 0) * 1000,
-      // With 0 the library gives up before it has asked once.
+      // With 0 the library would give up before the first keepalive.
       keepaliveCountMax: Math.max(1, keepalive?.countMax ?? 3),
       algorithms: algorithmsOf(spec.algorithms),
       debug: (message) => talk.log('debug', message),
       authHandler: (_methods, _partial, done) => void login.next().then(done, fail),
       hostVerifier(blob: Buffer, done: (isAccepted: boolean) => void) {
         const presented = readHostKey(blob)
-        // Asked again whenever the keys are renewed.
+        // The server presents its key again at each key exchange.
         if (hostKey) return hostKey.publicKey.equals(presented.publicKey)
         hostKey = presented
         talk.verifyHostKey(presented).then((isAccepted) => {
@@ -112,7 +112,7 @@ function readHostKey(blob: Buffer): HostKey {
   const keyType = new SshReader(blob).text()
   if (!isCertificateType(keyType)) return { keyType, publicKey: blob }
   const { info, isSigned, ...key } = readCertificate(blob)
-  // No critical option is known for hosts, and whoever meets an unknown one must refuse the certificate.
+  // No critical options are defined for host certificates, and a certificate with an unknown one must be refused.
   const counts = isSigned && info.certType === 'host' && Object.keys(info.criticalOptions).length === 0
   return { ...key, ...(counts && { cert: info }) }
 }
@@ -121,7 +121,7 @@ function connectError(error: Error & { level?: string; code?: string | number },
   const { message, level, code } = error
   if (/no matching/i.test(message)) return new RpcError('ALGORITHM_NEGOTIATION_FAILED', message)
   const methodsTried = [...login.methodsTried]
-  // A server that has seen enough tries says so by a numbered goodbye.
+  // After too many attempts, servers disconnect with a numeric reason.
   if (level === 'client-authentication' || (typeof code === 'number' && methodsTried.length > 0)) {
     return new RpcError('AUTH_FAILED', message, { methodsTried, serverMethods: login.serverMethods ?? [] })
   }

@@ -7,7 +7,7 @@ import type { Identity } from './ssh2.ts'
 
 const PASSPHRASE_TRIES = 3
 
-/** What a key needs of the person. Each question fails when they cancel. */
+/** What a key needs from the person. Each question rejects if they cancel. */
 export interface KeyTalk {
   readonly signal: AbortSignal
   askPassphrase(keyRef: string, attempt: number): Promise<string>
@@ -16,8 +16,8 @@ export interface KeyTalk {
 }
 
 /**
- * What a key can log in as: its certificate, then itself. The private key is opened when the server wants a
- * signature, or before it is offered where its file does not show the public half.
+ * The identities that a key can log in with: its certificate, then the key itself. The private key is decrypted only
+ * when the server wants a signature, or earlier if its file does not reveal the public key.
  */
 export async function identitiesOf(material: KeyMaterial, talk: KeyTalk): Promise<Identity[]> {
   const { keyRef, privateKey, certificate } = material

@@ -39,7 +39,7 @@ function open(server: SshServer, auth: Partial<AuthSpec>, spec?: Partial<Connect
 
 const keygen = (...args: string[]): unknown => execFileSync('ssh-keygen', ['-q', ...args])
 
-test('certificates of a person and of a host', async () => {
+test('a user certificate logs in, and a host certificate is reported', async () => {
   const server = await start({})
   const at = (name: string): string => join(server.folder, name)
   for (const ca of ['user_ca', 'host_ca']) makeKey(at(ca))
@@ -76,7 +76,7 @@ test('certificates of a person and of a host', async () => {
       expired: false,
     },
   })
-  // Anyone can name an authority: only its signature counts.
+  // Anyone can name an authority in a certificate: only the signature proves it.
   const blob = Buffer.from(readFileSync(at('host_ed25519-cert.pub'), 'utf8').split(' ')[1]!, 'base64')
   expect(readCertificate(blob).isSigned).toBe(true)
   blob.write('HOST', blob.indexOf('host', 100))
@@ -95,7 +95,7 @@ asRoot('a key, the saved password and a code', async () => {
       'session required pam_permit.so',
     ],
   })
-  // The secret of RFC 4226, whose first code is 755224.
+  // The test secret of RFC 4226, whose first code is 755224.
   writeFileSync(codes, `HOTP ${server.username} - 3132333435363738393031323334353637383930\n`, { mode: 0o600 })
   const asked: string[] = []
   core.setReverseHandler('auth.prompt', ({ prompts }) => {
@@ -107,7 +107,7 @@ asRoot('a key, the saved password and a code', async () => {
   expect(asked).toEqual([expect.stringMatching(/^One-time password/)])
 })
 
-test('an encrypted key is opened when the server wants it, and asked for until it fits', async () => {
+test('the passphrase of an encrypted key is asked for only when the server accepts the key, until it is right', async () => {
   const server = await start({})
   const file = join(server.folder, 'login_ed25519')
   keygen('-p', '-P', '', '-N', 'sesame', '-f', file)
@@ -131,7 +131,7 @@ test.each([
   ['rsa', '-b', '3072', '-m', 'PEM'],
   ['ecdsa', '-b', '521', '-m', 'PKCS8'],
   ['ecdsa', '-b', '256'],
-])('a key of type %s made with %s %s %s %s', async (type, ...args) => {
+])('a key of type %s logs in that was created with %s %s %s %s', async (type, ...args) => {
   const server = await start({})
   const file = join(server.folder, 'another')
   keygen('-t', type, ...args, '-N', '', '-f', file)
@@ -139,7 +139,7 @@ test.each([
   await open(server, { keys: [{ keyRef: type, privateKey: readFileSync(file, 'utf8') }] })
 })
 
-test('an agent serves the login, and forwarding hands on no other key', async () => {
+test('an agent logs in, and forwarding offers no other key', async () => {
   const server = await start({})
   const agentPath = join(server.folder, 'agent')
   const agent = spawn('ssh-agent', ['-D', '-a', agentPath])
@@ -162,7 +162,7 @@ test('an agent serves the login, and forwarding hands on no other key', async ()
   expect(keys).toEqual(
     ['login_ed25519', 'extra'].map((name) => readFileSync(join(server.folder, `${name}.pub`), 'utf8').split(' ')[1]),
   )
-  // Has the agent sign with both, and checks the signatures.
+  // The agent signs with both keys, and ssh-add verifies the signatures.
   expect(await run(`ssh-add -T ${server.folder}/login_ed25519.pub ${server.folder}/extra.pub && echo fine`)).toBe(
     'fine',
   )
@@ -178,7 +178,7 @@ test('an agent serves the login, and forwarding hands on no other key', async ()
   }
 })
 
-test('a server that renews its keys again and again', async () => {
+test('the connection survives repeated key exchanges', async () => {
   const server = await start({ config: ['RekeyLimit 2M'] })
   let questions = 0
   core.setReverseHandler('hostkey.verify', () => ({ accept: ++questions === 1 }))

@@ -16,9 +16,9 @@ export interface Question {
   prompts: Prompt[]
 }
 
-/** What a login asks of the person and tells the application. */
+/** What a login asks the person and reports to the application. */
 export interface LoginTalk {
-  /** One answer a prompt; fails when the person cancels. */
+  /** Resolves with one answer for each prompt; rejects if the person cancels. */
   ask(question: Question): Promise<string[]>
   progress(step: 'auth' | 'auth-failed' | 'authenticated', details?: { method: AuthMethod; keyRef?: string }): void
   log(level: LogLevel, message: string): void
@@ -28,9 +28,9 @@ interface Try {
   method: AuthMethod
   identity?: Identity
   password?: string
-  /** It answered with the password that the request carried. */
+  /** The saved password was used as the answer. */
   usedSaved?: boolean
-  /** It put a question to the person. */
+  /** The person was asked. */
   hasAsked?: boolean
 }
 
@@ -40,14 +40,14 @@ const NEW_PASSWORD: Prompt[] = [
   { prompt: 'Retype new password:', echo: false },
 ]
 
-/** Chooses what to log in with, one step after the other, by what the server still accepts. */
+/** Chooses the authentication methods, one after the other, by what the server still accepts. */
 export class Login {
   readonly methodsTried = new Set<AuthMethod>()
   serverMethods: readonly string[] | undefined
-  /** Those that the server has named; an old one names none. */
+  /** The algorithms that the server has named. Old servers name none. */
   signatureAlgorithms: readonly string[] = []
   savedPassword = false
-  /** The step that was sent last; after the login the one that succeeded. */
+  /** The latest attempt. After the login, the one that succeeded. */
   current: Try | undefined
   readonly #spec: AuthSpec
   readonly #prefs: HopSpec['algorithms']
@@ -68,24 +68,25 @@ export class Login {
 
   async next(): Promise<AnyAuthMethod | false> {
     const { username, allowPrompt } = this.#spec
-    // The answer tells which methods there are.
+    // The server's refusal lists the methods that it accepts.
     if (!this.serverMethods) return { type: 'none', username }
 
     const identity = this.#accepts('publickey') ? await this.#nextIdentity() : undefined
     if (identity) {
       this.#begin({ method: 'publickey', identity })
       const algorithm = loginAlgorithm(new SshReader(identity.blob).text(), this.signatureAlgorithms, this.#prefs)
-      // One key a step: with more the library would go on after a partial success.
+      // One key per attempt: with more, the library would go on after a partial success.
       return { type: 'agent', username, agent: loginAgent(identity, algorithm) }
     }
     const canAnswer = allowPrompt || this.#password !== undefined
-    // Before "password", as it also carries codes. The other way round some servers drop the connection after it.
+    // Tried before "password", because it also handles one-time codes. In the other order, some servers drop the
+    // connection.
     if (this.#accepts('keyboard-interactive') && this.#canInteract && canAnswer) {
       this.#begin({ method: 'keyboard-interactive' })
       return {
         type: 'keyboard-interactive',
         username,
-        // Rounds are answered by `answerRound`, also those without prompts, which the library keeps to itself.
+        // `answerRound` answers every round, also those without prompts, which the library does not report.
         prompt: () => {},
       }
     }
@@ -100,7 +101,7 @@ export class Login {
     return false
   }
 
-  /** One round of keyboard-interactive. */
+  /** Answers one round of keyboard-interactive. */
   async answerRound(name: string, instruction: string, prompts: Prompt[]): Promise<string[]> {
     const [prompt] = prompts
     if (prompt && prompts.length === 1 && isAccountPasswordPrompt(prompt.prompt, prompt.echo)) {
@@ -111,13 +112,13 @@ export class Login {
       }
     }
     if (!this.#spec.allowPrompt) return prompts.map(() => '')
-    // Some servers tell why an answer was wrong in a round without prompts.
+    // Some servers explain a wrong answer in a round without prompts.
     this.current!.hasAsked ||= prompts.length > 0
     const answers = await this.#talk.ask({ kind: 'keyboard-interactive', name, instruction, prompts })
     return prompts.map((_, index) => answers[index] ?? '')
   }
 
-  /** The password has expired: gives the old one and a new one. */
+  /** The password has expired: returns the old one and a new one. */
   async changePassword(instruction: string): Promise<[old: string, next: string]> {
     const old = this.current?.password ?? ''
     if (!this.#spec.allowPrompt) throw new RpcError('AUTH_FAILED', 'The password has expired')
@@ -127,14 +128,14 @@ export class Login {
     }
   }
 
-  /** The server did not let us in yet; after a partial success it wants another method too. */
+  /** The server refused the attempt, or wants another method after a partial success. */
   refused(methods: readonly string[], isPartial: boolean): void {
     this.serverMethods = methods
     const { current } = this
     if (!current) return
     if (isPartial) return this.#noteSuccess()
     this.#talk.progress('auth-failed', detailsOf(current))
-    // Whoever refuses without a question would do so for ever.
+    // A server that refuses without asking anything would do so forever.
     if (current.method === 'keyboard-interactive' && !current.usedSaved && !current.hasAsked) this.#canInteract = false
   }
 
@@ -169,7 +170,7 @@ export class Login {
       const identity = this.#loaded.shift()
       if (identity) {
         const blob = identity.blob.toString('base64')
-        // An agent often holds a key that was offered already, and servers count the tries.
+        // An agent often holds a key that was already offered, and servers limit the attempts.
         if (this.#offered.has(blob)) continue
         this.#offered.add(blob)
         return identity
@@ -186,7 +187,7 @@ export class Login {
   }
 }
 
-/** Whether a key's failure ends the whole login, in place of this key alone. */
+/** Whether a key's error ends the whole login, and not just the attempt with this key. */
 export function endsLogin(error: unknown): boolean {
   return isPassphraseProblem(error) || (error instanceof RpcError && error.kind === 'AUTH_CANCELLED')
 }

@@ -21,7 +21,7 @@ afterAll(async () => {
   await sshd.stop()
 })
 
-/** What the library's server has no switch for. */
+/** Parts of the library's server that its public interface does not cover. */
 interface ServerProtocol {
   _handlers: { GLOBAL_REQUEST: () => void; CHANNEL_REQUEST: (...request: [unknown, number, string]) => void }
   _kex: { remoteExtInfoEnabled: boolean }
@@ -46,7 +46,7 @@ test('as TinySSH: whatever it sends keeps the connection alive, and "unimplement
   const server = await startScriptedServer(sshd, (client) => {
     protocolOf(client)._handlers.GLOBAL_REQUEST = () => {
       if (++pings <= 3) return send(client, IGNORE, 0, 0, 0, 0)
-      // Also those that it has left open so far.
+      // Includes those not answered so far.
       for (let count = pings === 4 ? 4 : 1; count > 0; count--) send(client, UNIMPLEMENTED, 0, 0, 0, 0)
     }
   })
@@ -78,7 +78,7 @@ test('as ProFTPD: a command that was refused gets no signal', async () => {
 test.each([
   ['a protocol error', 2],
   ['its own wish', 11],
-])("a server's reason for a goodbye by %s is not replaced by the reset after it", async (_, code) => {
+])("a server's reason for disconnecting by %s is not replaced by the reset after it", async (_, code) => {
   const [DISCONNECT, reason] = [1, Buffer.from('Idle for too long')]
   const server = await startScriptedServer(sshd, (client, socket) => {
     client.on('session', () => {

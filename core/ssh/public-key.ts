@@ -1,14 +1,14 @@
 import { createHash, createPublicKey, type KeyObject, verify, type webcrypto } from 'node:crypto'
 import { SshReader } from './wire.ts'
 
-/** By the name of the curve in a key: its name in a JWK and the hash that signatures with it use. */
+/** By the curve name inside a key: its name in a JWK, and the hash that its signatures use. */
 export const CURVES: Record<string, { jwk: string; hash: string; bytes: number }> = {
   nistp256: { jwk: 'P-256', hash: 'sha256', bytes: 32 },
   nistp384: { jwk: 'P-384', hash: 'sha384', bytes: 48 },
   nistp521: { jwk: 'P-521', hash: 'sha512', bytes: 66 },
 }
 
-/** By signature algorithm. The old "ssh-rsa" with SHA-1 proves nothing any more. */
+/** By signature algorithm. The old "ssh-rsa" is missing because SHA-1 is broken. */
 const RSA_HASHES: Record<string, string> = { 'rsa-sha2-256': 'sha256', 'rsa-sha2-512': 'sha512' }
 
 export function sha256Fingerprint(blob: Uint8Array): string {
@@ -22,7 +22,7 @@ export function md5Fingerprint(blob: Uint8Array): string {
     .replace(/..(?!$)/g, '$&:')}`
 }
 
-/** The key that a blob as in authorized_keys stands for, if it is of a type that can sign. */
+/** The key in an SSH key blob. Undefined if its type cannot sign. */
 export function readPublicKey(blob: Uint8Array): KeyObject | undefined {
   const reader = new SshReader(blob)
   const type = reader.text()
@@ -41,7 +41,7 @@ export function readPublicKey(blob: Uint8Array): KeyObject | undefined {
   return jwk && createPublicKey({ key: jwk, format: 'jwk' })
 }
 
-/** Whether the key made this signature, given as its algorithm and value. */
+/** Whether the key made this signature, which consists of algorithm and value. */
 export function verifySignature(keyBlob: Uint8Array, data: Uint8Array, signature: Uint8Array): boolean {
   const key = readPublicKey(keyBlob)
   const reader = new SshReader(signature)

@@ -88,7 +88,7 @@ test.each([
   ['host', '$(id)'],
   ['-oProxyCommand=id', 'ann'],
   ['host', 'a b'],
-])('host %j and user %j never reach a shell', (host, username) => {
+])('host %j and user %j are refused before a shell sees them', (host, username) => {
   expect(() => expandProxyCommand('nc %h %p # %r', { host, port: 22 }, username)).toThrow('cannot stand')
 })
 
@@ -120,7 +120,7 @@ test('through a jump host', async () => {
   })
 })
 
-test('knocks come in order before the connection', async () => {
+test('ports are knocked at in order before the connection', async () => {
   const heard: string[] = []
   const tcp = createServer((socket) => {
     heard.push('tcp')

@@ -24,7 +24,7 @@ export function routeTo({ proxy, proxyCommand }: ConnectSpec, { auth }: HopSpec,
   return { via: 'proxy', reach: run }
 }
 
-/** How servers put it when they cannot reach the next hop. */
+/** The messages of servers that cannot reach the next hop. */
 const TUNNEL_FAILURES = [
   [/refused/i, 'CONNECTION_REFUSED'],
   [/resolve|not known|no address|temporary failure/i, 'DNS_FAILED'],
@@ -32,7 +32,7 @@ const TUNNEL_FAILURES = [
   [/unreachable|no route/i, 'NETWORK_UNREACHABLE'],
 ] as const
 
-/** A connection that the host opens for us. */
+/** A TCP connection that the host opens for us. */
 export function openTunnel(client: Client, { host, port }: Endpoint, signal: AbortSignal): Promise<ClientChannel> {
   const opening = new Promise<ClientChannel>((resolve, reject) => {
     client.forwardOut('127.0.0.1', 0, host, port, (error, channel) => {

@@ -7,7 +7,7 @@ import { startDropbear } from '../../test/servers/dropbear.ts'
 import { startFarLine } from '../../test/servers/servers.ts'
 import { type Login, makeFolder } from '../../test/servers/sshd.ts'
 
-describe.runIf(process.getuid?.() === 0)('Dropbear, far enough for a command to end while a channel starts', () => {
+describe.runIf(process.getuid?.() === 0)('Dropbear, distant enough for a command to end while a channel starts', () => {
   let core: CoreClient
   let router: Login
   let stop: () => Promise<void>
@@ -44,7 +44,7 @@ describe.runIf(process.getuid?.() === 0)('Dropbear, far enough for a command to 
     expect(atob(stdout)).toBe('8\n')
   })
 
-  test('a long command holds nothing up', async () => {
+  test('a long command does not block others', async () => {
     const connId = await connectTo(core, router)
     const stopped = new AbortController()
     const long = core.methods['exec.run'](

@@ -13,19 +13,25 @@ import {
   start,
 } from './ssh2.ts'
 
-// Whenever a program ends, Dropbear closes every channel that is open but not started. A request that is already on
-// its way to such a channel still runs, and its first output ends the connection. So a start cannot just be repeated:
-// on Dropbear, starts take turns, and a turn lasts until its program has ended or has turned out to be a long one.
+// When a program ends, Dropbear closes every channel that is open but has no program yet. A start request already in
+// transit still runs its program, and the first output ends the connection. So starting cannot simply be retried: on
+// Dropbear, programs start one at a time, and the next one waits until the program before it has ended or has turned
+// out to run long.
 
-/** Enough for a probe on a far router, and all that a long command costs those behind it. */
+/** Enough for a short command on a distant router, and the longest that a long command delays those behind it. */
 const SHORT_RUN_MS = 1500
 
-/** A program that was given up is killed, and ends at once; under a forced command only its next output ends it. */
+/**
+ * An abandoned program is killed and ends at once, except under a forced command, where only its next output ends it.
+ */
 const GIVEN_UP_MS = 5000
 
 const queues = new WeakMap<Client, LimitFunction>()
 
-/** Starts a program on a channel of its own. `expectedMs` is how long its end is worth waiting for; 0 if it stays. */
+/**
+ * Starts a program on a channel of its own. `expectedMs` is how long the next start may wait for its end; 0 if it runs
+ * on.
+ */
 export function startSession(
   client: Client,
   program: Program,
@@ -39,14 +45,14 @@ export function startSession(
     signal.throwIfAborted()
     return openAndStart(client, program, signal)
   })
-  // Queued together, so that nothing comes between the two.
+  // Queued in the same turn, so that no other start comes between the two.
   void inTurn(async () => {
-    // A failure is the caller's to report.
+    // The caller reports a failure.
     const channel = await starting.catch(() => undefined)
     if (!channel) return
     const onGivenUp = () => void inTurn(() => endOf(channel, GIVEN_UP_MS))
     channel.once('abandon', onGivenUp)
-    // The next start may come in the same turn as the abort, and before whoever hears that abandons the channel.
+    // The next start may run in the same turn as the abort, before the abort listeners have closed the channel.
     signal.addEventListener('abort', onGivenUp, { once: true })
     channel.once('close', () => signal.removeEventListener('abort', onGivenUp))
     await endOf(channel, expectedMs)
@@ -57,7 +63,7 @@ export function startSession(
 async function openAndStart(client: Client, program: Program, signal: AbortSignal): Promise<Channel> {
   const open = (): Promise<Channel> => orAbort(openSession(client), signal, abandon)
   let channel = await open()
-  // Nothing was asked on it, so nothing runs twice.
+  // No program was requested on the closed channel, so nothing runs twice.
   if (isClosed(channel)) channel = await open()
   if (isClosed(channel)) throw new RpcError('CHANNEL_OPEN_FAILED', 'The server closed the channel')
   try {
@@ -71,6 +77,6 @@ async function openAndStart(client: Client, program: Program, signal: AbortSigna
 
 async function endOf(channel: Channel, limitMs: number): Promise<void> {
   if (isClosed(channel) || limitMs === 0) return
-  // Past the limit the next one starts all the same.
+  // After the limit, the next program starts anyway.
   await once(channel, 'close', { signal: AbortSignal.timeout(limitMs) }).catch(() => {})
 }

@@ -24,11 +24,11 @@ afterAll(async () => {
   await old.stop()
 })
 
-test('the native ciphers are there: without them everything runs at half its speed', () => {
+test('the native ciphers are installed: without them everything runs at half speed', () => {
   expect(require('ssh2/lib/protocol/crypto.js')).toHaveProperty('bindingAvailable', true)
 })
 
-test('the inner names that we lean on are where they were', async () => {
+test('the internal names that we use still exist', async () => {
   const server = await startScriptedServer(old, (client) => client.on('session', (accept) => accept()))
   const client = newClient()
   const ready = new Promise<void>((resolve) => client.once('ready', resolve))
@@ -64,7 +64,7 @@ test('the inner names that we lean on are where they were', async () => {
   client.end()
 })
 
-test('the window is opened again long before half of it is used', async () => {
+test('the window is refilled long before half of it is used', async () => {
   const written = Promise.withResolvers<{ window: number }>()
   await shellOf((accept) => {
     const shell = accept()
@@ -74,7 +74,7 @@ test('the window is opened again long before half of it is used', async () => {
   await expect.poll(() => outgoing.window).toBeGreaterThan((2048 - 128) * 1024)
 })
 
-test('old algorithms are offered on request alone', async () => {
+test('old algorithms are offered only on request', async () => {
   const hop = hopTo(old)
   await expect(core.methods['conn.open']({ hops: [hop] })).rejects.toMatchObject({
     code: 'ALGORITHM_NEGOTIATION_FAILED',
@@ -83,7 +83,7 @@ test('old algorithms are offered on request alone', async () => {
   expect(negotiated).toMatchObject({ kex: 'diffie-hellman-group14-sha1', cipher: 'aes128-cbc', mac: 'hmac-sha1' })
 })
 
-test('algorithms by preference', () => {
+test('algorithms follow the preferences', () => {
   const postQuantum = 'mlkem768x25519-sha256'
   expect(algorithmsOf().kex[0]).toBe(postQuantum)
   expect(algorithmsOf({ pqc: false, legacy: true }).kex).not.toContain(postQuantum)
@@ -92,7 +92,7 @@ test('algorithms by preference', () => {
   expect(() => algorithmsOf({ kex: ['unheard-of'] })).toThrow('unheard-of')
 })
 
-test('an expired password is changed on the way in', async () => {
+test('an expired password is changed during the login', async () => {
   const seen: unknown[] = []
   const server = await startScriptedServer(old, (client) => {
     client.on('authentication', (attempt) => {
@@ -120,7 +120,7 @@ test('an expired password is changed on the way in', async () => {
   await core.methods['conn.close']({ connId, force: true })
 })
 
-/** A shell on a server that does what OpenSSH never would. */
+/** A shell on a server that behaves in ways that OpenSSH does not. */
 async function shellOf(onShell: (accept: () => ServerChannel, socket: Socket) => void): Promise<StreamState> {
   const server = await startScriptedServer(old, (client, socket) => {
     client.on('session', (open) => {
@@ -136,7 +136,7 @@ async function shellOf(onShell: (accept: () => ServerChannel, socket: Socket) =>
   return core.stream(sid)
 }
 
-test('a shell whose end comes in one piece with its start has exited', async () => {
+test('a shell whose exit arrives in the same packet as its start is reported as exited', async () => {
   const stream = await shellOf((accept, socket) => {
     socket.cork()
     const shell = accept()
@@ -164,7 +164,7 @@ test("a slow reader holds a shell's standard error back too, also when a trickle
     return resume.promise
   })
   await expect.poll(() => bytes).toBeGreaterThan(1_000_000)
-  // Each answer is a turn of the core in which it could have taken more.
+  // Each reply takes a turn of the event loop, in which the core could have read more.
   for (let turn = 0; turn < 50; turn++) await stream.resize(80, 24)
   expect(sent * piece.length).toBeLessThan(7_000_000)
   resume.resolve()

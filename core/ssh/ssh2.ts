@@ -5,17 +5,17 @@ import { RpcError } from '#rpc/errors'
 import { isCertificateType, readCertificate } from './certificate.ts'
 import { sshString } from './wire.ts'
 
-// The only file that loads the library, and the only one that knows its inner names; hence its exact version in
-// package.json. It lacks certificates and keys that sign elsewhere, and takes every server for OpenSSH.
+// The only file that loads the library or uses its internal names, which is why package.json pins an exact version. The
+// library lacks certificates and external signers, and assumes that every server is OpenSSH.
 
-/** A key that may live anywhere: in a file, behind a certificate, in an agent, on a device. */
+/** A key that can sign, wherever it is: in a file, in an agent or on a device, with or without a certificate. */
 export interface Identity {
-  /** The public key or certificate as the server gets it. */
+  /** The public key or certificate that is sent to the server. */
   readonly blob: Buffer
   readonly comment: string
-  /** What progress reports call it. */
+  /** Identifies the key in progress reports. */
   readonly keyRef: string
-  /** Gives the whole signature, its algorithm and value. `algorithm` matters for RSA keys alone. */
+  /** Returns the whole signature, algorithm and value. `algorithm` only matters for RSA keys. */
   sign(data: Buffer, algorithm: string): Promise<Buffer>
 }
 
@@ -78,7 +78,7 @@ export interface ClientConfig {
   algorithms: Record<keyof typeof ALGORITHMS, string[]>
   authHandler: (methods: unknown, partial: unknown, next: (step: AnyAuthMethod | false) => void) => void
   debug: (message: string) => void
-  /** Answers with a boolean, or later through `done`. */
+  /** Returns the decision, or undefined and calls `done` later. */
   hostVerifier: (blob: Buffer, done: (isAccepted: boolean) => void) => boolean | undefined
 }
 
@@ -90,7 +90,7 @@ export interface Client extends Omit<Ssh2Client, 'connect'> {
   _agent?: { getStream(done: (error: null, stream: Duplex) => void): void }
   _agentFwdEnabled: boolean
   _chanMgr: {
-    /** One that is being opened has no `outgoing` yet. */
+    /** A channel that is still being opened has no `outgoing` yet. */
     _channels: Record<number, Partial<Pick<Channel, 'outgoing'>>>
     add(opened: (error?: Error, channel?: Channel) => void): number
   }
@@ -98,7 +98,7 @@ export interface Client extends Omit<Ssh2Client, 'connect'> {
 
 export interface Channel extends ClientChannel {
   outgoing: { id: number; state: 'open' | 'eof' | 'closing' | 'closed' }
-  /** Kept also where it came before anybody listened. The code is null after a signal. */
+  /** Also set if the exit came before anybody listened. The code is null after a signal. */
   _exit: { code?: number | null; signal?: string }
   _callbacks: ((failed: boolean | Error) => void)[]
 }
@@ -109,11 +109,11 @@ export type Program =
   | { kind: 'subsystem'; name: string }
   | { kind: 'shell'; termType: string; cols: number; rows: number; modes: Buffer | null; env: Record<string, string> }
 
-/** What the server says during a login, where the library would decide by itself. */
+/** Messages of the server during a login that the library would otherwise handle itself. */
 export interface LoginEvents {
   onSignatureAlgorithms(algorithms: string[]): void
   onRefused(methods: string[], isPartial: boolean): void
-  /** Also for the rounds without prompts, which the library keeps to itself. */
+  /** Also called for rounds without prompts, which the library does not report. */
   onRound(name: string, instruction: string, prompts: Prompt[], answer: (answers: string[]) => void): void
   onPasswordExpired(prompt: string, change: (username: string, old: string, next: string) => void): void
 }
@@ -125,10 +125,10 @@ interface KeyParser {
 
 const require = createRequire(import.meta.url)
 
-/** The form in which the library takes a key that it cannot read. */
+/** Wraps an identity in the shape of the library's own parsed keys. */
 class OfferedKey {
   readonly identity: Identity
-  /** The algorithm that it is offered under. */
+  /** The algorithm under which the key is offered. */
   readonly type: string
 
   constructor(identity: Identity, type: string) {
@@ -145,7 +145,7 @@ class OfferedKey {
   }
 }
 
-// Both functions are copied when the library loads: they must be replaced before.
+// Other modules of the library copy both functions when they load, so they are replaced first.
 const keyParser = require('ssh2/lib/protocol/keyParser.js') as KeyParser
 const { parseKey, parseDERKey } = keyParser
 keyParser.parseKey = (data, passphrase) =>
@@ -169,7 +169,7 @@ const constants = require('ssh2/lib/protocol/constants.js') as Record<
   | 'SUPPORTED_SERVER_HOST_KEY',
   string[]
 >
-/** RSA certificates are missing: the library refuses them before the host key can be looked at. */
+/** RSA certificates are missing: the library would refuse them before the host key can be checked. */
 const HOST_CERTIFICATES = ['ssh-ed25519', 'ecdsa-sha2-nistp256', 'ecdsa-sha2-nistp384', 'ecdsa-sha2-nistp521'].map(
   (type) => `${type}-cert-v01@openssh.com`,
 )
@@ -183,7 +183,7 @@ const { prototype } = require('ssh2/lib/protocol/Protocol.js') as {
 }
 type Sign = (data: Buffer, done: (signature: Buffer) => void) => void
 const USERAUTH_REQUEST = 50
-// Every key comes as an `OfferedKey`: the library's own way is not needed any more.
+// Every key is an `OfferedKey`, so the library's own implementation is not needed.
 prototype.authPK = function (username, key, ...rest) {
   const { identity, type: algorithm } = key as OfferedKey
   const sign = rest.find((value): value is Sign => typeof value === 'function')
@@ -206,15 +206,15 @@ prototype.authPK = function (username, key, ...rest) {
   sign(data, (signature) => send(Buffer.concat([head, sshString(signature)])))
 }
 
-// A server that knows no keepalives or remote forwards answers "unimplemented". The library ignores that: it would
-// wait for ever, and hand each later answer to the wrong request.
+// A server without keepalives or remote forwards answers "unimplemented". The library ignores that: it would wait
+// forever, and match each later reply to the wrong request.
 const UNIMPLEMENTED = 3
 const messageHandlers = require('ssh2/lib/protocol/handlers.js') as ((protocol: Protocol) => void)[]
 messageHandlers[UNIMPLEMENTED] = (protocol) => protocol._handlers.REQUEST_FAILURE(protocol)
 
 const channels = require('ssh2/lib/Channel.js') as Record<'MAX_WINDOW' | 'PACKET_SIZE' | 'WINDOW_THRESHOLD', number>
-// The library opens a window again when half of it is used, so a far server waits half of the time. Every four packets
-// keeps it level with `ssh`. It is copied when the client loads.
+// The library refills a window only when half of it is used, so a distant server is idle half of the time. Refilling
+// every four packets makes it as fast as `ssh`. The client copies the value when it loads.
 channels.WINDOW_THRESHOLD = channels.MAX_WINDOW - 4 * channels.PACKET_SIZE
 
 const library = require('ssh2') as { Client: new () => Client; BaseAgent: new () => Ssh2Agent }
@@ -232,28 +232,28 @@ export const ALGORITHMS = {
 
 export function newClient(): Client {
   const client = new library.Client()
-  // Every forward on a connection listens to it.
+  // Every forward on a connection adds a listener.
   client.setMaxListeners(0)
   return client
 }
 
 const BY_APPLICATION = 11
 
-/** Connects the client. Its "error" also tells every reason that the server gives for a goodbye. */
+/** Connects the client. Its "error" event also reports the server's reason for disconnecting. */
 export function connectClient(client: Client, config: ClientConfig, events: LoginEvents): void {
   client.connect({
     ...config,
     hostVerifier(blob, done) {
       const { negotiated } = client._protocol._kex
-      // The signature is that of the plain key, and is checked after this.
+      // The signature is by the plain key, and is verified after this.
       if (isCertificateType(negotiated.serverHostKey)) negotiated.serverHostKey = readCertificate(blob).keyType
       return config.hostVerifier(blob, done)
     },
   })
   client.prependOnceListener('ready', () => {
-    // From here on it would report every packet.
+    // Otherwise it would be called for every packet from here on.
     client._protocol._debug = undefined
-    // Any bytes are a sign of life; the library counts only the answers to its keepalives.
+    // Any received data shows that the server is alive, but the library counts only replies to its keepalives.
     config.sock.on('data', client._resetKA)
   })
   const handlers = client._protocol._handlers
@@ -274,7 +274,7 @@ export function connectClient(client: Client, config: ClientConfig, events: Logi
     events.onPasswordExpired(prompt, (username, old, next) => protocol.authPassword(username, old, next))
 }
 
-/** Of the first hop alone it has a remote address. */
+/** Only the socket of the first hop has a remote address. */
 export function socketOf(client: Client): Client['_sock'] {
   return client._sock
 }
@@ -291,7 +291,7 @@ export function negotiatedOf(client: Client): Negotiated {
   return client._protocol._kex.negotiated
 }
 
-/** Offers one key under one algorithm. */
+/** An agent with one key, offered under one algorithm. */
 export function loginAgent(identity: Identity, algorithm: string): Ssh2Agent {
   return Object.assign(new library.BaseAgent(), {
     getIdentities: (done: (error: null, keys: unknown[]) => void) => done(null, [new OfferedKey(identity, algorithm)]),
@@ -301,20 +301,20 @@ export function loginAgent(identity: Identity, algorithm: string): Ssh2Agent {
   })
 }
 
-/** From now on every session may ask an agent; `serve` gives one for each request. */
+/** Lets every later session use an agent; `serve` returns one for each request. */
 export function forwardAgent(client: Client, serve: () => Duplex): void {
   client._agent = { getStream: (done) => done(null, serve()) }
   client._agentFwdEnabled = true
 }
 
-/** A channel for a shell, a command or a subsystem, on which nothing was asked yet. */
+/** Opens a session channel, on which a shell, a command or a subsystem can be started. */
 export function openSession(client: Client): Promise<Channel> {
   return new Promise((resolve, reject) => {
-    // The library would never answer.
+    // On a closed connection the library would never call back.
     if (!isConnected(client)) throw new RpcError('CONNECTION_LOST', 'The connection is closed')
     const opened = (error?: Error, channel?: Channel): void => {
       if (!channel) return reject(new RpcError('CHANNEL_OPEN_FAILED', error?.message))
-      // A channel of a connection that is just ending fails on its own account; the end is reported all the same.
+      // If the connection is ending, the channel emits an error of its own. "close" follows in any case.
       resolve(channel.on('error', () => {}))
     }
     const id = client._chanMgr.add(Object.assign(opened, { type: 'session' }))
@@ -322,30 +322,31 @@ export function openSession(client: Client): Promise<Channel> {
   })
 }
 
-/** The server gave a channel, but does not run this on it. */
+/** The server opened a channel, but refuses to run this program on it. */
 export class RefusedRequest extends RpcError {
   constructor() {
     super('CHANNEL_OPEN_FAILED', 'The server refused the request')
   }
 }
 
-/** Sends all its requests at once, so the channel must be open now and need not stay so. */
+/** Sends all requests at once, so the channel only has to be open at this moment. */
 export async function start(client: Client, channel: Channel, program: Program): Promise<void> {
   const { _protocol: protocol } = client
   const { id } = channel.outgoing
-  // The library asks once a connection, and some servers then give the agent to the first channel alone.
+  // The library requests agent forwarding once per connection, but some servers then allow it for the first channel
+  // only.
   if (client._agentFwdEnabled) protocol.openssh_agentForward(id, false)
   if (program.kind === 'command') return request(channel, () => protocol.exec(id, program.command, true))
   if (program.kind === 'subsystem') return request(channel, () => protocol.subsystem(id, program.name, true))
 
   const { termType, cols, rows, modes, env } = program
-  // Without it the library sends no change of size.
+  // Otherwise the library would not send changes of the terminal's size.
   channel.subtype = 'shell'
-  // Standard error comes as output. Holding each back by itself does not work: the two share a window, which the
-  // library opens again whenever either has room.
+  // Standard error is merged into the output. The two share a window, which the library refills whenever either has
+  // room, so they cannot be held back separately.
   channel.stderr.push = (bytes: Buffer | null) => bytes !== null && channel.push(bytes)
   const terminal = request(channel, () => protocol.pty(id, rows, cols, 0, 0, termType, modes, true))
-  // Servers take few variables; one that is refused is no reason to do without a shell.
+  // Servers accept few variables, and a refused one must not prevent the shell.
   for (const [name, value] of Object.entries(env)) protocol.env(id, name, value, false)
   await Promise.all([terminal, request(channel, () => protocol.shell(id, true))])
 }
@@ -357,12 +358,15 @@ function request(channel: Channel, send: () => void): Promise<void> {
   })
 }
 
-/** Only for a channel that is never paused: the library does not count these bytes, and drops what exceeds its count. */
+/**
+ * Only for a channel that is never paused: the library does not count these bytes, and drops data that exceeds its
+ * count.
+ */
 export function widenWindow(client: Client, { outgoing }: Channel, bytes: number): void {
   if (outgoing.state === 'open') client._protocol.channelWindowAdjust(outgoing.id, bytes)
 }
 
-/** By both sides. Its number may be another channel's by now. */
+/** Whether both sides have closed it. Its number may already belong to another channel. */
 export function isClosed(channel: Channel): boolean {
   return channel.outgoing.state === 'closed'
 }
@@ -371,14 +375,17 @@ export function exitOf(channel: Channel): Channel['_exit'] {
   return channel._exit
 }
 
-/** Ends a program that was started. The channel's own `signal` does nothing once its input has ended. */
+/** Kills a started program. The channel's own `signal` does nothing once its input has ended. */
 export function kill(client: Client, channel: Channel): void {
   const { id, state } = channel.outgoing
   if (isConnected(client) && (state === 'open' || state === 'eof')) client._protocol.signal(id, 'KILL')
   abandon(channel)
 }
 
-/** Closes a channel now, and emits "abandon". Its own `close` waits until all that was written is sent, and all that came is read. */
+/**
+ * Closes a channel immediately and emits "abandon". The library's `close` waits until all pending data is sent and
+ * read.
+ */
 export function abandon(channel: ClientChannel): void {
   // The rest of a write that waits for the server's window.
   Object.assign(channel, { _chunk: undefined })
@@ -386,7 +393,7 @@ export function abandon(channel: ClientChannel): void {
   channel.emit('abandon')
 }
 
-/** One that we have closed does not count: a server confirms that only when the program on it has ended. */
+/** Channels that we have closed do not count: a server confirms the close only when the program has ended. */
 export function hasOpenChannels(client: Client): boolean {
   return Object.values(client._chanMgr._channels).some(({ outgoing }) => outgoing?.state !== 'closing')
 }

@@ -1,4 +1,4 @@
-/** The strings and numbers that SSH packets, keys, certificates and agent messages are made of. */
+/** Encoders for the strings and numbers in SSH packets, keys, certificates and agent messages. */
 export function uint32(value: number): Buffer {
   const bytes = Buffer.allocUnsafe(4)
   bytes.writeUInt32BE(value)
@@ -10,7 +10,7 @@ export function sshString(value: string | Uint8Array): Buffer {
   return Buffer.concat([uint32(bytes.length), bytes])
 }
 
-/** A whole number without its sign: the high bit would read as one. */
+/** An unsigned integer. A leading zero keeps the high bit from being read as a sign. */
 export function mpint(value: Uint8Array): Buffer {
   let start = 0
   while (start < value.length && value[start] === 0) start++
@@ -18,7 +18,7 @@ export function mpint(value: Uint8Array): Buffer {
   return sshString(digits[0]! >= 0x80 ? Buffer.concat([Buffer.of(0), digits]) : digits)
 }
 
-/** Reads what the functions above write. Throws a RangeError where the bytes end too early. */
+/** Decodes what the functions above encode. Throws a RangeError if the bytes end too early. */
 export class SshReader {
   readonly #bytes: Buffer
   position = 0
@@ -47,7 +47,7 @@ export class SshReader {
     return this.string().toString()
   }
 
-  /** An `mpint` without the zeros before it. */
+  /** An `mpint` without leading zeros. */
   number(): Buffer {
     const value = this.string()
     return value[0] === 0 ? value.subarray(1) : value

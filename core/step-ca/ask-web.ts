@@ -9,7 +9,7 @@ import { networkError } from '../sockets/dial.ts'
 const LARGEST_ANSWER = 1024 * 1024
 const LIMIT_MS = 30_000
 
-/** What TLS calls a server that nobody vouches for whom we trust. */
+/** Node's error codes for a certificate that no trusted authority has signed. */
 const STRANGERS = new Set([
   'CERT_SIGNATURE_FAILURE',
   'DEPTH_ZERO_SELF_SIGNED_CERT',
@@ -21,9 +21,9 @@ const STRANGERS = new Set([
 
 export interface WebQuestion {
   url: URL
-  /** What to send, by POST. */
+  /** If set, the request is a POST with this body. */
   post?: { type: 'application/json' | 'application/x-www-form-urlencoded'; body: string }
-  /** Whom to trust in place of the authorities that this computer knows. */
+  /** Replaces the certificate authorities that this computer trusts. */
   trust?: Pick<RequestOptions, 'ca' | 'rejectUnauthorized'>
   signal: AbortSignal
 }
@@ -31,11 +31,11 @@ export interface WebQuestion {
 export interface WebAnswer {
   isOk: boolean
   status: number
-  /** The answer's JSON; undefined when it is none. */
+  /** The parsed JSON body; undefined if it is not JSON. */
   json: unknown
 }
 
-/** Asks over https alone, but for addresses on this computer. Follows no redirection. */
+/** Sends a request over https; http only to this computer. Follows no redirects. */
 export async function askWeb({ url, post, trust, signal }: WebQuestion): Promise<WebAnswer> {
   if (!isStepCaUrl(url.origin)) throw new RpcError('INVALID_PARAMS', `${url.origin} is not an https address`)
   const limit = AbortSignal.timeout(LIMIT_MS)
@@ -50,7 +50,7 @@ export async function askWeb({ url, post, trust, signal }: WebQuestion): Promise
   }
 }
 
-/** Takes what an answer must hold. */
+/** Validates an answer. Throws if it does not match the schema. */
 export function expectJson<Value>(schema: z.ZodType<Value>, json: unknown): Value {
   const { success, data } = schema.safeParse(json)
   if (success) return data

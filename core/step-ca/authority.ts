@@ -14,7 +14,7 @@ const Provisioner = z.discriminatedUnion('type', [
     type: z.literal('JWK'),
     name: z.string(),
     key: z.object({ kid: z.string() }),
-    /** The private half, which the provisioner's password opens. */
+    /** The private key, encrypted with the provisioner's password. */
     encryptedKey: z.string().optional(),
   }),
   z.object({
@@ -32,12 +32,12 @@ export interface AuthorityAddress {
   rootFingerprint: string
 }
 
-/** A step-ca server that the root named by the person vouches for. */
+/** A step-ca server that was verified against the root certificate's fingerprint. */
 export interface Authority {
-  /** Without a slash at its end. */
+  /** Without a trailing slash. */
   url: string
   rootFingerprint: string
-  /** Asks for a path; with `json`, by POST. Fails with the server's own words. */
+  /** Requests a path: by POST if `json` is given. Rejects with the server's own message. */
   ask: (path: string, json?: object) => Promise<unknown>
 }
 
@@ -48,7 +48,7 @@ export async function reachAuthority(address: AuthorityAddress, signal: AbortSig
   if (!rootFingerprint) {
     throw new RpcError('INVALID_PARAMS', 'The root fingerprint has 64 hex digits', { field: 'rootFingerprint' })
   }
-  // Anybody may hand over the root: it is its fingerprint that counts.
+  // The certificate may come from an untrusted server, because only its fingerprint counts.
   const question = { url: new URL(`${url}/root/${rootFingerprint}`), trust: { rejectUnauthorized: false }, signal }
   const root = rootIn((await askWeb(question)).json)
   if (root?.fingerprint256.replaceAll(':', '').toLowerCase() !== rootFingerprint) {
@@ -67,7 +67,7 @@ export async function reachAuthority(address: AuthorityAddress, signal: AbortSig
   }
 }
 
-/** Those of the kinds that we can use. */
+/** The provisioners of the supported types. */
 export async function listProvisioners(authority: Authority): Promise<Provisioner[]> {
   const provisioners: Provisioner[] = []
   let cursor: string | undefined = ''
@@ -94,7 +94,7 @@ export async function findProvisioner<Type extends Provisioner['type']>(
   return found
 }
 
-/** The first certificate alone: no fingerprint vouches for those that follow it in the text. */
+/** Parses only the first certificate: the fingerprint does not vouch for any others in the text. */
 function rootIn(json: unknown): X509Certificate | undefined {
   try {
     return new X509Certificate(Root.parse(json).ca)

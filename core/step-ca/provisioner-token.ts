@@ -3,10 +3,10 @@ import { compactDecrypt, errors, importJWK, type JWK, SignJWT } from 'jose'
 import { RpcError } from '#rpc/errors'
 import type { Authority, Provisioner } from './authority.ts'
 
-/** step-ca takes up to 600,000. The library stops at 10,000 by itself. */
+/** step-ca uses up to 600,000. The library's default limit is 10,000. */
 const MOST_ROUNDS = 1_000_000
 
-/** What the certificate shall hold, in step-ca's words. */
+/** The requested content of the certificate, with step-ca's names. */
 export interface SshOptions {
   certType: 'user'
   keyID: string
@@ -15,7 +15,7 @@ export interface SshOptions {
   validBefore?: string
 }
 
-/** The permission that the holder of the provisioner's password gives. */
+/** Creates the one-time token that authorizes a certificate, signed with the provisioner's key. */
 export async function provisionerToken(
   authority: Authority,
   provisioner: Extract<Provisioner, { type: 'JWK' }>,
@@ -30,7 +30,7 @@ export async function provisionerToken(
     new SignJWT({ sha: authority.rootFingerprint, step: { ssh } })
       .setProtectedHeader({ alg, kid, typ: 'JWT' })
       .setIssuer(provisioner.name)
-      // By the name of the server alone: it does not know what stands before it.
+      // Only the server's own host name: it does not know about a proxy in front of it.
       .setAudience(`https://${new URL(authority.url).host}/1.0/ssh/sign`)
       .setSubject(ssh.keyID)
       .setJti(randomBytes(32).toString('hex'))

@@ -4,7 +4,7 @@ import { RpcError } from '#rpc/errors'
 import { askWeb, expectJson } from './ask-web.ts'
 import type { Provisioner } from './authority.ts'
 
-/** Some authorities name their provider without it. */
+/** Some authorities give the provider's address without this path. */
 const WELL_KNOWN = '/.well-known/openid-configuration'
 
 const Configuration = z.object({ authorization_endpoint: z.url(), token_endpoint: z.url() })
@@ -12,14 +12,14 @@ const Token = z.object({ id_token: z.string() })
 const Refusal = z.object({ error: z.string(), error_description: z.string().optional() })
 
 export interface SignIn {
-  /** To open in the browser, and what its way back must carry. */
+  /** The page to open in the browser, and the `state` that its redirect must return. */
   authorizationUrl: string
   state: string
-  /** Turns the code that the browser brings back into the person's identity token. */
+  /** Exchanges the code that the browser returns for the person's identity token. */
   finish: (code: string, signal: AbortSignal) => Promise<string>
 }
 
-/** A sign-in at the provisioner's identity provider, with a proof (PKCE) that whoever began it also ends it. */
+/** Starts a sign-in at the provisioner's identity provider. PKCE ensures that only this process can finish it. */
 export async function beginSignIn(
   { clientID, clientSecret, configurationEndpoint }: Extract<Provisioner, { type: 'OIDC' }>,
   redirectUri: string,

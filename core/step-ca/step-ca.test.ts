@@ -14,7 +14,7 @@ afterAll(() => {
   stop()
 })
 
-test('the provisioners of a CA', async () => {
+test('the provisioners of a CA are listed', async () => {
   await expect(core.methods['stepca.provisioners'](address)).resolves.toEqual({
     provisioners: [
       { type: 'JWK', name: 'ops' },
@@ -23,7 +23,7 @@ test('the provisioners of a CA', async () => {
   })
 })
 
-test('a certificate by the password of a provisioner', async () => {
+test('the password of a provisioner gets a certificate', async () => {
   const request = { ...address, provisioner: 'ops', publicKey, principals: ['ann'], keyId: 'laptop', validForSec: 3600 }
   const { certificate, info } = await core.methods['stepca.sign']({ ...request, password: PASSWORD })
   expect(info).toMatchObject({ certType: 'user', keyId: 'laptop', principals: ['ann'] })
@@ -43,7 +43,7 @@ test('a certificate by the password of a provisioner', async () => {
   await expect(wrong).rejects.toMatchObject({ code: 'KEY_PASSPHRASE_WRONG' })
 })
 
-test('a certificate by a sign-in in the browser, once', async () => {
+test('a sign-in in the browser gets one certificate', async () => {
   const start = { ...address, provisioner: 'people', redirectUri: 'http://127.0.0.1:1/callback' }
   const { flowId, authorizationUrl, state } = await core.methods['stepca.oidcStart'](start)
   const { searchParams } = new URL(authorizationUrl)
@@ -56,12 +56,12 @@ test('a certificate by a sign-in in the browser, once', async () => {
   await expect(core.methods['stepca.sign'](signed)).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
-test('only a server under the root that was named', async () => {
+test('only a server under the given root is trusted', async () => {
   const ask = core.methods['stepca.provisioners']
   const rejected = { code: 'HOSTKEY_REJECTED' }
   const rootFingerprint = certify('other')
   await expect(ask({ ...address, rootFingerprint })).rejects.toMatchObject(rejected)
-  // It shows the right root, which everybody knows, but its own certificate is by another.
+  // It shows the right root, which is public, but its own certificate is by another authority.
   certify('impostor', 'other')
   for (const roots of [['root'], ['root', 'other']]) {
     const caUrl = await serve(authorityAnswers([], roots), 'impostor')
@@ -70,7 +70,7 @@ test('only a server under the root that was named', async () => {
   await expect(ask({ ...address, caUrl: 'http://ca.example' })).rejects.toMatchObject({ code: 'INVALID_PARAMS' })
 })
 
-test('an answer without end', async () => {
+test('an endless answer is cut off', async () => {
   const long = { provisioners: [], padding: 'x'.repeat(2 ** 20) }
   const caUrl = await serve({ ...authorityAnswers([]), '/provisioners': () => long }, 'server')
   await expect(core.methods['stepca.provisioners']({ ...address, caUrl })).rejects.toThrow('too long')

@@ -51,7 +51,7 @@ function describe(provisioner: Provisioner): Result<'stepca.provisioners'>['prov
   return { type, name, clientId: provisioner.clientID, configurationEndpoint: provisioner.configurationEndpoint }
 }
 
-/** By the person's own sign-in, or else with the provisioner's password. */
+/** With the person's own sign-in if there is one, otherwise with the provisioner's password. */
 async function sign(
   request: Omit<Params<'stepca.sign'>, 'oidcFlow'>,
   signIn: SignIn | undefined,

@@ -8,7 +8,7 @@ afterAll(() => core.close())
 
 const SIZE = { cols: 80, rows: 24, termType: 'xterm-256color' }
 
-test('a local shell', async () => {
+test('a local shell runs', async () => {
   const { sid } = await core.methods['pty.open']({ ...SIZE, shell: 'sh', cwd: '/tmp', env: { GREETING: 'hi' } })
   const stream = core.stream(sid)
   const { until } = readStream(stream)
@@ -51,7 +51,7 @@ test('a slow reader holds the program back and loses nothing after its end', asy
     return resume.promise
   })
   await expect.poll(() => bytes).toBeGreaterThan(1_000_000)
-  // Each answer is a turn of the core in which it could have sent more.
+  // Each reply takes a turn of the event loop, in which the core could have sent more.
   for (let turn = 0; turn < 200; turn++) await stream.resize(80, 24)
   expect(bytes).toBeLessThan(2_300_000)
   resume.resolve()
@@ -59,7 +59,7 @@ test('a slow reader holds the program back and loses nothing after its end', asy
   expect([bytes, text]).toEqual([3_000_005, 'xxxxxend\r\n'])
 })
 
-test('what cannot be started is refused by name', async () => {
+test('a shell that cannot be started is refused with its reason', async () => {
   const open = core.methods['pty.open']
   for (const cwd of ['/nowhere', '/bin/sh', `/${'too long'.repeat(50)}`]) {
     await expect(open({ ...SIZE, cwd })).rejects.toMatchObject({ details: { field: 'cwd' } })
@@ -72,7 +72,7 @@ test('what cannot be started is refused by name', async () => {
   await expect(core.stream(sid).exited).resolves.toEqual({ reason: 'exited', exitCode: 0 })
 })
 
-test('a paste that is larger than one message of the protocol arrives whole', async () => {
+test('a paste that is larger than one protocol message arrives complete', async () => {
   const count = 'stty raw -echo; echo ready; echo "<$(head -c 7000000 | wc -c)>"'
   const { sid } = await core.methods['pty.open']({ ...SIZE, shell: '/bin/sh', args: ['-c', count] })
   const stream = core.stream(sid)

@@ -26,21 +26,21 @@ function programOf(request: Params<'pty.open'>): Parameters<typeof openPty>[1] {
   const wanted = shells.find(({ id, path, isDefault }) => (shell ? shell === id || shell === path : isDefault))
   const file = wanted?.path ?? (detectedOnly ? undefined : findProgram(shell ?? '/bin/sh'))
   if (!file) throw new RpcError('INVALID_PARAMS', `There is no shell ${shell}`, { field: 'shell' })
-  // The dot is found only in a folder that may be entered.
+  // The "." entry is visible only if the folder may be entered.
   if (!cwd || !existsSync(`${cwd}/.`))
     throw new RpcError('INVALID_PARAMS', `There is no folder ${cwd}`, { field: 'cwd' })
   const { VELMARCH_NODE: _, ...own } = process.env
   return { ...terminal, file, args: args ?? wanted?.args ?? [], cwd, env: { ...own, ...env } }
 }
 
-/** The shells that this system names, the user's own first. */
+/** The shells that this system lists, the user's own first. */
 function listShells(): Shell[] {
   const own = process.env['SHELL'] || userInfo().shell || '/bin/sh'
   const named = existsSync('/etc/shells') ? readFileSync('/etc/shells', 'utf8').split('\n') : []
   const shells = new Map<string, Shell>()
   for (const path of [own, ...named]) {
     const name = basename(path)
-    // One shell often stands there twice, as /bin/sh and /usr/bin/sh.
+    // The same shell is often listed twice, as /bin/sh and /usr/bin/sh.
     if (!path.startsWith('/') || NO_SHELLS.has(name) || shells.has(name) || !findProgram(path)) continue
     shells.set(name, { id: name, name, path, args: [], isDefault: path === own })
   }

@@ -33,7 +33,7 @@ test('a mosh session outlives its SSH connection, and leaves no server behind', 
   await expect.poll(() => isAlive(Number(pid))).toBe(false)
 })
 
-test('what keeps mosh from starting is told', async () => {
+test('the reason why mosh cannot start is reported', async () => {
   const { connId } = await core.methods['conn.open']({ hops: [hopTo(server)] })
   const open = core.methods['mosh.open']
   const size = { connId, cols: 80, rows: 24 }
@@ -49,7 +49,7 @@ test('what keeps mosh from starting is told', async () => {
   })
 })
 
-test('a client that never tells its version is ended', async () => {
+test('a client that never prints its version is killed', async () => {
   const clientPath = join(temporaryFolder(), 'mosh-client')
   writeFileSync(clientPath, '#!/bin/sh\ntrap "" TERM; echo $$ > "$0.pid"; exec sleep 60\n', { mode: 0o755 })
   expect(await core.methods['mosh.detect']({ clientPath })).toEqual({ available: false })

@@ -31,7 +31,7 @@ async function detect(client: string): Promise<Result<'mosh.detect'>> {
   const child = spawnProgram(path, ['--version'], { timeout: DETECT_MS, killSignal: 'SIGKILL' })
   const closed = once(child, 'close', { signal: AbortSignal.timeout(DETECT_MS) })
   const [output] = await Promise.all([text(child.stdout), closed]).catch(() => [''])
-  // What cannot even tell its version would not carry a session.
+  // A client that cannot print its version would not work either.
   if (child.exitCode !== 0) return { available: false }
   return { available: true, path, version: /\d+(?:\.\d+)+/.exec(output)?.[0] }
 }
@@ -46,7 +46,7 @@ async function open(
   const file = findProgram(clientPath ?? CLIENT)
   if (!file) throw new RpcError('MOSH_CLIENT_MISSING', 'The program mosh-client is not installed on this computer')
   const { client } = connections.get(connId)
-  // Its packets take the direct way: there is none past a jump host.
+  // Mosh sends UDP packets directly to the host, which cannot pass a jump host.
   const address = socketOf(client).remoteAddress
   if (!address) throw new RpcError('MOSH_BOOTSTRAP_FAILED', 'Mosh needs a direct connection to the host')
 
@@ -62,7 +62,7 @@ async function open(
     ...process.env,
     MOSH_KEY: key,
     MOSH_PREDICTION_DISPLAY: predict,
-    // It refuses to run in any other charset.
+    // Mosh refuses to run with any other charset.
     LC_ALL: 'C.UTF-8',
   }
   const program = { file, args: [address, port], cwd: homedir(), env, termType: 'xterm-256color', cols, rows }

@@ -4,9 +4,11 @@ import type { ExitInfo } from '#rpc/types'
 import { openTerminals } from '../programs.ts'
 import type { Streams } from './streams.ts'
 
-/** After its program's end a terminal is read for this long: what runs on in the background can hold it open. */
+/** How long to keep reading after the program has ended: a background process may keep the terminal open. */
 const DRAIN_MS = 200
-/** For a program to say goodbye, as mosh does to its server. One that ignores the hang-up is then killed. */
+/**
+ * Time for a program to exit cleanly, as mosh does by telling its server. One that ignores the hang-up is then killed.
+ */
 const HANG_UP_MS = 5000
 
 interface Program {
@@ -19,7 +21,7 @@ interface Program {
   rows: number
 }
 
-/** What the types of the library leave out: without an encoding it takes and gives bytes. */
+/** The parts of node-pty that its types omit: without an encoding it reads and writes bytes. */
 interface BytesPty extends Omit<IPty, 'write'> {
   readonly fd: number
   write(data: Buffer): void
@@ -27,7 +29,7 @@ interface BytesPty extends Omit<IPty, 'write'> {
   _socket: { destroy: () => void }
 }
 
-/** Runs a program in a terminal of its own. The file and the folder must exist: the library only prints that. */
+/** Runs a program in a new terminal. The file and the folder must exist: node-pty would only print an error. */
 export function openPty(streams: Streams, { file, args, cwd, env, termType, cols, rows }: Program): string {
   const defined = Object.fromEntries(Object.entries(env).filter(([, value]) => value !== undefined))
   const options = { name: termType, cols, rows, cwd, env: defined, encoding: null }
@@ -56,7 +58,7 @@ export function openPty(streams: Streams, { file, args, cwd, env, termType, cols
     },
   })
 
-  // The library destroys the socket soon after the program's end, with all that a slow reader has not taken yet.
+  // node-pty destroys the socket soon after the program ends, and would drop what a slow reader has not read yet.
   const destroy = pty._socket.destroy.bind(pty._socket)
   pty._socket.destroy = () => {
     if (isPaused) onResume = () => void setTimeout(pty._socket.destroy, DRAIN_MS)

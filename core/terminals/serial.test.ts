@@ -23,7 +23,7 @@ afterAll(() => {
 
 const LINE = { baud: 115_200, dataBits: 8, stopBits: '1', parity: 'none', flow: 'none' } as const
 
-test('two ends of a serial line', async () => {
+test('a serial line carries data both ways', async () => {
   const open = core.methods['serial.open']
   const ends = await Promise.all([near, far].map((path) => open({ ...LINE, path })))
   const [one, other] = ends.map(({ sid }) => core.stream(sid)) as [

@@ -8,7 +8,7 @@ import type { Streams } from './streams.ts'
 
 const read = promisify(fs.read)
 
-// Loaded at its first use: few people have a serial line.
+// Loaded on first use, because few people have serial lines.
 const library = (): Promise<typeof import('serialport')> => import('serialport')
 
 export function serialLines(streams: Streams): Area {
@@ -18,7 +18,7 @@ export function serialLines(streams: Streams): Area {
       'serial.open': (request, { signal }) => open(streams, request, signal),
       'serial.list': async () => {
         const { SerialPort } = await library()
-        // It asks udev, which small systems do without: then the path must be typed.
+        // The library runs udevadm, which minimal systems lack. The path must then be typed.
         const ports = await SerialPort.list().catch(() => [])
         return {
           ports: ports.map(({ path, manufacturer, vendorId, productId, serialNumber }) => ({
@@ -51,7 +51,7 @@ async function open(streams: Streams, request: Params<'serial.open'>, signal: Ab
   await new Promise<void>((resolve, reject) => {
     port.open((error) => (error ? reject(new RpcError('SERIAL_OPEN_FAILED', error.message)) : resolve()))
   })
-  // An open line is locked against everybody else.
+  // An open port is locked for everybody else.
   if (signal.aborted) port.close()
   signal.throwIfAborted()
   mend(port)
@@ -62,7 +62,7 @@ async function open(streams: Streams, request: Params<'serial.open'>, signal: Ab
     close: () => port.close(),
   })
   port.on('data', (bytes: Buffer) => stream.output(bytes))
-  // The end says the same.
+  // "close" reports the same error.
   port.on('error', () => {})
   port.on('close', (failure?: Error) => {
     const lost = new RpcError('SERIAL_DISCONNECTED', 'The device went away')
@@ -77,11 +77,11 @@ interface UnixPort {
   read: (buffer: Buffer, offset: number, length: number) => Promise<{ buffer: Buffer; bytesRead: number }>
 }
 
-/** Sets two faults of the library right: input that shows late, and an end that is never noticed. */
+/** Fixes two bugs of the library: delayed input, and a lost device that is never noticed. */
 function mend({ port }: SerialPort): void {
   const line = port as unknown as UnixPort
   const once = line.poller.once.bind(line.poller)
-  // Its events come from outside the event loop: promises that wait for them would wait for the next other event.
+  // The poller calls back from outside the event loop, so pending promises would not run before the next event.
   line.poller.once = (event, done) => once(event, (error) => void setImmediate(done, error))
   line.read = async (buffer, offset, length) => {
     for (;;) {
@@ -95,7 +95,7 @@ function mend({ port }: SerialPort): void {
         })
         continue
       }
-      // Nothing, and no wait: so a line reads for ever once its device has gone.
+      // A read that returns nothing without waiting means that the device is gone. The library would retry forever.
       throw new Error('End of the line')
     }
   }

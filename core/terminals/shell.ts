@@ -5,7 +5,10 @@ import { startSession } from '../ssh/session.ts'
 import { abandon, type Channel, exitOf } from '../ssh/ssh2.ts'
 import type { Streams } from './streams.ts'
 
-/** The terminal edits UTF-8 text: without it the host's line editor cuts letters in two. */
+/**
+ * Tells the host that the terminal sends UTF-8. Otherwise deleting a character in a line would remove only one of its
+ * bytes.
+ */
 const UTF8_MODES = Buffer.of(42, 0, 0, 0, 1, 0)
 
 export function shells(connections: Connections, streams: Streams): Area {

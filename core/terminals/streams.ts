@@ -6,27 +6,29 @@ import type { ExitInfo } from '#rpc/types'
 import type { Area } from '../area.ts'
 
 /**
- * Output that may be on its way before its source is held. The widget takes up to 750 KB in a turn and tells of it
- * afterwards: with less than two turns in hand it runs dry. More is more to wait for after Ctrl-C.
+ * Unacknowledged output after which the source is paused. The terminal widget parses up to 750 KB in one go and
+ * acknowledges it afterwards, so it needs almost two such pieces in stock to stay busy. A larger window would delay
+ * Ctrl-C.
  */
 const WINDOW_BYTES = 2 * 1024 * 1024
-/** One message of this size costs little more than one of a tenth of it. */
+/** A message of this size costs little more than one of a tenth of it. */
 const CHUNK_BYTES = 64 * 1024
 /**
- * A local program's flood comes in reads of 4 KB, and a window spends more on such a message than on its text. While
- * the reader is a whole chunk behind, output waits this long for more; an echo is never that far behind.
+ * A local program's output arrives in reads of 4 KB, and small messages cost a window more than their text. While the
+ * reader is at least one chunk behind, output waits this long for more. A typed echo is never delayed, since the reader
+ * is not behind then.
  */
 const GATHER_MS = 4
-/** A terminal that is closed ends after this time, also when its program or its host does not answer. */
+/** A closed terminal ends after this time, even if its program or host does not respond. */
 const CLOSE_MS = 1000
 
-/** What a terminal runs on: a channel, a local program, a line. */
+/** What a terminal is connected to: an SSH channel, a local program or a serial line. */
 export interface Source {
   write: (bytes: Buffer) => void
   resize?: (cols: number, rows: number) => void
   pause: () => void
   resume: () => void
-  /** Its end is reported by `TerminalStream.end`, as every other end. */
+  /** The end is still reported through `TerminalStream.end`. */
   close: () => void
 }
 
@@ -93,7 +95,7 @@ export class TerminalStream {
     this.source.resume()
   }
 
-  /** Further output is dropped: a source that is held back would wait with its end until somebody had read it all. */
+  /** Drops further output: a paused source would not end before somebody had read everything. */
   close(): void {
     this.#flush()
     this.#isClosing = true

@@ -13,7 +13,7 @@ const TERMINAL_TYPE = 24
 const WINDOW_SIZE = 31
 const TERMINAL_SPEED = 32
 
-/** What each side may do. Everything else is declined. */
+/** The options that each side may enable. All others are declined. */
 const OURS = new Set([BINARY, SUPPRESS_GO_AHEAD, TERMINAL_TYPE, WINDOW_SIZE, TERMINAL_SPEED])
 const THEIRS = new Set([BINARY, ECHO, SUPPRESS_GO_AHEAD])
 
@@ -23,11 +23,11 @@ const [CR, NUL] = [13, 0]
 export interface TelnetEvents {
   data(bytes: Buffer): void
   send(bytes: Buffer): void
-  /** The server takes over the echo of what is typed, or hands it back. Told once a chunk at most. */
+  /** The server starts or stops echoing typed text. Called at most once per chunk. */
   echo(isRemote: boolean): void
 }
 
-/** The client's side of telnet: takes commands out of the output and answers them. Starts none itself. */
+/** The client side of telnet: removes commands from the output and answers them. Never starts a negotiation. */
 export class TelnetProtocol {
   readonly #events: TelnetEvents
   readonly #termType: string
@@ -35,7 +35,7 @@ export class TelnetProtocol {
   #rows: number
   readonly #weDo = new Set<number>()
   readonly #theyDo = new Set<number>()
-  /** The command that is being read: IAC, then its verb, then what follows. */
+  /** The command that is being parsed: IAC, its verb, and the bytes that follow. */
   #command: number[] = []
   #afterReturn = false
 
@@ -73,14 +73,14 @@ export class TelnetProtocol {
     if (length > 0) this.#events.data(text.subarray(0, length))
   }
 
-  /** What is typed, as it goes over the line. */
+  /** Encodes typed text for the connection. */
   encode(bytes: Buffer): Buffer {
     if (!bytes.includes(IAC) && (this.#weDo.has(BINARY) || !bytes.includes(CR))) return bytes
     const encoded: number[] = []
     for (const [index, byte] of bytes.entries()) {
       encoded.push(byte)
       if (byte === IAC) encoded.push(IAC)
-      // A bare return must be marked as one.
+      // A carriage return that is not part of a line break must be followed by NUL.
       if (byte === CR && !this.#weDo.has(BINARY) && bytes[index + 1] !== 10) encoded.push(NUL)
     }
     return Buffer.from(encoded)
@@ -107,7 +107,7 @@ export class TelnetProtocol {
     }
   }
 
-  /** Answers only what changes something, or both sides would go on for ever. */
+  /** Answers only actual changes. Otherwise both sides would negotiate forever. */
   #negotiate(verb: number, option: number): void {
     const [options, allowed, yes, no] =
       verb === DO || verb === DONT ? [this.#weDo, OURS, WILL, WONT] : [this.#theyDo, THEIRS, DO, DONT]

@@ -51,7 +51,7 @@ asRoot('a telnet session', async () => {
   })
 })
 
-/** A terminal, and the end of a host that sends this and reads nothing as yet. */
+/** A terminal, connected to a host that sends these bytes and does not read yet. */
 async function hostSending(bytes: string, termType: string) {
   const listener = createServer({ pauseOnConnect: true }).listen(0, '127.0.0.1')
   await once(listener, 'listening')
@@ -66,20 +66,20 @@ async function hostSending(bytes: string, termType: string) {
   return { host, stream, reader: readStream(stream) }
 }
 
-test('a host that asks and takes no answers is not heard until it does', async () => {
+test('a host that does not read the answers to its questions is paused until it does', async () => {
   const askForType = '\xff\xfa\x18\x01\xff\xf0'
-  // The answers are far more than the system's buffers take.
+  // Large enough to exceed the system's socket buffers.
   const questions = `${askForType.repeat(100)}${'.'.repeat(3000)}`.repeat(200)
   const { host, stream, reader } = await hostSending(`${questions}end`, 'x'.repeat(1000))
   await reader.until('.')
-  // Each answer is a turn of the core in which it could have read more.
+  // Each reply takes a turn of the event loop, in which the core could have read more.
   for (let turn = 0; turn < 50; turn++) await stream.resize(80, 24)
   expect(reader.text.endsWith('end')).toBe(false)
   host.resume()
   await reader.until('end')
 })
 
-test('an echo that is switched on and off in one breath is no flood of events', async () => {
+test('an echo that is switched on and off within a chunk causes one event at most', async () => {
   const echoes: boolean[] = []
   onTestFinished(core.onNotification('telnet.echo', ({ remoteEcho }) => echoes.push(remoteEcho)))
   const [on, off] = ['\xff\xfb\x01', '\xff\xfc\x01']
@@ -88,7 +88,7 @@ test('an echo that is switched on and off in one breath is no flood of events', 
   expect(echoes).toEqual([true])
 })
 
-test('commands are read alike however the bytes are cut', () => {
+test('commands are parsed wherever the chunks are split', () => {
   const bytes = Buffer.from([
     ...[255, 253, 24, 255, 250, 24, 1, 255, 240], // Asks for the type of the terminal.
     ...[97, 255, 255, 98, 13, 0, 13, 10, 99], // Text with an escaped byte and two kinds of line end.

@@ -9,7 +9,7 @@ import type { Streams } from './streams.ts'
 import { TelnetProtocol } from './telnet-protocol.ts'
 
 const DEFAULT_TIMEOUT_MS = 30_000
-/** An honest host asks for a few dozen bytes. */
+/** A normal host needs a few dozen bytes. */
 const MOST_UNSENT_ANSWER_BYTES = 16 * 1024
 
 export function telnet(app: JsonRpcPeer, streams: Streams): Area {
@@ -36,7 +36,8 @@ async function open(
     .finally(() => limit.end())
 
   let isHeld = false
-  // Typed text does not count: a host that echoes a long paste must be read meanwhile, or both would wait for ever.
+  // Typed text does not count: a host that echoes a long paste must be read meanwhile, or both sides would block
+  // forever.
   let unsentAnswerBytes = 0
   const steer = (): void => {
     if (isHeld || unsentAnswerBytes > MOST_UNSENT_ANSWER_BYTES) socket.pause()

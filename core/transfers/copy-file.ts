@@ -9,10 +9,10 @@ import type { Ends, Item, Place } from './plan.ts'
 import { pump } from './pump.ts'
 
 export const PART_SUFFIX = '.velmarchpart'
-/** A copy is never made to run with its new owner's rights. */
+/** The setuid, setgid and sticky bits are not copied: the copy may have another owner. */
 export const COPIED_BITS = 0o777
 const OWNER_MAY_WRITE = 0o600
-/** Up to here, reading a file once more is faster than starting a program on its host. */
+/** Up to this size, reading a file back is faster than computing its hash on the host. */
 const READ_BACK_BYTES = 256 * 1024
 
 export type Check = NonNullable<Params<'xfer.done'>['verified']>
@@ -22,24 +22,24 @@ export interface Copying extends Ends {
   options: CopyOptions
   pace: Pace
   signal?: AbortSignal
-  /** The part file is ours from the first call on. */
+  /** Called after each write. From the first call on, the part file belongs to this copy. */
   onWritten: (position: number) => void
 }
 
-/** Copies into the part file, checks it and gives it its name. Gives the check that is worth reporting. */
+/** Copies into the part file, verifies it and renames it. Returns the result of the verification, if there was one. */
 export async function copyFile(item: Item, place: Place, copying: Copying): Promise<Check | undefined> {
   const { dst, options } = copying
   const partPath = place.path + PART_SUFFIX
   const begun = options.resume || item.written !== undefined ? await unlessMissing(dst.lstat(partPath)) : undefined
   const from = begun && typeOf(begun) === 'file' && begun.size <= item.facts.size ? begun.size : 0
   let check = await fill(item, partPath, from, copying)
-  // The part was the beginning of another file, or of this one before it changed.
+  // The part file began another file, or an older version of this one.
   if (check === 'differs' && from > 0) check = await fill(item, partPath, 0, copying)
   if (check === 'differs') throw new RpcError('TRANSFER_FAILED', `The copy differs from ${shownName(item.from)}`)
 
   const { existing } = place
   if (existing && typeOf(existing) === 'file') {
-    // A file that is replaced stays whose it was, where we may give it away, and as open or private as it was.
+    // A replaced file keeps its owner, if we may set that, and its permissions.
     const { uid, gid, mode } = existing
     if (uid !== undefined && gid !== undefined) await dst.chown(partPath, uid, gid).catch(() => {})
     if (!options.preserveMode) await dst.chmod(partPath, mode & COPIED_BITS).catch(() => {})
@@ -68,13 +68,13 @@ async function fill(
       try {
         await pump({ source, part, from, size, leastChunk, largestChunk, pace, signal, onWritten })
       } catch (error) {
-        // A write behind the failed one may have left a hole. Where that cannot be mended, the checksum tells.
+        // A write after the failed one may have left a hole. If truncating fails too, the checksum will reveal it.
         if (hasKind(error, 'SFTP_FAILURE')) await dst.truncate(partPath, written).catch(() => {})
         throw error
       }
     }),
   )
-  // Also unasked: another transfer of the same file may have put its own part file in the place of ours.
+  // Always checked: another transfer of the same file may have replaced our part file.
   if ((await dst.lstat(partPath)).size !== written) return 'differs'
   if (!options.verify && from === 0) return undefined
   if (options.verify || options.checksum) {
@@ -87,7 +87,7 @@ async function fill(
   return (await src.stat(item.from)).size === written ? 'size' : 'differs'
 }
 
-/** Never opens what stands there: it may be a link that somebody else has laid. */
+/** Never opens an existing file, which could be a link planted by somebody else. */
 async function create(files: FileSystem, path: string, mode: number): Promise<OpenFile> {
   const open = (): Promise<OpenFile> => files.open(path, 'create', (mode & COPIED_BITS) | OWNER_MAY_WRITE)
   return open().catch(async (error: unknown) => {

@@ -5,29 +5,32 @@ import { type Check, COPIED_BITS, copyFile, type CopyOptions, PART_SUFFIX } from
 import { Pace } from './pace.ts'
 import { type Ends, isFolder, type Item, type Place, sizeOf } from './plan.ts'
 
-/** A small file is mostly waiting for answers. Half as many take a fifth longer; more would use up a host's handles. */
+/**
+ * Small files mostly wait for replies. With half as many, copying takes a fifth longer; with more, the host would run
+ * out of file handles.
+ */
 const FILES_AT_ONCE = 64
 const OWNER_MAY_FILL = 0o700
 
-/** Decides what becomes of an item whose name exists. Fails to end the copy. */
+/** Decides what happens to an item whose name exists at the destination. Rejects to end the copy. */
 export type OnClash = (
   item: Item,
   path: string,
   existing: Facts,
 ) => Promise<Exclude<Result<'xfer.conflict'>['action'], 'cancel'>>
 
-/** The work on a list of items. It can be halted, and taken up again on other channels. */
+/** Copies a list of items. Can be paused, and resumed on other channels. */
 export class Copy {
   ends: Ends
   bytesDone = 0
-  /** Without what was skipped or found in a part file. */
+  /** Excludes what was skipped, or found in a part file. */
   bytesMoved = 0
   filesDone = 0
   skipped = 0
   currentPath = ''
-  /** The weakest of the checks made. */
+  /** The weakest verification of all files. */
   verified: Check | undefined
-  /** In the order of their beginning. */
+  /** In the order in which they were started. */
   readonly partPaths = new Set<string>()
   readonly #items: readonly Item[]
   readonly #options: CopyOptions
@@ -37,14 +40,16 @@ export class Copy {
 
   constructor(ends: Ends, items: readonly Item[], options: CopyOptions, onClash: OnClash) {
     this.ends = ends
-    // The part file of "a" would take the place of an "a.velmarchpart" that was copied before it.
+    // Copied in this order, since the part file of "a" would replace a file "a.velmarchpart" that was copied before it.
     const suffixesOf = ({ from }: Item): number => from.split(PART_SUFFIX).length
     this.#items = items.toSorted((a, b) => suffixesOf(a) - suffixesOf(b))
     this.#options = options
     this.#onClash = onClash
   }
 
-  /** Copies what is left. After a failure or a halt nothing new begins, and it ends when all that ran has. */
+  /**
+   * Copies the remaining items. After a failure or a pause it starts no new ones, and ends when all running ones have.
+   */
   async run(signal: AbortSignal): Promise<void> {
     const failed = new AbortController()
     const halt = AbortSignal.any([signal, failed.signal])
@@ -69,18 +74,18 @@ export class Copy {
     if (this.#options.preserveMode) await this.#setFolderModes()
   }
 
-  /** Removes the part files but the one to keep. One that cannot be reached stays. */
+  /** Removes the part files, except for `keep`. Part files that cannot be reached remain. */
   async discardParts(keep?: string): Promise<void> {
     const paths = [...this.partPaths].filter((path) => path !== keep)
     await Promise.allSettled(paths.map((path) => this.ends.dst.unlink(path)))
   }
 
-  /** A file that fills the line runs alone. */
+  /** A large file, which fills the connection, is copied alone. */
   #mustWait(item: Item, running: ReadonlySet<Item>): boolean {
     const unsuffixed = item.name.endsWith(PART_SUFFIX) && item.name.slice(0, -PART_SUFFIX.length)
     let bytes = sizeOf(item)
     for (const other of running) {
-      // Named items may go to the same place, and with them what they hold.
+      // Two items of a request may have the same destination, and so may everything in them.
       const usesName = other.name === item.name || other.name === unsuffixed
       if (other === item.into || (usesName && this.#folderOf(other) === this.#folderOf(item))) return true
       bytes += sizeOf(other)
@@ -115,19 +120,19 @@ export class Copy {
     if (folder === undefined || typeOf(item.facts) === 'other') return 'skipped'
     const path = dst.paths.join(folder, item.name)
     const existing = await unlessMissing(dst.lstat(path))
-    // A link is no folder here: one that an earlier copy has brought along may lead anywhere.
+    // A link to a folder does not count as a folder: one that an earlier copy created may lead anywhere.
     const isFolderThere = existing && typeOf(existing) === 'dir'
     if (!existing || (isFolderThere && isFolder(item))) return { path, existing }
     const action = await this.#onClash(item, path, existing)
     if (action === 'skip') return 'skipped'
     if (action === 'keepBoth') return { path: await this.#freeName(path) }
-    // Nothing would be gained, and a link that was named would give way to what it stands for.
+    // Copying a file onto itself gains nothing, and a link would be replaced by its target.
     if (src === dst && item.from === path) return 'skipped'
     if (isFolderThere) throw fileError('SFTP_EXISTS', path, 'A folder is not replaced by a file')
     return { path, existing }
   }
 
-  /** Not the name of another item either, which may still be to come. */
+  /** A name that is neither taken nor wanted by another item that is still to be copied. */
   #freeName(path: string): Promise<string> {
     const { dst } = this.ends
     const names = (this.#ownNames ??= new Set(this.#items.map(({ name }) => name)))
@@ -147,7 +152,7 @@ export class Copy {
     if (!existing) return dst.symlink(target, path)
     if (dst.paths.resolve(dst.paths.dirname(path), target) === path)
       throw fileError('SFTP_EXISTS', path, 'A file is not replaced by a link to itself')
-    // Made first: where there can be no links, the file must stay.
+    // The link is created first: if the file system has no links, the existing file must stay.
     const partPath = path + PART_SUFFIX
     await unlessMissing(dst.unlink(partPath))
     await dst.symlink(target, partPath)
@@ -156,7 +161,7 @@ export class Copy {
   }
 
   async #copyFile(item: Item, place: Place, halt: AbortSignal): Promise<void> {
-    // Small files go to their end, so that a halt leaves one part file at most.
+    // Small files are always finished, so that a pause leaves one part file at most.
     const signal = sizeOf(item) > this.#pace.aheadBytes ? halt : undefined
     const partPath = place.path + PART_SUFFIX
     const onWritten = (position: number): void => {
@@ -164,7 +169,7 @@ export class Copy {
       this.bytesDone += position - (item.written ?? 0)
       this.bytesMoved += Math.max(0, position - (item.written ?? position))
       item.written = position
-      // One that holds more than it said may have no end at all.
+      // A file that is longer than reported may be endless.
       if (position > sizeOf(item)) halt.throwIfAborted()
     }
     const check = await copyFile(item, place, {
@@ -178,7 +183,7 @@ export class Copy {
     if (this.verified !== 'size') this.verified = check ?? this.verified
   }
 
-  /** Last, and from the inside out: their own bits may not let us in. */
+  /** Done last, from the innermost folder outwards: the final modes may deny us access. */
   async #setFolderModes(): Promise<void> {
     for (const { place, facts } of this.#items.filter(isFolder).toReversed()) {
       if (typeof place === 'object') await this.ends.dst.chmod(place.path, facts.mode & COPIED_BITS)

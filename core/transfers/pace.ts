@@ -1,24 +1,26 @@
-/** The least is one safe SFTP request each way; the most is twice what an SSH channel's window lets through. */
+/** The least is one safe SFTP request in each direction; the most is twice what the window of an SSH channel allows. */
 const AHEAD_BYTES = { least: 64 * 1024, most: 4 * 1024 * 1024 }
-/** Beyond the plain way there and back, bytes may wait this long before fewer are sent. A key press waits with them. */
+/**
+ * How much longer than the bare round-trip time a reply may take before less is sent. A key press is delayed as much.
+ */
 const QUEUE_MS = 50
 
 /**
- * How many bytes may be under way: enough to fill a long or fast line, but not the megabytes that would stand before
- * every key press, pause and cancel on a slow one.
+ * Controls how many bytes are in flight: enough to fill a distant or fast connection, but not so many that key presses,
+ * pause and cancel have to wait behind megabytes on a slow one.
  */
 export class Pace {
   aheadBytes = AHEAD_BYTES.least
   #fastestMs = Number.POSITIVE_INFINITY
 
-  /** A piece of this size took so long from its request to its answer. */
+  /** Records how long a piece of this size took from request to reply. */
   note(bytes: number, ms: number): void {
     this.#fastestMs = Math.min(this.#fastestMs, ms)
     const change = ms < 2 * this.#fastestMs + QUEUE_MS ? bytes : -bytes / 2
     this.aheadBytes = Math.min(Math.max(this.aheadBytes + change, AHEAD_BYTES.least), AHEAD_BYTES.most)
   }
 
-  /** Several pieces are always under way, so that the line is never idle. */
+  /** Keeps several pieces in flight, so that the connection is never idle. */
   chunkBytes(largest: number): number {
     return Math.min(largest, Math.max(AHEAD_BYTES.least / 2, Math.floor(this.aheadBytes / 4)))
   }

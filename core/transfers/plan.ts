@@ -6,27 +6,30 @@ export interface Ends {
   dst: FileSystem
 }
 
-/** One entry to copy, and how far it has come. */
+/** One entry to copy, and its progress. */
 export interface Item {
   readonly from: string
   readonly facts: Facts
-  /** The folder that it goes into; a path for the items that were named. */
+  /** The destination folder; a path for the items that the request names. */
   readonly into: Item | string
   readonly name: string
-  /** Set once it is decided, and kept over a pause. */
+  /** Set once it is decided, and kept during a pause. */
   place?: Place | 'skipped'
-  /** How much of it the destination holds, once its part file is ours. */
+  /** How many bytes are written, once the part file belongs to this copy. */
   written?: number
   isDone?: true
 }
 
 export interface Place {
   path: string
-  /** What stands there and is to be replaced, or the folder that is to be filled. */
+  /** The existing file to replace, or the existing folder to copy into. */
   existing?: Facts
 }
 
-/** Every folder stands before what it holds. The links that are named stand for their targets, those below do not. */
+/**
+ * Lists folders before their content. Links that the request names stand for their targets; links below them are copied
+ * as links.
+ */
 export async function planCopy(
   { src, dst }: Ends,
   sources: readonly { path: string; name?: string }[],
@@ -56,12 +59,12 @@ export function isFolder({ facts }: Item): boolean {
   return typeOf(facts) === 'dir'
 }
 
-/** What counts as its bytes. */
+/** The bytes to copy, for the total. */
 export function sizeOf({ facts }: Item): number {
   return typeOf(facts) === 'file' ? facts.size : 0
 }
 
-/** Makes a folder with all that is missing above it. */
+/** Creates a folder and all missing folders above it. */
 export async function makeFolders(files: FileSystem, path: string): Promise<void> {
   const facts = await unlessMissing(files.stat(path))
   if (facts && typeOf(facts) !== 'dir') throw fileError('SFTP_FAILURE', path, 'Not a folder')
@@ -69,12 +72,12 @@ export async function makeFolders(files: FileSystem, path: string): Promise<void
   const above = files.paths.dirname(path)
   if (above !== path) await makeFolders(files, above)
   await files.mkdir(path).catch(async (error: unknown) => {
-    // Another transfer may have been faster.
+    // Another transfer may have created it meanwhile.
     if (!(await unlessMissing(files.stat(path)))) throw error
   })
 }
 
-/** On Windows a backslash or a colon in a host's name would lead out of the destination. */
+/** On Windows, a backslash or a colon in a host's file name would lead out of the destination. */
 function isName({ paths }: FileSystem, name: string): boolean {
   return !/^\.{0,2}$/.test(name) && !(paths.sep === '\\' && /[\\:]/.test(name))
 }

@@ -6,20 +6,20 @@ export interface Pumping {
   source: OpenFile
   part: OpenFile
   from: number
-  /** As last seen. The copy ends where the file really does. */
+  /** The last known size. The copy ends where the file really ends. */
   size: number
   leastChunk: number
   largestChunk: number
   pace: Pace
-  /** No more is read; what was is still written. */
+  /** Stops reading. Pieces that were already read are still written. */
   signal?: AbortSignal
-  /** Up to here the part holds the bytes of the source. */
+  /** Called with the position up to which the part file matches the source. */
   onWritten: (position: number) => void
 }
 
 /**
- * Copies a file to its end. Reads run ahead, but a piece is written only after all before it, so that the part is a
- * true beginning of the file whenever the copy is cut off:
+ * Copies a file to its end. Reads run ahead, but a piece is written only after all pieces before it, so that an
+ * interrupted part file is always an exact beginning of the source:
  *
  *   read 0 -> write 0 -> written 0
  *   read 1 -----> write 1 -> written 1
@@ -29,16 +29,16 @@ export async function pump(pumping: Pumping): Promise<void> {
   const { source, part, size, leastChunk, largestChunk, pace, signal, onWritten } = pumping
   const pieces: { start: number; written: Promise<number> }[] = []
   let next = pumping.from
-  /** Where the file ends, once a read has shown it. */
+  /** The end of the file, once a read has found it. */
   let end = Number.POSITIVE_INFINITY
   let sent: Promise<unknown> = Promise.resolve()
 
-  /** Gives the position that the piece reached. */
+  /** Resolves with the position that the piece reached. */
   const copyPiece = async (start: number, length: number): Promise<number> => {
     const askedAt = performance.now()
     const sending = after(sent, readFully(source, start, length, size)).then((bytes) => {
       if (bytes.length < length) end = Math.min(end, start + bytes.length)
-      // Wrapped, so that the next piece does not wait for it.
+      // Wrapped in an object, so that awaiting the read does not await the write too.
       return { writing: start < end ? part.write(start, bytes) : undefined }
     })
     sent = sending
@@ -55,10 +55,10 @@ export async function pump(pumping: Pumping): Promise<void> {
     while (pieces.length > 0 || goesOn()) {
       while (goesOn() && hasRoom()) {
         const chunk = Math.min(Math.max(pace.chunkBytes(largestChunk), leastChunk), largestChunk)
-        // A byte more than the file should hold shows its end without another request.
+        // One byte more than expected reveals the end of the file without another request.
         const length = Math.min(chunk, next <= size ? size - next + 1 : largestChunk)
         const written = copyPiece(next, length)
-        // It is awaited in its turn.
+        // Its rejection is handled when the piece is awaited below.
         written.catch(() => {})
         pieces.push({ start: next, written })
         next += length
@@ -66,13 +66,13 @@ export async function pump(pumping: Pumping): Promise<void> {
       onWritten(await pieces.shift()!.written)
     }
   } finally {
-    // Nothing may run on: the files are closed next.
+    // Everything must have settled before the files are closed.
     await Promise.allSettled(pieces.map(({ written }) => written))
   }
   if (next <= end) signal?.throwIfAborted()
 }
 
-/** Fails as the earlier one does, but not before both have ended. */
+/** Rejects with the error of the earlier one if both fail, and only after both have settled. */
 async function after<Value>(earlier: Promise<unknown>, wanted: Promise<Value>): Promise<Value> {
   await Promise.allSettled([earlier, wanted])
   await earlier

@@ -9,14 +9,14 @@ import { describe } from '../files/entries.ts'
 import { Copy, type OnClash } from './copy.ts'
 import { type Ends, isFolder, type Item, sizeOf } from './plan.ts'
 
-/** Each report reaches every window. */
+/** Each report goes to every window. */
 const PROGRESS_MS = 250
-/** The rate is that of the last three seconds. */
+/** The rate is measured over the last three seconds. */
 const RATE_REPORTS = 12
-/** A host that does not answer any more must not keep a cancelled transfer alive. */
+/** A host that no longer responds must not keep a cancelled transfer alive. */
 const CANCEL_MS = 3000
 
-/** A copy as the application steers it and hears of it. */
+/** A copy that the application controls and whose progress it is told. */
 export class Transfer {
   readonly xferId = newId()
   readonly totalBytes: number
@@ -25,11 +25,11 @@ export class Transfer {
   readonly #copy: Copy
   readonly #onEnd: () => void
   readonly #ended = new AbortController()
-  /** Of the pass over the items that runs; aborted while paused. */
+  /** Stops the current pass over the items; aborted while the transfer is paused. */
   #halt = new AbortController()
   #pass: Promise<void> = Promise.resolve()
   #policy: ConflictPolicy
-  /** One question at a time, since its answer may hold for all. */
+  /** One question at a time, since an answer may apply to all later ones. */
   readonly #inTurn = pLimit(1)
   #timer: NodeJS.Timeout | undefined
   #samples: { at: number; bytes: number }[] = []
@@ -51,7 +51,7 @@ export class Transfer {
     this.#report()
   }
 
-  /** `ends` names the channels that have been opened in the place of closed ones. */
+  /** `ends` has new channels that replace closed ones. */
   resume(ends: Partial<Ends>): void {
     if (this.#halt.signal.aborted && !this.#ended.signal.aborted) this.#start(ends)
   }
@@ -74,7 +74,7 @@ export class Transfer {
       try {
         await this.#copy.run(signal)
       } catch (error) {
-        // Also a channel that closes under a paused transfer is no failure: it goes on with another.
+        // A channel that closes during a pause is not a failure either: the transfer resumes with another one.
         return signal.aborted ? this.#report() : this.#fail(toRpcError(error))
       }
       if (this.#ended.signal.aborted) return

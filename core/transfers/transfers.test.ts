@@ -50,7 +50,7 @@ const upload = async (names: string[], more?: Partial<Request>): Promise<Params<
   (await startTransfer(core, request(LOCAL, remote, names, more))).done
 const contents = (folder: string): Record<string, string> =>
   Object.fromEntries(readdirSync(folder).map((name) => [name, readFileSync(`${folder}/${name}`, 'utf8')]))
-/** Type, bits, link target and hash of all in a folder. */
+/** Type, permissions, link target and checksum of everything in a folder. */
 const survey = (cwd: string): string =>
   execFileSync('sh', ['-c', "find . -mindepth 1 ! -type p -printf '%p %y %m %l\\n' -type f -exec cksum {} + | sort"], {
     cwd,
@@ -104,19 +104,19 @@ test.each<[Request['conflict'] | Result<'xfer.conflict'>[], Record<string, strin
   expect([contents(to), answers, statSync(`${to}/b`).mode & 0o777]).toEqual([result, [], 0o700])
 })
 
-test('two sources of one name, and a name that keeping both would take', async () => {
+test('two sources with the same name are both kept, and neither gets the name of a third', async () => {
   prepare(from, 'mkdir 1 2; printf one > 1/a; printf two > 2/a; printf three > "a (1)"')
   expect(await upload(['1/a', '2/a', 'a (1)'], { conflict: 'keepBoth' })).toMatchObject({ status: 'ok' })
   expect(contents(to)).toEqual({ a: 'one', 'a (2)': 'two', 'a (1)': 'three' })
 })
 
-test('a file with the name of the part file of another is copied too', async () => {
+test('a file that is named like the part file of another is copied too', async () => {
   prepare(from, 'printf whole > a; printf left > a.velmarchpart')
   expect(await upload(['a.velmarchpart', 'a'], { conflict: 'replace' })).toMatchObject({ status: 'ok' })
   expect(contents(to)).toEqual(contents(from))
 })
 
-test('nothing is written through a link at the destination, and no folder gives way to a file', async () => {
+test('nothing is written through a link at the destination, and no folder is replaced by a file', async () => {
   const outside = makeFolder(server)
   prepare(from, 'mkdir dir; echo new | tee dir/file file other')
   prepare(to, `ln -s ${outside} dir; ln -s ${outside}/laid file.velmarchpart; mkdir -p other/kept`)
@@ -125,7 +125,7 @@ test('nothing is written through a link at the destination, and no folder gives 
   expect([readdirSync(outside), existsSync(`${to}/other/kept`)]).toEqual([[], true])
 })
 
-test('a link replaces a file, but neither the one that it leads to nor itself', async () => {
+test('a link replaces a file, but not its own target or itself', async () => {
   prepare(to, 'mkdir conf; echo only | tee conf/site conf/old; ln -s conf current')
   prepare(from, 'mkdir conf; ln -s site conf/old')
   expect(await upload(['conf'], { conflict: 'replace' })).toMatchObject({ status: 'ok' })
@@ -146,7 +146,7 @@ test('a file is copied to its real end, whatever its size says', async () => {
   await expect(upload(['missing'])).rejects.toMatchObject({ code: 'SFTP_NO_SUCH_FILE' })
 })
 
-test('a file that was counted as small and is huge can be cancelled', async () => {
+test('a file that is much larger than reported can be cancelled', async () => {
   prepare(from, 'printf small > log')
   prepare(to, 'touch log')
   core.setReverseHandler('xfer.conflict', () => {
@@ -175,7 +175,7 @@ test.each([
   expect([outcome.status, outcome.verified, contents(to)]).toEqual(['ok', verified, { file: result }])
 })
 
-test('a destination that runs full keeps a true beginning', async () => {
+test('a destination that runs out of space keeps an exact beginning of the file', async () => {
   const full = await startSshServer({
     sharedWith: server,
     sftp: 'env --ignore-signal=XFSZ prlimit --fsize=1000000 /usr/lib/openssh/sftp-server',
@@ -193,7 +193,7 @@ test('a destination that runs full keeps a true beginning', async () => {
   ])
 })
 
-test('a host without SFTP takes and gives files, and continues a part', async () => {
+test('a host without SFTP can upload, download and resume', async () => {
   const router = await startSshServer({ ...WITHOUT_SFTP, sharedWith: server })
   onTestFinished(router.stop)
   const { sftpId, transport } = await core.methods['sftp.open']({ connId: await connectTo(core, router) })
@@ -207,7 +207,7 @@ test('a host without SFTP takes and gives files, and continues a part', async ()
   expect(survey(to)).toBe(survey(from))
 })
 
-test('a duplicate stands beside its original', async () => {
+test('a file copied into its own folder gets a new name', async () => {
   prepare(from, 'mkdir dir; printf a > dir/a.tar.gz; chmod 600 dir/a.tar.gz')
   const duplicate = async (name: string): Promise<string> =>
     (await core.methods['fs.duplicate']({ target: remote, path: `${from}/${name}` })).path
@@ -230,7 +230,7 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
       onTestFinished(client.onNotification('xfer.progress', (snapshot) => isWanted(snapshot) && resolve(snapshot))),
     )
 
-  /** Over a line on which the file would take most of a minute. */
+  /** Starts a transfer over a connection on which the file would take most of a minute. */
   async function begin(
     client: CoreClient,
     host = server,
@@ -255,7 +255,7 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
     expect([readdirSync(to), readFileSync(`${to}/large`).equals(LARGE)]).toEqual([['large'], true])
   }
 
-  test('a core that is killed leaves a true beginning', async () => {
+  test('a core that is killed leaves an exact beginning of the file', async () => {
     const doomed = await startCore()
     const { sid } = await doomed.methods['pty.open']({
       cols: 80,
@@ -280,7 +280,7 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
     await expectResumed()
   })
 
-  test('a paused transfer goes on with another channel', async () => {
+  test('a paused transfer resumes on another channel', async () => {
     const { xferId, sftpId, done } = await begin(core)
     const paused = reported(core, ({ paused }) => paused)
     await core.methods['xfer.pause']({ xferId })
@@ -291,7 +291,7 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
     expect([readdirSync(to), readFileSync(`${to}/large`).equals(LARGE)]).toEqual([['large'], true])
   })
 
-  test('a file that became shorter than its part during a pause begins anew', async () => {
+  test('a file that became shorter than its part file during a pause is copied from the start', async () => {
     const { xferId, done } = await begin(core)
     await core.methods['xfer.pause']({ xferId })
     writeFileSync(`${from}/rotated`, 'short')
@@ -301,7 +301,7 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
     expect(statSync(`${to}/large`).size).toBe('short'.length)
   })
 
-  test('a cancelled transfer leaves nothing', async () => {
+  test('a cancelled transfer leaves nothing behind', async () => {
     const { xferId, done } = await begin(core)
     await core.methods['xfer.cancel']({ xferId })
     expect(await done).toEqual({
