@@ -45,10 +45,10 @@ test("a team's vault is open to its owner, and to members for as long as their a
   server.advance(DAY_MS)
   expect(await whatEachSees()).toEqual([...open, closed, closed])
   const news = { type: 'changed', vaultIds: [vaultId] }
-  // Two pushed, and hear of the other's alone.
+  // Two members push, and each is told only about the other's change.
   await expect.poll(() => sockets.map(({ heard }) => heard)).toEqual([[news], [news], [news, news], [], []])
 
-  // Who is there is told to readers, and only they can say it.
+  // Presence is reported only to people who can read the vault, and only they can report it.
   const host = newId()
   for (const [index, socket] of sockets.entries())
     if (index !== 0) socket.say({ type: 'presence', vaultId, entityIds: [host] })

@@ -2,7 +2,7 @@ import type { VaultAccess } from '#core-model/account/team-views'
 import type { VaultPermission } from '#core-model/records/entities'
 import type { ServerContext } from './handler.ts'
 
-/** A vault that is open to an account. */
+/** A vault that an account may open. */
 export interface OpenVault {
   id: string
   teamId: string | null
@@ -11,15 +11,15 @@ export interface OpenVault {
   keyVersion: number
   logging: number
   rotationRequired: number
-  /** Null without a team. */
+  /** Null for a personal vault. */
   recordSessions: number | null
   revision: number
   floor: number
 }
 
 /**
- * A personal vault is open to its account. A team's vault is open to the team's owner, and to members whose access has
- * not ended and who were given its key. `some` gives the ids to look at.
+ * A personal vault is open to its account. A team's vault is open to the team's owner, and to members who have its key
+ * and whose access has not expired. `some` selects the vault ids to check.
  */
 const openAmong = (some: string) => `
   SELECT vaults.id, vaults.team_id AS teamId, enc_name AS encName, key_version AS keyVersion, logging,
@@ -41,17 +41,17 @@ const ALL = openAmong(`
   UNION SELECT vault_id FROM access WHERE user_id = ?1
   UNION SELECT vaults.id FROM teams JOIN vaults ON vaults.team_id = teams.id WHERE owner_id = ?1`)
 
-/** Nothing for a vault that does not exist, too. */
+/** Undefined for a vault that is closed to the account, and for one that does not exist. */
 export function openVault({ database, now }: ServerContext, userId: string, vaultId: string): OpenVault | undefined {
   return database.get<Row>(ONE, userId, now(), vaultId)
 }
 
-/** All that are open to an account. */
+/** All vaults that are open to an account. */
 export function openVaults({ database, now }: ServerContext, userId: string): OpenVault[] {
   return database.all<Row>(ALL, userId, now())
 }
 
-/** Everybody to whom a vault is open. */
+/** The accounts that a vault is open to. */
 export function readersOf({ database, now }: ServerContext, vaultId: string): string[] {
   const rows = database.all<{ userId: string }>(
     `SELECT coalesce(vaults.user_id, owner_id) AS userId

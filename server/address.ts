@@ -1,8 +1,8 @@
 import type { IncomingMessage } from 'node:http'
 
 /**
- * Whose request it is, for limits alone. The server listens on this machine only, so the last entry of the header was
- * written by the proxy before it.
+ * The client's address, used only for rate limits. The server listens on loopback only, so the last entry of the header
+ * was written by the proxy in front of it.
  */
 export function addressOf({ headers, socket }: IncomingMessage): string {
   const entries = String(headers['x-forwarded-for'] ?? '').split(',')

@@ -3,12 +3,12 @@ import type { ServerContext } from './handler.ts'
 interface AuditEvent {
   type: string
   actorId: string
-  /** Whom it concerns. */
+  /** The account that the event is about. */
   userId?: string | null
   meta?: Record<string, unknown>
 }
 
-/** Notes what happened in a team. */
+/** Adds an event to a team's audit log. */
 export function audit({ database, now }: ServerContext, teamId: string, event: AuditEvent): void {
   const { type, actorId, userId = null, meta = {} } = event
   database.run(
@@ -17,7 +17,7 @@ export function audit({ database, now }: ServerContext, teamId: string, event: A
   )
 }
 
-/** Notes what somebody did with their own account, for each of their teams. */
+/** Adds an event about somebody's own account to the audit log of each of their teams. */
 export function auditAccount(
   context: ServerContext,
   userId: string,

@@ -6,29 +6,29 @@ export interface Limit {
   withinMs: number
 }
 
-/** What one caller may do in a while. */
+/** How often each caller may do something. */
 export const LIMITS = {
-  /** Without a session, from one address. */
+  /** Requests without a session, by address. */
   anonymousCall: { max: 120, withinMs: MINUTE_MS },
   signup: { max: 60, withinMs: HOUR_MS },
-  /** Wrong passwords for one email, from one address. */
+  /** Wrong passwords for one email address, by address of the caller. */
   failedProof: { max: 10, withinMs: 15 * MINUTE_MS },
-  /** Wrong codes for one account, from anywhere: they have six digits. */
+  /** Wrong codes for one account, from any address: six digits are easy to guess. */
   failedSecondFactor: { max: 5, withinMs: 15 * MINUTE_MS },
   mail: { max: 50, withinMs: HOUR_MS },
   aiCall: { max: 100, withinMs: HOUR_MS },
-  /** Of one vault's key, by others than the team's owner. */
+  /** New keys for one vault, by signers other than the team's owner. */
   rotation: { max: 3, withinMs: DAY_MS },
 } satisfies Record<string, Limit>
 export type LimitName = keyof typeof LIMITS
 
 export interface ServerConfig {
   port: number
-  /** The folder of the database and its key. */
+  /** The folder that holds the database and its key file. */
   data: string
   /** The public address. Passkeys are bound to its host. */
   url: string
-  /** "invited": the first account, invited addresses, and those whom the identity provider lets in. */
+  /** "invited" allows the first account, invited addresses, and people whom the identity provider vouches for. */
   signup: 'open' | 'invited'
   mail: { smtp: string; from: string } | null
   sso: { issuer: string; clientId: string; clientSecret: string; mode: 'hybrid' | 'enforced' } | null
@@ -38,7 +38,7 @@ export interface ServerConfig {
 
 const PREFIX = 'VELMARCH_SERVER_'
 
-/** Every setting has a default. One that cannot be meant stops the server at its start. */
+/** Every setting has a default. An invalid value stops the server at startup. */
 export function readConfig(environment: NodeJS.ProcessEnv): ServerConfig {
   const get = (name: string) => environment[PREFIX + name] || undefined
   const need = (name: string) => get(name) ?? invalid(name, 'must be set too')

@@ -7,21 +7,21 @@ const logger = createLogger('server.database')
 type Row = Record<string, SQLOutputValue>
 type Effect = () => void
 
-/** The server's one file. Every call is synchronous, so that no other request sees half of a change. */
+/** The server's only data file. Every call is synchronous, so that no other request sees half of a change. */
 export class Database {
   readonly #sqlite: DatabaseSync
   readonly #statements = new Map<string, StatementSync>()
-  /** Of the transaction that runs. */
+  /** Effects of the current transaction. */
   #effects: { committed: Effect[]; ended: Effect[] } | undefined
 
   constructor(path: string) {
     this.#sqlite = new DatabaseSync(path)
-    // FULL waits for the disk at every commit: a device forgets a change once the server has acknowledged it.
+    // FULL syncs every commit to disk: a device deletes its pending change as soon as the server has acknowledged it.
     this.#sqlite.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON')
     migrate(this.#sqlite)
   }
 
-  /** The caller names the columns that it selects. */
+  /** `Result` must match the selected columns: nothing checks it. */
   get<Result extends Row>(sql: string, ...values: SQLInputValue[]): Result | undefined {
     return this.#prepare(sql).get(...values) as Result | undefined
   }
@@ -30,17 +30,17 @@ export class Database {
     return this.#prepare(sql).all(...values) as Result[]
   }
 
-  /** Reads row by row, for as long as the caller goes on. */
+  /** Reads row by row, until the caller stops. */
   iterate<Result extends Row>(sql: string, ...values: SQLInputValue[]): Iterable<Result> {
     return this.#prepare(sql).iterate(...values) as Iterable<Result>
   }
 
-  /** Gives how many rows it changed. */
+  /** Returns the number of changed rows. */
   run(sql: string, ...values: SQLInputValue[]): number {
     return Number(this.#prepare(sql).run(...values).changes)
   }
 
-  /** Undone as a whole when the body fails. Within another it is part of that one. */
+  /** Rolled back if `body` throws. A nested call becomes part of the outer transaction. */
   transaction<T>(body: () => T): T {
     if (this.#effects) return body()
     const { committed, ended } = (this.#effects = { committed: [] as Effect[], ended: [] as Effect[] })
@@ -52,7 +52,7 @@ export class Database {
       due = [...committed, ...ended]
       return result
     } catch (error) {
-      // SQLite undoes some by itself, as when the disk is full.
+      // SQLite rolls back some transactions by itself, for example if the disk is full.
       if (this.#sqlite.isTransaction) this.#sqlite.exec('ROLLBACK')
       throw error
     } finally {
@@ -61,13 +61,13 @@ export class Database {
     }
   }
 
-  /** What others are told, once it is true. */
+  /** Runs an effect, such as notifying other devices, only after the change is committed. */
   afterCommit(effect: Effect): void {
     if (this.#effects) this.#effects.committed.push(effect)
     else attempt(effect)
   }
 
-  /** What holds whether or not the transaction does, such as the note of a refusal. */
+  /** Runs an effect whether the transaction was committed or rolled back, such as logging a refusal. */
   afterEnd(effect: Effect): void {
     if (this.#effects) this.#effects.ended.push(effect)
     else attempt(effect)
@@ -88,7 +88,7 @@ function attempt(effect: Effect): void {
   try {
     effect()
   } catch (error) {
-    // The change itself is stored, and its caller is told so.
+    // The change is stored and the caller is told so, whatever happens here.
     logger.error('an effect of a transaction failed', { error })
   }
 }

@@ -17,9 +17,9 @@ import type { Tickets } from './tickets.ts'
 export interface Session {
   userId: string
   deviceId: string
-  /** How its device signed in. */
+  /** How the device signed in. */
   factor: SignInFactor
-  /** Until then a sensitive change needs no fresh proof of who asks. */
+  /** Until this time, sensitive changes need no further confirmation of the person's identity. */
   stepUpUntil: number | null
 }
 
@@ -33,11 +33,11 @@ export interface ServerContext {
   readonly limits: Limits
   readonly live: Live
   readonly heads: Heads
-  /** Each opens one WebSocket of a session. */
+  /** Tickets that open one WebSocket each. */
   readonly socketTickets: Tickets<Session>
-  /** Each proves a passkey of an account, in place of a second factor. */
+  /** Tickets that prove a passkey of an account, in place of a second factor. */
   readonly passkeyTickets: Tickets<{ userId: string }>
-  /** Each proves who somebody is to an identity provider. */
+  /** Tickets that prove a person's identity at an identity provider. */
   readonly signOnTickets: Tickets<Identity>
   readonly flows: BrowserFlows
   readonly mailer: Mailer
@@ -48,19 +48,19 @@ export interface ServerRequest<Id extends RouteId> {
   params: RoutePart<Id, 'params'>
   query: RoutePart<Id, 'query'>
   body: RoutePart<Id, 'body'>
-  /** Who asks. What a body says of its sender counts for nothing. */
+  /** The caller. Never trust what a body says about its sender. */
   session: Routes[Id]['auth'] extends 'user' ? Session : null
-  /** The caller's network address, for limits alone. */
+  /** The caller's network address, used only for rate limits. */
   address: string
-  /** The caller's application and version, where it tells them. */
+  /** The caller's application and version, if it sends them. */
   client: string | null
 }
 
 type Answer<Id extends HttpRouteId> = z.input<Routes[Id]['response']>
 
-/** Runs as one transaction, which a refusal undoes. */
+/** Runs in a transaction, which is rolled back if it refuses the request. */
 type Handler<Id extends HttpRouteId> = (context: ServerContext, request: ServerRequest<Id>) => Answer<Id>
-/** Waits for others, and opens its own transactions. A text may come as a stream. */
+/** For handlers that await something. They open their own transactions, and may return a text as a stream. */
 interface WaitingHandler<Id extends HttpRouteId> {
   wait: (
     context: ServerContext,
@@ -68,5 +68,5 @@ interface WaitingHandler<Id extends HttpRouteId> {
   ) => Promise<Answer<Id> | (Answer<Id> extends string ? AsyncIterable<string> : never)>
 }
 
-/** By route. Each folder has some of them. */
+/** Handlers by route. Each folder defines its own. */
 export type Handlers = { [Id in HttpRouteId]?: Handler<Id> | WaitingHandler<Id> }

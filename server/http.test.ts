@@ -27,7 +27,7 @@ test('a person signs up, and signs in on another device', async () => {
   expect(modes[1]!.mode & 0o777).toBe(0o600)
 })
 
-test('nobody learns who has an account, or guesses a password', async () => {
+test('nobody can find out who has an account, or guess a password', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const api = createApiClient({ baseUrl: server.url })
@@ -49,13 +49,13 @@ test('nobody learns who has an account, or guesses a password', async () => {
   expect(await signIn(ada.email, ada.authKey)).toBe('in')
 })
 
-test('a server for invited people takes the first account, and no other', async () => {
+test('a server for invited people accepts the first account, and no other', async () => {
   const server = await startAccountServer({ signup: 'invited' })
   await signUp(server, 'ada')
   await expect(signUp(server, 'bob')).rejects.toMatchObject({ code: 'FORBIDDEN' })
 })
 
-test('every route is there, and asks for a session where it needs one', async () => {
+test('every route exists, and requires a session if it needs one', async () => {
   const server = await startAccountServer({ limits: { ...LIMITS, anonymousCall: { max: 1000, withinMs: DAY_MS } } })
   for (const [id, route] of httpRoutes) {
     const params = route.params instanceof z.ZodType ? sampleOf(route.params) : {}
@@ -68,7 +68,7 @@ test('every route is there, and asks for a session where it needs one', async ()
   }
 })
 
-test('what is too long, malformed or too much is refused by its own code', async () => {
+test('requests that are too long, malformed or too frequent have error codes of their own', async () => {
   const server = await startAccountServer()
   const post = async (body: string, from = '1.1.1.1') => {
     const headers = { 'content-type': 'application/json', 'x-forwarded-for': `forged, ${from}` }

@@ -16,18 +16,18 @@ const logger = createLogger('server')
 
 const KIB = 1024
 const MIB = 1024 * KIB
-/** How long a body may be. The largest holds a full batch of items. */
+/** The maximum length of a body. The largest holds a full batch of items. */
 const BODY_LIMITS: Partial<Record<HttpRouteId, number>> = { 'sync.push': 16 * MIB, 'logs.chunks.put': 2 * MIB }
 const BODY_LIMIT = MIB
-/** Of whoever has no session. */
+/** For requests without a session. */
 const ANONYMOUS_BODY_LIMIT = 64 * KIB
-/** A slow line needs a while for a full batch; an idle one must not stay open for ever. */
+/** A full batch takes a while on a slow connection, but an idle one must not stay open forever. */
 const REQUEST_TIMEOUT_MS = 5 * 60_000
-/** Ids of passkeys are long, and percent-encoded. */
+/** Passkey ids are long, and percent-encoded. */
 const PARAM_MAX = 3 * KIB
 const CLIENT_MAX = 128
 
-/** Answers every route of the table. */
+/** Serves all HTTP routes of the API. */
 export function createHttp(context: ServerContext): FastifyInstance {
   const http = Fastify({
     requestTimeout: REQUEST_TIMEOUT_MS,
@@ -44,7 +44,7 @@ export function createHttp(context: ServerContext): FastifyInstance {
       url: pathOf(route),
       bodyLimit: BODY_LIMITS[id] ?? (isAnonymous ? ANONYMOUS_BODY_LIMIT : BODY_LIMIT),
       config: { id },
-      // Before a byte of the body is read.
+      // Checked before any of the body is read.
       onRequest: async (request) => {
         if (isAnonymous) context.limits.take('anonymousCall', addressOf(request.raw))
         else sessions.set(request, authenticate(context, request))
@@ -93,7 +93,7 @@ function authenticate(context: ServerContext, request: FastifyRequest): Session 
     if (!token) refuse('UNAUTHORIZED', 'Sign in first')
     return readSession(context, token, clientOf(request))
   } catch (error) {
-    // Whoever guesses tokens is held back like everybody without a session.
+    // Guessing tokens counts towards the limit for requests without a session.
     context.limits.take('anonymousCall', addressOf(request.raw))
     throw error
   }
@@ -109,7 +109,7 @@ function refusalOf(error: unknown): Refusal {
   if (error instanceof z.ZodError) return new Refusal('VALIDATION', z.prettifyError(error))
   const status: unknown = Reflect.get(Object(error), 'statusCode')
   if (status === 413) return new Refusal('TOO_LARGE', 'The request is too long')
-  // The rest of what the library itself refuses, such as a body that is no JSON.
+  // Other requests that the library refuses, such as a body that is not JSON.
   if (typeof status === 'number' && status < 500) return new Refusal('VALIDATION', 'The request is malformed')
   return new Refusal('INTERNAL', 'The server failed. Try again later.')
 }
@@ -119,7 +119,7 @@ const isStream = (answer: unknown): answer is AsyncIterable<string> =>
 
 const routeOf = ({ routeOptions }: FastifyRequest): unknown => Reflect.get(routeOptions.config, 'id')
 
-/** Nothing of a request but its route: paths and bodies name people, vaults and hosts. */
+/** Logs only the route: paths and bodies identify people, vaults and hosts. */
 function logResponse(request: FastifyRequest, { statusCode, elapsedTime }: FastifyReply, session?: Session): void {
   if (statusCode < 400) return
   logger.info('refused', {

@@ -6,10 +6,10 @@ interface Window {
   until: number
 }
 
-/** Above this many callers, the oldest is forgotten: a flood from everywhere must not fill the memory. */
+/** With more callers than this, the oldest is forgotten, so that a distributed flood cannot exhaust the memory. */
 const MAX_WINDOWS = 100_000
 
-/** Counts what each caller does. A restart forgets it. */
+/** Counts the actions of each caller, in memory only. */
 export class Limits {
   readonly #limits: Record<LimitName, Limit>
   readonly #now: () => number
@@ -20,13 +20,13 @@ export class Limits {
     this.#now = now
   }
 
-  /** For what counts each time. */
+  /** Checks the limit and counts the action. */
   take(name: LimitName, caller: string): void {
     this.check(name, caller)
     this.count(name, caller)
   }
 
-  /** Refuses whoever has used a limit up. */
+  /** Throws if the caller has reached the limit. */
   check(name: LimitName, caller: string): void {
     if (!this.isUsedUp(name, caller)) return
     const retryAt = this.#open(`${name}:${caller}`)?.until
@@ -37,7 +37,7 @@ export class Limits {
     return (this.#open(`${name}:${caller}`)?.count ?? 0) >= this.#limits[name].max
   }
 
-  /** For what counts only when it failed. */
+  /** Counts an action without checking the limit, for those that only count if they fail. */
   count(name: LimitName, caller: string): void {
     const key = `${name}:${caller}`
     const window = this.#open(key)

@@ -1,6 +1,6 @@
 import { VelmarchError } from '#core-model/errors'
 
-/** Every code that the server refuses with. Clients act on the code, proxies and logs on the status. */
+/** All error codes of the server, with their HTTP status. Clients act on the code, proxies and logs on the status. */
 const STATUS = {
   VALIDATION: 400,
   SSO_INVALID: 400,
@@ -45,10 +45,10 @@ const STATUS = {
 } as const
 export type RefusalCode = keyof typeof STATUS
 
-/** Why a session ended for good. Its device acts on it: two of them make it wipe what belongs to the account. */
+/** Why a session has ended for good. Two of these make the device delete the account's data. */
 export type SessionEnd = Extract<RefusalCode, 'PASSWORD_CHANGED' | 'DEVICE_REVOKED' | 'ACCOUNT_DELETED'>
 
-/** An answer other than 200. */
+/** An error that is sent to the client. */
 export class Refusal extends VelmarchError {
   readonly status: number
 

@@ -10,14 +10,14 @@ import { sampleOf } from '../test/servers/api-samples.ts'
 import { storeTeam } from '../test/servers/stored-team.ts'
 import { LIMITS } from './config.ts'
 
-/** In the order in which they try everything: the owner withdraws the offer, and deletes the vault. */
+/** In this order they try every request: the owner withdraws the offer and deletes the vault, so comes last. */
 const PEOPLE = ['nobody', 'stranger', 'ended', 'viewer', 'editor', 'admin', 'offered', 'owner'] as const
 type Who = (typeof PEOPLE)[number]
 
 const SIGNED_IN: Who[] = ['stranger', 'ended', 'viewer', 'editor', 'admin', 'owner', 'offered']
 const MEMBERS: Who[] = ['ended', 'viewer', 'editor', 'admin', 'owner', 'offered']
 
-/** Who may ask what. An asterisk stands for the rest of an id. */
+/** Who may send which requests. "*" matches the rest of a route id. */
 const ALLOWED: [Who[], string[]][] = [
   [
     MEMBERS,
@@ -62,10 +62,10 @@ function allowedFor(id: HttpRouteId): readonly Who[] {
   return row[0]
 }
 
-/** Every valid request names the same team and vault. */
+/** Every sample request refers to the same team and vault. */
 const SAMPLE_ID = String(sampleOf(routes['devices.revoke'].params.shape.id))
 
-/** A valid request of each route, made once. */
+/** A valid request for each route. */
 const requests = new Map(
   httpRoutes.map(([id, route]) => {
     const { params, query, body } = { params: undefined, query: undefined, body: undefined, ...routes[id] }
@@ -95,7 +95,7 @@ async function ask({ url }: TestServer, id: HttpRouteId, person: Person | undefi
   return answer.ok ? null : ErrorBody.parse(await answer.json())
 }
 
-/** All that is stored, but for when devices were seen. */
+/** The whole database, except for the times when devices were last seen. */
 function stored({ data }: TestServer): string {
   const database = new DatabaseSync(join(data, 'velmarch.db'), { readOnly: true })
   const tables = database.prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name <> 'devices'").all()
@@ -104,7 +104,7 @@ function stored({ data }: TestServer): string {
   return JSON.stringify(rows)
 }
 
-test('everybody may ask what is theirs, and a refusal changes nothing', async () => {
+test('every route is open to exactly the right people, and a refused request changes nothing', async () => {
   const unlimited = { max: 10_000, withinMs: DAY_MS }
   const server = await startAccountServer({ limits: { ...LIMITS, anonymousCall: unlimited } })
   const people = new Map<Who, Person>()
@@ -123,7 +123,7 @@ test('everybody may ask what is theirs, and a refusal changes nothing', async ()
     { teamId: SAMPLE_ID, vaultId: SAMPLE_ID, offeredTo: of('offered').userId },
   )
 
-  // What ends something comes last. The offer cannot be taken: nobody has signed it.
+  // Routes that end something come last. The offer cannot be accepted, because nobody has signed it.
   const last = ['vaults.delete', 'teams.transfer.accept', 'teams.transfer.decline', 'auth.logout']
   const ids = httpRoutes.map(([id]) => id).toSorted((a, b) => last.indexOf(a) - last.indexOf(b))
   for (const who of PEOPLE) {

@@ -10,18 +10,18 @@ import { isMember, ownerOf } from './teams/membership.ts'
 interface Asked {
   context: ServerContext
   userId: string
-  /** The team or the vault that the path names. */
+  /** The team or vault in the path. */
   id: string
-  /** The member that the path names. */
+  /** The member in the path. */
   memberId: string | undefined
-  /** The team that the body names. */
+  /** The team in the body. */
   teamId: string | undefined
 }
 type Right = (asked: Asked) => boolean
 
-/** No session is needed. */
+/** Needs no session. */
 const anyone: Right = () => true
-/** Whoever is signed in, on what is their own. The handler looks up nothing else. */
+/** Any signed-in account, for its own data. The handler must not look up anything else. */
 const own: Right = () => true
 
 const reader: Right = ({ context, userId, id }) => openVault(context, userId, id) !== undefined
@@ -33,7 +33,7 @@ const editor: Right = ({ context, userId, id }) => {
 const member: Right = ({ context, userId, id }) => isMember(context, id, userId)
 
 const owner: Right = ({ context, userId, id }) => ownerOf(context, id) === userId
-/** The owner may do everything, other members what the team's newest statement says. */
+/** The owner may do everything, other members what the team's newest statement allows. */
 const stated =
   (test: (head: TeamStatementV3, userId: string) => boolean): Right =>
   (asked) => {
@@ -44,7 +44,10 @@ const stated =
 const signer = stated(isSigner)
 const may = (permission: Permission) => stated((head, userId) => holds(head, userId, permission))
 
-/** A right in the team of the vault that the path names, also of a deleted one. A personal vault has no team. */
+/**
+ * Applies a right to the team of the vault in the path, even if the vault is deleted. Fails for a personal vault, which
+ * has no team.
+ */
 const inTeam =
   (right: Right): Right =>
   (asked) => {
@@ -58,7 +61,7 @@ const teamOf = ({ context, id }: Asked): string | null =>
 const offered: Right = ({ context, userId, id }) =>
   context.database.get('SELECT 1 FROM teams WHERE id = ? AND pending_owner_id = ?', id, userId) !== undefined
 
-/** Who may ask what. Every refusal is the same, whether or not there is such a team or vault. */
+/** Who may use each route. The error is always the same, whether or not the team or vault exists. */
 const RIGHTS: Record<RouteId, Right> = {
   'health.get': anyone,
   'devices.handleKeys.get': anyone,
@@ -102,13 +105,13 @@ const RIGHTS: Record<RouteId, Right> = {
   'devices.list': own,
   'devices.revoke': own,
   'devices.currentSshKeys.put': own,
-  // Of anybody: what is sealed for a member is sealed to them.
+  // Allowed for any account, because sealing something for a person takes their public key.
   'users.keys.get': own,
   'ai.complete': own,
   'ws.ticket': own,
   'ws.connect': own,
   'ws.relay': own,
-  // Vault by vault.
+  // The handlers check each vault.
   'sync.pull': own,
   'sync.push': own,
   'vaults.list': own,
@@ -161,7 +164,7 @@ const RIGHTS: Record<RouteId, Right> = {
   'teams.vaults.deleted': owner,
 }
 
-/** Refuses whoever has no right to a route. */
+/** Throws if the caller may not use the route. */
 export function assertRight(
   context: ServerContext,
   route: RouteId,

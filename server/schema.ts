@@ -1,6 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 
-/** Each brings the database to the next version. Once released, one is never changed. */
+/** Each migration brings the database to the next version. Never change one that was released. */
 const MIGRATIONS = [
   `
   -- A purged account keeps its row: what teams have signed names it, and its public keys.

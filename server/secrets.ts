@@ -4,14 +4,14 @@ import { join } from 'node:path'
 
 const KEY_BYTES = 32
 
-/** The keys that stand beside the database, so that the database alone gives nothing away. */
+/** Keys derived from a file beside the database, so that a copy of the database alone reveals no secrets. */
 export class ServerSecrets {
   readonly #root: Buffer
 
   constructor(folder: string) {
     const path = join(folder, 'secret.key')
     try {
-      // Never replaced: second factors are sealed under it.
+      // Never overwritten: second factors are encrypted with a key derived from it.
       writeFileSync(path, randomBytes(KEY_BYTES), { flag: 'wx', mode: 0o600, flush: true })
     } catch (error) {
       if (!(error instanceof Error && 'code' in error && error.code === 'EEXIST')) throw error
@@ -26,7 +26,7 @@ export class ServerSecrets {
   }
 }
 
-/** What the server keeps of a credential. It was derived or drawn at random, so that a slow hash would add nothing. */
+/** The stored hash of a credential. Credentials are random or derived keys, so a slow hash would add nothing. */
 export const digestOf = (credential: string): Uint8Array => hash('sha256', credential, 'buffer')
 
 export function matches(credential: string, digest: Uint8Array | null): boolean {

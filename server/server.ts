@@ -18,20 +18,20 @@ import { startSweeps } from './sweep.ts'
 import { noteStart } from './sync/losses.ts'
 import { Tickets } from './tickets.ts'
 
-/** A client uses it at once. */
+/** The client uses it immediately. */
 const SOCKET_TICKET_MS = 30_000
-/** A person types their password before it is used. */
+/** Long enough for the person to type their password. */
 const SIGN_IN_TICKET_MS = 10 * MINUTE_MS
 
 export interface AccountServer {
-  /** On this machine. */
+  /** The loopback address that the server listens on. */
   url: string
-  /** What is dated is swept now, instead of within the hour. */
+  /** Runs the hourly cleanup now. */
   sweep(): void
   close(): Promise<void>
 }
 
-/** Serves until it is closed. Whoever gives a clock can move it. */
+/** Starts the server, which runs until `close`. Tests pass a clock that they control. */
 export async function startServer(config: ServerConfig, now: () => number = Date.now): Promise<AccountServer> {
   mkdirSync(config.data, { recursive: true, mode: 0o700 })
   const secrets = new ServerSecrets(config.data)
@@ -59,13 +59,13 @@ export async function startServer(config: ServerConfig, now: () => number = Date
   const sweeps = startSweeps(context, [() => relay.sweep()])
   const close = async () => {
     sweeps.stop()
-    // An open socket would hold up the end.
+    // An open socket would keep the HTTP server from closing.
     await context.live.close()
     await http.close()
     database.close()
   }
   try {
-    // A proxy with a certificate stands before it.
+    // A reverse proxy in front of it provides TLS.
     const url = await http.listen({ host: '127.0.0.1', port: config.port })
     return { url, sweep: sweeps.run, close }
   } catch (error) {

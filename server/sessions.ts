@@ -11,10 +11,10 @@ const END_MESSAGES: Record<SessionEnd, string> = {
   ACCOUNT_DELETED: 'The account was deleted',
 }
 
-/** An unchanged poll writes nothing. */
+/** Limits how often "last seen" is written. */
 const SEEN_EVERY_MS = 5 * MINUTE_MS
 
-/** Opens the device's session in place of the one that it had, and gives its token. */
+/** Opens a session for the device, in place of its previous one. Returns the token. */
 export function openSession(
   context: ServerContext,
   userId: string,
@@ -33,8 +33,8 @@ export function openSession(
 }
 
 /**
- * Gives the device another token. The old one asks for the password from then on, in case the new one never reaches its
- * device.
+ * Replaces a device's token. If the new one gets lost on its way, the device still has the old one, which now makes it
+ * ask for the password.
  */
 export function renewSession(
   { database, now }: ServerContext,
@@ -53,7 +53,7 @@ export function renewSession(
   return token
 }
 
-/** The session of a token. It never ends by itself: a client has no way to renew it. */
+/** The session of a token. Sessions do not expire, because clients cannot renew them. */
 export function readSession({ database, now }: ServerContext, token: string, client: string | null): Session {
   const session = database.get<{
     userId: string
@@ -82,8 +82,8 @@ export function readSession({ database, now }: ServerContext, token: string, cli
 }
 
 /**
- * Ends sessions of an account: all, one device's, or all but one device's. Their sockets close with them. One that ended
- * with the password can still end for good.
+ * Ends sessions of an account and closes their sockets: all of them, only one device's, or all except one device's.
+ * Sessions that a changed password has ended get the new reason, so that a device learns of its removal.
  */
 export function endSessions(
   { database, live }: ServerContext,

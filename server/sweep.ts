@@ -7,11 +7,11 @@ import { TEAM_SWEEPS } from './teams/sweeps.ts'
 
 const logger = createLogger('server.sweep')
 
-/** Removes what has had its time. */
+/** Deletes data that has expired. */
 type Sweep = (context: ServerContext) => void
 const SWEEPS: readonly Sweep[] = [({ limits }) => limits.sweep(), forgetDeletions, purgeAccounts, ...TEAM_SWEEPS]
 
-/** `others` belong to what is not stored. */
+/** `others` are cleanups of data in memory. */
 export function startSweeps(context: ServerContext, others: readonly Sweep[]) {
   const run = () => {
     for (const sweep of [...SWEEPS, ...others])

@@ -1,6 +1,6 @@
 import { newToken } from './secrets.ts'
 
-/** Above this many the oldest goes, so that asking for tickets never fills the memory. */
+/** Beyond this number, the oldest ticket is removed, so that requests for tickets cannot exhaust the memory. */
 const MAX_TICKETS = 100_000
 
 interface Ticket<Value> {
@@ -8,7 +8,7 @@ interface Ticket<Value> {
   expiresAt: number
 }
 
-/** Short-lived proofs of something that the server has seen, each good for one use. A restart forgets them. */
+/** Short-lived tokens that each stand for something the server has verified, and work once. Kept in memory only. */
 export class Tickets<Value> {
   readonly #lifetimeMs: number
   readonly #now: () => number
@@ -20,7 +20,7 @@ export class Tickets<Value> {
   }
 
   issue(value: Value): { ticket: string; expiresAt: number } {
-    // All live equally long, so that the oldest end first.
+    // All tickets have the same lifetime, so the oldest expire first.
     for (const [old, { expiresAt }] of this.#tickets) {
       if (expiresAt > this.#now() && this.#tickets.size < MAX_TICKETS) break
       this.#tickets.delete(old)
@@ -30,7 +30,7 @@ export class Tickets<Value> {
     return { ticket, expiresAt }
   }
 
-  /** What a ticket stands for. It stays good, in case the rest of the request is refused. */
+  /** The value of a ticket. Does not use it up, in case the rest of the request is refused. */
   read(ticket: string): Value | undefined {
     const known = this.#tickets.get(ticket)
     return known && known.expiresAt > this.#now() ? known.value : undefined

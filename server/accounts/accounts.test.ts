@@ -21,7 +21,7 @@ const random = () => toB64U(crypto.getRandomValues(new Uint8Array(32)))
 const refusedWith = (code: string, details: object = {}) => expect.objectContaining({ code, ...details })
 const anyone = ({ url }: TestServer) => createApiClient({ baseUrl: url })
 
-/** Turns the second factor on. Each code is of a new time step. */
+/** Turns on two-factor authentication. Each code comes from a new time step. */
 async function turnOnTwoFactor(server: TestServer, { api }: Person) {
   const { secret } = await api['account.twoFactor.setup']({ body: {} })
   const authenticator = new TOTP({ secret: Secret.fromBase32(secret) })
@@ -33,7 +33,7 @@ async function turnOnTwoFactor(server: TestServer, { api }: Person) {
   return { secret, nextCode, recoveryCodes }
 }
 
-/** What a new password sends, with the keys sealed anew. */
+/** A request for a new password, with the account's keys sealed again. */
 async function newPassword({ api, vault }: Person) {
   const [{ kdf }, [personal]] = await Promise.all([
     api['auth.prelogin']({ body: { email: 'any@example.com' } }),
@@ -45,7 +45,7 @@ async function newPassword({ api, vault }: Person) {
   }
 }
 
-test('a second factor is asked for, and each proof works once', async () => {
+test('a second factor is required, and each proof works once', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const { nextCode, recoveryCodes } = await turnOnTwoFactor(server, ada)
@@ -66,7 +66,7 @@ test('a second factor is asked for, and each proof works once', async () => {
   const [first, second, third] = recoveryCodes
   expect(await signIn({ recoveryCode: first })).toBe('in')
   expect(await signIn({ recoveryCode: first })).toBe('TOTP_INVALID')
-  // The dialog has one field for both.
+  // The dialog has one field for both kinds of code.
   expect(await signIn({ totp: second!.toUpperCase().replaceAll('-', ' ') })).toBe('in')
   expect(await signIn({ passkeyTicket: 'forged' })).toBe('PASSKEY_INVALID')
 
@@ -98,7 +98,7 @@ test('a new password ends the other sessions and keeps every key', async () => {
   const { token } = await change({})
   await live.closed
   await expect(other.api['vaults.list']()).rejects.toEqual(refusedWith('PASSWORD_CHANGED'))
-  // The answer may have been lost: then this device has only the old token.
+  // The response may have been lost: then this device only has the old token.
   await expect(ada.api['vaults.list']()).rejects.toEqual(refusedWith('PASSWORD_CHANGED'))
 
   const api = createApiClient({ baseUrl: server.url, getToken: () => token })
@@ -108,7 +108,7 @@ test('a new password ends the other sessions and keeps every key', async () => {
   await signInAgain(server, { ...ada, authKey: fresh.newAuthKey })
 })
 
-test('a reset leaves nothing that the old keys sealed', async () => {
+test('a reset deletes everything that the old keys sealed', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const other = await signInAgain(server, ada)
@@ -126,7 +126,7 @@ test('a reset leaves nothing that the old keys sealed', async () => {
   await expect(other.api['vaults.list']()).rejects.toEqual(refusedWith('PASSWORD_CHANGED'))
 })
 
-test('a recovery kit gives the account a new password, again and again', async () => {
+test('a recovery kit can set a new password more than once', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const recoveryAuthKey = random()
@@ -154,7 +154,7 @@ test('a recovery kit gives the account a new password, again and again', async (
   })
 })
 
-test('a removed device hears of it, and never comes back', async () => {
+test('a removed device is told, and can never sign in again', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const lost = await signInAgain(server, ada)
@@ -185,7 +185,7 @@ test('a removed device hears of it, and never comes back', async () => {
   await expect(ada.api['vaults.list']()).rejects.toEqual(refusedWith('UNAUTHORIZED'))
 })
 
-test('a deleted account comes back within 30 days, and then no more', async () => {
+test('a deleted account can be restored for 30 days', async () => {
   const server = await startAccountServer()
   const [ada, bob] = [await signUp(server, 'ada'), await signUp(server, 'bob')]
   const remove = (person: Person) => person.api['account.delete']({ body: { authKey: person.authKey } })
@@ -203,7 +203,7 @@ test('a deleted account comes back within 30 days, and then no more', async () =
   server.advance(30 * DAY_MS)
   server.sweep()
   await expect(restore(ada)).rejects.toEqual(refusedWith('INVALID_CREDENTIALS'))
-  // Teams have signed statements that name the account.
+  // Signed statements of teams still refer to the account.
   expect(await bob.api['users.keys.get']({ params: { id: ada.userId } })).toMatchObject({ userId: ada.userId })
   await expect(again.api['vaults.list']()).rejects.toEqual(refusedWith('ACCOUNT_DELETED'))
   await signUp(server, 'ada')
@@ -222,7 +222,7 @@ test('an address and a handle belong to one account, and change only with the pa
   expect(await patch({ email: 'new@example.com', authKey })).toMatchObject({ name: 'Ada L.', email: 'new@example.com' })
 })
 
-test('a step-up holds for ten minutes', async () => {
+test('a step-up lasts ten minutes', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const { nextCode } = await turnOnTwoFactor(server, ada)
@@ -234,7 +234,7 @@ test('a step-up holds for ten minutes', async () => {
   expect(await ada.api['auth.session.get']()).toMatchObject({ stepUpUntil: null })
 })
 
-test('no credential stands in the database or the log', async () => {
+test('neither the database nor the log contains a credential', async () => {
   const log = (['log', 'info', 'warn', 'error', 'debug'] as const).map((name) => vi.spyOn(console, name))
   const written = vi.spyOn(process.stdout, 'write')
   const server = await startAccountServer()

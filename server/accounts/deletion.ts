@@ -16,7 +16,7 @@ export function deleteAccount(
   return { restorableUntil: markDeleted(context, session.userId, session.userId) }
 }
 
-/** Gives until when the account can come back. Its places in teams do not. */
+/** Returns until when the account can be restored. Its team memberships end now, for good. */
 export function markDeleted(context: ServerContext, userId: string, actorId: string): number {
   const { database, now } = context
   if (database.get('SELECT 1 FROM teams WHERE owner_id = ?', userId))
@@ -29,7 +29,7 @@ export function markDeleted(context: ServerContext, userId: string, actorId: str
   return deletedAt + RESTORABLE_MS
 }
 
-/** Signs nobody in. */
+/** Restores the account without signing in. */
 export function restoreAccount(
   context: ServerContext,
   { body, address }: ServerRequest<'account.restore'>,
@@ -39,7 +39,10 @@ export function restoreAccount(
   return {}
 }
 
-/** Leaves of an account only what teams have signed: its id and its public keys. Its devices still hear why they ended. */
+/**
+ * Deletes everything except what signed team statements need: the account's id and public keys. Its devices can still
+ * be told why their sessions ended.
+ */
 export function purgeAccounts(context: ServerContext): void {
   const { database, now } = context
   const due = database.all<{ id: string }>(

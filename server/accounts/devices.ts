@@ -17,7 +17,7 @@ export function listDevices({ database }: ServerContext, { session }: ServerRequ
   return devices.map((device) => ({ ...device, current: device.id === session.deviceId }))
 }
 
-/** Signs a device out for good: it wipes what belongs to the account, and its id never signs in again. */
+/** Removes a device for good: it deletes the account's data, and its id can never sign in again. */
 export function revokeDevice(
   context: ServerContext,
   { session: { userId }, params: { id } }: ServerRequest<'devices.revoke'>,
@@ -32,7 +32,7 @@ export function revokeDevice(
   return {}
 }
 
-/** The device is gone from the account, with the keys that it published. It may sign in again. */
+/** Removes the device and its published keys from the account. It may sign in again. */
 export function signOut(
   { database, live }: ServerContext,
   { session: { userId, deviceId } }: ServerRequest<'auth.logout'>,
@@ -42,14 +42,17 @@ export function signOut(
   return {}
 }
 
-/** Publishes this device's SSH keys. Servers trust whatever stands there, so a stolen session must not change it. */
+/**
+ * Publishes this device's SSH keys. Servers trust this list, so changing it takes more than a session: a stolen one
+ * must not be enough.
+ */
 export function publishSshKeys(
   context: ServerContext,
   { session, body, address }: ServerRequest<'devices.currentSshKeys.put'>,
 ): Record<string, never> {
   proveOwnKey(context, session, body.authKey, address)
   const lines = body.publicKeys.map((line) => line.trim())
-  // Anything before the key would be an option, which can run a command.
+  // Text before the key would be options, which can run a command.
   if (!lines.every((line) => isPublicKeyLine(line) && !/[\p{Cc}]/u.test(line)))
     refuse('VALIDATION', 'Each key is one OpenSSH public key, without options')
   context.database.run(
@@ -59,7 +62,7 @@ export function publishSshKeys(
   return {}
 }
 
-/** As a file of authorized keys. */
+/** Returns the keys in the format of authorized_keys. */
 export function publishedSshKeys(
   { database }: ServerContext,
   { params: { handle } }: ServerRequest<'devices.handleKeys.get'>,

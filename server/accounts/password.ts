@@ -20,7 +20,7 @@ export function changePassword(
   return { token: renewSession(context, session) }
 }
 
-/** Takes the keys of the account as the new password seals them. One that did not come back would be lost. */
+/** Stores the account's keys, sealed under the new password. All of them must be there: a missing one would be lost. */
 export function setPassword(
   { database }: ServerContext,
   userId: string,
@@ -41,7 +41,7 @@ export function setPassword(
     )
 }
 
-/** Every version of the key of every personal vault. */
+/** All key versions of all personal vaults. */
 export const personalKeysOf = ({ database }: Pick<ServerContext, 'database'>, userId: string) =>
   database.all<{ vaultId: string; keyVersion: number; wrapped: string }>(
     `SELECT vault_id AS vaultId, envelopes.key_version AS keyVersion, wrapped
@@ -53,7 +53,7 @@ export function dropRecoveryKit({ database }: ServerContext, userId: string): vo
   database.run('UPDATE users SET recovery_digest = NULL, recovery_kek = NULL, recovery_at = NULL WHERE id = ?', userId)
 }
 
-/** The account begins anew, with other keys. Its place in its teams stays. */
+/** Starts the account anew with new keys. Its team memberships remain. */
 export function resetAccount(
   context: ServerContext,
   { session, body, address }: ServerRequest<'account.reset'>,

@@ -28,7 +28,7 @@ export function updateProfile(
   return viewUser(context, userId)
 }
 
-/** Mails a code to the account's address. */
+/** Sends a code to the account's email address. */
 export async function startEmailCheck(
   context: ServerContext,
   { session: { userId } }: ServerRequest<'account.email.verify.start'>,

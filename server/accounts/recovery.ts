@@ -45,7 +45,10 @@ export function removeRecoveryKit(
   return {}
 }
 
-/** What a new password is made from. The second step brings the same code again, so that this one leaves it good. */
+/**
+ * Returns the parameters for deriving the keys from a new password. The recovery code stays valid, because the second
+ * step sends it again.
+ */
 export function startRecovery(
   context: ServerContext,
   { body, address }: ServerRequest<'auth.recover.start'>,
@@ -62,8 +65,8 @@ export function startRecovery(
 }
 
 /**
- * Takes the new password, and signs the device in. Where a team demands its own provider the password changes all the
- * same, and the person signs in there.
+ * Sets the new password and signs the device in. If a team requires its own identity provider, the password still
+ * changes, but the person has to sign in there.
  */
 export async function completeRecovery(
   context: ServerContext,
@@ -78,7 +81,7 @@ export async function completeRecovery(
     checkSecondFactor(context, userId, body).spend()
 
     setPassword(context, userId, body)
-    // The kit stays good: it opens the new key too.
+    // The recovery kit stays valid: it can open the new key too.
     database.run('UPDATE users SET recovery_kek = ? WHERE id = ?', body.wrappedKek, userId)
     endSessions(context, userId, 'PASSWORD_CHANGED')
     try {

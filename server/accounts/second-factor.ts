@@ -9,17 +9,17 @@ import { refuse } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 
 const STEP_S = 30
-/** A clock may be half a minute off. */
+/** Accepts clocks that are up to one step (30 seconds) off. */
 const STEPS_OFF = 1
 const SIX_DIGITS = /^\d{6}$/
 
 interface ProvenFactor {
   factor: 'totp' | 'recovery' | 'passkey' | null
-  /** Nobody uses the same proof twice. It goes with the request that succeeds: another sends it again. */
+  /** Invalidates the proof. Called only if the request succeeds, so that the client can repeat a failed one. */
   spend(): void
 }
 
-/** Checks what stands in for an account's second factor. An account without one needs none. */
+/** Checks the proof of an account's second factor. An account without one needs none. */
 export function checkSecondFactor(
   context: ServerContext,
   userId: string,
@@ -38,7 +38,7 @@ export function checkSecondFactor(
   return checkCode(context, userId, code)
 }
 
-/** A code of the authenticator. People type a recovery code into the same field. */
+/** Checks a code from an authenticator, or a recovery code: people type both into the same field. */
 export function checkCode(context: ServerContext, userId: string, typed: string): ProvenFactor {
   const { database, limits } = context
   limits.check('failedSecondFactor', userId)
@@ -63,7 +63,7 @@ export function refuseCode({ limits }: ServerContext, userId: string): never {
   refuse('TOTP_INVALID', 'The code is wrong, or was used already')
 }
 
-/** The time step to which a code belongs, unless that one was used. Null for a wrong code. */
+/** The time step of a code. Null if the code is wrong or its step was already used. */
 export function stepOf(
   context: ServerContext,
   userId: string,
@@ -87,10 +87,10 @@ export function stepOf(
 export const authenticatorOf = (secret: Uint8Array<ArrayBuffer>, email = ''): TOTP =>
   new TOTP({ issuer: 'Velmarch', label: email, secret: new Secret({ buffer: secret.buffer }), period: STEP_S })
 
-/** However it is typed. */
+/** Ignores spaces, hyphens and upper case. */
 export const digestOfRecoveryCode = (code: string): Uint8Array => digestOf(code.replaceAll(/[\s-]/g, '').toLowerCase())
 
-/** The database alone does not give away what an authenticator holds. */
+/** Encrypts an authenticator's secret, so that the database alone does not reveal it. */
 export function sealSecret({ crypto, secrets }: ServerContext, userId: string, secret: Uint8Array): Uint8Array {
   const nonce = crypto.randomBytes(NONCE_BYTES)
   return concatBytes(nonce, crypto.aeadEncrypt(secret, utf8(userId), nonce, secrets.derive(SERVER_KEY_INFO.totp)))

@@ -13,7 +13,7 @@ export function viewSession(
   return { factor, scope: 'full', stepUpUntil: stepUpUntil !== null && stepUpUntil > now() ? stepUpUntil : null }
 }
 
-/** A fresh proof of who sits there, by password and second factor or by a passkey, which is both. */
+/** Confirms who is using the session, by password and second factor or by a passkey, which counts as both. */
 export function stepUp(
   context: ServerContext,
   { session, body, address }: ServerRequest<'auth.stepUp'>,

@@ -14,7 +14,10 @@ import { checkSecondFactor } from './second-factor.ts'
 import { assertSignOnMet } from './sign-on-demand.ts'
 import { emailKey, viewUser } from './users.ts'
 
-/** An address without an account gets parameters too, the same each time. */
+/**
+ * For an unknown address this returns fake parameters, always the same, so that nobody can tell whether it has an
+ * account.
+ */
 export function prelogin(
   { database, secrets }: ServerContext,
   { body }: ServerRequest<'auth.prelogin'>,
@@ -30,7 +33,7 @@ export function signIn(context: ServerContext, { body, address, client }: Server
   return admit(context, proveKey(context, body.email, body.authKey, address), body, client)
 }
 
-/** Lets somebody in who has proven the password, with what else the account needs. */
+/** Signs in somebody who has proven the password, after checking the account's other requirements. */
 export function admit(
   context: ServerContext,
   userId: string,
@@ -49,15 +52,15 @@ export function admit(
   return { token: openSession(context, userId, device, factor, client), ...keysOf(context, userId) }
 }
 
-/** The account whose password this proves. An unknown address and a wrong password are answered alike. */
+/** Returns the account that this password key proves. An unknown address and a wrong password get the same error. */
 export const proveKey = (context: ServerContext, email: string, authKey: string, address: string): string =>
   prove(context, 'auth_digest', email, authKey, address)
 
-/** The account whose recovery kit this proves. */
+/** Returns the account that this recovery key proves. */
 export const proveRecoveryKey = (context: ServerContext, email: string, authKey: string, address: string): string =>
   prove(context, 'recovery_digest', email, authKey, address)
 
-/** A session alone is not enough for what decides over the account: whoever asks shows the password again. */
+/** For critical changes of the account: a session alone is not enough, so the request also proves the password. */
 export function proveOwnKey(
   context: ServerContext,
   { userId }: Session,
@@ -85,7 +88,7 @@ function prove(
   refuse('INVALID_CREDENTIALS', column === 'auth_digest' ? 'Wrong email address or password' : 'Wrong recovery key')
 }
 
-/** Neither a deleted account nor a removed device comes back by signing in. */
+/** Neither a deleted account nor a removed device may sign in again. */
 export function assertMaySignIn({ database }: ServerContext, userId: string, deviceId = ''): void {
   if (database.get('SELECT 1 FROM users WHERE id = ? AND deleted_at IS NOT NULL', userId))
     refuse('ACCOUNT_DELETED', 'The account was deleted')

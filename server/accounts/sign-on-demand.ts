@@ -5,8 +5,8 @@ import type { ServerContext } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 
 /**
- * The server may demand its identity provider of everybody, and a team its own of all members but the owner. With
- * several such teams, the provider of one is enough: nobody can come through two.
+ * The server may require its identity provider for all accounts, and a team its own for all members except the owner.
+ * If several teams do, one of their providers is enough, because a sign-in goes through only one.
  */
 export function assertSignOnMet(context: ServerContext, userId: string, identity: Identity | undefined): void {
   const { config, database } = context

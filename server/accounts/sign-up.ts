@@ -11,7 +11,7 @@ export function signUp(
   { body, address, client }: ServerRequest<'auth.signup'>,
 ): SignupResponse {
   const { config, limits } = context
-  // Only here does the server tell who has an account.
+  // Signing up is the only request that reveals whether an address has an account.
   limits.take('signup', address)
   if (config.sso?.mode === 'enforced')
     refuse('SSO_REQUIRED', 'Sign up through the identity provider', { organizations: [] })
@@ -20,7 +20,7 @@ export function signUp(
   return createAccount(context, body, 'password', client)
 }
 
-/** The account with its keys, its personal vault and the first device's session. */
+/** Creates an account with its keys, its personal vault and the session of its first device. */
 export function createAccount(
   context: ServerContext,
   { userId, email, name, authKey, kdf, boxPk, signPk, wrappedUserKeys, personalVault, device }: SignupBody,
@@ -67,7 +67,7 @@ export function createPersonalVault(
   )
 }
 
-/** Somebody has to be the first, and invites the others. */
+/** The first account needs no invitation, since there is nobody yet who could invite it. */
 function isInvited({ database, now }: ServerContext, email: string): boolean {
   return (
     !database.get('SELECT 1 FROM users') ||

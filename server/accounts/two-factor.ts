@@ -9,7 +9,7 @@ const SECRET_BYTES = 20
 const RECOVERY_CODES = 10
 const RECOVERY_CODE_BYTES = 10
 
-/** A secret for the authenticator. It counts once a code proves that the authenticator has it. */
+/** Creates a secret for the authenticator. It is used only after a first correct code. */
 export function setUpTwoFactor(
   context: ServerContext,
   { session: { userId } }: ServerRequest<'account.twoFactor.setup'>,
@@ -62,7 +62,7 @@ function assertOff(context: ServerContext, userId: string) {
   return user
 }
 
-/** In groups, to be read from paper. */
+/** In groups of characters, to be read from paper. */
 const newRecoveryCode = (): string =>
   randomBytes(RECOVERY_CODE_BYTES)
     .toString('hex')

@@ -2,10 +2,10 @@ import type { UserView } from '#contract/api/account'
 import { KdfParams } from '#contract/api/values'
 import type { ServerContext } from '../handler.ts'
 
-/** One address is one account, however it is typed. */
+/** Email addresses are compared without regard to case. */
 export const emailKey = (email: string): string => email.toLowerCase()
 
-/** An account as it sees itself. */
+/** An account as its owner sees it. */
 export function viewUser({ database, config }: ServerContext, userId: string): UserView {
   const user = database.get<{
     id: string
@@ -26,7 +26,7 @@ export function viewUser({ database, config }: ServerContext, userId: string): U
   return { ...rest, totpEnabled: hasTotp === 1, emailVerified: isVerified === 1, canVerifyEmail: config.mail !== null }
 }
 
-/** How the account's password becomes its keys. */
+/** The parameters that turn the account's password into its keys. */
 export function kdfOf({ database }: ServerContext, userId: string): KdfParams {
   const user = database.get<{ kdf: string }>('SELECT kdf FROM users WHERE id = ?', userId)
   return KdfParams.parse(JSON.parse(user?.kdf ?? ''))

@@ -7,14 +7,14 @@ import { AI_INSTRUCTIONS, SELECTED_LABEL } from '#core-model/ai/instructions'
 
 const logger = createLogger('server.ai')
 
-/** Large models think for a while. The client gives up later. */
+/** Large models take a while. The client's timeout is longer. */
 const TIME_LIMIT_MS = 90_000
 
 const Completion = z.object({
   choices: z.tuple([z.object({ message: z.object({ content: z.string() }), finish_reason: z.string().nullish() })], {}),
 })
 
-/** Passes a question on to the model of the configuration, and keeps nothing of it. */
+/** Passes a question on to the configured model, and stores nothing of it. */
 async function complete(
   { config: { ai }, limits }: ServerContext,
   { session, body }: ServerRequest<'ai.complete'>,
@@ -38,7 +38,7 @@ async function complete(
     const [{ message, finish_reason }] = Completion.parse(await response.json()).choices
     return { text: message.content, truncated: finish_reason === 'length' }
   } catch (error) {
-    // The answer of the other side may repeat the question.
+    // The provider's response may repeat the question, so it is not logged.
     logger.warn('the AI did not answer', { reason: error instanceof z.ZodError ? 'no completion' : String(error) })
     refuse('AI_REQUEST_FAILED', 'The AI did not answer. Try again later.')
   }

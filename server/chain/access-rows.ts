@@ -5,8 +5,8 @@ import type { ServerContext } from '../handler.ts'
 type AccessRow = { userId: string; permission: VaultAccess; expiresAt: number | null }
 
 /**
- * Brings the access to a team's vaults to what is signed. A vault that nobody has signed in yet keeps what it has. Whoever
- * loses access may still know the key, so that the vault needs a new one.
+ * Updates the access to a team's vaults to match its signed statement. A vault that no statement lists yet keeps its
+ * rows. A person who loses access may still know the key, so the vault then needs a new one.
  */
 export function applyAccess({ database }: ServerContext, teamId: string, head: TeamStatement): void {
   const others = database.all<{ userId: string }>(
@@ -45,8 +45,9 @@ export function applyAccess({ database }: ServerContext, teamId: string, head: T
 }
 
 /**
- * By vault. The owner has access without a row. Between a hand-over and the new owner's first statement the old one is
- * still signed as the owner, and goes on with what that statement will say.
+ * The access that the statement grants, by vault. The owner needs no row. Between the transfer of a team and the new
+ * owner's first statement, the latest statement still names the old owner, who keeps the access that the new statement
+ * will give.
  */
 function signedAccess({ ownerId, vaults }: TeamStatement, others: ReadonlySet<string>): Map<string, AccessRow[]> {
   const oldOwner = { userId: ownerId, permission: 'edit' as const, expiresAt: null }

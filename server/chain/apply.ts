@@ -9,7 +9,7 @@ import { setLogging } from '../sync/vaults.ts'
 import { noteLatePolicies } from '../teams/policies.ts'
 import { applyAccess } from './access-rows.ts'
 
-/** The newest statement is the authority on what it holds, so that all of it holds at once. */
+/** The newest statement is authoritative, so all its content takes effect in one transaction. */
 export function applyStatement(
   context: ServerContext,
   teamId: string,
@@ -34,7 +34,7 @@ export function applyStatement(
   if (keys.length > 0) audit(context, teamId, { type: 'team.policy.relaxed', actorId: signerId, meta: { keys } })
 }
 
-/** Only a new offer counts: one that was declined stands in the statement until the owner's device withdraws it. */
+/** Called only for a new offer: a declined one stays in the statement until the owner's device withdraws it. */
 function applyOffer({ database }: ServerContext, teamId: string, { transferTo }: TeamStatement): void {
   database.run(
     `UPDATE teams SET pending_owner_leaves = ?3,
@@ -44,7 +44,7 @@ function applyOffer({ database }: ServerContext, teamId: string, { transferTo }:
   )
 }
 
-/** From version 3 on a deleted vault stays for a while, and can be signed back in. */
+/** From version 3 on, a deleted vault is kept for a while, and a later statement can restore it. */
 function applyDeletions(
   context: ServerContext,
   teamId: string,
@@ -65,12 +65,12 @@ function applyDeletions(
     )
     if (isDeleted) audit(context, teamId, { type: 'vault.soft_deleted', actorId: signerId, meta: { vaultId } })
   }
-  // The owner's answer to a refused deletion lists the vault again without asking first.
+  // If the owner's device rejects a deletion, its statement lists the vault again without a request to restore it.
   for (const { vaultId } of next.vaults)
     if (deletedBefore.has(vaultId)) undeleteVault(context, teamId, vaultId, signerId)
 }
 
-/** Nothing for a vault that is there. */
+/** Does nothing if the vault is not deleted. */
 export function undeleteVault(context: ServerContext, teamId: string, vaultId: string, actorId: string): void {
   const isRestored = context.database.run(
     `UPDATE vaults SET deleted_at = NULL, deleted_by = NULL, purge_after = NULL

@@ -7,7 +7,7 @@ import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { openSigned } from './signed-documents.ts'
 
-/** The newest of each device is kept. */
+/** Only the newest attestation of each device is kept. */
 export function postAttestation(
   context: ServerContext,
   { params: { id }, body, session: { userId, deviceId } }: ServerRequest<'teams.attestations.post'>,

@@ -6,13 +6,13 @@ import type { ServerContext } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { fits, readTail, sum, costOf } from './tail.ts'
 
-/** With several signers beside the owner, none of them may keep the others out. */
+/** If there are several signers besides the owner, none of them may use up the whole limit. */
 export const sharesTail = (head: TeamStatementV3): boolean =>
   signersOf(head).difference(new Set([head.ownerId])).size > 1
 
 /**
- * Refuses what would make the chain too long before the owner signs again. What only makes the team safer goes on for as
- * much once more; gives whether it had to.
+ * Refuses a statement that would make the chain too long before the owner signs again. Changes that only make the team
+ * safer may use the same limit a second time; returns true if this one does.
  */
 export function assertRoom(
   context: ServerContext,

@@ -41,7 +41,7 @@ const refusalOf = (answer: Promise<unknown>): Promise<unknown> =>
       return details === undefined ? error.code : [error.code, details]
     },
   )
-/** What takes too many statements to bring about. */
+/** Writes to the database what would take too many statements to bring about. */
 function write({ data }: TestServer, sql: string, ...values: (string | number)[]) {
   const database = new DatabaseSync(joinPath(data, 'velmarch.db'))
   database.prepare(sql).run(...values)
@@ -55,7 +55,7 @@ const lockAfter =
 
 const rename = (name: string) => (statement: TeamStatementV3) => void (statement.name = name)
 
-/** Reads a chain as a device does: from the newest statement that it may start from, one page after the other. */
+/** Reads a chain as a device does: page by page, from the newest statement that it can start from. */
 async function follow(
   { api }: Person,
   teamId: string,
@@ -71,7 +71,7 @@ async function follow(
       ...{ params: { id: teamId }, query: { after, patches: true, ...query } },
     })
     if (anchor) {
-      // It stands for itself, and must fit to what the device knows.
+      // The first statement has no predecessor, and must match what the device knows.
       const start = await checkStatement(crypto, teamId, null, anchor, keysOf, null)
       const context = { presentedFp: fingerprintOf(owner), ownerSignerRev: 1, seenDeleted: new Map(), now: Date.now() }
       if (head && start.statement.v === 3) expect(jumpRefusal(head.statement, start.statement, context)).toBeNull()
@@ -93,7 +93,7 @@ test('every device reaches the same head, from the start or from where it was', 
   const { head: early } = await follow(ben, teamId, ada)
   await share(ada, teamId, vault, { person: ben, permission: 'edit' })
   await amend(ada, teamId, rename('Operations'))
-  // What another signer adds stands behind the owner's newest statement.
+  // Statements of other signers follow the newest one of the owner.
   for (const minutes of [10, 8, 6, 4]) await amend(ben, teamId, lockAfter(minutes))
 
   const { head, pages } = await follow(ben, teamId, ada)
@@ -101,7 +101,7 @@ test('every device reaches the same head, from the start or from where it was', 
   const paged = await follow(ben, teamId, ada, { pageBytes: 1024 })
   expect([paged.head.hash, paged.pages > 1]).toEqual([head.hash, true])
   expect((await follow(ben, teamId, ada, { from: early })).head.hash).toBe(head.hash)
-  // Whole, from the first statement on.
+  // The complete chain, from the first statement on.
   expect((await follow(ben, teamId, ada, { full: true })).head.hash).toBe(head.hash)
   expect(await ben.api['teams.get']({ params: { id: teamId } })).toMatchObject({
     name: 'Operations',
@@ -114,7 +114,7 @@ test('every device reaches the same head, from the start or from where it was', 
   })
 })
 
-test('of two devices that sign at once one is first, and the owner goes before others', async () => {
+test('if two devices sign at once, only one succeeds, and the owner has priority', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId } = await createSignedTeam(ada)
@@ -137,7 +137,7 @@ test('of two devices that sign at once one is first, and the owner goes before o
   await amend(ben, teamId, lockAfter(5))
 })
 
-test('a statement that devices would refuse is not taken, and changes nothing', async () => {
+test('a statement that devices would refuse is refused, and changes nothing', async () => {
   const server = await startAccountServer()
   const [ada, ben, eve] = await Promise.all(['ada', 'ben', 'eve'].map((name) => signUp(server, name)))
   const { teamId, vault } = await createSignedTeam(ada!)
@@ -149,7 +149,7 @@ test('a statement that devices would refuse is not taken, and changes nothing', 
     lockAfter(10)(statement)
   })
   const before = await ada!.api['teams.chain.get']({ params: { id: teamId } })
-  /** Dated by a device's clock, which may be behind. */
+  /** Dated by a device's clock, which may be slow. */
   const relaxed = (now: number) => (statement: TeamStatementV3) => {
     statement.issuedAt = Math.max(statement.issuedAt, now)
     const pending = { prior: { value: 10, mode: 'locked' as const }, effectiveAt: statement.issuedAt + HOUR_MS }
@@ -174,7 +174,7 @@ test('a statement that devices would refuse is not taken, and changes nothing', 
   for (const [person, edit, refusal] of cases) expect(await refusalOf(amend(person, teamId, edit))).toEqual(refusal)
   const statement = await draft(ada!, teamId, rename('Theirs'))
   expect(await codeOf(post(eve!, statement))).toBe('FORBIDDEN')
-  // Signed by one, sent by another.
+  // Signed by one account, sent by another.
   expect(await refusalOf(post({ ...ben!, userId: ada!.userId }, statement))).toBe('FORBIDDEN')
   expect(await ada!.api['teams.chain.get']({ params: { id: teamId } })).toEqual(before)
 
@@ -184,7 +184,7 @@ test('a statement that devices would refuse is not taken, and changes nothing', 
   await amend(ben!, teamId, relaxed(server.now()))
 })
 
-test('when many changes wait for the owner, one signer leaves room for others, and safety comes first', async () => {
+test('while many changes wait for the owner, each signer has a share of the limit, and safety changes have room', async () => {
   const server = await startAccountServer()
   const [ada, ben, eve] = await Promise.all(['ada', 'ben', 'eve'].map((name) => signUp(server, name)))
   const { teamId } = await createSignedTeam(ada!)
@@ -215,7 +215,7 @@ test('when many changes wait for the owner, one signer leaves room for others, a
   await amend(eve!, teamId, policy('forwards.loopbackOnly'))
 })
 
-test('a chain that grew too long loses its beginning, and can still be joined', async () => {
+test('a chain that is too long loses its oldest statements, and new devices can still join', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const { teamId } = await createSignedTeam(ada)
@@ -234,7 +234,7 @@ test('a chain that grew too long loses its beginning, and can still be joined', 
   expect(await list({ after: 2 })).toMatchObject({ anchor: { epoch: 10100 }, statements: [], more: false })
 })
 
-test('a patch rebuilds a long statement from little', () => {
+test('a small patch is enough to rebuild a long statement', () => {
   const row = (index: number, end = '') =>
     `{"access":[{"permission":"edit","userId":"u${index % 7}"}],"id":"é${index}${end}"}`
   const body = (rows: string[]) => Buffer.from(`{"vaults":[${rows.join()}]}`)

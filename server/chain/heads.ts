@@ -2,11 +2,11 @@ import { fromB64U } from '#core-model/bytes'
 import { decodeAnyTeamStatement, type TeamStatement } from '#crypto/statements/codec'
 import type { Database } from '../database.ts'
 
-/** Above this many teams, the one that was not asked for longest is decoded again. */
+/** With more teams than this, the least recently used one is decoded again. */
 const MAX_HEADS = 2000
 
 /**
- * The newest statement of each team, decoded once: every request of a member asks for it, and a long one takes
+ * Caches the newest statement of each team: every request of a member needs it, and decoding a long one takes
  * milliseconds.
  */
 export class Heads {
@@ -17,14 +17,14 @@ export class Heads {
     this.#database = database
   }
 
-  /** Nothing for a team that has signed none yet. */
+  /** Undefined if the team has not signed a statement yet. */
   of(teamId: string): TeamStatement | undefined {
     const head = this.#database.get<{ epoch: number; signature: string }>(
       'SELECT epoch, signature FROM statements WHERE team_id = ? ORDER BY epoch DESC LIMIT 1',
       teamId,
     )
     if (!head) return undefined
-    // An epoch would not tell: one that was undone may be given again.
+    // The epoch alone is not enough to compare: after a rollback it may be used again.
     const { epoch, signature } = head
     const known = this.#heads.get(teamId)
     const statement = known?.signature === signature ? known.statement : this.#read(teamId, epoch)

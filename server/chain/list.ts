@@ -9,8 +9,8 @@ const PAGE_LENGTH = 1_048_576
 type Row = { epoch: number; signerId: string; signature: string; body: string | null; patch: string | null }
 
 /**
- * The statements after one that the caller has. Who is far behind starts from the owner's newest, and need not check
- * what led there.
+ * The statements that follow the caller's latest. A device that is far behind starts from the owner's newest statement,
+ * and need not verify the ones before it.
  */
 export function listStatements(
   { database }: ServerContext,
@@ -38,7 +38,7 @@ export function listStatements(
   return { statements, ...(anchor && { anchor }), more }
 }
 
-/** The oldest go when a chain grows too long. */
+/** Refuses if the requested statements were deleted because the chain was too long. */
 function assertKept(database: Database, teamId: string, after: number): void {
   const { oldest } = database.get<{ oldest: number | null }>(
     'SELECT min(epoch) AS oldest FROM statements WHERE team_id = ?',
@@ -48,7 +48,7 @@ function assertKept(database: Database, teamId: string, after: number): void {
     refuse('TEAM_HISTORY_PRUNED', 'The server no longer has these statements', { oldest })
 }
 
-/** A device that knows the team cannot jump to a statement below version 3. */
+/** A device that already knows the team can only skip to a statement of version 3 or later. */
 function readAnchor(database: Database, teamId: string, after: number): TeamStatementWire | undefined {
   return database.get<{ epoch: number; signerId: string; signature: string; body: string }>(
     `SELECT epoch, signer_id AS signerId, signature, body FROM statements
@@ -57,7 +57,7 @@ function readAnchor(database: Database, teamId: string, after: number): TeamStat
   )
 }
 
-/** The members' public keys, in the order of their ids. */
+/** The members' public keys, ordered by account id. */
 export function listKeys({ database }: ServerContext, { params, query }: ServerRequest<'teams.keys.list'>) {
   const keys = database.all<{ userId: string; boxPk: string; signPk: string }>(
     `SELECT user_id AS userId, box_pk AS boxPk, sign_pk AS signPk FROM members JOIN users ON users.id = user_id

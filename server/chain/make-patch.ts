@@ -1,14 +1,14 @@
 import { concatBytes } from '#core-model/bytes'
 import { PATCH_MAGIC, PATCH_MAX_OPS } from '#crypto/statements/patch'
 
-/** The text between two of these is a row, or the part of it before its lists. */
+/** Splits a body at its brackets, so that each piece is a row of a list, or the part of a row before its own lists. */
 const PIECE = /[^[}]*[[}]|[^[}]+$/g
 
 type Operation = { from: number; length: number } | { text: string }
 
 /**
- * What makes a statement's body of the one before it: pieces that both have are copied, the others come along. Nothing
- * when that takes more operations than a patch may have.
+ * A patch that turns one statement's body into the next: it copies the pieces that both have, and contains the others.
+ * Null if that needs more operations than a patch may have.
  */
 export function makeTeamPatch(base: Uint8Array, next: Uint8Array): Uint8Array | null {
   const [before, after] = [latin1(base), latin1(next)]
@@ -22,7 +22,7 @@ export function makeTeamPatch(base: Uint8Array, next: Uint8Array): Uint8Array | 
   }
 
   const operations: Operation[] = []
-  /** Where the base goes on after what was copied last. */
+  /** The position in the base after the last copied piece. */
   let cursor = 0
   for (const piece of after.match(PIECE) ?? []) {
     const last = operations.at(-1)
@@ -40,7 +40,7 @@ export function makeTeamPatch(base: Uint8Array, next: Uint8Array): Uint8Array | 
   return concatBytes(PATCH_MAGIC, numbers(base.length, operations.length), ...operations.map(encode))
 }
 
-/** The first place from there on, since most of a body stays in its order; else the first of all. */
+/** The first position from the cursor on, since most pieces keep their order. Otherwise the first of all. */
 function nearest(places: number[] | undefined, cursor: number): number | undefined {
   if (!places) return undefined
   let [low, high] = [0, places.length]
@@ -64,6 +64,6 @@ function numbers(...values: number[]): Uint8Array {
   return bytes
 }
 
-/** One character for each byte. */
+/** Decodes each byte as one character. */
 const latin1 = (bytes: Uint8Array): string =>
   Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('latin1')

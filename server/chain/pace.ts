@@ -6,12 +6,12 @@ import { audit } from '../audit.ts'
 import type { ServerContext, Session } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 
-/** How far a device's clock may be behind ours. */
+/** How far a device's clock may be slow. */
 const CLOCK_SLACK_MS = 5 * MINUTE_MS
 
 /**
- * Refuses other signers than the owner who rotate a vault's key too often, or date a relaxation so that it would not wait.
- * Later would be too late: with the statement the key is committed.
+ * For signers other than the owner: refuses a vault key that is rotated too often, and a relaxed policy that takes
+ * effect before the required delay. This must be checked before the statement is stored, which commits the new key.
  */
 export function assertPace(context: ServerContext, teamId: string, prev: TeamStatementV3, next: TeamStatementV3): void {
   const { database, limits, now } = context
@@ -34,7 +34,10 @@ export function assertPace(context: ServerContext, teamId: string, prev: TeamSta
   if (isEarly) refuse('TEAM_RELAX_TOO_EARLY', 'This relaxation takes effect before the delay that the owner set')
 }
 
-/** A stolen session must neither delete a vault nor relax a policy. The owner's answer to a refused change does not ask. */
+/**
+ * Deleting a vault or relaxing a policy takes a step-up, so that a stolen session is not enough. Statements by which
+ * the owner's device corrects a refused change are exempt.
+ */
 export function assertStepUp(
   { database, now }: ServerContext,
   teamId: string,

@@ -16,10 +16,10 @@ import { makeTeamPatch } from './make-patch.ts'
 import { assertPace, assertStepUp } from './pace.ts'
 import { bytesOf } from './tail.ts'
 
-/** The owner's device signs anew at once; until then the others wait. */
+/** After a conflict the owner's device signs again at once; until then other signers have to wait. */
 const OWNER_PRIORITY_MS = 60_000
 
-/** Takes the next statement of a team, if every device of the team will take it too. */
+/** Stores a team's next statement, if every device of the team will accept it. */
 export async function postStatement(
   context: ServerContext,
   { params: { id: teamId }, body: wire, session }: ServerRequest<'teams.statements.post'>,
@@ -28,7 +28,7 @@ export async function postStatement(
   const prev = database.transaction(() => readPrevious(context, teamId, wire, session))
   const next = await check(context, teamId, prev, wire, session.userId)
   database.transaction(() => {
-    // Another one may have come meanwhile.
+    // Another statement may have been stored in the meantime.
     assertNext(context, teamId, wire, session)
     store(context, teamId, prev, next, session)
     applyStatement(context, teamId, prev?.statement, next.statement, session.userId)
@@ -78,7 +78,7 @@ function assertNext(
     refuse('TEAM_OWNER_PRIORITY', 'The owner is changing the team right now')
 }
 
-/** The owner's devices sign those unasked, and do not try again: nobody has to wait for it. */
+/** The owner's devices sign checkpoints automatically and do not retry, so no priority is reserved for them. */
 function isCheckpoint(body: string): boolean {
   try {
     const statement = decodeAnyTeamStatement(fromB64U(body))
@@ -88,7 +88,7 @@ function isCheckpoint(body: string): boolean {
   }
 }
 
-/** By the rules that every device applies. */
+/** Applies the same rules as every device. */
 async function check(
   context: ServerContext,
   teamId: string,
@@ -102,7 +102,7 @@ async function check(
     userId,
   )!
   const keys = decodePublicKeys(stored)
-  // It never falls, so that the newest is the highest.
+  // The revision never decreases, so the newest is the highest.
   const anchor = database.get<{ revision: number }>(
     `SELECT owner_revision AS revision FROM statements
      WHERE team_id = ? AND owner_revision IS NOT NULL ORDER BY epoch DESC LIMIT 1`,
@@ -130,13 +130,13 @@ async function check(
     const { rule = 'shape', path = 'body' }: { rule?: unknown; path?: unknown } = Object(error.details)
     refuse('TEAM_CHANGE_NOT_ALLOWED', error.message, { rule, path })
   }
-  // Every member's device reads it in the list of teams.
+  // Every member's device shows the name in the list of teams.
   if (!DisplayName.safeParse(next.statement.name).success)
     refuse('TEAM_CHANGE_NOT_ALLOWED', 'A team name has 1 to 256 characters', { rule: 'shape', path: 'name' })
   return next
 }
 
-/** What a signer may demand of others goes by what others have. */
+/** The newest version among the other devices: a signer may not require one that nobody has. */
 function highestVersion({ database }: ServerContext, teamId: string, signerId: string): string | undefined {
   const devices = database.all<{ client: string }>(
     `SELECT DISTINCT app_version AS client FROM devices JOIN members ON members.user_id = devices.user_id

@@ -7,7 +7,7 @@ import { refuse } from '../refusal.ts'
 import { ownerOf } from '../teams/membership.ts'
 import { openSigned } from './signed-documents.ts'
 
-/** Of one member at a time. */
+/** The number of open proposals per member. */
 const MAX_OPEN = 20
 
 export function postProposal(
@@ -29,7 +29,7 @@ export function postProposal(
   const isNew = database.run(
     `INSERT INTO proposals (team_id, id, proposer_id, body, signature, received_at, expires_at)
      VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
-    // A date far ahead would keep it for ever.
+    // Limited, because a date far in the future would keep the proposal forever.
     ...[id, proposalId, userId, body.body, body.signature, now(), Math.min(expiresAt, now() + PROPOSAL_MAX_AGE_MS)],
   )
   if (!isNew) refuse('CONFLICT', 'There is such a proposal already')

@@ -4,7 +4,7 @@ import { bytesOf } from './tail.ts'
 const MAX_STATEMENTS = 10_000
 const MAX_BYTES = 50_000_000
 
-/** Drops the oldest statements of chains that grew too long. A device that lacks them starts from a later one. */
+/** Deletes the oldest statements of chains that are too long. A device that lacks them starts from a later one. */
 export function pruneChains({ database }: ServerContext): void {
   const chains = database.all<{ teamId: string; count: number; length: number }>(
     `SELECT team_id AS teamId, count(*) AS count, sum(octet_length(body)) AS length FROM statements GROUP BY team_id`,
@@ -13,7 +13,7 @@ export function pruneChains({ database }: ServerContext): void {
     if (count > MAX_STATEMENTS || bytesOf(length) > MAX_BYTES) prune(teamId)
 
   function prune(teamId: string): void {
-    // Older devices can only jump to one of version 3.
+    // Older devices can only skip to a statement of version 3.
     const anchor = database.get<{ epoch: number }>(
       'SELECT max(epoch) AS epoch FROM statements WHERE team_id = ? AND owner_revision > 0',
       teamId,

@@ -8,7 +8,7 @@ import { bytesOf } from './tail.ts'
 
 const AUDIT_DAYS = 30
 
-/** What the server knows of a team, for a device to hold against what was signed. */
+/** The server's data about a team, which a device compares with the signed statements. */
 export function getReportData(
   { database, now }: ServerContext,
   { params: { id } }: ServerRequest<'teams.reportData.get'>,

@@ -3,7 +3,7 @@ import { type CryptoProvider, isCryptoError } from '#crypto/provider'
 import type { ServerContext } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 
-/** Reads what an account has signed. What does not verify is worth nothing to anybody. */
+/** Reads a document that an account has signed. Refuses one whose signature is invalid. */
 export function openSigned<Document>(
   { database, crypto }: ServerContext,
   userId: string,

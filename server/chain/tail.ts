@@ -3,20 +3,20 @@ import type { Database } from '../database.ts'
 
 type Use = Pick<TeamCapUse, 'statements' | 'patchBytes' | 'rebuiltBytes'>
 
-/** What other signers may add before the owner's next statement, which devices can start from. */
+/** Limits for what other signers may add before the owner's next statement, from which devices can start. */
 const CAPS: Use = { statements: 500, patchBytes: 5_000_000, rebuiltBytes: 48_000_000 }
 const NONE: Use = { statements: 0, patchBytes: 0, rebuiltBytes: 0 }
 
-/** A statement since the owner's newest one. */
+/** A statement that follows the owner's newest one. */
 export interface TailEntry {
   signerId: string
   isInBand: boolean
   use: Use
-  /** How much longer than the statement before it. */
+  /** How much longer the body is than that of the statement before. */
   grownBytes: number
 }
 
-/** The statements that came after the newest one of the owner. None of them is read for it. */
+/** The statements that follow the owner's newest one. Only their sizes are read. */
 export function readTail(database: Database, teamId: string): TailEntry[] {
   const rows = database.all<{ signerId: string; isInBand: number; patch: number | null; body: number }>(
     `SELECT signer_id AS signerId, in_band AS isInBand, octet_length(patch) AS patch, octet_length(body) AS body
@@ -31,7 +31,7 @@ export function readTail(database: Database, teamId: string): TailEntry[] {
   }))
 }
 
-/** The epoch of the newest statement that the owner signed; 0: there is none. */
+/** The epoch of the newest statement that the owner signed, or 0. */
 export function anchorOf(database: Database, teamId: string): number {
   const anchor = database.get<{ epoch: number }>(
     'SELECT epoch FROM statements WHERE team_id = ? AND owner_revision IS NOT NULL ORDER BY epoch DESC LIMIT 1',
@@ -53,7 +53,7 @@ export const withCaps = (use: Use): TeamCapUse => ({
   maxRebuiltBytes: CAPS.rebuiltBytes,
 })
 
-/** Whether one more still fits into a share of the caps. */
+/** Whether another statement still fits into this share of the limits. */
 export function fits(use: Use, more: Use, share = 1): boolean {
   const total = add(use, more)
   return FIELDS.every((field) => total[field] <= CAPS[field] * share)
@@ -66,5 +66,5 @@ const add = (a: Use, b: Use): Use => ({
   rebuiltBytes: a.rebuiltBytes + b.rebuiltBytes,
 })
 
-/** Of a text in Base64url. */
+/** The decoded length of a Base64url text. */
 export const bytesOf = (length: number): number => Math.floor((length * 3) / 4)

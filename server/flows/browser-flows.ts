@@ -3,7 +3,7 @@ import { Flows } from './flows.ts'
 import type { Identity } from './identity.ts'
 import { OidcProvider, type OidcTask } from './oidc.ts'
 
-/** Options for the browser's own dialog. What the browser answers is checked against the challenge in them. */
+/** A WebAuthn request: the options for the browser's dialog, and the challenge that its response is checked against. */
 interface Ceremony<Options> {
   options: Options & { challenge: string }
 }
@@ -16,11 +16,11 @@ export interface NewPasskey {
   isBackedUp: boolean
 }
 
-/** Everything of the browser flows that is under way. */
+/** All pending browser flows. */
 export class BrowserFlows {
   readonly provider: OidcProvider | null
   readonly signOn: Flows<OidcTask, Identity>
-  /** Each answers one request to the provider of one team. */
+  /** Each is waiting for the response to one request to a team's provider. */
   readonly saml: Flows<{ teamId: string; requestId: string }, Identity>
   readonly passkeySignIn: Flows<Ceremony<object>, { userId: string }>
   readonly passkeyAdd: Flows<Ceremony<object> & { userId: string }, NewPasskey>

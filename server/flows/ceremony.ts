@@ -6,7 +6,7 @@ import { passkeyHost } from './passkeys.ts'
 const credential = { id: z.string(), rawId: z.string(), type: z.literal('public-key') }
 const extensions = z.object({}).default({})
 
-/** What the browser made of its dialog, as its own `toJSON` writes it. */
+/** The browser's credential, as its `toJSON` serializes it. */
 const Created = z.object({
   ...credential,
   response: z.object({ clientDataJSON: z.string(), attestationObject: z.string() }),
@@ -18,14 +18,14 @@ const Used = z.object({
   clientExtensionResults: extensions,
 })
 
-/** What the page of a ceremony asks of the browser. */
+/** The options that the WebAuthn page passes to the browser, and whether they create a passkey. */
 export function ceremonyOf({ flows }: ServerContext, state: string): { creates: boolean; options: object } | undefined {
   const add = flows.passkeyAdd.taskOf(state)
   const task = add ?? flows.passkeySignIn.taskOf(state)
   return task && { creates: add !== undefined, options: task.options }
 }
 
-/** Checks what the browser answered, and gives where it goes on. */
+/** Verifies the browser's response, and returns the address to redirect to. */
 export async function finishCeremony(context: ServerContext, state: string, answer: unknown): Promise<string> {
   const { flows } = context
   const next = flows.passkeyAdd.taskOf(state)
@@ -92,7 +92,7 @@ const expected = (context: ServerContext, expectedChallenge: string) => ({
   requireUserVerification: true,
 })
 
-/** The library throws for whatever does not fit. */
+/** The library throws if the response does not match. */
 const accepted = <Checked>(checking: Promise<Checked>): Promise<Checked> => checking.catch(refuseUnaccepted)
 
 const refuseUnaccepted = (): never => refuse('PASSKEY_INVALID', 'The passkey was not accepted')

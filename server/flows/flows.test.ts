@@ -28,12 +28,12 @@ afterAll(() => browser.close())
 async function openPage(): Promise<Page> {
   const context = await browser.newContext()
   onTestFinished(() => context.close())
-  // The test's own limit is enough.
+  // The timeout of the test is enough.
   context.setDefaultTimeout(0)
   return context.newPage()
 }
 
-/** What a client does for each flow: it listens for the browser, and keeps a secret. */
+/** What a client does for each flow: it listens for the browser's return, and keeps a secret. */
 async function startClient() {
   const returns: URLSearchParams[] = []
   const { origin } = await startHttpServer((request, response) => {
@@ -44,7 +44,7 @@ async function startClient() {
   const flowSecret = random()
   return {
     start: { redirectUri: `${origin}/callback`, clientBindingHash: hash('sha256', flowSecret, 'base64url') },
-    /** The newest return of the browser. */
+    /** The latest request by which the browser returned. */
     async returned() {
       await expect.poll(() => returns.length).toBeGreaterThan(0)
       const query = returns.pop()!
@@ -53,7 +53,7 @@ async function startClient() {
   }
 }
 
-/** The page of a flow, with an authenticator that always says yes. It belongs to one page. */
+/** A page with a virtual authenticator, which approves everything. Each page needs its own. */
 async function openAuthenticator(): Promise<Page> {
   const page = await openPage()
   const devtools = await page.context().newCDPSession(page)
@@ -130,7 +130,7 @@ test('a passkey is added in the browser, and signs in', BROWSER_TEST, async () =
   expect(await client.returned()).toMatchObject({ code: '' })
 })
 
-test('a flow returns only to the application that started it, and not for ever', async () => {
+test('a flow returns only to the application that started it, and expires', async () => {
   const server = await startAccountServer()
   const api = createApiClient({ baseUrl: server.url })
   const { start } = await startClient()
@@ -147,7 +147,7 @@ test('a flow returns only to the application that started it, and not for ever',
   expect(await (await fetch(ceremonyUrl)).text()).toContain('This page has expired')
 })
 
-/** An identity provider that takes any name and password. */
+/** An identity provider that accepts any name and password. */
 async function startProvider(serverUrl: string) {
   const port = await freePort()
   const issuer = `http://127.0.0.1:${port}`
@@ -166,12 +166,12 @@ async function startProvider(serverUrl: string) {
   return { issuer, unverify: () => (isVerified = false) }
 }
 
-/** Signs in at the provider's own pages. */
+/** Signs in on the provider's own pages. */
 async function signOn(api: ApiClient, name: string) {
   const client = await startClient()
   const { authorizationUrl } = await api['auth.sso.start']({ body: client.start })
   const page = await openPage()
-  // Their font comes from outside.
+  // The provider's pages load fonts from the internet.
   await page.route(/fonts\./, (route) => route.abort())
   await page.goto(authorizationUrl)
   await page.locator('[name=login]').fill(name)
@@ -208,7 +208,7 @@ test('the identity provider signs people up and in, and the password still unloc
   const { user, token } = await api['auth.sso.signup']({ body: { ...body, email: told.email } })
   expect(user).toMatchObject({ emailVerified: true })
 
-  // The identity stays the account's under another address.
+  // The identity still belongs to the account after its address changes.
   const ada = createApiClient({ baseUrl: url, getToken: () => token })
   await ada['account.patch']({ body: { email: 'new@example.com', authKey } })
   const again = await exchange('ada')

@@ -5,7 +5,7 @@ import { Tickets } from '../tickets.ts'
 
 const FLOW_MS = 10 * MINUTE_MS
 
-/** Where a client on this device waits for its browser. Nothing else gets a result. */
+/** The address on which a client on the same machine waits for its browser. Results are sent nowhere else. */
 const LOOPBACK_RETURN = /^http:\/\/127\.0\.0\.1:\d{1,5}\/callback$/
 
 interface Flow<Task, Result> {
@@ -15,7 +15,7 @@ interface Flow<Task, Result> {
   done?: { code: Uint8Array<ArrayBuffer>; result: Result }
 }
 
-/** What the browser came back with, and the secret that it never saw. */
+/** The state and code that the browser brought back, and the client's secret, which the browser never saw. */
 interface Returned {
   state: string
   code: string
@@ -23,8 +23,9 @@ interface Returned {
 }
 
 /**
- * A sign-in that leaves for the browser: a client starts it, the browser does the task on pages of ours or of a
- * provider, and returns to the client with a code. Only the client that started it can exchange the code.
+ * A sign-in that continues in the browser. A client starts it, the browser completes the task on our pages or a
+ * provider's, and returns to the client with a code. Only the client that started the flow can exchange the code for
+ * the result.
  */
 export class Flows<Task, Result> {
   readonly #flows: Tickets<Flow<Task, Result>>
@@ -50,13 +51,13 @@ export class Flows<Task, Result> {
     return this.#flows.read(state) !== undefined
   }
 
-  /** What the browser has yet to do. */
+  /** The task of a flow that the browser has not finished yet. */
   taskOf(state: string): Task | undefined {
     const flow = this.#flows.read(state)
     return flow && !flow.done ? flow.task : undefined
   }
 
-  /** Where the browser goes on, with a code that stands for the result. */
+  /** Returns the address to redirect the browser to, with a code for the result. */
   finish(state: string, result: Result): string | undefined {
     const flow = this.#flows.read(state)
     if (!flow || flow.done) return undefined
@@ -65,7 +66,7 @@ export class Flows<Task, Result> {
     return `${flow.redirectUri}?${new URLSearchParams({ state, code }).toString()}`
   }
 
-  /** Where the browser goes on when there is no result. */
+  /** Returns the address to redirect the browser to without a result. */
   abandon(state: string): string | undefined {
     const flow = this.#flows.spend(state)
     return flow && `${flow.redirectUri}?${new URLSearchParams({ state }).toString()}`

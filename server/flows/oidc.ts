@@ -5,19 +5,19 @@ import { Email } from '#contract/api/values'
 import type { ServerConfig } from '../config.ts'
 import type { Identity } from './identity.ts'
 
-/** Where the provider sends the browser back to us. */
+/** The path to which the provider sends the browser back. */
 export const OIDC_RETURN_PATH = '/sso/callback'
 
-/** An address that the provider has not verified could be anybody's. */
+/** An address that the provider has not verified could belong to anybody. */
 const Person = z.object({ email: Email, email_verified: z.literal(true), name: z.string().optional() })
 
-/** What only the browser that we sent can bring back. */
+/** Values that tie the provider's response to the browser that we sent there. */
 export interface OidcTask {
   nonce: string
   verifier: string
 }
 
-/** The server's own identity provider, by OpenID Connect. */
+/** The server's own identity provider, accessed with OpenID Connect. */
 export class OidcProvider {
   readonly #config: NonNullable<ServerConfig['sso']>
   readonly #returnUrl: string
@@ -42,7 +42,7 @@ export class OidcProvider {
     return address.href
   }
 
-  /** Who the provider says has signed in. `query` is what the browser brought back. */
+  /** Returns who has signed in at the provider. `query` is the query string that the browser brought back. */
   async identify(state: string, { nonce, verifier }: OidcTask, query: string): Promise<Identity> {
     const { authorizationCodeGrant, fetchUserInfo } = await import('openid-client')
     const configuration = await this.#discover()
@@ -51,7 +51,7 @@ export class OidcProvider {
     })
     const claims = tokens.claims()
     if (!claims) throw new Error('the provider sent no identity')
-    // Many providers tell the address only when they are asked once more.
+    // Many providers return the address only from the user info endpoint.
     const { email, name } = Person.parse(
       claims['email_verified'] === undefined
         ? await fetchUserInfo(configuration, tokens.access_token, claims.sub)
@@ -61,7 +61,7 @@ export class OidcProvider {
     return { kind: 'sso', provider, subject: claims.sub, email, name: name || email }
   }
 
-  /** Asked once. After a failure the next sign-in asks again. */
+  /** Cached once it succeeds; after a failure, the next sign-in tries again. */
   #discover(): Promise<Configuration> {
     return (this.#discovered ??= this.#ask().catch((error: unknown) => {
       this.#discovered = undefined

@@ -15,7 +15,7 @@ const logger = createLogger('server.pages')
 
 const BODY_LIMIT = 64 * 1024
 const SAML_LIMIT = 256 * 1024
-/** What was posted is not posted again. */
+/** The redirect after a form: reloading the page must not submit it again. */
 const SEE_OTHER = 303
 const OneState = z.object({ state: z.string() })
 const OneTeam = z.object({ teamId: Id })
@@ -26,7 +26,7 @@ const EXPIRED = noticePage('This page has expired', 'Return to Velmarch and star
 const INVITATION = linkPage('You are invited to a team')
 const SHARED_SESSION = linkPage('A terminal is shared with you')
 
-/** What people see in a browser. None of it needs a session. */
+/** The pages that people see in a browser. None of them needs a session. */
 export function addPages(http: FastifyInstance, context: ServerContext): void {
   const { flows, limits } = context
   const route = {
@@ -57,7 +57,7 @@ export function addPages(http: FastifyInstance, context: ServerContext): void {
   http.get('/saml/:teamId/metadata', route, async ({ params }, reply) =>
     reply.type('application/samlmetadata+xml').send(await samlMetadata(context, OneTeam.parse(params).teamId)),
   )
-  // Only here is a form taken.
+  // Form bodies are accepted only on these routes.
   void http.register(async (forms) => {
     forms.addContentTypeParser(
       'application/x-www-form-urlencoded',
@@ -75,7 +75,7 @@ export function addPages(http: FastifyInstance, context: ServerContext): void {
   http.get('/share/:id', route, async (_, reply) => show(reply, SHARED_SESSION))
 }
 
-/** Sends the browser on to the application, without a code when the provider vouches for nobody. */
+/** Redirects the browser to the application, without a code if the provider does not vouch for anybody. */
 async function goOn<Task>(
   reply: FastifyReply,
   flow: Flows<Task, Identity>,
@@ -85,7 +85,7 @@ async function goOn<Task>(
   const next = await identifying.then(
     (identity) => flow.finish(state, identity),
     (error: unknown) => {
-      // Its details name the person.
+      // Only the message is logged: the error's other fields identify the person.
       logger.warn('a sign-on failed', { reason: error instanceof Error ? error.message : 'unknown' })
       return flow.abandon(state)
     },

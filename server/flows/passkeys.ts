@@ -8,7 +8,7 @@ import { auditAccount } from '../audit.ts'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 
-/** Passkeys are bound to the host of the public address. */
+/** The host of the public address, which passkeys are bound to. */
 export const passkeyHost = ({ config }: Pick<ServerContext, 'config'>): string => new URL(config.url).hostname
 
 export const listPasskeys = (
@@ -16,7 +16,7 @@ export const listPasskeys = (
   { session }: ServerRequest<'account.passkeys.list'>,
 ): { passkeys: PasskeyView[] } => ({ passkeys: passkeysOf(context, session) })
 
-/** Whoever adds a passkey can sign in with it, so that they show first who they are. */
+/** The account has to be confirmed first, because a passkey can sign in. */
 export async function startPasskeyAdd(
   context: ServerContext,
   { session, body, address }: ServerRequest<'account.passkeys.register.start'>,
@@ -28,7 +28,7 @@ export async function startPasskeyAdd(
     ...{ rpName: 'Velmarch', rpID: passkeyHost(context), attestationType: 'none' },
     ...{ userID: new Uint8Array(utf8(userId)), userName: email, userDisplayName: name },
     excludeCredentials: passkeysOf(context, session).map(({ id }) => ({ id })),
-    // The sign-in starts without an address, and the passkey stands for a second factor.
+    // The sign-in starts without an address, and the passkey replaces the second factor.
     authenticatorSelection: { residentKey: 'required', userVerification: 'required' },
   })
   return context.database.transaction(() => {

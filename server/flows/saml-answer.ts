@@ -2,10 +2,10 @@ import { Worker } from 'node:worker_threads'
 import type { SamlConfig } from '@node-saml/node-saml'
 import { TaskQueue } from '#core-model/task-queue'
 
-/** A forged answer can take the library a second for every few kilobytes, so that it is read beside the event loop. */
+/** The XML is parsed in a worker: a forged response can keep the library busy for a second per few kilobytes. */
 const LIMIT_MS = 20_000
 const MAX_TAGS = 1000
-/** One at a time: anybody can send an answer, and each takes a worker with its memory. */
+/** One at a time: anybody can send a response, and each takes a worker with its memory. */
 const reading = new TaskQueue()
 
 export interface SamlAnswer {
@@ -13,11 +13,11 @@ export interface SamlAnswer {
   nameId: string
   nameIdFormat: string
   attributes: Record<string, unknown>
-  /** Where the provider sent it, and to which request: as signed. */
+  /** Where the provider sent it, and in response to which request. Both are signed. */
   confirmations: { recipient?: string; inResponseTo?: string }[]
 }
 
-/** Checks the signature and the dates of an answer, and gives only what was signed. */
+/** Verifies the signature and dates of a response, and returns only its signed content. */
 export async function readSamlAnswer(config: SamlConfig, answer: string): Promise<SamlAnswer> {
   const xml = Buffer.from(answer, 'base64').toString()
   if (xml.includes('<!DOCTYPE') || xml.split('<').length > 2 * MAX_TAGS) throw new Error('the answer is too complex')

@@ -8,7 +8,7 @@ import { refuse } from '../refusal.ts'
 
 type ServiceProvider = TeamSamlView['serviceProvider']
 
-/** How a team's identity provider is reached and believed. */
+/** How to reach a team's identity provider, and the certificates that it signs with. */
 interface SamlProvider {
   idpEntityId: string
   idpSsoUrl: string
@@ -25,7 +25,10 @@ export interface TeamProvider extends SamlProvider {
   updatedAt: number
 }
 
-/** What an identity provider calls this server: a name of its own for each team, so that none speaks for another. */
+/**
+ * How this server identifies itself to a provider. Each team has its own entity id, so that a response for one team is
+ * invalid for all others.
+ */
 export function serviceProviderOf({ config: { url } }: ServerContext, teamId: string): ServiceProvider {
   const entityId = `${url}/saml/${teamId}`
   return { entityId, acsUrl: `${entityId}/acs`, metadataUrl: `${entityId}/metadata` }
@@ -84,7 +87,7 @@ export function saveSaml(
   return viewSaml(context, { params })
 }
 
-/** Members sign in with their password again. */
+/** Members then sign in with their passwords again. */
 export function removeSaml(
   context: ServerContext,
   { session, params }: ServerRequest<'teams.saml.delete'>,
@@ -96,7 +99,7 @@ export function removeSaml(
   return viewSaml(context, { params })
 }
 
-/** With or without its frame, as people paste it. */
+/** Accepts a certificate with or without its PEM header lines. */
 function readCertificate(text: string): string {
   const body = text.replaceAll(/-----[^-]+-----|\s/g, '')
   try {
@@ -111,9 +114,9 @@ const SIGNATURE = 'http://www.w3.org/2000/09/xmldsig#'
 const REDIRECT = 'urn:oasis:names:tc:SAML:2.0:bindings:HTTP-Redirect'
 const MAX_CERTIFICATES = 2
 
-/** What an identity provider says of itself. */
+/** Parses a provider's metadata. */
 function readMetadata(xml: string): Partial<Pick<SamlProvider, 'idpEntityId' | 'idpSsoUrl' | 'idpCerts'>> {
-  // A document type could define texts that grow without end.
+  // A document type could define entities that expand without end.
   if (xml.includes('<!DOCTYPE')) refuse('VALIDATION', 'The metadata must not have a document type')
   const document = parseXml(xml)
   const provider = document.getElementsByTagNameNS(METADATA, 'IDPSSODescriptor').item(0)

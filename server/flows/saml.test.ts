@@ -19,7 +19,7 @@ const REDIRECT = 'http://127.0.0.1:9/callback'
 const POST = 'urn:oasis:names:tc:SAML:2.0:bindings:HTTP-POST'
 const BY_REDIRECT = 'urn:oasis:names:tc:SAML:2.0:bindings:HTTP-Redirect'
 
-// The schema of an answer is the server's business here.
+// samlify requires a schema validator, which these tests do not need.
 setSchemaValidator({ validate: async () => 'valid' })
 
 function newProvider(name: string) {
@@ -37,7 +37,7 @@ function newProvider(name: string) {
 }
 type Provider = ReturnType<typeof newProvider>
 
-/** Starts a sign-in as a client does. */
+/** Starts a sign-in like a client. */
 async function start(server: TestServer, organization: string) {
   const flowSecret = randomBytes(32).toString('base64url')
   const clientBindingHash = hash('sha256', flowSecret, 'base64url')
@@ -48,7 +48,7 @@ async function start(server: TestServer, organization: string) {
   return { ...started, flowSecret, requestId: requestId! }
 }
 
-/** What the provider has the browser post. */
+/** The response that the provider makes the browser post. */
 async function answerOf(server: TestServer, teamId: string, provider: Provider, requestId: string, email: string) {
   const metadata = await (await fetch(`${server.url}/saml/${teamId}/metadata`)).text()
   const request = { extract: { request: { id: requestId } } }
@@ -56,7 +56,7 @@ async function answerOf(server: TestServer, teamId: string, provider: Provider, 
   return String(context)
 }
 
-/** Posts it, and gives the code with which the browser is sent on. */
+/** Posts a response, and returns the code in the redirect. */
 async function post(server: TestServer, teamId: string, state: string, answer: string) {
   const response = await fetch(`${server.url}/saml/${teamId}/acs`, {
     ...{ method: 'POST', redirect: 'manual' },
@@ -99,7 +99,7 @@ test("a team's members sign in through its identity provider, and through nothin
   expect(await session['auth.session.get']()).toMatchObject({ factor: 'saml' })
   expect(await session['account.get']()).toMatchObject({ emailVerified: false })
 
-  // Each of these would let somebody in who is somebody else.
+  // Each of these would sign somebody in as another person.
   expect(await post(server, teamId, state, answer)).toBe('expired')
   const refused = async (by: Provider, email: string, change = (text: string) => text, id?: string) => {
     const next = await start(server, 'ops')
@@ -116,7 +116,7 @@ test("a team's members sign in through its identity provider, and through nothin
     await refused(provider, bob!.email, (xml) => xml.replace('<saml:Assertion', `${'<a/>'.repeat(3000)}$&`)),
   ).toBeNull()
 
-  // The recovery kit gives a new password all the same, but signs nobody in past the provider.
+  // The recovery kit still sets a new password, but does not bypass the provider.
   const recoveryAuthKey = randomBytes(32).toString('base64url')
   await session['account.recovery.put']({ body: { authKey, recoveryAuthKey, wrappedKek: 'kek' } })
   const proof = { email: bob!.email, recoveryAuthKey }

@@ -42,14 +42,14 @@ export const exchangeSaml = (
   { body }: ServerRequest<'auth.saml.exchange'>,
 ): SsoExchangeResponse => issueTicket(context, context.flows.saml.exchange(body))
 
-/** Who the team's provider says has signed in, in answer to our request. */
+/** Returns who has signed in at the team's provider in response to our request. */
 export async function identifyBySaml(context: ServerContext, state: string, answer: string): Promise<Identity> {
   const task = context.flows.saml.taskOf(state)
   const provider = task && providerOf(context, 'team_id', task.teamId)
   if (!provider) throw new Error('the sign-in has expired')
   const said = await readSamlAnswer(configOf(context, provider), answer)
   const { acsUrl } = serviceProviderOf(context, task.teamId)
-  // The library lets an answer to another request pass, and one that was meant for another server.
+  // The library accepts responses to other requests, and responses meant for other servers.
   const isMeant = said.confirmations.some(
     ({ recipient, inResponseTo }) => recipient === acsUrl && inResponseTo === task.requestId,
   )
@@ -59,7 +59,7 @@ export async function identifyBySaml(context: ServerContext, state: string, answ
   return identity
 }
 
-/** As the provider is to be given this server's address. */
+/** The metadata for configuring the provider. */
 export async function samlMetadata(context: ServerContext, teamId: string): Promise<string> {
   const { generateServiceProviderMetadata } = await import('@node-saml/node-saml')
   const { entityId, acsUrl } = serviceProviderOf(context, teamId)
@@ -70,9 +70,9 @@ function configOf(context: ServerContext, { teamId, idpSsoUrl, idpCerts }: TeamP
   const { entityId, acsUrl } = serviceProviderOf(context, teamId)
   return {
     ...{ issuer: entityId, audience: entityId, callbackUrl: acsUrl, entryPoint: idpSsoUrl, idpCert: idpCerts },
-    // Providers sign one of the two, and the library demands one.
+    // Providers sign either the assertion or the response, and the library requires one of them.
     ...{ wantAssertionsSigned: false, wantAuthnResponseSigned: false, acceptedClockSkewMs: CLOCK_SKEW_MS },
-    // How somebody signs in is the provider's business.
+    // The provider decides how people sign in.
     ...{ identifierFormat: null, disableRequestedAuthnContext: true },
   }
 }
@@ -86,12 +86,12 @@ function identityOf(
   const usual = nameIdFormat === EMAIL_FORMAT ? nameId : textOf('email', 'mail')
   const email = Email.parse(emailAttribute === null ? usual : textOf(emailAttribute))
   const name = (nameAttribute === null ? textOf('displayName', 'name') : textOf(nameAttribute)) || email
-  // A transient name is another one each time.
+  // A transient name differs at each sign-in.
   const subject = nameIdFormat === TRANSIENT_FORMAT ? emailKey(email) : nameId
   return { kind: 'saml', provider: teamId, subject, email, name }
 }
 
-/** Any team's owner can set up a provider that says what they like, so it speaks only of that team's own people. */
+/** Any team's owner can set up a provider that claims anything, so it is trusted only for the team's own members. */
 function assertOfTeam(context: ServerContext, identity: Identity): void {
   const { database, now } = context
   const isInvited = database.get(

@@ -38,18 +38,18 @@ export function exchangeSignOn(
   context: ServerContext,
   { body }: ServerRequest<'auth.sso.exchange'>,
 ): SsoExchangeResponse {
-  // Its token may have been made for anyone.
+  // A token sent by the client may have been issued to another application.
   if (!('code' in body)) refuse('SSO_INVALID', 'Sign in through the browser')
   return issueTicket(context, context.flows.signOn.exchange(body))
 }
 
-/** What a client needs to go on: the password still unlocks the data. */
+/** What a client needs to continue: the password still unlocks the data. */
 export function issueTicket(context: ServerContext, identity: Identity): SsoExchangeResponse {
   const { ticket, expiresAt } = context.signOnTickets.issue(identity)
   const userId = accountOf(context, identity)
   return {
     ...{ ssoTicket: ticket, expiresAt, name: identity.name, accountExists: userId !== undefined },
-    // The keys belong to the account's own address, which may have changed since.
+    // The keys belong to the account's current address, which may differ from the provider's.
     email: userId === undefined ? identity.email : viewUser(context, userId).email,
     kdf: userId === undefined ? null : kdfOf(context, userId),
   }

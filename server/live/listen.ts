@@ -1,7 +1,7 @@
 import type { WebSocket } from 'ws'
 import type { z } from 'zod'
 
-/** Hears what fits the schema, with its text. The rest is no message. */
+/** Passes on messages that match the schema, with their text. Ignores all others. */
 export function listen<Message>(
   socket: WebSocket,
   schema: z.ZodType<Message>,

@@ -18,7 +18,7 @@ const change = ({ vault }: Person) => ({
   ...{ keyVersion: 1, deleted: false, data: 'c2VhbGVk' },
 })
 
-test("a push is told to the account's other devices, and to nobody else", async () => {
+test("a push is reported to the account's other devices, and to nobody else", async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const [other, bob] = [await signInAgain(server, ada), await signUp(server, 'bob')]
@@ -28,12 +28,12 @@ test("a push is told to the account's other devices, and to nobody else", async 
   await push(ada)
   await push(bob)
   await push(other)
-  // Each hears the other's push: were it told of its own, that would have come first.
+  // Each is told about the other's push. A message about its own push would have arrived first.
   const news = { type: 'changed', vaultIds: [ada.vault.id] }
   await expect.poll(() => sockets.map(({ heard }) => heard)).toEqual([[news], [news], []])
 })
 
-test('a ticket opens one socket, and not for long', async () => {
+test('a ticket opens one socket, and expires', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const { ticket } = await ada.api['ws.ticket']({ body: {} })
@@ -48,7 +48,7 @@ test('a ticket opens one socket, and not for long', async () => {
   })
 })
 
-test('a guest hears nothing of a shared session before the host lets it in', async () => {
+test('a guest receives nothing of a shared session before the host admits them', async () => {
   const server = await startAccountServer()
   const [ada, bob, eve] = [await signUp(server, 'ada'), await signUp(server, 'bob'), await signUp(server, 'eve')]
   const path = `/relay/${newId()}`
@@ -70,7 +70,7 @@ test('a guest hears nothing of a shared session before the host lets it in', asy
   await denied.closed
   expect(denied.heard).toEqual([])
 
-  // Whoever speaks for another is not heard.
+  // A message with somebody else's id is ignored.
   guest.say(frame(ada.userId, 0))
   guest.say({ t: 'control-request', userId: eve.userId })
   guest.say(frame(bob.userId, 0))
@@ -84,7 +84,7 @@ test('a guest hears nothing of a shared session before the host lets it in', asy
   await expect(connectLive(server, bob, path)).rejects.toThrow()
 })
 
-test('guests of a read-only session are not heard, and its end closes them', async () => {
+test('messages of guests in a read-only session are ignored, and its end closes their sockets', async () => {
   const server = await startAccountServer()
   const [ada, bob] = [await signUp(server, 'ada'), await signUp(server, 'bob')]
   const path = `/relay/${newId()}`
@@ -106,7 +106,7 @@ test('guests of a read-only session are not heard, and its end closes them', asy
   expect(await Promise.all([host.closed, late.closed])).toEqual([4010, 4010])
 })
 
-test('a guest who says more than the host can take waits, and the session goes on', async () => {
+test('a guest who sends more than the host can read is slowed down, and the session goes on', async () => {
   const server = await startAccountServer()
   const [ada, bob] = [await signUp(server, 'ada'), await signUp(server, 'bob')]
   const path = `/relay/${newId()}`
@@ -123,7 +123,7 @@ test('a guest who says more than the host can take waits, and the session goes o
   host.pause()
   const frames = Array.from({ length: 12 }, (_, seq) => seq)
   for (const seq of frames) guest.say({ t: 'frame', seq, from: bob.userId, epoch: 'e', data: 'A'.repeat(3_000_000) })
-  // Meanwhile the server reads on.
+  // The server keeps serving other requests.
   for (let count = 0; count < 30; count++) await bob.api['ws.ticket']({ body: {} })
   host.resume()
   await expect.poll(() => heard.filter((seq) => seq !== undefined)).toEqual(frames)

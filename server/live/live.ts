@@ -2,35 +2,35 @@ import type { WebSocket } from 'ws'
 import type { WsMessage } from '#contract/api/realtime'
 import type { SessionEnd } from '../refusal.ts'
 
-/** Whose socket it is. */
+/** The account and device that a socket belongs to. */
 export interface Peer {
   userId: string
   deviceId: string
 }
 interface Connection extends Peer {
   socket: WebSocket
-  /** Takes what the server says unasked. */
+  /** Whether the socket receives the server's notifications. */
   hears: boolean
   isAlive: boolean
 }
 
-/** Whatever stands between a client and the server cuts a silent line after a minute or more. */
+/** Proxies and routers close an idle connection after a minute or more. */
 const PING_EVERY_MS = 30_000
-/** Of a socket whose session has ended. */
+/** The close code for a socket whose session has ended. */
 const POLICY_VIOLATION = 1008
 
-/** All open sockets, by their account. */
+/** All open sockets, by account. */
 export class Live {
   readonly #connections = new Map<string, Set<Connection>>()
   readonly #pings = setInterval(() => this.#ping(), PING_EVERY_MS).unref()
 
-  /** Keeps a socket until it closes. */
+  /** Tracks a socket until it closes. */
   add(socket: WebSocket, { userId, deviceId }: Peer, hears: boolean): void {
     const connection = { socket, userId, deviceId, hears, isAlive: true }
     const own = this.#connections.get(userId) ?? new Set()
     this.#connections.set(userId, own.add(connection))
     socket.on('pong', () => (connection.isAlive = true))
-    // The close that follows is what counts.
+    // "close" follows.
     socket.on('error', () => {})
     socket.on('close', () => {
       own.delete(connection)
@@ -38,7 +38,7 @@ export class Live {
     })
   }
 
-  /** Tells all devices of these accounts, but for the one that caused it. */
+  /** Notifies all devices of these accounts, except the one that caused the message. */
   tell(userIds: Iterable<string>, message: WsMessage, cause?: Peer): void {
     const text = JSON.stringify(message)
     for (const userId of userIds)
@@ -46,7 +46,7 @@ export class Live {
         if (hears && !(cause?.userId === userId && cause.deviceId === deviceId)) socket.send(text)
   }
 
-  /** The session of a device has ended, and its sockets end with it. */
+  /** Closes a device's sockets because its session has ended. */
   end(userId: string, deviceId: string, why: SessionEnd | 'SIGNED_OUT'): void {
     for (const connection of this.#connections.get(userId) ?? []) {
       if (connection.deviceId !== deviceId) continue
@@ -56,7 +56,7 @@ export class Live {
     }
   }
 
-  /** Ends when all have closed: whoever hears of that may still ask the database. */
+  /** Waits until all sockets have closed, since their "close" listeners may still use the database. */
   async close(): Promise<void> {
     clearInterval(this.#pings)
     const sockets = [...this.#connections.values()].flatMap((own) => [...own].map(({ socket }) => socket))

@@ -2,19 +2,19 @@ import { readersOf } from '../access.ts'
 import type { ServerContext } from '../handler.ts'
 import type { Peer } from './live.ts'
 
-/** Items of a vault have changed: whoever reads it pulls them. */
+/** Tells everybody who can read a vault that its items have changed. */
 export function noticeChange(context: ServerContext, vaultId: string, cause?: Peer): void {
   context.database.afterCommit(() =>
     context.live.tell(readersOf(context, vaultId), { type: 'changed', vaultIds: [vaultId] }, cause),
   )
 }
 
-/** Something about a team has changed, or about its vaults or keys: its members read them again. */
+/** Tells the members that the team, its vaults or its keys have changed. */
 export function noticeTeam(context: ServerContext, teamId: string, cause?: Peer): void {
   noticeVaults(context, membersOf(context, teamId), cause)
 }
 
-/** What these accounts may open has changed. */
+/** Tells these accounts that the list of vaults open to them has changed. */
 export function noticeVaults({ database, live }: ServerContext, userIds: Iterable<string>, cause?: Peer): void {
   database.afterCommit(() => live.tell(userIds, { type: 'vaults-changed' }, cause))
 }

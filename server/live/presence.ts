@@ -9,10 +9,10 @@ interface Entry {
   timer: NodeJS.Timeout
 }
 
-/** Three times as long as a client waits before it says the same again. */
+/** Three times the interval at which clients repeat their presence. */
 const LIFETIME_MS = 60_000
 
-/** Who is active on what in the vaults of teams. Only those who can read a vault are told, and can say it. */
+/** Who is working on what in the vaults of teams. Only people who can read a vault can see or report this. */
 export class Presence {
   readonly #context: ServerContext
   readonly #vaults = new Map<string, Map<WebSocket, Entry>>()
@@ -21,7 +21,7 @@ export class Presence {
     this.#context = context
   }
 
-  /** Tells a new socket what the others were told before. */
+  /** Sends the current state to a new socket. */
   greet(socket: WebSocket, { userId }: Session): void {
     for (const { id } of openVaults(this.#context, userId))
       if (this.#vaults.has(id)) socket.send(JSON.stringify(this.#messageOf(id)))
@@ -38,7 +38,7 @@ export class Presence {
       entries.set(socket, { userId, entityIds, timer })
     }
     this.#keep(vaultId, entries)
-    // A client repeats itself, and nobody else needs to hear that.
+    // A repeated message changes nothing, so nobody is notified.
     if (JSON.stringify(this.#messageOf(vaultId)) !== before) this.#tell(vaultId)
   }
 
@@ -64,7 +64,7 @@ export class Presence {
     this.#context.live.tell(readersOf(this.#context, vaultId), this.#messageOf(vaultId))
   }
 
-  /** Somebody on two devices is there once, in the order of ids so that nothing but a change looks like one. */
+  /** Lists a person with several devices once, sorted by id so that only real changes make a difference. */
   #messageOf(vaultId: string): WsMessage {
     const byUser = Map.groupBy(this.#vaults.get(vaultId)?.values() ?? [], ({ userId }) => userId)
     const users = [...byUser].map(([userId, entries]) => {

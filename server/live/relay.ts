@@ -18,18 +18,21 @@ interface Share {
   host: { socket: WebSocket; person: Participant }
   isReadOnly: boolean
   expiresAt: number
-  /** Those who wait, too. */
+  /** Includes guests who are waiting to be admitted. */
   guests: Map<WebSocket, { person: Participant; isAdmitted: boolean }>
   timer: NodeJS.Timeout
 }
 
-/** No invite holds for longer. */
+/** The longest lifetime of an invite. */
 const MAX_LIFETIME_MS = 7 * DAY_MS
 const MAX_GUESTS = 100
-/** A guest that misses one frame cannot read any later one, so that none is ever left out. */
+/** Frames build on each other, so none may be skipped. A guest whose unsent data exceeds this is disconnected. */
 const MAX_BEHIND_BYTES = 8 * 1024 * 1024
 
-/** Passes a shared terminal session on between its host and the guests whom the host lets in. It can read none of it. */
+/**
+ * Relays a shared terminal session between its host and the guests that the host admits. The content is encrypted end
+ * to end.
+ */
 export class Relay {
   readonly #context: ServerContext
   readonly #shares = new Map<string, Share>()
@@ -38,7 +41,7 @@ export class Relay {
     this.#context = context
   }
 
-  /** Refuses whoever has no place in a share, and gives what takes the others' sockets. */
+  /** Throws if the account has no access to a share. Returns a function that connects its socket. */
   admit(shareId: string, { userId }: Session, terms: Terms): (socket: WebSocket) => void {
     const person = this.#personOf(userId)
     const share = this.#shares.get(shareId)
@@ -52,7 +55,7 @@ export class Relay {
     return (socket) => this.#join(share, socket, person)
   }
 
-  /** Ends what has had its time. */
+  /** Ends shares that have expired. */
   sweep(): void {
     for (const share of this.#shares.values())
       if (share.expiresAt <= this.#context.now()) this.#end(share, RELAY_CLOSE.expired)
@@ -100,7 +103,9 @@ export class Relay {
     if (isForHost && sender === userId) passToHost(share, socket, text)
   }
 
-  /** Frames flow before anybody hears of the newcomer: the host answers that with what the newcomer needs first. */
+  /**
+   * The guest receives frames before the others are told. The host then answers the message with the current screen.
+   */
   #letIn(share: Share, userId: string): void {
     for (const [socket, guest] of share.guests) {
       if (guest.person.userId !== userId || guest.isAdmitted) continue
@@ -117,13 +122,13 @@ export class Relay {
     share.guests.delete(socket)
     const { userId, name } = guest.person
     if ([...share.guests.values()].some(({ person }) => person.userId === userId)) return
-    // Of somebody who only waited, the others know nothing.
+    // The other guests were never told about somebody who was only waiting.
     for (const other of [share.host.socket, ...(guest.isAdmitted ? admittedOf(share) : [])])
       say(other, { t: 'leave', userId, name })
   }
 
   #end(share: Share, code: number): void {
-    // Its id may be in use again by the time its socket has closed.
+    // By the time a socket closes, its share's id may be in use again.
     if (this.#shares.get(share.id) !== share) return
     this.#shares.delete(share.id)
     clearTimeout(share.timer)
@@ -146,7 +151,10 @@ export class Relay {
 const admittedOf = ({ guests }: Share): WebSocket[] =>
   [...guests].filter(([, { isAdmitted }]) => isAdmitted).map(([socket]) => socket)
 
-/** Who says more than the host can take has to wait. It would otherwise cost everybody the session. */
+/**
+ * If the host reads too slowly, the guest's messages are held back. Otherwise the host would be disconnected, which
+ * ends the session for everybody.
+ */
 function passToHost({ host }: Share, guest: WebSocket, text: string): void {
   if (host.socket.bufferedAmount <= MAX_BEHIND_BYTES / 2) return host.socket.send(text)
   guest.pause()

@@ -12,13 +12,13 @@ import { Presence } from './presence.ts'
 import { Relay } from './relay.ts'
 
 const PRESENCE_MAX_BYTES = 16 * 1024
-/** A shared terminal may print a screen of megabytes at once. */
+/** A shared terminal may send several megabytes of screen content at once. */
 const RELAY_MAX_BYTES = 4 * 1024 * 1024
 
 const REALTIME = pathOf(routes['ws.connect'])
 const RELAY = pathOf(routes['ws.relay']).replace(/:\w+$/, '')
 
-/** Takes the WebSockets of the HTTP server: the channel on which it speaks unasked, and shared sessions. */
+/** Accepts the WebSockets: the one for notifications, and those of shared sessions. */
 export function acceptSockets(context: ServerContext, http: Server): Relay {
   const options = { noServer: true, clientTracking: false, perMessageDeflate: false }
   const realtime = new WebSocketServer({ ...options, maxPayload: PRESENCE_MAX_BYTES })
@@ -49,7 +49,7 @@ export function acceptSockets(context: ServerContext, http: Server): Relay {
   }
 
   http.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
-    // Whoever hangs up before the answer wants none.
+    // The client may disconnect before it gets an answer.
     socket.on('error', () => {})
     try {
       accept(request, socket, head)
@@ -61,7 +61,7 @@ export function acceptSockets(context: ServerContext, http: Server): Relay {
   return relay
 }
 
-/** A socket is opened with a ticket alone: addresses are written into logs, and a session's token must not be there. */
+/** Sockets are opened with a ticket, because their URLs end up in logs, where a session token must not appear. */
 function authenticate(
   context: ServerContext,
   request: IncomingMessage,

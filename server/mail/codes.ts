@@ -4,18 +4,18 @@ import { MINUTE_MS } from '#core-model/expiry'
 const CODE_DIGITS = 6
 const CODE_MS = 15 * MINUTE_MS
 const CODE_TRIES = 5
-/** Above this many the oldest goes. */
+/** Beyond this number, the oldest code is removed. */
 const MAX_CODES = 10_000
 
 interface MailedCode {
   code: string
-  /** Only this address is proven. */
+  /** The address that the code confirms. */
   email: string
   expiresAt: number
   triesLeft: number
 }
 
-/** Codes that were mailed and not typed yet, one for each account. A restart forgets them. */
+/** Codes that were mailed but not yet entered, one for each account. Kept in memory only. */
 export class MailedCodes {
   readonly #now: () => number
   readonly #codes = new Map<string, MailedCode>()
@@ -27,7 +27,7 @@ export class MailedCodes {
   issue(userId: string, email: string): { code: string; expiresAt: number } {
     const code = String(randomInt(10 ** CODE_DIGITS)).padStart(CODE_DIGITS, '0')
     const expiresAt = this.#now() + CODE_MS
-    // The newest stands last.
+    // Inserted again, so that the newest entry is last.
     this.#codes.delete(userId)
     this.#codes.set(userId, { code, email, expiresAt, triesLeft: CODE_TRIES })
     const [oldest] = this.#codes.keys()
@@ -35,7 +35,7 @@ export class MailedCodes {
     return { code, expiresAt }
   }
 
-  /** Whether this is the code that went to the address. Each try counts; the right one is the last. */
+  /** Whether this is the code that was sent to the address. Each attempt counts, and a correct code works once. */
   take(userId: string, email: string, typed: string): boolean {
     const mailed = this.#codes.get(userId)
     if (!mailed || mailed.expiresAt <= this.#now() || mailed.triesLeft === 0) return false

@@ -3,7 +3,7 @@ import { MINUTE_MS } from '#core-model/expiry'
 import { signUp, startAccountServer } from '../../test/servers/account-server.ts'
 import { startMailServer } from '../../test/servers/mail-server.ts'
 
-test('a mailed code proves the address that it went to', async () => {
+test('a mailed code confirms the address that it was sent to', async () => {
   const { mails, smtp } = await startMailServer()
   const server = await startAccountServer({ mail: { smtp, from: 'velmarch@example.com' } })
   const { api, email, authKey } = await signUp(server, 'ada')

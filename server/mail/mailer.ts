@@ -11,7 +11,7 @@ export interface Mail {
   text: string
 }
 
-/** Sends through the mail server of the configuration, if there is one. */
+/** Sends mail through the configured mail server, if there is one. */
 export class Mailer {
   readonly #config: ServerConfig['mail']
   readonly #limits: Limits
@@ -25,17 +25,17 @@ export class Mailer {
     return this.#config !== null
   }
 
-  /** Fails when the mail server does not take it. `userId` is who causes it. */
+  /** Rejects if the mail server refuses the mail. `userId` is the account that caused it. */
   async send(userId: string, mail: Mail): Promise<void> {
     if (!this.#config) throw new Error('no mail server is set')
     this.#limits.take('mail', userId)
     const { smtp, from } = this.#config
-    // Loaded by the first mail: most servers send none for days.
+    // Loaded with the first mail: most servers send none for days.
     const { createTransport } = await import('nodemailer')
     try {
       await createTransport(smtp).sendMail({ from, ...mail })
     } catch (error) {
-      // The message of the error repeats the address.
+      // The error's message contains the address.
       logger.warn('a mail was not taken', { reason: Reflect.get(Object(error), 'code') })
       refuse('INTERNAL', 'The mail could not be sent. Try again later.')
     }

@@ -1,7 +1,7 @@
 import { DAY_MS } from '#core-model/expiry'
 import type { ServerContext } from '../handler.ts'
 
-/** A device that was away for longer reads the vault from its beginning. */
+/** A device that was away for longer reads the vault from the beginning. */
 const KEEP_DELETIONS_MS = 90 * DAY_MS
 
 export function forgetDeletions({ database, now }: ServerContext): void {

@@ -20,5 +20,7 @@ export const toWire = (item: ItemRow): ItemWire => ({
   deleted: item.data === null,
 })
 
-/** What the items of one answer may come to, so that a client of any size can take it. One item always goes. */
+/**
+ * The total length of the items in a response, so that clients need little memory. A single larger item is still sent.
+ */
 export const ANSWER_MAX_LENGTH = 8 * 1024 * 1024

@@ -1,18 +1,19 @@
 import { DAY_MS } from '#core-model/expiry'
 import type { ServerContext } from '../handler.ts'
 
-/** How long a device may stay away and still be told. */
+/** How long a device may be offline and still be told about lost changes. */
 const KEEP_MS = 365 * DAY_MS
 
 /**
- * The database may have come back from a backup, and nothing in it says so. From here on all revisions lie above those
- * that were given before. One that a device holds from in between is of a change that is lost here.
+ * After each start, the database might be an older one that was restored from a backup, which nothing in it would show.
+ * All new revisions are therefore higher than any that were assigned before. If a device has a revision from the gap,
+ * that change is lost on the server.
  */
 export function noteStart({ database, now }: Pick<ServerContext, 'database' | 'now'>): void {
   database.transaction(() => {
     const { last } = database.get<{ last: number }>('SELECT coalesce(max(revision), 0) AS last FROM vaults')!
     const next = Math.max(last, now()) + 1
-    // A server that only starts, again and again, must not make a list that every new device is sent.
+    // Restarts without changes extend the same gap: every new device is sent the list of gaps, which must stay short.
     if (database.run('UPDATE starts SET next_revision = ? WHERE next_revision = ?', next, last) === 0)
       database.run('INSERT OR REPLACE INTO starts (last_revision, next_revision) VALUES (?, ?)', last, next)
     database.run('UPDATE vaults SET revision = ?', next)
@@ -20,7 +21,10 @@ export function noteStart({ database, now }: Pick<ServerContext, 'database' | 'n
   })
 }
 
-/** What a device has to be told that has read from one revision to another. The ends are not lost. */
+/**
+ * The gaps that a device must be told about if it has read from one revision to another. The revisions at both ends of
+ * a gap are not lost.
+ */
 export function lossesBetween({ database }: ServerContext, from: number, to: number) {
   const starts = database.all<{ last: number; next: number }>(
     `SELECT last_revision AS last, next_revision AS next FROM starts WHERE next_revision > ? AND next_revision <= ?`,

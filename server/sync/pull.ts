@@ -6,15 +6,15 @@ import { closedByPolicies } from '../teams/policies.ts'
 import { lossesBetween } from './losses.ts'
 import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, toWire } from './items.ts'
 
-/** How far a device has read a vault, and which deletions were forgotten when it read that. */
+/** How far a device has read a vault. */
 interface Cursor {
   floor: number
   revision: number
-  /** Up to here the device knows what the server has lost. */
+  /** Up to this revision, the device knows which changes the server has lost. */
   told: number
 }
 
-/** The next changes of the vaults asked for. Those that are closed to the account are passed over. */
+/** Returns the next changes of the requested vaults. Skips vaults that are not open to the account. */
 export function pull(context: ServerContext, { body, session }: ServerRequest<'sync.pull'>): SyncPullResponse {
   const asked = new Map(Object.entries(body.cursors))
   const open = openVaults(context, session.userId).filter(({ id }) => asked.has(id))
@@ -45,7 +45,7 @@ export function pull(context: ServerContext, { body, session }: ServerRequest<'s
         items.push(item)
         revision = item.revision
       }
-      // A deletion that was forgotten may have had the newest revision.
+      // The newest revision may belong to a deletion that is no longer stored.
       if (!hasMore) revision = vault.revision
     }
     reached.push({ vault, cursor: { ...cursor, revision } })
@@ -55,7 +55,8 @@ export function pull(context: ServerContext, { body, session }: ServerRequest<'s
   const cursors: Record<string, string> = {}
   const lost: NonNullable<SyncPullResponse['lost']> = {}
   for (const { vault, cursor } of reached) {
-    // Last, when the device has seen what others have sent again, and have changed or deleted since.
+    // Reported only with the last page, when the device has seen what others have uploaded again, changed or deleted
+    // since.
     const told = hasMore ? cursor.told : cursor.revision
     const losses = told > cursor.told ? lossesBetween(context, cursor.told, told) : []
     if (losses.length > 0) lost[vault.id] = losses
@@ -67,9 +68,12 @@ export function pull(context: ServerContext, { body, session }: ServerRequest<'s
 function parseCursor(text: string, { floor }: OpenVault): Cursor {
   if (text === '0') return { floor, revision: 0, told: 0 }
   const [, before, revision, told = revision] = /^(\d{1,15})\.(\d{1,15})(?:\.(\d{1,15}))?$/.exec(text) ?? []
-  // One that this server did not write is read as one from before all that was forgotten.
+  // A cursor that this server did not create counts as older than all deletions that are no longer stored.
   return { floor: Number(before ?? -1), revision: Number(revision ?? -1), told: Number(told ?? -1) }
 }
 
-/** It may have missed a deletion. One that was made since then began after that deletion, and is still on its way. */
+/**
+ * Whether the device may have missed a deletion that is no longer stored. A device that started reading after that
+ * deletion was removed is still catching up, and misses nothing.
+ */
 const isExpired = (cursor: Cursor, { floor }: OpenVault): boolean => cursor.revision < floor && cursor.floor !== floor

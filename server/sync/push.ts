@@ -7,16 +7,20 @@ import { refuse } from '../refusal.ts'
 import { closedByPolicies, mayNotAddHosts } from '../teams/policies.ts'
 import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, toWire } from './items.ts'
 
-/** By item: the revision that this batch gave it, as a text. */
+/** The revision that this batch gave each item. */
 type Stored = Record<string, string>
 
-/** Takes a batch as a whole, or nothing of it. Where an item has moved on, its change comes back as a conflict. */
+/**
+ * Stores all changes of a batch, or none if it is refused. If an item has a newer revision, its change is returned as a
+ * conflict.
+ */
 export function push(
   context: ServerContext,
   { body, session }: ServerRequest<'sync.push'>,
 ): { results: SyncPushResult[] } {
   const { idempotencyKey, changes } = body
-  // A batch that comes again is one whose answer was lost. It was sealed anew, so that only its key tells.
+  // A repeated batch means that the response was lost. It was encrypted again, so only the idempotency key identifies
+  // it.
   const stored = storedBefore(context, session, idempotencyKey)
   assertWritable(
     context,
@@ -36,7 +40,7 @@ export function push(
     const current = readItem(context, change)
     if (current && current.revision !== Number(change.baseRevision)) {
       room -= current.data?.length ?? 0
-      // A change without a result is sent again later.
+      // The device sends a change without a result again later.
       if (room < 0 && results.length > 0) break
       results.push({ id: change.id, status: 'conflict', revision: String(current.revision), server: toWire(current) })
       continue
@@ -53,8 +57,8 @@ export function push(
 }
 
 /**
- * Each refusal makes the device do something else with its changes. After "FORBIDDEN" it gives them up, so that this
- * means nothing but a vault that may only be read.
+ * The device reacts to each error code differently. After "FORBIDDEN" it discards its changes, so that code is used
+ * only for read-only vaults.
  */
 function assertWritable(context: ServerContext, session: Session, changes: SyncPushChange[]): void {
   const { userId } = session
@@ -93,7 +97,10 @@ function readItem({ database }: ServerContext, { vaultId, id }: SyncPushChange):
   return database.get<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE vault_id = ? AND id = ?`, vaultId, id)
 }
 
-/** Gives the new revision. It follows the clock, so that a database from a backup never gives one twice. */
+/**
+ * Returns the new revision. Revisions follow the clock, so that a database restored from a backup never assigns one
+ * twice.
+ */
 function store(
   { database, now }: ServerContext,
   { id, vaultId, type, keyVersion, deleted, data }: SyncPushChange,

@@ -27,7 +27,7 @@ async function twoDevices() {
   return { server, ada, other: await signInAgain(server, ada) }
 }
 
-test('what one device pushes, the other pulls page by page, and then nothing more', async () => {
+test('one device pulls, page by page, what the other has pushed', async () => {
   const { ada, other } = await twoDevices()
   const changes = Array.from({ length: 5 }, () => changeIn(ada))
   const results = await push(ada, changes)
@@ -49,7 +49,7 @@ test('what one device pushes, the other pulls page by page, and then nothing mor
   expect((await pull(ada, cursor)).items).toMatchObject([{ id: seen[0], deleted: true, data: null }])
 })
 
-test('large items share no page', async () => {
+test('large items are sent on separate pages', async () => {
   const { ada, other } = await twoDevices()
   const data = 'x'.repeat(349_526)
   for (let batch = 0; batch < 2; batch++)
@@ -63,7 +63,7 @@ test('large items share no page', async () => {
   expect((await pull(other, first.cursors[ada.vault.id])).items.length).toBe(17)
 })
 
-test('an edit of an older version comes back with the newer one, and stores nothing', async () => {
+test('an edit of an old version is a conflict: it stores nothing and returns the newer version', async () => {
   const { ada, other } = await twoDevices()
   const item = changeIn(ada)
   const [first] = await push(ada, [item])
@@ -81,7 +81,7 @@ test('an edit of an older version comes back with the newer one, and stores noth
   expect((await pull(ada)).items).toMatchObject([{ data: 'bmV3' }])
 })
 
-test('a batch whose answer was lost is stored once, and its conflicts are judged anew', async () => {
+test('a batch whose response was lost is stored once, and its conflicts are checked again', async () => {
   const { server, ada, other } = await twoDevices()
   const [fresh, stale] = [changeIn(ada), changeIn(ada)]
   const [theirs] = await push(other, [stale])
@@ -98,7 +98,7 @@ test('a batch whose answer was lost is stored once, and its conflicts are judged
   const [ok, conflict] = answers[0]!
   expect([ok!.status, conflict!.status]).toEqual(['ok', 'conflict'])
 
-  // Sealed anew, as a device does it, after the server went down and another device went on.
+  // Encrypted again, as devices do, after a restart of the server and a change from another device.
   await server.restart()
   await push(other, [{ ...fresh, baseRevision: ok!.revision, data: 'b3RoZXI' }])
   const retried = await push(
@@ -120,7 +120,7 @@ test('a batch whose answer was lost is stored once, and its conflicts are judged
   )
 })
 
-test('a batch is refused as a whole, with the vaults that are in its way', async () => {
+test('a batch is refused as a whole, and the error names the vaults that caused it', async () => {
   const { server, ada } = await twoDevices()
   const bob = await signUp(server, 'bob')
   const cases = [
@@ -136,11 +136,11 @@ test('a batch is refused as a whole, with the vaults that are in its way', async
   const empty = [changeIn(ada), changeIn(ada, { data: null })]
   await expect(push(ada, empty)).rejects.toMatchObject({ code: 'VALIDATION' })
   expect((await pull(ada)).items).toEqual([])
-  // Somebody else's vault is passed over.
+  // Somebody else's vault is skipped.
   expect((await bob.api['sync.pull']({ body: { cursors: { [ada.vault.id]: '0' } } })).cursors).toEqual({})
 })
 
-test('a device that missed forgotten deletions starts again, and can finish while it pages', async () => {
+test('a device that missed deletions that are no longer stored starts again, but one that is still reading goes on', async () => {
   const { server, ada, other } = await twoDevices()
   const [gone, kept, last] = [changeIn(ada), changeIn(ada), changeIn(ada)]
   const [first] = await push(ada, [gone])
@@ -163,7 +163,7 @@ test('a device that missed forgotten deletions starts again, and can finish whil
   expect((await pull(other, page.cursors[ada.vault.id])).items).toMatchObject([{ id: last.id }])
 })
 
-test('session logs are kept while the vault keeps logs, and go with their record', async () => {
+test('session logs are stored only if the vault allows it, and are deleted with their record', async () => {
   const { ada, other } = await twoDevices()
   const log = changeIn(ada, { type: 'session_log' })
   const [stored] = await push(ada, [log])

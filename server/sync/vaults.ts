@@ -11,7 +11,7 @@ export function listVaults(context: ServerContext, { session }: ServerRequest<'v
   return vaults.filter(({ id }) => !closed.has(id)).map((vault) => withKeys(context, session.userId, vault))
 }
 
-/** A vault as it is open to this account. */
+/** A vault with the account's own key and permission. */
 export function viewVault(context: ServerContext, userId: string, vaultId: string): VaultWire {
   const vault = openVault(context, userId, vaultId)
   return vault ? withKeys(context, userId, vault) : refuse('FORBIDDEN', 'This vault is not open to you')
@@ -34,7 +34,7 @@ export function updateVault(
   return viewVault(context, session.userId, id)
 }
 
-/** Turned off, it takes the logs along that are there. */
+/** Turning logging off also deletes the existing logs. */
 export function setLogging({ database }: ServerContext, vaultId: string, isOn: boolean): void {
   database.run('UPDATE vaults SET logging = ? WHERE id = ?', Number(isOn), vaultId)
   if (!isOn) database.run('DELETE FROM log_chunks WHERE vault_id = ?', vaultId)

@@ -8,7 +8,7 @@ const EXPORT_PAGE = 1000
 
 type Row = { id: number; userId: string | null; actorId: string; type: string; meta: string; at: number }
 
-/** The newest come first. */
+/** Newest entries first. */
 export function listAudit(
   { database }: ServerContext,
   { params: { id: teamId }, query }: ServerRequest<'teams.audit.get'>,
@@ -16,13 +16,13 @@ export function listAudit(
   const events = database.all<Row>(
     `SELECT id, user_id AS userId, actor_id AS actorId, type, meta, at FROM audit
      WHERE team_id = ? AND id < ? ORDER BY id DESC LIMIT ?`,
-    // Whoever sends no number of ours has read nothing yet.
+    // Without a valid cursor, reading starts with the newest entry.
     ...[teamId, Number(query.before) || Number.MAX_SAFE_INTEGER, query.limit ?? PAGE],
   )
   return { events: events.map((event) => ({ ...event, id: String(event.id), teamId, meta: JSON.parse(event.meta) })) }
 }
 
-/** The oldest come first, a page at a time: the log may be longer than the memory. */
+/** Oldest entries first. Streamed page by page, because the log may not fit into memory. */
 export async function exportAudit(
   context: ServerContext,
   { params: { id: teamId }, query, session }: ServerRequest<'teams.audit.export'>,
@@ -51,7 +51,7 @@ function* readEvents(
        ORDER BY audit.id LIMIT ?6`,
       ...[teamId, last, from, to, JSON.stringify(wanted), EXPORT_PAGE],
     )
-    // A purged account has no address any more.
+    // A deleted account no longer has an address.
     yield rows.map(({ at, type, actor, actorId, user, userId, meta }) => ({
       ...{ at: new Date(at).toISOString(), type, meta },
       actor: actor ?? actorId,
@@ -70,7 +70,7 @@ async function* csv(pages: Iterable<ExportedEvent[]>): AsyncGenerator<string> {
     yield events.map((event) => `${COLUMNS.map((column) => cell(event[column])).join(',')}\r\n`).join('')
 }
 
-/** A spreadsheet runs what begins like a formula. */
+/** Escapes text that a spreadsheet would run as a formula. */
 function cell(text: string): string {
   const guarded = /^[=+\-@\t\r]/.test(text) ? `'${text}` : text
   return `"${guarded.replaceAll('"', '""')}"`

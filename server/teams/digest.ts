@@ -29,7 +29,10 @@ export function setDigest(
 type DueDigest = { teamId: string; name: string; ownerId: string; email: string; since: number }
 type Activity = { day: string; name: string; itemType: string; action: string; count: number }
 
-/** Mails each owner who asked for it what was done in the team's vaults since the last time. A quiet team sends none. */
+/**
+ * Mails each owner who has turned it on a summary of the changes in the team's vaults. A team without changes gets
+ * none.
+ */
 export function sendDigests(context: ServerContext): void {
   const { database, mailer, now } = context
   if (!mailer.isOn) return
@@ -72,7 +75,7 @@ async function sendDigest(
     await mailer.send(ownerId, { to: email, subject: 'Activity of your team', text })
     database.run('UPDATE teams SET digest_sent_at = ? WHERE id = ?', until, teamId)
   } catch (error) {
-    // The next hour tries again.
+    // The next hourly run tries again.
     logger.warn('a digest was not mailed', { reason: messageOf(error) })
   }
 }

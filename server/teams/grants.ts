@@ -8,7 +8,7 @@ import { viewVault } from '../sync/vaults.ts'
 import { isMember, ownerOf } from './membership.ts'
 import { putEnvelope, readTeamVault } from './vaults.ts'
 
-/** The owner has access without being listed. */
+/** The owner is not listed, although they have access. */
 export function listVaultMembers(
   { database }: ServerContext,
   { params }: ServerRequest<'vaults.members.list'>,
@@ -23,7 +23,7 @@ export function listVaultMembers(
   )
 }
 
-/** Brings a member the keys of a vault that the team has signed them access to. */
+/** Stores the vault's keys for a member to whom the signed statement gives access. */
 export function grantAccess(
   context: ServerContext,
   { params: { id, userId }, body, session }: ServerRequest<'vaults.members.grant'>,
@@ -40,7 +40,7 @@ export function grantAccess(
     if (key.keyVersion > signed.keyVersion) refuse('CONFLICT', 'The vault does not have that key yet')
     putEnvelope(context, id, userId, key, mayReplace)
   }
-  // Who joined after the statement was signed has no row yet.
+  // A member who joined after the statement was signed has no access row yet.
   if (!isOwner) database.run('INSERT OR REPLACE INTO access VALUES (?, ?, ?, ?)', id, userId, permission, expiresAt)
   audit(context, teamId, { type: 'vault.shared', actorId: session.userId, userId, meta: { vaultId: id } })
   noticeTeam(context, teamId, session)
@@ -63,7 +63,7 @@ export function revokeAccess(
   return {}
 }
 
-/** What the team has signed of a member's access to a vault. */
+/** What the signed statement says about a member's access to a vault. */
 function readSigned(context: ServerContext, vaultId: string, userId: string) {
   const { teamId } = readTeamVault(context, vaultId)
   const signed = context.heads.of(teamId)?.vaults.find((vault) => vault.vaultId === vaultId)
@@ -71,7 +71,10 @@ function readSigned(context: ServerContext, vaultId: string, userId: string) {
   return { teamId, signed, row, isOwner: ownerOf(context, teamId) === userId }
 }
 
-/** The next key of a vault, whose statement is signed. It comes sealed for everybody who keeps access, or not at all. */
+/**
+ * Replaces a vault's key, after the statement with the new key version was signed. The request must contain the new key
+ * for everybody who keeps access.
+ */
 export function rotateVault(
   context: ServerContext,
   { params: { id }, body, session }: ServerRequest<'vaults.rotate'>,
@@ -97,7 +100,7 @@ export function rotateVault(
   return viewVault(context, session.userId, id)
 }
 
-/** Also those who still wait for the vault's first key. */
+/** Includes people who have not received the vault's first key yet. */
 function keepersOf({ database, now }: ServerContext, vaultId: string): string[] {
   const rows = database.all<{ userId: string }>(
     `SELECT owner_id AS userId FROM vaults JOIN teams ON teams.id = team_id WHERE vaults.id = ?1

@@ -2,10 +2,10 @@ import { audit } from '../audit.ts'
 import type { ServerContext } from '../handler.ts'
 import { noticeTeam } from '../live/notices.ts'
 
-/** A member is no longer in a team. Whatever they could open needs a new key. */
+/** Removes a member from a team. Every vault that they could open needs a new key. */
 export function leaveTeam(context: ServerContext, teamId: string, userId: string, actorId: string): void {
   const { database } = context
-  // While the member still hears of it.
+  // Sent first, so that the member is notified too.
   noticeTeam(context, teamId)
   audit(context, teamId, { type: 'member.removed', actorId, userId })
   database.run(

@@ -17,7 +17,7 @@ const logger = createLogger('server.teams')
 
 const INVITE_MS = 7 * DAY_MS
 
-/** For the account of one address. The link says nothing about the team. */
+/** An invite works only for the account with this address. Its link reveals nothing about the team. */
 export function createInvite(
   context: ServerContext,
   { params: { id }, body: { email }, session }: ServerRequest<'teams.invites.create'>,
@@ -39,7 +39,7 @@ export function createInvite(
   return { token, link, expiresAt }
 }
 
-/** Whoever invites sees the link too, and can pass it on when the mail does not go out. */
+/** The person who invites also gets the link, and can pass it on if the mail cannot be sent. */
 async function mailInvite(
   context: ServerContext,
   teamId: string,
@@ -59,7 +59,7 @@ async function mailInvite(
   })
 }
 
-/** Every refusal is the same: whoever finds an invite learns nothing from it. */
+/** Every failure has the same error, so that somebody who finds a link learns nothing from it. */
 export function acceptInvite(
   context: ServerContext,
   { params: { token }, session }: ServerRequest<'invites.accept'>,
@@ -73,7 +73,7 @@ export function acceptInvite(
   )
   if (!invite) refuse('NOT_FOUND', 'This invite is not for this account, was used, or has expired')
   const { teamId, address } = invite
-  // All of them: another one would let a member back in who has been removed.
+  // Deletes all of them: another invite would let the member back in after being removed.
   database.run('DELETE FROM invites WHERE team_id = ? AND email_key = ?', teamId, address)
   const isNew = database.run('INSERT OR IGNORE INTO members VALUES (?, ?, ?)', teamId, userId, now())
   if (isNew) audit(context, teamId, { type: 'member.added', actorId: userId, userId })
@@ -85,7 +85,7 @@ export function forgetInvites({ database, now }: ServerContext): void {
   database.run('DELETE FROM invites WHERE expires_at <= ?', now())
 }
 
-/** Somebody leaves, which signs nothing, or was signed out of the team before. */
+/** Removes a member who leaves, which needs no statement, or whom the newest statement no longer lists. */
 export function removeMember(
   context: ServerContext,
   { params: { id, userId }, body: { mode }, session }: ServerRequest<'teams.members.remove'>,

@@ -4,7 +4,7 @@ import { DAY_MS } from '#core-model/expiry'
 import { type Person, signUp, startAccountServer } from '../../test/servers/account-server.ts'
 import { amend, codeOf, createSignedTeam, join, read, save, share, stepUp } from '../../test/servers/signed-team.ts'
 
-test('a vault is closed to members who do not meet a policy, a day late when the owner did not set it', async () => {
+test('a vault is closed to members who do not meet a policy, after a day if the owner did not set it', async () => {
   const server = await startAccountServer()
   const [ada, ben, eve] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben'), signUp(server, 'eve')])
   const { teamId, vault } = await createSignedTeam(ada)

@@ -11,12 +11,12 @@ import type { ServerContext, Session } from '../handler.ts'
 import { refuse, type RefusalCode } from '../refusal.ts'
 import { versionOf } from '../version.ts'
 
-/** Members who were not asked get a day to meet these, unless the owner set them. */
+/** If somebody other than the owner tightens one of these, members have a day to comply. */
 const LATE_KEYS = ['auth.require2fa', 'auth.requirePasskey', 'apps.minVersion'] as const
 type LateKey = (typeof LATE_KEYS)[number]
 type LatePolicies = Partial<Record<LateKey, { until: number; before: PolicyState }>>
 
-/** What a signed policy item says now. */
+/** The current value of a signed policy. */
 export function policyOf(context: ServerContext, head: TeamStatement | undefined, key: PolicyKey): PolicyState {
   if (head?.v !== 3) return { mode: 'unset' }
   return effectiveItem(
@@ -25,7 +25,7 @@ export function policyOf(context: ServerContext, head: TeamStatement | undefined
   )
 }
 
-/** Keeps what a non-owner's statement tightens as it was, for a day. */
+/** When a signer other than the owner tightens a policy, the previous value stays in force for a day. */
 export function noteLatePolicies(
   context: ServerContext,
   teamId: string,
@@ -47,7 +47,10 @@ export function noteLatePolicies(
   context.database.run('UPDATE teams SET late_policies = ? WHERE id = ?', JSON.stringify(late), teamId)
 }
 
-/** Why the vaults of a team are closed to a member's session; by vault. The owner is spared. */
+/**
+ * Vaults that are closed to this session because a team's policy is not met, with the error code for each. Policies do
+ * not apply to the owner.
+ */
 export function closedByPolicies(
   context: ServerContext,
   session: Session,
@@ -64,7 +67,7 @@ export function closedByPolicies(
   return closed
 }
 
-/** For what belongs to one vault that is open to the member. */
+/** Throws if a team's policy closes this vault to the session. */
 export function assertPolicies(context: ServerContext, session: Session, vaultId: string): void {
   const vault = openVault(context, session.userId, vaultId)
   const code = vault && closedByPolicies(context, session, [vault]).get(vaultId)
@@ -95,7 +98,7 @@ function unmetPolicy(context: ServerContext, session: Session, teamId: string): 
   return version === null || compareSemver(version, minVersion) < 0 ? 'APP_TOO_OLD' : undefined
 }
 
-/** Whether the team leaves adding hosts to its signers, and this member is none. */
+/** Whether only signers may add hosts in this team, and this member is not one. */
 export function mayNotAddHosts(context: ServerContext, userId: string, { teamId, permission }: OpenVault): boolean {
   if (teamId === null || permission === 'owner') return false
   const head = context.heads.of(teamId)

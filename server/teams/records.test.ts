@@ -85,7 +85,7 @@ test('the audit log is read backwards, exported forwards, and mailed as a digest
     { type: 'team.created', actor: 'ada@example.com' },
     { type: 'item.changed', meta: { action: 'created' } },
   ])
-  // A spreadsheet would run the address.
+  // A spreadsheet would run the address as a formula.
   expect((await exported('types=member.added'))[1]).toContain(`"member.added","'+ben@example.com"`)
   expect(await exported(`format=ndjson&from=${server.now() + DAY_MS}`)).toEqual([''])
 
@@ -111,7 +111,7 @@ test('the audit log is read backwards, exported forwards, and mailed as a digest
   await expect.poll(() => mails.slice(3).map((mail) => mail.match(/host created/g)?.length)).toEqual([1])
 })
 
-test('a team goes with all it has, once its owner types its name', async () => {
+test('a team is deleted with all its data once the owner types its name', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId, vault } = await createSignedTeam(ada)

@@ -9,7 +9,7 @@ import { policyOf } from './policies.ts'
 import { forgetDeletedTeams } from './teams.ts'
 import { purgeVaults } from './vaults.ts'
 
-/** Access closes by itself at its end. Here the keys go, and the vault needs a new one. */
+/** Access ends at its expiry time by itself. This deletes the member's keys, and marks the vault for a new key. */
 function endExpiredAccess(context: ServerContext): void {
   const { database, now } = context
   const ended = database.all<{ vaultId: string; userId: string; teamId: string; ownerId: string }>(
@@ -27,7 +27,7 @@ function endExpiredAccess(context: ServerContext): void {
   }
 }
 
-/** What a team does not say stays for ever. */
+/** Without a policy, nothing is deleted. */
 function applyRetention(context: ServerContext): void {
   const { database, heads, now } = context
   for (const { id } of database.all<{ id: string }>('SELECT id FROM teams')) {

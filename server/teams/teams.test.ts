@@ -24,7 +24,7 @@ async function people<const Name extends string>(server: TestServer, ...names: N
   return Object.fromEntries(names.map((name, index) => [name, made[index]!])) as Record<Name, Person>
 }
 
-/** As the owner's device does it: the statement first, then the key for everybody who keeps access. */
+/** Rotates a vault's key like the owner's device: first the statement, then the key for everybody who keeps access. */
 async function rotate(owner: Person, teamId: string, vault: TeamVault, keepers: Person[]) {
   vault.keys.push(createVaultKey(crypto))
   const newKeyVersion = vault.keys.length
@@ -100,7 +100,7 @@ test('a member joins, reads a shared vault, and reads nothing new once removed',
   ])
 })
 
-test('a team changes hands, and its old owner goes on editing', async () => {
+test('a team is transferred, and its old owner can still edit', async () => {
   const server = await startAccountServer()
   const { ada, ben } = await people(server, 'ada', 'ben')
   const { teamId, vault } = await createSignedTeam(ada)
@@ -117,7 +117,7 @@ test('a team changes hands, and its old owner goes on editing', async () => {
   await offer()
   expect(await ben.api['teams.transfer.accept'](at)).toMatchObject({ ownerId: ben.userId, pendingOwnerId: null })
 
-  // The statement still names the old owner, who may sign as one no more.
+  // The latest statement still names the old owner, who may no longer sign as one.
   expect(await codeOf(amend(ada, teamId, (statement) => (statement.transferTo = null)))).toBe('FORBIDDEN')
   await save(ada, vault, 'b2xk')
   await amend(ben, teamId, (statement) => {
@@ -133,7 +133,7 @@ test('a team changes hands, and its old owner goes on editing', async () => {
   const [listed] = (await ben.api['vaults.list']()).filter(({ teamId: id }) => id === teamId)
   expect(listed).toMatchObject({ permission: 'owner', rotationRequired: false })
 
-  // This time the old owner leaves.
+  // This time the old owner leaves the team.
   await amend(ben, teamId, (statement) => {
     statement.transferTo = { userId: ada.userId, fp: fingerprintOf(ada), leave: true }
   })

@@ -8,7 +8,7 @@ import { refuse } from '../refusal.ts'
 import { createTeamVault, forgetVaults } from './vaults.ts'
 import { viewTeam } from './view.ts'
 
-/** For so long, members see that a team was deleted. */
+/** How long members can see that a team was deleted. */
 const SHOW_DELETED_MS = 90 * DAY_MS
 
 export function createTeam(context: ServerContext, { body, session }: ServerRequest<'teams.create'>): TeamView {
@@ -25,7 +25,7 @@ export function createTeam(context: ServerContext, { body, session }: ServerRequ
   return viewTeam(context, id)
 }
 
-/** What the team has signed can only be repeated here. */
+/** Name and settings that the team has signed can only be set to the signed values. */
 export function updateTeam(
   context: ServerContext,
   { params: { id }, body, session }: ServerRequest<'teams.update'>,
@@ -53,7 +53,7 @@ export function updateTeam(
 
 const numberOf = (is: boolean | undefined): number | null => (is === undefined ? null : Number(is))
 
-/** With all that it has. */
+/** Deletes the team with all its data. */
 export function deleteTeam(
   context: ServerContext,
   { params: { id }, body, session }: ServerRequest<'teams.delete'>,

@@ -9,7 +9,7 @@ import { leaveTeam } from './leave.ts'
 import { ownerOf } from './membership.ts'
 import { viewTeam } from './view.ts'
 
-/** Names the next owner, whom the statement names already. */
+/** Offers the team to the next owner whom the signed statement names. */
 export function offerTeam(
   context: ServerContext,
   { params: { id }, body, session }: ServerRequest<'teams.transfer'>,
@@ -49,7 +49,10 @@ export function declineOffer(
   return {}
 }
 
-/** The team changes hands before the new owner's device signs it, with the key that it was offered to. */
+/**
+ * The team gets its new owner before their device signs the next statement. The account must still have the key that
+ * the team was offered to.
+ */
 export function acceptOffer(
   context: ServerContext,
   { params: { id }, session }: ServerRequest<'teams.transfer.accept'>,

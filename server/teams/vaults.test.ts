@@ -26,7 +26,7 @@ const signOut =
     statement.deletedVaults.push(deletionOf(row, epoch, signedBy, issuedAt))
   }
 
-test('a deleted vault can be restored for 30 days, and comes back without access', async () => {
+test('a deleted vault can be restored for 30 days, without its previous access', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId, vault } = await createSignedTeam(ada)
@@ -71,7 +71,7 @@ test('a deleted vault can be restored for 30 days, and comes back without access
   expect([await codeOf(create(vault.id)), await codeOf(create(body.id))]).toEqual(['CONFLICT', 'ok'])
 })
 
-test('a signer makes a vault for the owner too, and access that ended takes the keys along', async () => {
+test("a vault that a signer creates is open to the owner too, and expired access deletes the member's keys", async () => {
   const server = await startAccountServer()
   const [ada, ben, eve] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben'), signUp(server, 'eve')])
   const { teamId } = await createSignedTeam(ada)

@@ -20,7 +20,7 @@ export function createVault(context: ServerContext, { body, session }: ServerReq
   return viewVault(context, session.userId, body.id)
 }
 
-/** Opens to its maker and to the team's owner, until a statement lists it. */
+/** Until a statement lists the vault, it is open only to its creator and the team's owner. */
 export function createTeamVault(context: ServerContext, teamId: string, vault: NewVault, makerId: string): void {
   const { database } = context
   const { id, encName, keys } = vault
@@ -39,7 +39,7 @@ export function createTeamVault(context: ServerContext, teamId: string, vault: N
   audit(context, teamId, { type: 'vault.created', actorId: makerId, meta: { vaultId: id } })
 }
 
-/** Only the owner puts another in the place of one that is there. */
+/** `replaces` overwrites an existing key, which only the owner may do. */
 export function putEnvelope(
   { database }: ServerContext,
   vaultId: string,
@@ -54,7 +54,7 @@ export function putEnvelope(
   )
 }
 
-/** From version 3 on, the statement has deleted the vault already, and can bring it back for a while. */
+/** From version 3 on, the statement has already deleted the vault, and a later one can restore it for a while. */
 export function deleteVault(
   context: ServerContext,
   { params: { id }, session }: ServerRequest<'vaults.delete'>,
@@ -73,7 +73,7 @@ export function deleteVault(
   return {}
 }
 
-/** Before its statement, which the owner's device signs next. */
+/** Restores the vault before the statement does, which the owner's device signs next. */
 export function restoreVault(
   context: ServerContext,
   { params: { id }, session }: ServerRequest<'vaults.restore'>,
@@ -108,13 +108,13 @@ export function purgeVaults(context: ServerContext): void {
   }
 }
 
-/** For good, with all that is in them. Their ids are never taken again. */
+/** Deletes vaults with everything in them. Their ids can never be used again. */
 export function forgetVaults({ database }: ServerContext, which: 'id = ?' | 'team_id = ?', id: string): void {
   database.run(`INSERT OR IGNORE INTO spent_vault_ids SELECT id FROM vaults WHERE ${which}`, id)
   database.run(`DELETE FROM vaults WHERE ${which}`, id)
 }
 
-/** Also a deleted one. */
+/** Also finds deleted vaults. */
 export function readTeamVault({ database }: ServerContext, id: string) {
   const vault = database.get<{ teamId: string | null; keyVersion: number; purgeAfter: number | null }>(
     'SELECT team_id AS teamId, key_version AS keyVersion, purge_after AS purgeAfter FROM vaults WHERE id = ?',

@@ -35,7 +35,7 @@ export function viewTeam(context: ServerContext, id: string): TeamView {
   return {
     ...{ id, name, ownerId, pendingOwnerId },
     pendingOwnerLeaves: pendingOwnerId !== null && isPendingToLeave === 1,
-    // What is signed, also while members still have time to meet it.
+    // The signed value, even while members still have time to comply.
     require2fa: head?.v === 3 ? policyOf(context, head, 'auth.require2fa').value === true : require2fa === 1,
     recordSessions: recordSessions === 1,
     members: membersOf(context, id, ownerId),

@@ -1,4 +1,4 @@
-// The browser's own dialog does the work. What it answers goes to the server, which says where to go on.
+// Shows the browser's own passkey dialog, and sends its response to the server, which returns the address to go to.
 
 const { creates, options } = JSON.parse(document.getElementById('ceremony').textContent)
 const notice = document.getElementById('notice')
@@ -21,7 +21,7 @@ async function attempt(act, failure) {
   try {
     await act()
   } catch (error) {
-    // The browser's own words name technical causes.
+    // The browser's messages describe technical causes.
     notice.textContent = error instanceof DOMException ? failure : error.message
     start.disabled = false
   }

@@ -1,4 +1,4 @@
-// Part of a link never leaves the browser, so that only the browser can show it whole.
+// The fragment of a link is never sent to the server, so only a script in the browser can show the whole link.
 
 const link = document.getElementById('link')
 const copy = document.getElementById('copy')

@@ -1,10 +1,10 @@
 import { hash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 
-/** A page of the server, with all that it needs in it. */
+/** A page of the server, with all scripts and styles inline. */
 export interface Page {
   html: string
-  /** Lets the page run and load nothing else. */
+  /** The content security policy, which allows only what the page contains. */
   policy: string
 }
 
@@ -23,7 +23,7 @@ export function ceremonyPage(ceremony: { creates: boolean; options: object }): P
   return makePage(title, body, 'ceremony')
 }
 
-/** For whoever opens in a browser what belongs into the application. */
+/** Shown when a link that belongs into the application is opened in a browser. */
 export const linkPage = (title: string): Page =>
   makePage(
     title,
@@ -35,7 +35,7 @@ export const linkPage = (title: string): Page =>
 
 export const noticePage = (title: string, text: string): Page => makePage(title, `<p>${text}</p>`)
 
-/** Takes texts of our own only. */
+/** Inserts the texts as HTML, so they must be our own. */
 function makePage(title: string, body: string, script?: keyof typeof SCRIPTS): Page {
   const code = script ? SCRIPTS[script] : ''
   const source = (text: string) => `'sha256-${hash('sha256', text, 'base64')}'`
