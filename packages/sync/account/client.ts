@@ -38,25 +38,25 @@ import { type AccountMeta, decodeUserKeys, profileOf, readAccount } from './reco
 
 const logger = createLogger('core-sync')
 
-/** Lasts until the account leaves this device. */
+/** Kept until the account is removed from this device. */
 const DEVICE_ID_META = 'sync.deviceId'
-/** A server that is silent must not keep anybody signed in. */
+/** A server that does not respond must not prevent signing out. */
 const LOGOUT_WAIT_MS = 5000
 
 export interface AccountClientOptions extends SyncContext {
   deviceName: string
-  /** As the server is told it. */
+  /** The platform name that is sent to the server. */
   platform: string
   appVersion: string
   fetch?: Fetch | undefined
-  /** In place of the platform's. */
+  /** Overrides the platform's default. */
   kdfCost?: KdfCost | undefined
   timing?: Partial<EngineTiming> | undefined
 }
 
 /**
- * The account of one profile: its session, its keys and its sync engine. Once the account has left, the profile takes a
- * new client.
+ * The account of one profile: its session, its keys and its sync engine. After the account has ended, the profile
+ * creates a new client.
  */
 export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   readonly store
@@ -69,14 +69,14 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   readonly #options: AccountClientOptions
   readonly #states = new Emitter<[SyncState]>(logger.warn, 'sync state listener failed')
   readonly #presence = new Emitter<[PresenceMessage]>(logger.warn, 'presence listener failed')
-  /** By vault, the last word of the open channel: the server says nothing twice. */
+  /** The latest presence message of the open connection for each vault, because the server does not repeat them. */
   readonly #present = new Map<string, PresenceMessage>()
   readonly #opened = new Emitter(logger.warn, 'realtime listener failed')
   readonly #joins = new TaskQueue()
   #account: AccountMeta | undefined
   #loaded: Promise<void> | undefined
   #engine: SyncEngine | undefined
-  /** Of this engine. */
+  /** Belongs to the current engine. */
   #teams: TrustState | undefined
   #isRunning = false
 
@@ -198,7 +198,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
 
   update(change: Partial<AccountMeta>): Promise<AccountMeta> {
     return this.store.transaction(async ({ meta }) => {
-      // It may have left while the server answered, and must not come back.
+      // The account may have been removed while the server answered, and must not be saved again.
       if (!this.#account || !(await meta.get(ACCOUNT_META))) throw notSignedIn()
       const changed = { ...this.#account, ...change }
       await meta.set(ACCOUNT_META, changed)
@@ -249,7 +249,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
     }
   }
 
-  /** The account leaves this device, which keeps the personal vault. The server hears of it if it can be reached. */
+  /** Removes the account from this device, which keeps the personal vault. The server is told if it can be reached. */
   async logout(): Promise<void> {
     await this.#load()
     if (!this.#account) return
@@ -287,11 +287,14 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
     Object.assign(this.session, { userId, userKeys: decodeUserKeys(userKeys), needsPassword })
   }
 
-  /** Another device may have changed it: without knowing of a second factor, this one would never ask for its code. */
+  /**
+   * Another device may have changed the profile. If this one did not know about a new second factor, it would never ask
+   * for its code.
+   */
   async #readProfile(): Promise<void> {
     const known = await this.account()
     const user = await (await this.api())['account.get']()
-    // What was changed here meanwhile is newer.
+    // If it was changed here in the meantime, that is newer.
     if (this.#account !== known || user.id !== known.userId) return
     const profile = profileOf(user)
     if (!isDeepStrictEqual({ ...known, ...profile }, known)) await this.update(profile)
@@ -319,7 +322,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
         const token = this.#account?.token
         if (token === undefined) return undefined
         return wsTicket(serverUrl, token, fetch).catch((error: unknown) => {
-          // The session may have ended, and a run finds out how.
+          // The session may have ended. A sync run finds out why.
           if (!isVelmarchError(error, NETWORK)) void engine.syncNow()
           throw error
         })
@@ -335,7 +338,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
         }
         await Promise.all([tendTeams(), this.#readProfile()])
       },
-      // If it cannot be saved, the next start learns it from the server again.
+      // If saving fails, the server will report it again after the next start.
       onPasswordChanged: () =>
         this.update({ needsPassword: true }).catch((error: unknown) => {
           logger.warn('the change of the password was not noted', { code: toVelmarchError(error).code })
@@ -348,7 +351,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
     this.#engine = engine
     this.#teams = teams
     engine.onState((state) => {
-      // The profile itself tells of the account's end.
+      // After the account has ended, the profile itself reports that.
       if (!this.session.userId) return
       this.#states.emit(state)
       if (state.status === 'idle') void this.#join()
@@ -364,7 +367,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
     if (this.#isRunning) engine.start()
   }
 
-  /** Left to a later run when the server cannot be reached now. */
+  /** If the server cannot be reached, a later run does this. */
   #join(): Promise<void> {
     return this.#joins.run(async () => {
       const engine = this.#engine
@@ -381,7 +384,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
     })
   }
 
-  /** In the session of the moment, as long as the account is one of this server. */
+  /** Uses the current session, as long as the account still belongs to this server. */
   #apiOf(serverUrl: string): ApiClient {
     return this.#connect(serverUrl, () => (this.#account?.serverUrl === serverUrl ? this.#account.token : undefined))
   }

@@ -9,44 +9,47 @@ import type { SyncEngine } from '../items/context.ts'
 import type { TrustState } from '../team-trust/state.ts'
 import type { AccountMeta } from './record.ts'
 
-/** What the flows of an account work with: who is signed in here, and the servers they speak to. */
+/** What the account flows work with: the signed-in account, and the servers. */
 export interface AccountContext {
   readonly store: Store
   readonly crypto: CryptoProvider
   readonly session: SessionKeys
-  /** Of new passwords. */
+  /** The cost of hashing a new password. */
   readonly kdfCost: KdfCost
-  /** The least that a server may ask for. */
+  /** The lowest cost that is accepted from a server. */
   readonly kdfFloor: KdfCost
   readonly clock: () => number
-  /** This device, as the server knows it. */
+  /** This device, as it is registered with the server. */
   device(): Promise<DeviceInfo>
 
-  /** This and the next fail while nobody is signed in. */
+  /** This and the next one reject if nobody is signed in. */
   account(): Promise<AccountMeta>
-  /** The account's server, in the session of the moment. */
+  /** The client for the account's server, with the current session. */
   api(): Promise<ApiClient>
-  /** Any server, in the session of this token or in none: a saved token is for its own server alone. */
+  /**
+   * A client for any server, with this token or without a session. The saved token must only be sent to the account's
+   * own server.
+   */
   apiAt(serverUrl: string, token?: string): ApiClient
-  /** What this account's password was hashed with here; nothing for one that is not saved. */
+  /** The saved hashing parameters of this account's password. Undefined if the account is not saved. */
   knownKdf(email: string, serverUrl: string): Promise<KdfParams | undefined>
 
-  /** Changes the saved account as it is by now. Fails once it has left the device. */
+  /** Changes the latest saved version of the account. Rejects if the account has been removed from the device. */
   update(change: Partial<AccountMeta>): Promise<AccountMeta>
-  /** Signs this device in, with all that it holds. Both keys are copied. */
+  /** Signs the account in on this device, and stores all its data. Both keys are copied. */
   establish(account: AccountMeta, keys: AccountKeys): Promise<AccountStatus>
-  /** Puts the keys that the password gave to those of the session. They are copied. */
+  /** Adds the keys that were derived from the password to the session. They are copied. */
   holdKeys(keys: AccountKeys): void
   /**
-   * No sync run is under way meanwhile: with the session that the step replaces, it would take the account for lost.
-   * Afterwards sync goes on.
+   * Runs a step that replaces the session while no sync run is active: a run with the old session would assume that the
+   * account has ended. Sync continues afterwards.
    */
   withoutSync<Result>(step: () => Promise<Result>): Promise<Result>
-  /** For a step that signs in anew, or ends the account. Sync goes on only if it fails. */
+  /** For a step that signs in again or ends the account. Sync continues only if it fails. */
   endSync<Result>(step: () => Promise<Result>): Promise<Result>
   engine(): SyncEngine | undefined
-  /** This and the next fail while nobody is signed in. */
+  /** This and the next one reject if nobody is signed in. */
   requireEngine(): Promise<SyncEngine>
-  /** What the engine trusts its teams by, to sign their changes with. */
+  /** The verified state of the account's teams, which is needed to sign changes. */
   teams(): Promise<TrustState>
 }

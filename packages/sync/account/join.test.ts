@@ -4,13 +4,13 @@ import { hostIn } from '../../../test/profile/records.ts'
 import { KEPT_VAULTS } from '../items/detach.ts'
 import { joinLocalVaults } from './join.ts'
 
-test('local data joins the account as new to its server, and what was kept of another account stays', async () => {
+test('local data moves into the account as new items, and vaults kept from another account stay', async () => {
   const { store, personal, addVault } = await openProfile()
   const local = { kind: 'local', teamId: null } as const
   const [own, other] = [await addVault(local), await addVault({ ...local, name: 'Personal '.repeat(7) })]
   await store.meta.set(KEPT_VAULTS, { [other.id]: { userId: 'u', serverUrl: 's', email: 'bob@example.com' } })
   const [numbered, stays, gone, his] = [hostIn(own), hostIn(own), hostIn(own), hostIn(other)]
-  // As a shared folder numbers them.
+  // The numbering of a shared folder.
   await store.putItem({ ...numbered, seq: 1e15 }, { fromSync: { revision: 1e15 } })
   await store.putItem(stays, { localOnly: true })
   for (const host of [gone, his]) await store.putItem(host)

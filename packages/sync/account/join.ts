@@ -8,8 +8,8 @@ import { Marks } from '../items/marks.ts'
 const VAULT_NAME_MAX = 64
 
 /**
- * What the profile held before the sign-in moves into the account's personal vault, and is sent from there. What was
- * kept of another account stays where it is, under a name that says whose it is.
+ * Moves what the profile held before the sign-in into the account's personal vault, from where it is uploaded. A vault
+ * that was kept from another account stays separate, named after that account.
  */
 export async function joinLocalVaults(store: Store): Promise<void> {
   const kept = KeptVaults.safeParse(await store.meta.get(KEPT_VAULTS)).data ?? {}
@@ -25,13 +25,13 @@ export async function joinLocalVaults(store: Store): Promise<void> {
   }
 }
 
-/** At once or not at all: an item is never between two vaults. */
+/** In one transaction, so that an item is never between two vaults. */
 function moveVault(store: Store, from: string, vaultId: string): Promise<void> {
   return store.transaction(async (inner) => {
-    // Of deletions the account needs to hear nothing.
+    // The account never had these items, so it need not be told about their deletion.
     await inner.outbox.ackVault(from)
     const items = (await inner.listItems({ vaultId: from })).map((item) => ({ ...item, vaultId }))
-    // The numbers that a shared folder gave mean nothing to the account.
+    // Numbers from a shared folder have no meaning for the account.
     const isNumbered = ({ revision, seq }: (typeof items)[number]) => revision > 0 || seq !== undefined
     const renumbered = items.filter(isNumbered).map((item) => ({ ...item, seq: undefined }))
     const marks = new Marks(inner)

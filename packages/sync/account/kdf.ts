@@ -5,7 +5,10 @@ import type { ApiClient } from '../client/api-client.ts'
 import type { AccountContext } from './context.ts'
 import { profileOf } from './record.ts'
 
-/** How the server says that a password is hashed. A weaker way than before is refused before the password is used. */
+/**
+ * Asks the server how the password is hashed. Parameters that are weaker than before are refused before the password is
+ * used.
+ */
 export async function askKdf(
   api: Pick<ApiClient, 'auth.prelogin'>,
   email: string,
@@ -17,22 +20,22 @@ export async function askKdf(
   return kdf
 }
 
-/** The same for the account that is signed in. */
+/** Like `askKdf`, for the account that is signed in. */
 export async function askOwnKdf(context: AccountContext): Promise<KdfParams> {
   const { kdfFloor } = context
   const { email, kdf: known } = await context.account()
   const api = await context.api()
   const kdf = await askKdf(api, email, kdfFloor, known)
   if (kdf.salt === known.salt) return kdf
-  // The address may have changed on another device, and for an unknown one a server makes parameters up. A session that
-  // has ended cannot ask: then the sign-in that follows decides.
+  // The address may have changed on another device, and for an unknown one the server returns made-up parameters. If
+  // the session has ended, this request fails, and the sign-in that follows will show what is wrong.
   const user = await api['account.get']().catch(() => undefined)
   if (!user || user.email === email) return kdf
   await context.update(profileOf(user))
   return askKdf(api, user.email, kdfFloor, known)
 }
 
-/** The keys of a password are there for this one step. */
+/** Derives the keys from a password, and wipes them after the step. */
 export async function withAccountKeys<Result>(
   { crypto, kdfFloor }: { crypto: CryptoProvider; kdfFloor: KdfCost },
   password: string,

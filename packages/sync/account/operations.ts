@@ -15,7 +15,7 @@ import type { OversightOperation } from './team-oversight.ts'
 import type { TeamSigning } from './team-signing.ts'
 import { trustOperations } from './trust.ts'
 
-/** All that the account answers, but for what changes its teams. */
+/** All operations of the account, except for changes of its teams. */
 export const accountOperations = (
   client: AccountClient,
 ): Omit<AccountPort, TeamChange | TeamSigning | OversightOperation> => ({
@@ -58,12 +58,14 @@ const signInOperations = (client: AccountClient) =>
 function profileOperations(client: AccountClient) {
   const teamsChanged = () => client.engine()?.trust.teamsChanged()
 
-  /** Unless another account has signed in meanwhile. */
+  /** Saves a change, unless another account has signed in meanwhile. */
   async function remember({ id }: UserView, change: Partial<AccountMeta>) {
     if ((await client.account()).userId === id) await client.update(change)
   }
 
-  /** The server has changed it, whatever becomes of this note: new recovery codes are given only once. */
+  /**
+   * Errors are ignored: the server has made the change, and its response has recovery codes that are shown only once.
+   */
   const rememberTwoFactor = (totpEnabled: boolean) => client.update({ totpEnabled }).catch(() => undefined)
 
   return {
@@ -159,7 +161,7 @@ const vaultOperations = (client: AccountClient) =>
     },
   }) satisfies Partial<AccountPort>
 
-/** What the server says of a refusal, in an answer that is text. */
+/** Parses the error in a response that is read as text. */
 function errorIn(text: string): Partial<ErrorBody> {
   try {
     return ErrorBody.partial().safeParse(JSON.parse(text)).data ?? {}

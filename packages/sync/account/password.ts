@@ -24,7 +24,7 @@ import { askOwnKdf, wipeAccountKeys, withAccountKeys } from './kdf.ts'
 import { encodeUserKeys } from './record.ts'
 import { FIRST_KEY_VERSION, newPersonalVault, openUserKeys } from './sign-in.ts'
 
-/** The account's keys stay; only what they are sealed under changes. */
+/** The account's keys stay the same; only the key that encrypts them changes. */
 export async function changePassword(context: AccountContext, current: string, next: string): Promise<void> {
   assertNewPassword(next)
   const { crypto, kdfCost, kdfFloor } = context
@@ -61,8 +61,8 @@ export async function changePassword(context: AccountContext, current: string, n
 }
 
 /**
- * New keys and an empty personal vault, under the same password. Without the password, the keys that are in memory
- * prove it.
+ * Gives the account new keys and an empty personal vault, with the same password. If no password is given, the keys in
+ * memory prove it.
  */
 export async function resetAccount(context: AccountContext, password?: string): Promise<void> {
   const { crypto, session, kdfCost } = context
@@ -102,7 +102,7 @@ async function replaceKeys(
   const personalVaultId = newId()
   const wrappedUserKeys = toB64U(wrapUserKeys(crypto, keys.kek, account.userId, userKeys))
   await context.withoutSync(async () => {
-    // Should the answer not arrive, or this process end, the password brings the new keys.
+    // If the response gets lost or the process ends here, entering the password fetches the new keys.
     await context.update({ needsPassword: true })
     await api['account.reset']({
       body: {
@@ -118,7 +118,7 @@ async function replaceKeys(
       throw error
     })
     const old = (await store.listVaults()).filter(({ kind }) => kind === 'personal')
-    // Together: a profile without a personal vault could not even keep its settings.
+    // In one transaction: a profile without a personal vault could not even save its settings.
     await store.transaction(async (inner) => {
       for (const { id } of old) await removeVault(inner, id)
       await inner.upsertVault({ ...NEW_VAULT, id: personalVaultId })
@@ -130,7 +130,7 @@ async function replaceKeys(
   })
 }
 
-/** Shows again who asks, for what a stolen session must not do. */
+/** Proves the person's identity again, for actions that a stolen session must not allow. */
 export async function reauthBody(
   context: AccountContext,
   { password, totp, recoveryCode }: Reauth,

@@ -5,7 +5,7 @@ import { teamChanges } from './team-changes.ts'
 import { oversightOperations } from './team-oversight.ts'
 import { signingOperations } from './team-signing.ts'
 
-/** Account sync for profiles, which make a new one of it whenever an account has ended. */
+/** Creates account sync for profiles, which need a new instance after an account has ended. */
 export function createAccountSync(device: Omit<AccountClientOptions, keyof Parameters<SyncFactory>[0]>): SyncFactory {
   return (context) => {
     const client = new AccountClient({ ...device, ...context })

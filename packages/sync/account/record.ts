@@ -9,10 +9,10 @@ import { ACCOUNT_META } from '../items/detach.ts'
 
 const logger = createLogger('core-sync')
 
-/** The account that is signed in on this device, as its profile keeps it. */
+/** The signed-in account, as the profile stores it. */
 export const AccountMeta = z.object({
   serverUrl: z.string(),
-  /** Of the session. */
+  /** The session token. */
   token: z.string(),
   userId: z.string(),
   email: z.string(),
@@ -20,17 +20,17 @@ export const AccountMeta = z.object({
   totpEnabled: z.boolean(),
   handle: z.string().nullable(),
   deviceId: z.string(),
-  /** No server may ask for weaker ones later. */
+  /** Weaker parameters from a server are refused. */
   kdf: KdfParams,
-  /** As the server has them, to check a password without it. */
+  /** The encrypted keys as the server stores them, for checking a password offline. */
   wrappedUserKeys: z.string(),
-  /** So that sync goes on after a restart without the password. */
+  /** Stored so that sync can continue after a restart without the password. */
   userKeys: z.object({ boxPk: z.string(), boxSk: z.string(), signPk: z.string(), signSk: z.string() }),
-  /** The password was changed elsewhere. */
+  /** The password was changed on another device. */
   needsPassword: z.boolean(),
   emailVerified: z.boolean().optional(),
   canVerifyEmail: z.boolean().optional(),
-  /** What was in the profile before the sign-in is not in the account yet. */
+  /** Data from before the sign-in has not been moved into the account yet. */
   isJoining: z.boolean().optional(),
 })
 export type AccountMeta = z.infer<typeof AccountMeta>
@@ -39,13 +39,16 @@ export async function readAccount(store: Pick<Store, 'meta'>): Promise<AccountMe
   const saved = await store.meta.get(ACCOUNT_META)
   if (saved === undefined || saved === null) return undefined
   const { data, error } = AccountMeta.safeParse(saved)
-  // The profile must open all the same: what it holds does not depend on the account.
+  // The profile must open anyway: its data does not depend on the account.
   if (error)
     logger.error('the saved account cannot be read', { fields: error.issues.map(({ path }) => path.join('.')) })
   return data
 }
 
-/** Of a new session. The id is the one for which the keys are sealed: a server could name another account here. */
+/**
+ * The account record of a new session. `id` is the id that the keys are sealed for, because a server could return
+ * another account here.
+ */
 export function newAccount(
   { token, user }: SignupResponse,
   {
@@ -62,7 +65,7 @@ export function newAccount(
   }
 }
 
-/** What the account's server says of it. A flag that it leaves out stays as it was. */
+/** The parts of the profile that the server reports. Flags that it omits keep their value. */
 export const profileOf = (user: UserView) => ({
   email: user.email,
   name: user.name,

@@ -18,7 +18,7 @@ import { wireKey } from './password.ts'
 import { newAccount } from './record.ts'
 import { assertPersonalVault } from './sign-in.ts'
 
-/** A new key for the account, which replaces the one before. It is shown once and kept nowhere. */
+/** Creates a new recovery key, which replaces the previous one. It is shown once and stored nowhere. */
 export async function createRecoveryKit(context: AccountContext) {
   const { crypto, session } = context
   const { userId, email, serverUrl, needsPassword } = await context.account()
@@ -34,7 +34,8 @@ export async function createRecoveryKit(context: AccountContext) {
       wrappedKek: toB64U(kit.wrappedKek),
     }
     const store = () => api['account.recovery.put']({ body })
-    // Only the answer may be lost: the kit before is dead then, and its owner must not be left without this one.
+    // Perhaps only the response was lost. Then the previous kit is already invalid, so the new one must reach its
+    // owner: try again.
     await store().catch((error: unknown) => {
       if (isVelmarchError(error, NETWORK)) return store()
       throw error

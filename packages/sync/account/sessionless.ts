@@ -8,12 +8,12 @@ import { createApiClient } from '../client/api-client.ts'
 import type { Fetch } from '../client/server-fetch.ts'
 import { askKdf, withAccountKeys } from './kdf.ts'
 
-/** Where a call without a session goes. */
+/** The server for requests without a session. */
 export interface ServerAddress {
   serverUrl: string
   fetch?: Fetch | undefined
 }
-/** What the browser came back with, and what proves that this device sent it. */
+/** What the browser returned, and the secret that proves which device sent it there. */
 export interface FlowResult {
   state: string
   code: string
@@ -22,7 +22,7 @@ export interface FlowResult {
 
 const apiOf = ({ serverUrl, fetch }: ServerAddress) => createApiClient({ baseUrl: serverUrl, fetch })
 
-/** Takes back a deletion of an account. It signs nobody in. */
+/** Restores a deleted account. Does not sign in. */
 export async function restoreAccount(
   crypto: CryptoProvider,
   server: ServerAddress,
@@ -36,7 +36,7 @@ export async function restoreAccount(
   )
 }
 
-/** Proves the password of the account that is signed in. */
+/** Derives the key that proves the account's password to the server. */
 export async function accountAuthKey(
   account: Pick<AccountService, 'status' | 'kdfFloor' | 'auth.prelogin'>,
   crypto: CryptoProvider,
@@ -49,7 +49,7 @@ export async function accountAuthKey(
   return withAccountKeys({ crypto, kdfFloor }, password, kdf, async ({ authKey }) => toB64U(authKey))
 }
 
-/** The server keeps the account for a while; this device is signed out at once. */
+/** The server keeps the account for a while, but this device is signed out immediately. */
 export async function deleteAccount(
   account: Pick<AccountService, 'status' | 'kdfFloor' | 'auth.prelogin' | 'account.delete' | 'logout'>,
   crypto: CryptoProvider,
@@ -69,7 +69,7 @@ export async function ssoStart(crypto: CryptoProvider, server: ServerAddress, re
   return { authorizationUrl, state, expiresAt, flowSecret }
 }
 
-/** Through a team's identity provider. */
+/** Starts a sign-in through a team's identity provider. */
 export async function samlStart(
   crypto: CryptoProvider,
   server: ServerAddress,
@@ -97,7 +97,7 @@ export async function passkeyExchange(server: ServerAddress, body: FlowResult) {
   return { passkeyTicket, expiresAt, email }
 }
 
-/** The sign-in that follows asks for the parameters itself, and checks them. */
+/** Omits the hashing parameters: the sign-in that follows requests and checks them itself. */
 const ticketOf = ({ ssoTicket, expiresAt, email, name, accountExists }: SsoExchangeResponse) => ({
   ...{ ssoTicket, expiresAt, email, name, accountExists },
 })

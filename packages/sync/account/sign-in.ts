@@ -48,8 +48,8 @@ export function ssoLogin(
 }
 
 /**
- * Checks the password of the account that is signed in, also without its server, and takes its keys into memory. After
- * a change elsewhere it signs in with the new password, which may need a second factor.
+ * Checks the password of the signed-in account, which also works offline, and loads its keys into memory. If the
+ * password was changed on another device, this signs in with the new one, which may require a second factor.
  */
 export async function unlock(context: AccountContext, password: string, factors: SignInFactors = {}): Promise<void> {
   const kdf = await askOwnKdf(context).catch(async (error: unknown) => {
@@ -76,7 +76,7 @@ export async function unlock(context: AccountContext, password: string, factors:
   })
 }
 
-/** The account's keys, which only its password opens. */
+/** Decrypts the account's keys with the key that was derived from its password. */
 export function openUserKeys(
   { crypto }: Pick<AccountContext, 'crypto'>,
   { kek }: AccountKeys,
@@ -91,7 +91,7 @@ export function openUserKeys(
   }
 }
 
-/** Before the account is saved: without such a vault, this device could not join it. */
+/** Called before the account is saved: without a personal vault, this device could not use it. */
 export async function assertPersonalVault(api: Pick<ApiClient, 'vaults.list'>): Promise<void> {
   const vaults = await api['vaults.list']()
   if (!vaults.some(({ kind }) => kind === 'personal'))

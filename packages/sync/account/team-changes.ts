@@ -32,7 +32,10 @@ import { noteLeaving } from '../team-trust/notes.ts'
 import { currentStatement } from '../team-trust/signing.ts'
 import type { AccountContext } from './context.ts'
 
-/** All that changes a team. What its members go by is signed on this device before the server is asked. */
+/**
+ * All operations that change a team. Changes that members verify are signed on this device first, and then sent to the
+ * server.
+ */
 export const teamChanges = (account: AccountContext) => ({
   ...settingChanges(account),
   ...memberChanges(account),
@@ -58,7 +61,7 @@ const settingChanges = (account: AccountContext) =>
       const { name, recordSessions, require2fa } = settings
       if (name !== undefined || recordSessions !== undefined || (isUpgraded && require2fa !== undefined))
         await signSettings(state, params.id, settings)
-      // From the third version on, the server takes the rest from what is signed.
+      // From version 3 on, the server reads the other settings from the signed statement.
       const body = isUpgraded ? { ...(name !== undefined && { name }) } : settings
       const team = await (await account.api())['teams.update']({ params, body })
       await teamsChanged(account)
@@ -90,7 +93,7 @@ const memberChanges = (account: AccountContext) =>
       if (!isLeaving) await signRemoveMember(state, teamId, userId)
       await state.ports.api['teams.members.remove']({ params, body })
       if (isLeaving) await engine.removeTeamLocally(teamId, false)
-      // Their vaults need a new key now.
+      // The vaults need new keys now.
       await readAgain(engine)
     },
     signTeamMemberOut: async (teamId, userId) => {
@@ -107,15 +110,15 @@ const ownershipChanges = (account: AccountContext) =>
     'teams.transfer': async (params, body) => {
       const { toUserId, leaveAfterTransfer = false } = body
       const state = await account.teams()
-      // The next owner is given every key that this device has.
+      // The next owner receives every key that this device has.
       await (await account.requireEngine()).refreshVaults()
       await signTransfer(state, params.id, toUserId, leaveAfterTransfer)
-      // From here on the offer stands, whatever becomes of the answer.
+      // The offer is valid from here on, even if the response gets lost.
       await noteLeaving(state, params.id, leaveAfterTransfer)
       await state.ports.api['teams.transfer']({ params, body })
       await teamsChanged(account)
     },
-    /** The server first: it is the one that would hand the team over. */
+    /** Cancelled on the server first, because that is what would transfer the team. */
     'teams.transfer.cancel': async (params) => {
       const state = await account.teams()
       const team = await state.ports.api['teams.transfer.cancel']({ params })
@@ -181,7 +184,7 @@ const accessChanges = (account: AccountContext) => {
     try {
       await rotateVault(state, vaultId, closesCurrent)
     } catch (error) {
-      // The next run finishes it, if the team has signed it already.
+      // If the change is signed already, the next run completes it.
       engine.markVaultsStale()
       throw error
     }

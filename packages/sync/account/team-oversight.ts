@@ -5,7 +5,7 @@ import { closeProposal, openProposals, proposeChange } from '../team-flows/propo
 import { teamReports } from '../team-flows/reports/reports.ts'
 import type { AccountContext } from './context.ts'
 
-/** How an owner watches over a team: what is asked of them, what the reports say, and what only the server keeps. */
+/** How an owner supervises a team: proposals, reports, and the records that only the server has. */
 export const oversightOperations = (account: AccountContext, owner: OwnersChanges) =>
   ({
     teamProposals: async (teamId) => (await openProposals(await account.teams(), teamId)).map(({ view }) => view),

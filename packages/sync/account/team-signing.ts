@@ -11,7 +11,7 @@ import { supersede } from '../team-trust/supersede.ts'
 import { upgradePreflight, upgradeTeam } from '../team-trust/upgrade.ts'
 import type { AccountContext } from './context.ts'
 
-/** What the owner signs to keep a team's list whole, and what makes somebody its owner. */
+/** Operations that sign checkpoints for a team, or that make somebody its owner. */
 export const signingOperations = (account: AccountContext) =>
   ({
     teamUpgradePreflight: async (teamId) => upgradePreflight(await account.teams(), teamId),
@@ -24,7 +24,7 @@ export const signingOperations = (account: AccountContext) =>
       await engine.refreshVaults()
       await signCheckpoint(state, teamId, true)
       const { epoch = 0, checkpoint, signedBy } = state.headV3(teamId)?.statement ?? {}
-      // The reading may have signed it already.
+      // Reading the team again may already have signed the checkpoint.
       return checkpoint === true && epoch > before && signedBy === state.userId
     },
     supersedeTeam: async (teamId, epoch) => {
@@ -55,7 +55,7 @@ export const signingOperations = (account: AccountContext) =>
       await checkTakeOver(state, params.id)
       await noteTakeOverAccepted(state, params.id)
       const team = await state.ports.api['teams.transfer.accept']({ params })
-      // This signs what makes the account the owner.
+      // This signs the statement that makes the account the owner.
       await readAgain(engine)
       return team
     },

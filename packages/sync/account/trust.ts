@@ -3,7 +3,7 @@ import { publicKeyFingerprint } from '#crypto/member-keys'
 import type { AccountPort } from '#services/account'
 import type { AccountClient } from './client.ts'
 
-/** What this device knows of the account's teams, and what its person decides about them. Nothing here is signed. */
+/** What this device knows about the account's teams, and the person's decisions about them. Nothing here is signed. */
 export const trustOperations = (client: AccountClient) =>
   ({
     'teams.list': async () => [...(await (await client.requireEngine()).trust.teamList())],
@@ -16,7 +16,7 @@ export const trustOperations = (client: AccountClient) =>
     verifyTeamMember: async (...key) => (await client.requireEngine()).trust.verifyMember(...key),
     forgetTeam: async (teamId) => {
       const engine = await client.requireEngine()
-      // Only a list of this moment can tell that the team is gone.
+      // Only an up-to-date list can show that the team no longer exists.
       await engine.teamTrust()
       await engine.removeTeamLocally(teamId, true)
     },
@@ -29,7 +29,10 @@ export const trustOperations = (client: AccountClient) =>
     foreground: async () => client.engine()?.trust.sendAttestations('foreground'),
   }) satisfies Partial<AccountPort>
 
-/** By what is on this device. A team whose policy cannot be told is named, and its data refused. */
+/**
+ * The policies that apply according to the data on this device. If a team's policy cannot be determined, it is reported
+ * and the team's data is refused.
+ */
 async function devicePolicies(client: AccountClient): ReturnType<AccountPort['devicePolicies']> {
   const personalOptIn = client.settings['policy.personalOptIn']
   const vaults = await client.store.listVaults()

@@ -16,7 +16,7 @@ interface Asked {
   body: unknown
 }
 
-/** Answers every request with what the test says, and keeps it. */
+/** Answers every request as the test says, and records it. */
 async function startServer(answer: (asked: Asked) => { status?: number; text: string }) {
   const asked: Asked[] = []
   const server = await startHttpServer(async (request, response) => {
@@ -36,7 +36,7 @@ async function startServer(answer: (asked: Asked) => { status?: number; text: st
   return { ...server, asked }
 }
 
-test('every route reaches its path, and gives back what the server answers', async () => {
+test("every route requests its path, and returns the server's response", async () => {
   const server = await startServer((asked) => ({
     text: JSON.stringify(sample(findRoute(asked.method, asked.path)?.[1].response)),
   }))
@@ -51,12 +51,12 @@ test('every route reaches its path, and gives back what the server answers', asy
     expect(asked.headers).toMatchObject({ 'x-velmarch-client': 'me/1' })
     expect(asked.headers['authorization'], id).toBe(route.auth === 'user' ? 'Bearer token' : undefined)
     expect(asked.body, id).toEqual(input.body ?? '')
-    // What travelled as text is read as it was meant.
+    // Query values are sent as text, and must parse to the original values.
     if (route.query) expect(route.query.parse(asked.query), id).toEqual(input.query)
   }
 })
 
-test('what the server refuses keeps its code, status and details', async () => {
+test('an error of the server keeps its code, status and details', async () => {
   const answers = [
     { status: 410, text: JSON.stringify({ code: 'CURSOR_EXPIRED', message: 'Old', details: { vaultIds: ['v'] } }) },
     { status: 502, text: '<html>Bad gateway</html>' },
@@ -81,7 +81,7 @@ test('only a missing answer counts as a lost connection', async () => {
   await expect(client['auth.prelogin']({ body: { email: 'nobody' } })).rejects.toMatchObject({ code: 'SYNC_ERROR' })
 })
 
-test('nothing leaves for a server without encryption, not even by a redirect', async () => {
+test('nothing is sent to a server without encryption, not even after a redirect', async () => {
   const insecure = createApiClient({
     baseUrl: 'http://sync.example.com',
     fetch: () => Promise.reject(new Error('sent')),

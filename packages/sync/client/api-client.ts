@@ -6,12 +6,12 @@ import { refusal, toVelmarchError } from './errors.ts'
 import { answered, type Fetch, type ServerFetch, serverFetch } from './server-fetch.ts'
 
 export interface ApiClientOptions {
-  /** As the person gave it. Only its scheme, host and port count. */
+  /** As entered by the person. Only its scheme, host and port are used. */
   baseUrl: string
-  /** Asked at every request of a route that needs a session. */
+  /** Called for every request that needs a session. */
   getToken?: () => string | null | undefined | Promise<string | null | undefined>
   fetch?: Fetch | undefined
-  /** Which application asks. Requests without a session do not tell. */
+  /** The name and version of the application. Requests without a session omit it. */
   client?: string | undefined
 }
 
@@ -19,7 +19,7 @@ type Part = 'params' | 'query' | 'body'
 type Given<Id extends HttpRouteId> = {
   [P in Exclude<Part, 'query'> as RoutePart<Id, P> extends undefined ? never : P]: RoutePart<Id, P>
 }
-/** What a route takes. Whatever can be left out of its query, the query can be left out too. */
+/** The input of a route. If every query parameter is optional, so is the query. */
 type RouteInput<Id extends HttpRouteId> = Given<Id> &
   (RoutePart<Id, 'query'> extends undefined ? unknown : { query?: RoutePart<Id, 'query'> })
 
@@ -29,12 +29,14 @@ export type ApiClient = {
   ) => Promise<RouteResponse<Id>>
 }
 
-/** As long as a full batch takes at 1 Mbit/s. A server that is silent for longer would hold up all syncing. */
+/**
+ * How long a full batch takes at 1 Mbit/s. Waiting longer for a server that does not respond would block all syncing.
+ */
 const TIME_LIMIT_MS = 120_000
-/** Several times the longest answer there is, a full page of items. */
+/** Several times the longest possible response, a full page of items. */
 const ANSWER_MAX_BYTES = 64 * 1024 * 1024
 
-/** The account server's routes as functions. What goes out and what comes back is checked against their records. */
+/** The account server's routes as functions. Requests and responses are validated against their schemas. */
 export function createApiClient(options: ApiClientOptions): ApiClient {
   const request = serverFetch(options.baseUrl, options.fetch)
   const operations = httpRoutes.map(([id, route]) => [
@@ -83,7 +85,7 @@ function addressOf(route: Route, params: unknown, query: unknown): string {
 
 const textOf = (params: unknown, name: string): string => String(Reflect.get(Object(params), name))
 
-/** Decoded piece by piece, as it comes: a full page at once would hold up the event loop. */
+/** Decodes the response in chunks: decoding a full page at once would block the event loop. */
 async function readText(response: Response): Promise<string> {
   const decoder = new TextDecoder()
   let text = ''

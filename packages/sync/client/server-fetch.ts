@@ -4,12 +4,12 @@ import { NETWORK } from './errors.ts'
 
 export type Fetch = (url: string, request: RequestInit) => Promise<Response>
 
-/** Asks one account server for a path. */
+/** Requests a path from one account server. */
 export type ServerFetch = (path: string, request: RequestInit) => Promise<Response>
 
 /**
- * Only by https. A request that gets no answer fails with "NETWORK"; any other type error is a fault of ours, and must
- * not look like a lost connection.
+ * Allows only https. If there is no response, the request rejects with "NETWORK"; any other TypeError is a bug in our
+ * code, and must not look like a lost connection.
  */
 export function serverFetch(baseUrl: string, send: Fetch = fetch): ServerFetch {
   return async (path, request) => {
@@ -17,7 +17,7 @@ export function serverFetch(baseUrl: string, send: Fetch = fetch): ServerFetch {
       throw new VelmarchError('VALIDATION', 'The sync server must use https (plain http only on this computer)', {
         serverUrl: baseUrl,
       })
-    // A redirect could lead a password's proof to a server without encryption.
+    // A redirect could send the password's proof to a server without encryption.
     return answered(send(new URL(path, baseUrl).href, { redirect: 'manual', ...request }))
   }
 }

@@ -7,13 +7,13 @@ import { openVaultName, sealVaultName } from './vault-name.ts'
 
 const key = (fill: number) => new Uint8Array(32).fill(fill)
 
-test('a vault is written under its newest key, or under the one that was signed and no other', async () => {
+test('a vault is written with its newest key, or only with the signed one if there is one', async () => {
   const { store } = await openProfile()
   const keys = new SessionKeys(store)
   const vault = newId()
   expect(await keys.latest(vault)).toBeUndefined()
 
-  // The first load runs while a key comes.
+  // The first load runs while a key arrives.
   await Promise.all([keys.putVaultKey(vault, 1, key(1)), keys.ring(vault), keys.putVaultKey(vault, 3, key(3))])
   await keys.putVaultKey(vault, 2, key(2))
   expect(await keys.latest(vault)).toEqual({ keyVersion: 3, key: key(3) })
@@ -26,14 +26,14 @@ test('a vault is written under its newest key, or under the one that was signed 
   }
   expect([await written(1), await written(3), await written(0)]).toEqual([1, undefined, undefined])
 
-  // Written past this object, and seen once the vault is read again.
+  // Written directly to the store, so it is only seen after the vault is loaded again.
   await store.putVaultKey(vault, 4, key(4))
   keys.forgetVault(vault)
   expect((await keys.latest(vault))?.keyVersion).toBe(4)
   expect([...(await new SessionKeys(store).ring(vault)).keys()]).toEqual([1, 2, 4])
 })
 
-test('once the account leaves, its secrets are gone from memory', async () => {
+test('signing out wipes the secrets from memory', async () => {
   const { store } = await openProfile()
   const keys = new SessionKeys(store)
   const userKeys = createUserKeys(crypto)
@@ -52,7 +52,7 @@ test('once the account leaves, its secrets are gone from memory', async () => {
   expect(keys.snapshotTaken).toBe(true)
 })
 
-test("a vault's name opens as the name of that vault alone", () => {
+test('an encrypted vault name opens only for its own vault', () => {
   const [vault, ring] = [newId(), new Map([[2, key(2)]])]
   const sealed = sealVaultName(crypto, key(2), 2, vault, 'Küche')
   expect(openVaultName(crypto, ring, vault, sealed)).toBe('Küche')

@@ -3,25 +3,25 @@ import type { KeyRing } from '#crypto/envelope'
 import type { UserKeys } from '#crypto/keys'
 import type { Store } from '#store/store'
 
-/** The keys of the account that is signed in, and of all vaults that it can read. */
+/** The keys of the signed-in account, and of all vaults that it can read. */
 export class SessionKeys {
   userId: string | undefined
   userKeys: UserKeys | undefined
-  /** Only after the password was entered in this run, together with `authKey`. */
+  /** Set only after the password was entered since the last start, like `authKey`. */
   kek: Uint8Array | undefined
   /** Proves the password to the server. */
   authKey: Uint8Array | undefined
-  /** The password was changed on another device, and syncing waits for the new one. */
+  /** The password was changed on another device. Sync waits until the new one is entered. */
   needsPassword = false
-  /** This run has secured what was here before the server's first change. */
+  /** Whether a snapshot was taken since the last start, before the server's first change. */
   snapshotTaken = false
-  /** What sync has removed here of late. */
+  /** Items that sync has recently deleted on this device. */
   recentDeletions: { type: EntityType; at: number }[] = []
-  /** Vaults that must stay closed, each with the code that says why. */
+  /** Vaults that must not be synced, with the error code that says why. */
   readonly closedVaults = new Map<string, string>()
-  /** The one key version that may be written under, where a team has signed it; 0 for none. */
+  /** The only key version that a team's vault may be written with, according to its signed statement; 0 for none. */
   readonly writeVersions = new Map<string, number>()
-  /** Vaults whose items are stored, but neither shown nor used before the person accepts their team. */
+  /** Vaults whose items are stored, but neither shown nor used until the person accepts their team. */
   readonly pullOnly = new Set<string>()
   readonly #store: Pick<Store, 'getVaultKeys' | 'putVaultKey' | 'deleteVaultKey'>
   readonly #rings = new Map<string, Promise<Map<number, Uint8Array>>>()
@@ -34,7 +34,7 @@ export class SessionKeys {
     return this.#ring(vaultId)
   }
 
-  /** The key to write a vault under. No other version ever stands in for the one that was signed. */
+  /** The key for writing to a vault. If the signed version is missing, no other version replaces it. */
   async latest(vaultId: string): Promise<{ keyVersion: number; key: Uint8Array } | undefined> {
     const ring = await this.#ring(vaultId)
     const keyVersion = this.writeVersions.get(vaultId) ?? Math.max(...ring.keys())
@@ -42,7 +42,7 @@ export class SessionKeys {
     return key && { keyVersion, key }
   }
 
-  /** Within a transaction, with its store. */
+  /** To be called within a transaction, with its store. */
   async putVaultKey(
     vaultId: string,
     keyVersion: number,
@@ -60,14 +60,14 @@ export class SessionKeys {
     ring?.delete(keyVersion)
   }
 
-  /** The store's keys stay, and so does what closed the vault. */
+  /** Clears the cached keys. The store keeps its keys, and the vault's error stays. */
   forgetVault(vaultId: string): void {
     this.#rings.delete(vaultId)
     this.writeVersions.delete(vaultId)
     this.pullOnly.delete(vaultId)
   }
 
-  /** The account leaves this device: whoever still holds one of its secrets holds zeros. */
+  /** Overwrites the secrets with zeros, also for anybody who still has a reference. */
   clear(): void {
     for (const secret of [this.kek, this.authKey, this.userKeys?.boxSk, this.userKeys?.signSk]) secret?.fill(0)
     this.userId = this.userKeys = this.kek = this.authKey = undefined
@@ -80,7 +80,7 @@ export class SessionKeys {
     if (!ring) {
       ring = this.#store.getVaultKeys(vaultId)
       this.#rings.set(vaultId, ring)
-      // The next call reads again.
+      // After a failure, the next call loads the keys again.
       ring.catch(() => this.#rings.delete(vaultId))
     }
     return ring

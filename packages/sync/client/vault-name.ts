@@ -3,7 +3,7 @@ import { type KeyRing, openEnvelope, sealEnvelope } from '#crypto/envelope'
 import { CONTEXTS } from '#crypto/labels'
 import type { CryptoProvider } from '#crypto/provider'
 
-/** A vault's name as the server keeps it. */
+/** Encrypts a vault's name for the server. */
 export function sealVaultName(
   provider: CryptoProvider,
   key: Uint8Array,
@@ -14,7 +14,7 @@ export function sealVaultName(
   return toB64U(sealEnvelope(provider, key, keyVersion, contextOf(vaultId), utf8(name)))
 }
 
-/** Nothing when it cannot be read; the caller has a name to fall back on. */
+/** Undefined if it cannot be decrypted; the caller then uses another name. */
 export function openVaultName(
   provider: CryptoProvider,
   keys: KeyRing,
@@ -28,7 +28,7 @@ export function openVaultName(
     })
     return fromUtf8(name)
   } catch {
-    // A key that this account does not have yet, or bytes that no device of the team made.
+    // The key has not arrived yet, or no device of the team wrote these bytes.
     return undefined
   }
 }

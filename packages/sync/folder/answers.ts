@@ -25,14 +25,17 @@ import { type FolderView, STEPS_PER_MS } from './view.ts'
 const logger = createLogger('core-sync')
 
 const FROM_THE_BEGINNING = '0'
-/** What was cut off longer ago will hardly be completed, and must not keep a device out for ever. */
+/** An incomplete file that is older than this will hardly be completed, and must not lock a device out forever. */
 const STILL_WRITING_MS = 3_600_000
 
-/** Plays the server for the stages of item sync: a pull reads the folder, and a push adds a file to it. */
+/**
+ * Implements the server's side of item sync with a shared folder: a pull reads the folder, and a push adds a file to
+ * it.
+ */
 export class FolderAnswers {
   readonly #folder: SharedFolder
   readonly #known: KnownVersions
-  /** What the last answer to a pull holds, until it is stored here. */
+  /** The versions in the latest response to a pull, until this device has stored them. */
   #delivering: { cursor: string; versions: Map<string, KnownVersion> } | undefined
 
   constructor(folder: SharedFolder, store: Store) {
@@ -57,7 +60,7 @@ export class FolderAnswers {
       await yieldIfOverdue()
       const known = await this.#known.of(head.i)
       if (known && head.h <= known.h) continue
-      // Nobody here misses what was deleted before this device ever had it.
+      // A deletion is only sent if this device ever had the item.
       const isSent = known || !head.d
       if (isSent && news.length === (limit ?? PULL_LIMIT)) {
         hasMore = true
@@ -73,8 +76,8 @@ export class FolderAnswers {
   }
 
   /**
-   * Within each transaction of the pull: notes what was delivered together with the cursor that says so. Whatever breaks
-   * off between the two is delivered again.
+   * Called in each transaction of a pull. Saves the delivered versions in the same transaction as the cursor, so that
+   * after an interruption they are delivered again.
    */
   async noteDelivered(store: Store): Promise<void> {
     const delivering = this.#delivering
@@ -100,10 +103,11 @@ export class FolderAnswers {
       const head = view.heads.get(id)
       const sentBefore = view.records.get(before[id] ?? '')
       const isTaken = head && sentBefore && descendsFrom(head, sentBefore)
-      // A head below the version that was changed is no other change: the file with that version is on its way back.
+      // An older version than the one that was changed is no conflict: the file with the newer version is only missing
+      // for the moment.
       if (!isTaken && head && head.h > Number(baseRevision)) {
         results.push({ id, status: 'conflict', revision: String(head.h), server: this.#wire(head) })
-        // Even where a later one was delivered before: its file is away, and it has to be delivered again.
+        // Set even if a later version was delivered before. Its file is missing, and it has to be delivered again.
         versions.set(id, { h: head.h })
         continue
       }
@@ -114,7 +118,7 @@ export class FolderAnswers {
     }
 
     if (made.length > 0) {
-      // Before the file: were its answer lost, nobody could tell these records from a stranger's.
+      // Saved before the file is written: if this run is interrupted, the records can still be recognized as our own.
       state.push = {
         key: idempotencyKey,
         records: { ...before, ...Object.fromEntries(made.map(({ i, r }) => [i, r])) },
@@ -132,8 +136,8 @@ export class FolderAnswers {
   }
 
   /**
-   * Two devices changed an item before either had seen the other's file, and the other one's version won. What this
-   * device wrote then meets the same rules as if it had come second.
+   * Two devices changed an item before either had seen the other's file, and the other device's version won. The change
+   * of this device is then treated as a conflict, as if it had come second.
    */
   async #settleLostWrites(context: EngineContext, news: readonly FolderRecord[], report: SyncReport): Promise<void> {
     const { store } = context
@@ -144,10 +148,10 @@ export class FolderAnswers {
     for (const head of news) {
       const { i: id, t: type, h, v: seen } = head
       const known = await this.#known.of(id)
-      // A newer edit meets the other version when it is pushed.
+      // If the item was edited again, the conflict is resolved when that edit is pushed.
       if (!known?.isOwn || (seen[deviceId] ?? 0) >= known.h || waiting.has(id)) continue
       const item = await store.getItem(id)
-      // Settled already, by a run that broke off.
+      // Already resolved by an earlier run that was interrupted.
       if (item && item.revision !== known.h) continue
       logger.info('folder sync: a write of this device lost to a concurrent one', { itemId: id, type })
       lost.set(id, { idemKey: '', payload: item ?? null })
@@ -171,7 +175,8 @@ export class FolderAnswers {
   #record(change: SyncPushChange, head: FolderRecord | undefined, h: number): FolderRecord {
     const { id, type, deleted, data, baseRevision } = change
     const { deviceId } = this.#folder.state
-    // Another version than the one that was changed is not contained in it, and its maker has to know.
+    // If the current version is not the one that was changed, this record does not include it, and its author has to be
+    // told.
     const seen = head?.h === Number(baseRevision) ? head.v : {}
     return {
       ...{ r: newId(), i: id, t: type, o: deviceId, h },

@@ -25,17 +25,17 @@ export interface FolderSyncOptions {
 
 type ProfilePart = Parameters<FolderSyncFactory>[0]
 
-/** Folder sync for profiles, each of which gets one of its own. */
+/** Creates folder sync for profiles. Each profile has its own instance. */
 export const createFolderSyncPort =
   (options: FolderSyncOptions): FolderSyncFactory =>
   (profile) =>
     new FolderSyncController({ ...options, ...profile })
 
-/** Turns folder sync on and off for one profile, and keeps it off while an account is signed in. */
+/** Turns folder sync on and off for one profile. It stays off while an account is signed in. */
 export class FolderSyncController implements FolderSyncPort {
   readonly #options: FolderSyncOptions & ProfilePart
   readonly #clock: () => number
-  /** Turning on and off, one after the other. Runs of the engine are not waited for here. */
+  /** Turning sync on and off, one after the other. Does not wait for runs of the engine. */
   readonly #steps = new TaskQueue()
   readonly #states = new Emitter<[SyncState]>(logger.warn, 'folder sync state listener failed')
   readonly #statuses = new Emitter<[FolderSyncStatus]>(logger.warn, 'folder sync status listener failed')

@@ -6,17 +6,20 @@ import type { CryptoProvider } from '#crypto/provider'
 import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import { FolderFileHeader, FolderRecord } from './records.ts'
 
-/** The folder has one key, which never changes. */
+/** The folder has a single key, which never changes. */
 export const FOLDER_KEY_VERSION = 1
 
-/** What opens the files of one folder. */
+/** What is needed to decrypt the files of a folder. */
 export interface FolderKey {
   crypto: CryptoProvider
   key: Uint8Array
   vaultId: string
 }
 
-/** "partial": a frame is missing or damaged, so the file may still be arriving. "unreadable": it has another key. */
+/**
+ * "partial": a frame is missing or damaged, so the file may still be arriving. "foreign": not a file of this format.
+ * "unreadable": encrypted with another key.
+ */
 type FileStatus = 'ok' | 'partial' | 'foreign' | 'unreadable'
 export interface DecodedFolderFile {
   status: FileStatus
@@ -25,9 +28,9 @@ export interface DecodedFolderFile {
 }
 
 const MAGIC = utf8('VLFS1\n')
-/** The length of the body and its checksum. */
+/** The length of the body, and its checksum. */
 const FRAME_HEAD = 8
-/** Sizes are powers of two from here on, so that they tell little of what a file holds. */
+/** File sizes are padded to powers of two, starting with this one, so that they reveal little about the content. */
 const MIN_BUCKET = 4096
 
 export async function encodeFile(
@@ -55,7 +58,7 @@ export async function encodeFile(
   return file
 }
 
-/** Never fails: damage shows in the status. */
+/** Never rejects: damage is reported in the status. */
 export async function decodeFile(folder: FolderKey, file: Uint8Array): Promise<DecodedFolderFile> {
   if (file.length < MAGIC.length) return { status: 'partial', records: [] }
   if (MAGIC.some((byte, at) => file[at] !== byte)) return { status: 'foreign', records: [] }
@@ -94,7 +97,7 @@ function readFrame(file: Uint8Array, at: number): { body: Uint8Array; end: numbe
   return crc32(body) === head.getUint32(4) ? { body, end } : undefined
 }
 
-/** Nothing when it is not ours. */
+/** Undefined if it cannot be decrypted. */
 function open({ crypto, key }: FolderKey, context: string, body: Uint8Array): unknown {
   try {
     return JSON.parse(fromUtf8(openWithSingleKey(crypto, key, FOLDER_KEY_VERSION, utf8(context), body)))
@@ -104,6 +107,6 @@ function open({ crypto, key }: FolderKey, context: string, body: Uint8Array): un
 }
 
 const headerContext = ({ vaultId }: FolderKey): string => `${CONTEXTS.folderFile}|${vaultId}`
-/** Binds a record to its place, so that nobody can reorder a file or put two together. */
+/** Binds a record to its position, so that nobody can reorder a file or combine two. */
 const recordContext = ({ vaultId }: FolderKey, fileId: string, index: number): string =>
   `${CONTEXTS.folderRecord}|${vaultId}|${fileId}|${index}`

@@ -27,16 +27,16 @@ import { tidyFolder, type UpkeepTiming } from './upkeep.ts'
 const logger = createLogger('core-sync')
 
 const OFF = 'FOLDER_SYNC_OFF'
-/** The folder cannot be used now, and another run may find it so. */
+/** Temporary problems with the folder: another run may succeed. */
 const PASSING: ReadonlySet<string> = new Set(['FOLDER_UNAVAILABLE', 'FOLDER_BUSY'])
 
 /**
- * Items of a pull or a push. Each push makes a file and notes what it sent: in an account's batches of 500, a large
- * library takes twice as long. Much larger ones hold up the event loop.
+ * Items per pull or push. Each push writes a file and saves what it sent, so with an account's batches of 500 a large
+ * library takes twice as long. Much larger batches block the event loop.
  */
 const BATCH = 2000
 
-/** A network share that has gone away can hold a run for minutes, and must not hold a quit. */
+/** A disconnected network share can block a run for minutes, but must not delay quitting. */
 const LONGEST_STOP_MS = 5000
 
 export interface FolderEngineOptions {
@@ -50,9 +50,9 @@ export interface FolderEngineOptions {
 }
 
 export interface FolderTiming extends UpkeepTiming {
-  /** 0: no poll. */
+  /** 0 turns polling off. */
   pollIntervalMs: number
-  /** From a local change to the run that it causes. */
+  /** The delay between a local change and the run that pushes it. */
   pushDelayMs: number
 }
 
@@ -66,7 +66,7 @@ const TIMING: FolderTiming = {
 
 type View = Pick<FolderSyncStatus, 'items' | 'lastReadAt' | 'lastWriteAt' | 'devices' | 'problems'>
 
-/** Keeps one local vault in step with a shared folder. */
+/** Syncs one local vault with a shared folder. */
 export class FolderSyncEngine {
   readonly #options: FolderEngineOptions
   readonly #timing: FolderTiming
@@ -99,7 +99,7 @@ export class FolderSyncEngine {
     return { ...this.#state }
   }
 
-  /** What the folder held when it was last read. */
+  /** The content of the folder when it was last read. */
   get view(): View {
     const { view, state } = this.#folder
     const heads = [...(view?.heads.values() ?? [])]
@@ -116,7 +116,7 @@ export class FolderSyncEngine {
     return this.#states.on((state) => listener({ ...state }))
   }
 
-  /** Begins with a run. */
+  /** Starts with a run. */
   start(): void {
     if (this.#isDisposed || this.#stopListening) return
     const { pollIntervalMs } = this.#timing
@@ -125,7 +125,7 @@ export class FolderSyncEngine {
     void this.syncNow()
   }
 
-  /** For good. The run that is under way changes nothing here any more, and is waited for if it ends soon. */
+  /** Stops for good. A run in progress makes no further changes here, and is awaited for a limited time. */
   async dispose(): Promise<void> {
     this.#isDisposed = true
     this.#stopListening?.()
@@ -135,7 +135,7 @@ export class FolderSyncEngine {
     await Promise.race([this.#runs.settled(), sleep(LONGEST_STOP_MS, undefined, { ref: false })])
   }
 
-  /** Never fails. Whoever asks while a run is under way shares the next one. */
+  /** Never rejects. Calls during a run share the next one. */
   syncNow(): Promise<SyncReport> {
     this.#next ??= this.#runs.run(() => {
       this.#next = undefined
@@ -176,7 +176,7 @@ export class FolderSyncEngine {
     return report
   }
 
-  /** Gives whether more is waiting to be pushed. */
+  /** Returns whether more changes are waiting to be pushed. */
   async #exchange(report: SyncReport): Promise<boolean> {
     const context = this.#contextFor(report)
     if ((await context.openVaults()).length === 0) throw new VelmarchError('NOT_FOUND', 'The folder vault is gone')
@@ -193,7 +193,7 @@ export class FolderSyncEngine {
     const { vaultId, deviceId } = this.#folder.state
     const vaults = async (): Promise<Vault[]> => {
       const vault = (await store.listVaults()).find(({ id }) => id === vaultId)
-      // The person's own: the rules for what may leave the device are those of a personal vault.
+      // The folder belongs to the person, so it follows the rules of a personal vault for what may leave the device.
       return vault ? [{ ...vault, kind: 'personal', permission: 'owner' }] : []
     }
     const context: EngineContext = {
@@ -211,7 +211,7 @@ export class FolderSyncEngine {
           return result
         }),
       syncCredentials: () => settings()['sync.syncCredentials'],
-      // Their content would have no place in the folder.
+      // The folder has no place for the content of logs.
       syncLogs: () => false,
       openVaults: vaults,
       syncedVaults: async () => new Map((await vaults()).map((vault) => [vault.id, vault])),
@@ -231,7 +231,7 @@ export class FolderSyncEngine {
     return this.#options.store.outbox.count([this.#folder.state.vaultId])
   }
 
-  /** Changes that come meanwhile are part of it. */
+  /** Changes that follow within the delay are pushed in the same run. */
   #pushSoon(): void {
     const run = async () => {
       this.#push = undefined
@@ -242,7 +242,7 @@ export class FolderSyncEngine {
     }, this.#timing.pushDelayMs).unref()
   }
 
-  /** What a state does not tell stays as it was, but for an error. */
+  /** Omitted fields keep their values, except for `error`. */
   #emit(change: Partial<SyncState> & Pick<SyncState, 'status'>): void {
     const { error: _, ...before } = this.#state
     const next: SyncState = { ...before, ...change }
@@ -252,7 +252,10 @@ export class FolderSyncEngine {
   }
 }
 
-/** Each time that folder sync is turned on, all is compared with what the folder holds. */
+/**
+ * Includes the device id, which is new each time that folder sync is turned on. All items are then compared with the
+ * folder.
+ */
 export const sourceOf = (deviceId: string): string => `folder:${deviceId}`
 
 async function refuseKey(): Promise<never> {

@@ -19,14 +19,14 @@ const recordOf = (fields: Partial<FolderRecord> = {}): FolderRecord => ({
 })
 const records = [recordOf(), recordOf({ i: 'other' }), recordOf({ h: 1.5 }), recordOf()]
 
-test('a file tells whether it is still arriving, or of another folder', async () => {
+test('an incomplete file and a file of another folder are recognized', async () => {
   const file = await encodeFile(folder, headerOf({ n: records.length }), records)
   expect(file.length).toBe(4096)
   const used = file.findLastIndex((byte) => byte !== 0) + 1
   const changed = Uint8Array.from(file)
   changed[used - 1]! ^= 1
   const cases: [Uint8Array, string, number][] = [
-    // A clock value that is no whole number spoils its own record only.
+    // An invalid clock value affects only its own record.
     [file, 'ok', 3],
     [file.subarray(0, used - 1), 'partial', 2],
     [changed, 'partial', 2],
@@ -43,7 +43,7 @@ test('a file tells whether it is still arriving, or of another folder', async ()
   expect([4096, 4097, 20_000].map(bucketSize)).toEqual([4096, 8192, 32_768])
 })
 
-test('all devices see the same winners, and what is missing of a log', async () => {
+test('all devices see the same winning versions, and the gaps in a log', async () => {
   const read = (header: Partial<FolderFileHeader>, held: FolderRecord[] = [], status: ReadFile['status'] = 'ok') => ({
     ...{ name: newId(), size: 0, modifiedAt: 0, status, records: held },
     header: headerOf(header),
@@ -66,6 +66,6 @@ test('all devices see the same winners, and what is missing of a log', async () 
     expect(view.devices).toContainEqual(expect.objectContaining({ id: 'a', clockAheadMs: 6 * MINUTE, files: 4 }))
     expect(view.devices).toContainEqual(expect.objectContaining({ id: 'b', lastWriteAt: 1, lastReadAt: 9 }))
   }
-  // A clock in the far future does not push the values of everybody out of range.
+  // A device whose clock is far in the future does not push everybody's values out of range.
   expect(await merge([read({ at: 1e14 }), read({ at: 2 })], 1, 0)).toMatchObject({ maxH: 2000 })
 })

@@ -5,12 +5,12 @@ export interface FolderEntry {
   modifiedAt: number
 }
 
-/** The files that folder sync keeps in a folder which another program carries between the devices. */
+/** The files of a folder that another program syncs between the devices. */
 export interface FolderIo {
   list(): Promise<FolderEntry[]>
   read(name: string): Promise<Uint8Array>
-  /** The whole file or none; a file of this name is replaced. */
+  /** Writes the whole file or nothing. Replaces an existing file. */
   write(name: string, bytes: Uint8Array): Promise<void>
-  /** Nothing happens when it is gone already. */
+  /** Does nothing if the file no longer exists. */
   remove(name: string): Promise<void>
 }

@@ -5,24 +5,24 @@ import { messageOf, VelmarchError } from '#core-model/errors'
 import { isKeyFileName } from './file-names.ts'
 import type { FolderEntry, FolderIo } from './folder-io.ts'
 
-/** Holds the folder's key, sealed under the sync passphrase. */
+/** Holds the folder's key, encrypted with the sync passphrase. */
 const KeyFile = z.object({
   velmarchFolderSync: z.literal(1),
   /** Every device that joins gives its local vault this id. */
   vaultId: Id,
   createdAt: z.number(),
-  /** Its cost is checked when a passphrase is applied. */
+  /** The cost is checked before a passphrase is hashed with it. */
   kdf: z.object({ alg: z.literal('argon2id13'), salt: z.string(), opslimit: z.number(), memlimit: z.number() }),
   wrappedKey: z.string().refine(isB64U),
 })
 export type KeyFile = z.infer<typeof KeyFile>
 
-/** Some kilobytes more than a key file ever takes. */
+/** Larger than any valid key file. */
 const MAX_BYTES = 16 * 1024
 
 export const encodeKeyFile = (keyFile: KeyFile): Uint8Array => utf8(`${JSON.stringify(keyFile, null, 2)}\n`)
 
-/** Nothing for a file that is damaged, still arriving or not ours. */
+/** Undefined if the file is damaged, incomplete or not a key file. */
 function decodeKeyFile(bytes: Uint8Array): KeyFile | undefined {
   try {
     return KeyFile.safeParse(JSON.parse(fromUtf8(bytes))).data
@@ -31,13 +31,13 @@ function decodeKeyFile(bytes: Uint8Array): KeyFile | undefined {
   }
 }
 
-/** The valid ones. The first is the one that devices join by, on each of them. */
+/** The valid key files. They are sorted, so that all devices use the same first one. */
 export async function readKeyFiles(io: FolderIo): Promise<KeyFile[]> {
   const entries = await listFolder(io)
   const found = []
   for (const { name, size } of entries) {
     if (!isKeyFileName(name) || size > MAX_BYTES) continue
-    // One that cannot be read now counts as one that is still arriving.
+    // A file that cannot be read now may still be arriving.
     const keyFile = await io.read(name).then(decodeKeyFile, () => undefined)
     if (keyFile) found.push(keyFile)
   }

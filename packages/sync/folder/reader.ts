@@ -3,10 +3,10 @@ import { isDataFileName, isKeyFileName, isTemporaryName } from './file-names.ts'
 import type { FolderEntry, FolderIo } from './folder-io.ts'
 import { type FolderView, merge, type ReadFile } from './view.ts'
 
-/** Larger than any library's snapshot. A film that somebody puts here must not fill the memory. */
+/** Larger than any library's snapshot. A video that ends up in the folder must not fill the memory. */
 const MAX_BYTES = 1024 * 1024 * 1024
 
-/** Reads the folder again and again, and of its files only those that are new, changed or not whole. */
+/** Reads the folder repeatedly, and only those files again that are new, changed or incomplete. */
 export class FolderReader {
   readonly #io: FolderIo
   readonly #folder: FolderKey
@@ -37,7 +37,7 @@ export class FolderReader {
     return isSame ? known : (this.#view = await merge(files, keyFiles, this.#clock()))
   }
 
-  /** A file that this device has just written need not be read back. */
+  /** Registers a file that this device has just written, so that it is not read again. */
   remember(file: Omit<ReadFile, 'modifiedAt' | 'status'>): void {
     this.#files.set(file.name, { ...file, modifiedAt: null, status: 'ok' })
   }

@@ -19,7 +19,7 @@ const labels = async ({ app }: FolderDevice) =>
   (await app.store.listItems({ type: 'host' })).map(({ label }) => label).toSorted()
 const filesIn = (location: string) => join(location, 'Velmarch Sync')
 
-test('a device that joins keeps its own, takes the others, and can leave and come back', async () => {
+test('a device that joins keeps its items, receives the others, and can leave and join again', async () => {
   const location = temporaryFolder()
   const [first, second] = [await device(), await device()]
   await addHost(first, 'relay')
@@ -43,7 +43,7 @@ test('a device that joins keeps its own, takes the others, and can leave and com
   expect(first.folderSync.status()).toMatchObject({ items: 3, problems: { partial: 0, unreadable: 0, keyFiles: 1 } })
 })
 
-test('what a device has found out about a host while another was away makes no copy of it', async () => {
+test('details that a device detected about a host do not cause a conflict copy', async () => {
   const location = temporaryFolder()
   const [first, second] = [await device(), await device()]
   const host = await addHost(first, 'relay')
@@ -72,7 +72,7 @@ test('nothing in the folder can be read without the passphrase', async () => {
   expect(second.folderSync.status()).toMatchObject({ enabled: false })
 })
 
-test('a key file is refused that asks for too little work or for all memory; one that is cut is not replaced', async () => {
+test('a key file with too low or too high a hashing cost is refused, and an incomplete one is not replaced', async () => {
   const location = temporaryFolder()
   await enable(await device(), location)
   const path = join(filesIn(location), 'velmarch-key.json')
@@ -92,7 +92,7 @@ test('a key file is refused that asks for too little work or for all memory; one
   await enable(late, location)
   expect(readFileSync(path, 'utf8')).toBe(text.slice(0, 100))
   writeFileSync(path, text)
-  // The older one is the folder's.
+  // The older key file is the valid one.
   const last = await device()
   await enable(last, location)
   expect((await last.app.vaults.personal()).id).toBe(keyFile.vaultId)

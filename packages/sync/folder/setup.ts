@@ -29,7 +29,7 @@ export interface SetupInput {
   location: string
   label: string
   deviceName: string
-  /** Of a new key file. */
+  /** The cost of hashing the passphrase for a new key file. */
   kdfCost: KdfCost
   clock: () => number
 }
@@ -39,7 +39,7 @@ export async function inspectFolder(io: FolderIo): Promise<FolderInspection> {
   return { joins: first !== undefined, createdAt: first?.createdAt ?? null }
 }
 
-/** Makes the folder's key and puts it there, sealed under the passphrase. */
+/** Creates the folder's key and stores it there, encrypted with the passphrase. */
 export async function createFolderSync(input: SetupInput): Promise<FolderState> {
   const { io, crypto, store, passphrase, kdfCost, clock } = input
   if (!isLongSyncPassphrase(passphrase))
@@ -61,7 +61,7 @@ export async function createFolderSync(input: SetupInput): Promise<FolderState> 
   return state
 }
 
-/** Takes the key that is there, and gives the vault of this device the folder's id. */
+/** Uses the existing key, and gives this device's vault the folder's id. */
 export async function joinFolderSync(input: SetupInput): Promise<FolderState> {
   const { io, store } = input
   const [keyFile] = await readKeyFiles(io)
@@ -79,7 +79,7 @@ export async function joinFolderSync(input: SetupInput): Promise<FolderState> {
   return state
 }
 
-/** All items stay, as do the files of the folder. */
+/** All items stay on the device, and all files in the folder. */
 export async function leaveFolderSync(store: Store): Promise<void> {
   await store.transaction(async (inner) => {
     const state = await readState(inner)
@@ -88,7 +88,7 @@ export async function leaveFolderSync(store: Store): Promise<void> {
   })
 }
 
-/** Not one that an account has left here: its person may come back to it. */
+/** Skips a vault that was kept from an account: the person may sign in to it again. */
 async function vaultToCarry(store: Store): Promise<Vault> {
   const kept = Object(await store.meta.get(KEPT_VAULTS))
   const local = (await store.listVaults()).filter(({ kind }) => kind === 'local')
@@ -107,7 +107,10 @@ async function openKeyFile(input: SetupInput, { vaultId, kdf, wrappedKey }: KeyF
   })
 }
 
-/** Whoever can write to the folder chooses the cost: too little would give the passphrase away, too much take all memory. */
+/**
+ * Anybody who can write to the folder can set the hashing cost. Too low a cost would make the passphrase easy to guess,
+ * too high a cost would use up the memory.
+ */
 async function withPassphrase<Result>(
   { crypto, passphrase, kdfCost }: SetupInput,
   kdf: KeyFile['kdf'],
@@ -141,7 +144,7 @@ function newState({ location, label, deviceName }: SetupInput, vaultId: string, 
   }
 }
 
-/** Every item is compared with what the folder holds of it. */
+/** Compares every item with the folder's version. */
 async function begin(store: Store, state: FolderState): Promise<void> {
   await resetSync(store, state.vaultId)
   await new KnownVersions(store).clear(store)

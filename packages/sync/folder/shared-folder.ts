@@ -14,8 +14,9 @@ import { type FolderView, STEPS_PER_MS } from './view.ts'
 const logger = createLogger('core-sync')
 
 /**
- * Up to a second. Devices that have seen the same files, or write in the same millisecond, would otherwise give two
- * versions of an item the same value, and each would take the other's for its own.
+ * Random offset of up to a second. Otherwise two devices that have seen the same files, or write in the same
+ * millisecond, could assign the same value to different versions of an item, and each would mistake the other's version
+ * for its own.
  */
 const SPREAD = 1000 * STEPS_PER_MS
 
@@ -25,7 +26,7 @@ interface FolderOptions {
   clock: () => number
 }
 
-/** The folder as this device reads and writes it. Its state is saved by the callers, each with what belongs to it. */
+/** Reads and writes the shared folder. Callers save the state, together with the changes that belong to it. */
 export class SharedFolder {
   readonly state: FolderState
   readonly clock: () => number
@@ -42,7 +43,7 @@ export class SharedFolder {
     this.#reader = new FolderReader(io, this.#key, clock)
   }
 
-  /** As it was read last. */
+  /** The result of the last `read`. */
   get view(): FolderView | undefined {
     return this.#view
   }
@@ -56,7 +57,9 @@ export class SharedFolder {
     return view
   }
 
-  /** The hybrid clock values of new records: above all that was seen, whatever this device's own clock says. */
+  /**
+   * Hybrid clock values for new records. They are higher than all that were seen, whatever this device's clock says.
+   */
   takeValues(count: number): number[] {
     const { state } = this
     const first = Math.max(this.clock() * STEPS_PER_MS, state.clock + 1) + Math.floor(Math.random() * SPREAD)
@@ -64,7 +67,7 @@ export class SharedFolder {
     return Array.from({ length: count }, (_, at) => first + at)
   }
 
-  /** A new file. Gives its name. */
+  /** Writes a new file and returns its name. */
   async write(
     kind: FolderFileHeader['kind'],
     records: FolderRecord[] = [],
@@ -83,9 +86,9 @@ export class SharedFolder {
     return name
   }
 
-  /** One of this device's own files. */
+  /** Removes a file that this device wrote. */
   async remove(name: string): Promise<void> {
-    // It stays until the next run, and does no harm.
+    // A remaining file does no harm, and the next run tries again.
     await this.#io.remove(name).catch((error: unknown) => {
       logger.warn('folder sync: an old file could not be removed', { error })
     })

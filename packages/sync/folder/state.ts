@@ -1,25 +1,25 @@
 import { z } from 'zod'
 import type { Store } from '#store/store'
 
-/** What this device knows of the folder that it takes part in. */
+/** What this device stores about the folder that it syncs with. */
 export const FolderState = z.object({
   vaultId: z.string(),
-  /** Sealed with the store, and kept apart from the vault's own keys: those of an account would take its place. */
+  /** Encrypted by the store, and separate from the vault's keys, which the keys of an account would replace. */
   key: z.base64(),
   /** New each time that folder sync is turned on. */
   deviceId: z.string(),
   deviceName: z.string(),
   location: z.string(),
-  /** The folder as the person knows it. */
+  /** The folder's path for display. */
   label: z.string(),
-  /** Of the next log segment, and of the next snapshot. */
+  /** The numbers of the next log segment and the next snapshot. */
   nextSeq: z.int(),
   nextSnap: z.int(),
-  /** Written since the last snapshot. */
+  /** Segments written since the last snapshot. */
   looseSegments: z.int(),
-  /** The highest hybrid clock value that was given out or seen. */
+  /** The highest hybrid clock value that was assigned or seen. */
   clock: z.int(),
-  /** The last push, by item the id of its record. When its answer is lost, the push comes again under the same key. */
+  /** The last push, with the record id of each item. After an interruption the push is repeated with the same key. */
   push: z.object({ key: z.string(), records: z.record(z.string(), z.string()) }).nullable(),
   seenFile: z.string().nullable(),
   lastReadAt: z.number().nullable(),
@@ -29,7 +29,7 @@ export type FolderState = z.infer<typeof FolderState>
 
 const STATE = 'folderSync.state'
 
-/** Nothing while folder sync is off. */
+/** Undefined while folder sync is off. */
 export const readState = async (store: Store): Promise<FolderState | undefined> =>
   FolderState.safeParse(await store.meta.get(STATE)).data
 
@@ -37,14 +37,14 @@ export const saveState = (store: Store, state: FolderState | null) => store.meta
 
 export interface KnownVersion {
   h: number
-  /** This device made it. */
+  /** This device wrote the version. */
   isOwn?: true
 }
 type Shard = Record<string, KnownVersion>
 
 /**
- * The version of each item that this device has had last from the folder, or given to it. In 256 values by the last two
- * digits of the id, as a push of one item would otherwise write those of all.
+ * The latest version of each item that this device received from the folder, or wrote to it. Split into 256 stored
+ * values by the last two digits of the item id: otherwise a push of one item would write the versions of all.
  */
 export class KnownVersions {
   readonly #store: Store
@@ -61,7 +61,7 @@ export class KnownVersions {
     return shard[itemId]
   }
 
-  /** Within a transaction. What is in memory is read again, as the transaction may still fail. */
+  /** To be called within a transaction. The cached values are dropped, because the transaction may still fail. */
   async set(inner: Store, versions: ReadonlyMap<string, KnownVersion>): Promise<void> {
     for (const [key, entries] of Map.groupBy(versions, ([itemId]) => shardKey(itemId))) {
       const shard = await readShard(inner, key)

@@ -3,15 +3,15 @@ import type { SharedFolder } from './shared-folder.ts'
 import type { ReadFile } from './view.ts'
 
 export interface UpkeepTiming {
-  /** Log segments of this device that no snapshot holds. */
+  /** The number of log segments after which this device writes a snapshot. */
   compactAfter: number
-  /** What a snapshot holds stays as long beside it, for devices that get the snapshot late. */
+  /** How long files are kept after a snapshot has replaced them, for devices that receive the snapshot late. */
   removeAfterMs: number
-  /** The longest that others do not hear of this device. */
+  /** The longest interval without a file that shows this device's activity. */
   seenEveryMs: number
 }
 
-/** Keeps the files of this device few, and those of others as they are. */
+/** Merges the files of this device, and leaves those of others alone. */
 export async function tidyFolder(
   folder: SharedFolder,
   { compactAfter, removeAfterMs, seenEveryMs }: UpkeepTiming,
@@ -20,7 +20,7 @@ export async function tidyFolder(
   const { state } = folder
   const view = await folder.read()
   const now = folder.clock()
-  // A file that is not whole may still be on its way back from another name.
+  // An incomplete file may be in the middle of being renamed by the sync program.
   const own = view.files.filter(({ status, header }) => status === 'ok' && header?.dev === state.deviceId)
   const snapshots = own.filter(isSnapshot).toSorted((a, b) => b.header!.at - a.header!.at)
 
@@ -43,8 +43,9 @@ export async function tidyFolder(
 }
 
 /**
- * The older files that hold nothing beyond the snapshot. Their numbers alone do not tell: a crash can give two segments
- * the same one, and the snapshot may have been made while the sync tool had one of them under way to another name.
+ * The older files whose records are all in the snapshot. The segment numbers alone are not enough: after a crash two
+ * segments may have the same number, and a segment may have been missing when the snapshot was made, because the sync
+ * program was renaming it.
  */
 function heldBy(snapshot: ReadFile, own: readonly ReadFile[]): ReadFile[] {
   const { dev, at, covers } = snapshot.header!

@@ -7,22 +7,25 @@ import { type FolderFileHeader, type FolderRecord, wins } from './records.ts'
 /** `modifiedAt` is null for a file that this device has just written. */
 export type ReadFile = Omit<FolderEntry, 'modifiedAt'> & { modifiedAt: number | null } & DecodedFolderFile
 
-/** All that the folder holds at one moment. */
+/** The content of the folder at one moment. */
 export interface FolderView {
-  /** By item: its winning version, which may be a deletion. */
+  /** The winning version of each item, which may be a deletion. */
   heads: Map<string, FolderRecord>
-  /** By their own id, those that lost too. */
+  /** All records by their id, including versions that lost. */
   records: Map<string, FolderRecord>
   /** The highest hybrid clock value. */
   maxH: number
   files: readonly ReadFile[]
   devices: Omit<FolderSyncDevice, 'current'>[]
   problems: FolderSyncStatus['problems']
-  /** By device: up to which segment of its log everything is here. */
+  /** For each device, the last segment of its log up to which nothing is missing. */
   covers: Record<string, number>
 }
 
-/** The clock's milliseconds have a thousand steps each, for what is made within one or after it. */
+/**
+ * A hybrid clock value is a time in milliseconds, multiplied by this, plus a counter for versions within the same
+ * millisecond.
+ */
 export const STEPS_PER_MS = 1000
 const CLOCK_AHEAD_MS = 300_000
 
@@ -35,7 +38,7 @@ export async function merge(files: readonly ReadFile[], keyFiles: number, now: n
   const covers: Record<string, number> = {}
   const seen = new Set<string>()
   let maxH = 0
-  // A clock in a far future must not push the values of all devices out of the range of whole numbers.
+  // Ignores values from a clock in the distant future, which would push later ones beyond the safe integers.
   const raise = (value: number) => (maxH = Number.isSafeInteger(value) ? Math.max(maxH, value) : maxH)
 
   for (const { status, header, records: held } of files) {

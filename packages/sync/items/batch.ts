@@ -21,14 +21,16 @@ import type { SentChange } from './settle.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
 const IN_FLIGHT = 'sync.inflightPush'
-/** Of sealed data: half of what the server takes, since 500 changes could come to 175 MB. */
+/**
+ * The maximum length of encrypted data: half of what the server accepts, since 500 changes could be as long as 175 MB.
+ */
 const BATCH_MAX_LENGTH = 8 * 1024 * 1024
-/** All of it has to go again, though its items may have grown since. */
+/** A repeated push must contain all of its items again, which may have grown since. */
 const SENT_AGAIN_MAX_LENGTH = 15 * 1024 * 1024
 
 /**
- * A push whose answer has not been seen. It goes again under the same key until it has, so that the server tells what
- * it took the first time; the keys of its rows tell which items were edited since.
+ * A push without a response so far. It is repeated with the same key until there is one, so that the server can tell
+ * what it has stored already. The keys of its outbox rows show which items were edited since.
  */
 const PushInFlight = z.object({ key: z.string(), rows: z.array(z.object({ itemId: z.string(), idemKey: z.string() })) })
 type PushInFlight = z.infer<typeof PushInFlight>
@@ -37,7 +39,7 @@ export interface Batch {
   key: string
   changes: SyncPushChange[]
   sent: Map<string, SentChange>
-  /** More is waiting than fits into one push. */
+  /** More changes are waiting than fit into one push. */
   isCut: boolean
 }
 
@@ -45,10 +47,10 @@ export async function pushInFlight(store: Store): Promise<PushInFlight | undefin
   return PushInFlight.safeParse(await store.meta.get(IN_FLIGHT)).data
 }
 
-/** The answer has come. */
+/** Called when the response has arrived. */
 export const forgetPushInFlight = (store: Store) => store.meta.set(IN_FLIGHT, null)
 
-/** Seals what waits for these vaults, and notes it as sent before it goes. */
+/** Encrypts the waiting changes of these vaults, and records the batch as in flight before it is sent. */
 export async function nextBatch(
   context: EngineContext,
   writable: ReadonlyMap<string, Vault>,
@@ -82,14 +84,17 @@ export async function nextBatch(
         sent: new Map(going.map(({ row, payload }) => [row.itemId, { idemKey: keyOf(row), payload }])),
         isCut: !isSentAgain && (rows.length === pushBatch || prepared.length < rows.length),
       }
-    // Rows that cannot go stay in the queue; all others have left it, and more may follow.
+    // Rows that cannot be sent stay in the queue. If there were others, they have left it, and more may follow.
     if (prepared.every((one) => 'failure' in one)) return undefined
   }
 }
 
 type Prepared = { row: OutboxEntry } & (
   | { change: SyncPushChange; payload: Entity | null; secrets: Stripped['secrets']; isWithheld: boolean }
-  /** The item is not to leave the device; the mark tells later that it waits for a setting. */
+  /**
+   * The item must not leave the device. Unless that is forever, the name is stored as a flag, so that the item is sent
+   * once a setting allows it.
+   */
   | { staysFor: typeof CREDENTIALS_WITHHELD | typeof LOGS_WITHHELD | 'ever' }
   | { failure: string; tooLarge?: string }
   | { isGone: true }
@@ -159,7 +164,8 @@ async function keepBack(store: Store, one: Prepared, report: SyncReport): Promis
     addError(report, one.failure)
     report.tooLarge ??= one.tooLarge
   } else if ('isGone' in one) {
-    // Unless the item was deleted only now, and its deletion has taken the row.
+    // Acknowledged only if the row is unchanged: the item may just have been deleted, and its deletion uses the same
+    // row.
     const now = (await store.outbox.find([row.itemId])).get(row.itemId)
     if (now?.idemKey === row.idemKey) await store.outbox.ack([row.seq])
   } else {

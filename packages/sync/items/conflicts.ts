@@ -7,7 +7,7 @@ import type { SyncedSettings } from '#core-model/settings/synced-settings'
 const CONFLICT_SUFFIX = ' (conflict)'
 const NAME_MAX_LENGTH = 256
 
-/** What a person writes by hand: the side that loses a conflict lives on as a copy. */
+/** Types that people write by hand. The version that loses a conflict is kept as a copy. */
 const COPIED_TYPES = ['host', 'snippet', 'identity', 'port_forward_rule', 'workspace_template', 'group'] as const
 type Copied = Extract<Entity, { type: (typeof COPIED_TYPES)[number] }>
 
@@ -21,23 +21,23 @@ export function makeConflictCopy(entity: Copied, id: string, now: number): Copie
   return 'label' in copy ? { ...copy, label: named(copy.label) } : { ...copy, name: named(copy.name) }
 }
 
-/** What a device notes in a host by itself when it connects to it. */
+/** Fields that a device detects when it connects to a host. */
 const NOT_WRITTEN = ['osId', 'osVersion', 'osLike', 'osName', 'osArch', 'updatedAt'] satisfies (keyof Host)[]
 
-/** Whether a person has written the same in two versions: neither is worth a copy beside the other. */
+/** Whether a person has written the same in both versions, so that no copy is needed. */
 export function isSameWriting(one: Entity, other: Entity): boolean {
   const without = Object.fromEntries(NOT_WRITTEN.map((name) => [name, undefined]))
   return isSameContent({ ...one, ...without }, { ...other, ...without })
 }
 
-/** Whether two versions say the same, whoever pushed them and how often. */
+/** Whether two versions have the same content, whoever pushed them and how often. */
 export function isSameContent(one: Entity, other: Entity): boolean {
   return canonicalJson(contentOf(one)) === canonicalJson(contentOf(other))
 }
 
 /**
- * The server's choices win; what only this device has chosen is added. What devices tell each other of their teams is
- * lost on neither side.
+ * The server's values win, and values that only this device has are added. For what devices tell each other about their
+ * teams, both sides are kept.
  */
 export function mergeSyncedSettings(local: SyncedSettings, server: SyncedSettings): SyncedSettings {
   const merged = { ...server, values: { ...local.values, ...server.values } }

@@ -11,55 +11,55 @@ import type { SessionKeys } from '../client/session-keys.ts'
 import type { RealtimeConnector } from './realtime.ts'
 import type { ShownOwner, TeamTrust, TeamTrustPorts } from './team-trust.ts'
 
-/** What the stages of a sync run work with, whatever keeps the items: an account server or a shared folder. */
+/** What the stages of a sync run work with, whether an account server or a shared folder stores the items. */
 export interface EngineContext {
-  /** For reading. */
+  /** For reading only. Changes go through `write`. */
   readonly store: Store
   readonly crypto: CryptoProvider
   readonly api: Pick<ApiClient, 'sync.pull' | 'sync.push'>
   readonly session: SessionKeys
   /**
-   * Names whatever gives the revisions: "account", or one folder. Those of one mean nothing to another, so a vault
-   * that changes hands begins anew.
+   * Identifies what assigned the revisions: "account", or one folder. They mean nothing to another source, so a vault
+   * that moves between them starts again.
    */
   readonly source: string
   /**
-   * Whether an item's versions are numbered one after the other, so that a lower number can only be an older version.
-   * Devices that share a folder number theirs side by side.
+   * Whether the versions of an item are numbered consecutively, so that a lower number is always an older version.
+   * Devices that share a folder assign their numbers independently.
    */
   readonly isNumberedInOrder: boolean
-  /** Items a page, and changes a push. */
+  /** Items per page and changes per push. */
   readonly pullLimit: number
   readonly pushBatch: number
   readonly guard?: SyncGuard | undefined
   readonly clock: () => number
   /**
-   * A transaction of the store, and the only way by which a stage changes it. Refused once the run's account has ended,
-   * or a run that is still under way would bring back what was removed with it.
+   * Runs a transaction, which is the only way in which a stage may change the store. Throws once the run's account has
+   * ended, so that a run in progress does not restore what was removed with it.
    */
   readonly write: <Result>(body: (store: Store) => Promise<Result>) => Promise<Result>
   readonly syncCredentials: () => boolean
   readonly syncLogs: () => boolean
-  /** Those that can be read now. */
+  /** The vaults that can be read now. */
   readonly openVaults: () => Promise<Vault[]>
-  /** All that do not belong to this device alone. */
+  /** All vaults except those that belong to this device only. */
   readonly syncedVaults: () => Promise<Map<string, Vault>>
   readonly teamPolicy: TeamTrust['appliedPolicy']
   readonly mayAddHosts: TeamTrust['mayAddHosts']
-  /** Reads the vaults and their keys again. */
+  /** Loads the vaults and their keys again. */
   readonly refreshVaults: (report: SyncReport) => Promise<void>
-  /** Removes what this device keeps beside an item that sync deletes. */
+  /** Removes the data that this device stores in addition to an item that sync deletes. */
   readonly dropLocalTraces: (store: Store, itemId: string) => Promise<void>
 }
 
 export interface EngineOptions {
   store: Store
   crypto: CryptoProvider
-  /** Of the account that is signed in. */
+  /** Uses the session of the signed-in account. */
   api: ApiClient
   session: SessionKeys
   settings: () => Settings
-  /** Without one the server is only polled. */
+  /** If there is none, the server is only polled. */
   realtime?: RealtimeConnector | undefined
   guard?: SyncGuard | undefined
   teamTrust?: ((ports: TeamTrustPorts) => TeamTrust) | undefined
@@ -68,11 +68,11 @@ export interface EngineOptions {
   appVersion?: string | undefined
   clock?: (() => number) | undefined
   /**
-   * Runs within each reading of the vaults, with those that the server lists. It may ask for another reading, but not
-   * wait for it. A failure is logged.
+   * Runs each time that the vaults are loaded, with the server's list. It may request another refresh, but must not
+   * wait for it. Errors are logged.
    */
   afterTrustRefresh?: ((vaults: readonly VaultWire[]) => Promise<void>) | undefined
-  /** The account has ended on this device, whose data is already detached from it. */
+  /** Called when the account has ended on this device. Its data has already been detached from it. */
   onWipe?: ((code: string) => unknown) | undefined
   /** Called once. Sync waits until `session.needsPassword` is false again. */
   onPasswordChanged?: (() => unknown) | undefined
@@ -80,15 +80,15 @@ export interface EngineOptions {
 }
 
 export interface EngineTiming {
-  /** 0: no poll. */
+  /** 0 turns polling off. */
   pollIntervalMs: number
-  /** From a local change to its push, at least. */
+  /** The shortest delay between a local change and its push. */
   pushDelayMs: number
-  /** Between two pushes that nobody asked for. */
+  /** The shortest interval between two automatic pushes. */
   pushIntervalMs: number
-  /** From the server's word of a change to the pull. */
+  /** The delay between the server's notification of a change and the pull. */
   pullDelayMs: number
-  /** After which the list of vaults is read again. */
+  /** How often the list of vaults is loaded again. */
   vaultRefreshMs: number
   minBackoffMs: number
   maxBackoffMs: number
@@ -96,11 +96,11 @@ export interface EngineTiming {
   pushBatch: number
 }
 
-/** Account sync of one profile. `createSyncEngine` makes it. */
+/** Account sync of one profile. Created by `createSyncEngine`. */
 export interface SyncEngine extends RealtimePort {
-  /** Begins with a run. */
+  /** Starts with a run. */
   start(): void
-  /** A run that is under way finishes. It can start again. */
+  /** A run in progress finishes. The engine can be started again. */
   stop(): void
   /** Stops for good. */
   dispose(): void
@@ -108,21 +108,21 @@ export interface SyncEngine extends RealtimePort {
   onState(listener: (state: SyncState) => void): () => void
   /** The run that `start` began. */
   readonly first: Promise<SyncReport> | undefined
-  /** Never fails. Whoever asks while a run is under way shares the next one. */
+  /** Never rejects. Calls during a run share the next one. */
   syncNow(): Promise<SyncReport>
   /** Local changes that are not pushed yet. */
   pendingCount(): Promise<number>
 
-  /** The next run reads the list of vaults again. */
+  /** Makes the next run load the list of vaults again. */
   markVaultsStale(): void
   refreshVaults(report?: SyncReport): Promise<void>
 
   resolveHeld(choice: 'apply' | 'keep'): Promise<void>
 
-  /** Gives the number of chunks that were missing here. */
+  /** Returns the number of chunks that were missing on this device. */
   downloadLog(logId: string, vaultId: string, chunkCount: number): Promise<number>
 
-  /** For the team flows. What the person decides goes through the engine, which syncs afterwards. */
+  /** For the team flows. The person's decisions go through the engine, which syncs afterwards. */
   readonly trust: TeamTrust
   teamTrust(): Promise<TeamTrustView[]>
   acceptTeam(teamId: string, shown?: ShownOwner): Promise<void>
@@ -130,6 +130,6 @@ export interface SyncEngine extends RealtimePort {
   acceptOwnerKeyChange(teamId: string, fingerprint: string): Promise<void>
   keepOwnerKey(teamId: string): Promise<void>
   compareOwnerKeyAgain(teamId: string, fingerprint: string): Promise<void>
-  /** `onlyGone`: refused while the server still lists the team. */
+  /** With `onlyGone`, throws if the server still lists the team. */
   removeTeamLocally(teamId: string, onlyGone: boolean): Promise<void>
 }

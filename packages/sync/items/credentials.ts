@@ -18,16 +18,19 @@ type Configured = Host | Group
 
 const isConfigured = (entity: Entity): entity is Configured => entity.type === 'host' || entity.type === 'group'
 
-/** Whether the item never goes to the server. */
+/** Whether the item must never be sent to the server. */
 export function isLocalOnlyByPolicy(entity: Entity, vault: Vault, syncCredentials: boolean): boolean {
   if (isBoundToDevice(entity)) return true
   return !syncCredentials && vault.kind === 'personal' && CREDENTIAL_TYPES.has(entity.type)
 }
 
-/** What of an item may be sent, and which secrets stay behind. */
+/** The part of an item that may be sent, and the secrets that stay on this device. */
 export interface Stripped {
   entity: Entity
-  /** Null: the field is empty on purpose, and so is its secret. An absent one may have its text nowhere but there. */
+  /**
+   * Null means that the field was emptied, so the stored secret is deleted. If a field is missing, its stored secret is
+   * kept, as it may be the only copy.
+   */
   secrets: { [Field in keyof Secrets]: string | null }
 }
 
@@ -46,7 +49,7 @@ export function stripCredentials(
       },
     }
   }
-  // Here the item itself holds its password, so that one without has none.
+  // Here the item itself holds the password, so an item without one has no password.
   if (keysOnly && isConfigured(entity)) {
     const { password, ...config } = entity.config
     return typeof password === 'string'
@@ -66,7 +69,7 @@ export async function saveStrippedSecrets(store: Store, itemId: string, secrets:
   }
 }
 
-/** A served version, with what this device keeps beside it. */
+/** The server's version of an item, with the secrets that this device stores separately. */
 export async function mergeLocalCredentials<Served extends Entity>(store: Store, entity: Served): Promise<Served> {
   if (entity.type !== 'identity' && !isConfigured(entity)) return entity
   const secrets: Secrets = {}
@@ -82,7 +85,7 @@ export async function deleteLocalCredentials(store: Store, itemId: string): Prom
   for (const field of SECRET_FIELDS) await store.secrets.delete(secretName(itemId, field))
 }
 
-/** The person lets credentials travel again: sends those that were kept back. */
+/** After the person has allowed credentials to be synced, queues those that were held back. */
 export async function requeueWithheldCredentials(context: EngineContext): Promise<void> {
   if (!context.syncCredentials() || (await context.store.meta.get(CREDENTIALS_WITHHELD)) !== true) return
   const vaults = await context.syncedVaults()

@@ -6,7 +6,7 @@ import { deleteLocalCredentials } from './credentials.ts'
 import { dropLogChunks } from './log-chunks.ts'
 import { clearQuarantine, quarantineIndex } from './quarantine.ts'
 
-/** The account that a vault now kept on this device alone belonged to. */
+/** For vaults that were kept as local ones: the account that each belonged to. */
 export const KeptVaults = z.record(
   z.string(),
   z.object({ userId: z.string(), serverUrl: z.string(), email: z.string() }),
@@ -24,14 +24,14 @@ const CLEARED = [
 ]
 
 /**
- * The account leaves this device. What is the person's own stays, as a local vault with its waiting changes; what was
- * here for a team goes.
+ * Removes the account from this device. The person's own vaults stay as local ones, with their waiting changes; the
+ * vaults of teams are removed.
  */
 export async function detachAccount(
   store: Store,
   { onSharedVaultRemoved }: { onSharedVaultRemoved?: (vaultId: string) => unknown } = {},
 ): Promise<void> {
-  // First: if this process ended in between, nothing would tell of these vaults any more.
+  // Comes first: if the process ended after the transaction, these vaults would be unknown.
   for (const { id, kind } of await store.listVaults()) if (kind === 'team') await onSharedVaultRemoved?.(id)
   await store.transaction(async (inner) => {
     for (const vault of await inner.listVaults()) {
@@ -45,7 +45,10 @@ export async function detachAccount(
   })
 }
 
-/** With all that this device holds of it. Nothing is queued: the vault lives on elsewhere. */
+/**
+ * Removes a vault with everything that this device stores about it. Its deletion is not synced, because the vault still
+ * exists elsewhere.
+ */
 export async function removeVault(store: Store, vaultId: string): Promise<void> {
   const items = await store.listItems({ vaultId })
   await store.deleteItems(items.map(({ id, revision }) => ({ id, options: { fromSync: { revision } } })))
@@ -54,7 +57,10 @@ export async function removeVault(store: Store, vaultId: string): Promise<void> 
   await store.deleteVault(vaultId)
 }
 
-/** Whatever an item has beside its record: passwords that stayed here, and the content of a log. */
+/**
+ * Removes the data that is stored separately from an item: secrets that stayed on this device, and the content of a
+ * log.
+ */
 export async function dropTraces(store: Store, itemId: string): Promise<void> {
   await deleteLocalCredentials(store, itemId)
   await dropLogChunks(store, itemId)

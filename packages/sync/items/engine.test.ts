@@ -11,7 +11,7 @@ import { type RealtimeEvents, RealtimeListener, webSocketConnect, wsTicket } fro
 
 const refusal = (code: string, status = 401) => ({ status, body: { code, message: code } })
 
-test('who asks during a run shares one more', async () => {
+test('calls during a run share the next one', async () => {
   const { proxy, first } = await twoDevices()
   let pulls = 0
   let asked: Promise<unknown>[] = []
@@ -25,7 +25,7 @@ test('who asks during a run shares one more', async () => {
   expect(pulls).toBe(2)
 })
 
-test('an edit reaches the other device by itself', async () => {
+test('an edit reaches the other device automatically', async () => {
   const { server, first, second, vault } = await twoDevices()
   const connected = async ({ person }: Device) => {
     const authorize = () => wsTicket(server.url, person.token)
@@ -42,7 +42,7 @@ test('an edit reaches the other device by itself', async () => {
   await expect.poll(() => reader.store.getItem(host.id)).toMatchObject({ label: host.label })
 })
 
-test('a revoked device keeps what is its own, and a run under way brings nothing of a team back', async () => {
+test("a revoked device keeps the person's own data, and a run in progress restores nothing of a team", async () => {
   const ended = vi.fn()
   const lost: string[] = []
   const vaultAccessLost = async (id: string) => {
@@ -105,7 +105,7 @@ test.each(['PASSWORD_CHANGED', 'UNAUTHORIZED'])('after %s, sync waits for the pa
   await sync(first)
 })
 
-test('the content of session logs travels once they may, and one that is refused keeps back no other', async () => {
+test('the content of session logs is uploaded once that is allowed, and a refused log does not block others', async () => {
   const { proxy, first, second, vault } = await twoDevices()
   const log = (hostLabel: string): SessionLog => ({
     ...base(vault),
@@ -134,14 +134,14 @@ test('the content of session logs travels once they may, and one that is refused
   expect(await second.engine.downloadLog(taken.id, vault.id, 2)).toBe(2)
   expect(await second.store.logChunks.get(taken.id, 1)).toEqual(utf8('1'))
 
-  // It was recorded anew: what was fetched before must not be mixed with the rest.
+  // The log was recorded again: chunks that were downloaded before must not be mixed with the new ones.
   await first.store.putItem({ ...taken, updatedAt: 3, endedAt: 3 })
   await first.engine.syncNow()
   await sync(second)
   expect(await second.store.logChunks.list(taken.id)).toEqual([])
 })
 
-test('the realtime channel comes back after 1 to 30 seconds', () => {
+test('the realtime channel reconnects after 1 to 30 seconds', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const connections: RealtimeEvents[] = []
@@ -171,7 +171,7 @@ test('the realtime channel comes back after 1 to 30 seconds', () => {
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('a clock that is set back keeps no news of the vaults away', async () => {
+test('vaults are still refreshed after the clock was set back', async () => {
   let ahead = DAY_MS
   const { proxy, first } = await twoDevices({ clock: () => Date.now() + ahead })
   let asked = 0
@@ -184,7 +184,7 @@ test('a clock that is set back keeps no news of the vaults away', async () => {
   expect(asked).toBe(1)
 })
 
-test('a vault whose key is refused as old is read again, and its changes go under the new key', async () => {
+test("if a vault's key is refused as old, the vault is refreshed and its changes are sent with the new key", async () => {
   const { proxy, first, second, vault } = await twoDevices()
   const lists: string[] = []
   proxy.on('vaults.list', async ({ path }, forward) => {
@@ -201,7 +201,7 @@ test('a vault whose key is refused as old is read again, and its changes go unde
   expect(await second.store.listItems({ type: 'tag' })).toHaveLength(1)
 })
 
-test('a server that hides the personal vault, lists it twice, or gives it to a team, takes nothing from the device', async () => {
+test('a server that hides the personal vault, lists it twice, or assigns it to a team removes nothing from the device', async () => {
   const lost: string[] = []
   const guard = { snapshot: async () => {}, vaultAccessLost: async (id: string) => void lost.push(id) }
   const { proxy, first, vault } = await twoDevices({ guard })
@@ -226,7 +226,7 @@ test('a server that hides the personal vault, lists it twice, or gives it to a t
   }
   expect(await first.store.listVaults()).toEqual(before)
 
-  // Kept here of another account, whose server knows its id.
+  // A vault that was kept from another account, whose server knows its id.
   const kept = { ...before[0]!, kind: 'local' as const }
   await first.store.upsertVault(kept)
   await first.store.meta.set('sync.keptVaults', { [vault.id]: { userId: 'another', serverUrl: 's', email: 'e' } })

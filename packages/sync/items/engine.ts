@@ -20,13 +20,16 @@ import { isSyncedVault, VaultList } from './vault-list.ts'
 
 const logger = createLogger('core-sync')
 
-/** The server says with these that the account has ended on this device. */
+/** The server's error codes for an account that has ended on this device. */
 const WIPE_CODES: ReadonlySet<string> = new Set(['DEVICE_REVOKED', 'ACCOUNT_DELETED'])
 const PASSWORD_CHANGED = 'PASSWORD_CHANGED'
-/** The password opens a new session. A server that came back from a backup does not know the newer ones. */
+/**
+ * Entering the password starts a new session. "UNAUTHORIZED" can also mean that the server was restored from a backup,
+ * and does not know newer sessions.
+ */
 const ASKS_FOR_PASSWORD: ReadonlySet<string> = new Set([PASSWORD_CHANGED, 'UNAUTHORIZED'])
 const ENDED = 'NOT_SIGNED_IN'
-/** Node.js takes a longer wait for none at all. */
+/** Node.js turns a longer timeout into 1 ms. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 const TIMING: EngineTiming = {
@@ -265,7 +268,7 @@ class AccountSync implements SyncEngine {
     return report
   }
 
-  /** Gives whether more is waiting to be pushed. */
+  /** Returns whether more changes are waiting to be pushed. */
   async #exchange(report: SyncReport): Promise<boolean> {
     const { store, session } = this.#options
     if (session.needsPassword) throw new VelmarchError(PASSWORD_CHANGED, 'The password was changed on another device')
@@ -286,14 +289,14 @@ class AccountSync implements SyncEngine {
   }
 
   async #fail(code: string): Promise<void> {
-    // The profile closes while a run is under way: nobody is left to be told.
+    // The profile was closed during the run, so nobody needs to be told.
     if (this.#isDisposed || code === 'STORE_DRIVER_CLOSED') return
     if (WIPE_CODES.has(code)) return this.#end(code)
     if (ASKS_FOR_PASSWORD.has(code)) this.#awaitPassword()
     this.#emit({ status: code === NETWORK ? 'offline' : 'error', error: code, pending: await this.pendingCount() })
   }
 
-  /** The account has ended on this device. No run that is still under way writes after this. */
+  /** Ends the account on this device. After this, runs in progress can no longer write. */
   async #end(code: string): Promise<void> {
     if (this.#isDisposed) return
     this.dispose()
@@ -338,14 +341,14 @@ class AccountSync implements SyncEngine {
     this.#after('pull', delayMs, () => this.syncNow())
   }
 
-  /** An access may have ended while the application was closed. */
+  /** Access to a vault may have expired while the application was closed. */
   async #openTeams(): Promise<void> {
     await this.trust.load()
     await this.#vaults.holdEnded()
     this.#awaitTeams()
   }
 
-  /** An access of this account ends, or a team is due for a new signature, whether or not anything else happens. */
+  /** Schedules the next moment at which an access of this account expires or a team needs a new signature. */
   #awaitTeams(): void {
     const { clock } = this.#context
     const waitFor = (name: TimerName, due: number | null, act: () => unknown) => {
@@ -355,7 +358,7 @@ class AccountSync implements SyncEngine {
     }
     waitFor('accessEnd', this.trust.nextEnd(), async () => {
       await this.#vaults.holdEnded()
-      // Another one may end before the server can be reached.
+      // Another access may expire before the server can be reached.
       this.#awaitTeams()
       this.markVaultsStale()
       return this.syncNow()
@@ -366,7 +369,7 @@ class AccountSync implements SyncEngine {
     })
   }
 
-  /** While one waits, others of its name are part of it. */
+  /** Does nothing if a timer with this name is already running. */
   #after(name: TimerName, delayMs: number, act: () => unknown): void {
     if (!this.#isStarted || this.#timers.has(name)) return
     const run = async () => {
@@ -379,7 +382,7 @@ class AccountSync implements SyncEngine {
     this.#timers.set(name, timer.unref())
   }
 
-  /** What a state does not tell stays as it was, but for an error. */
+  /** Omitted fields keep their values, except for `error`. */
   #emit(change: Partial<SyncState> & Pick<SyncState, 'status'>): void {
     const { error: _, ...before } = this.#state
     const next: SyncState = { ...before, ...change }

@@ -23,17 +23,17 @@ const hostsOf = ({ store }: Device) => store.listItems({ type: 'host' })
 const labels = async (device: Device) => (await hostsOf(device)).map(({ label }) => label).toSorted()
 const edit = ({ store }: Device, item: Entity) => store.putItem({ ...item, updatedAt: Date.now() })
 
-test('three devices end equal and lose no edit, whatever is lost or killed between them', async () => {
+test('three devices end up equal and lose no edit, whatever messages get lost and processes are killed', async () => {
   let state = 31_676
-  // A fixed sequence, so that a failure comes again.
+  // A fixed sequence, so that failures can be reproduced.
   const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below
   const server = await startAccountServer()
   const { hosts } = await tryToLoseEdits({ server, folder: temporaryFolder(), steps: 80, random })
   expect(hosts).toBeGreaterThan(0)
-  // Some hundred runs, on a machine that may have others to do.
+  // Several hundred runs, on a machine that may be busy.
 }, 180_000)
 
-test('nothing readable leaves the device: not on the wire, nor in the files or the log of the server', async () => {
+test("no plain text leaves the device, neither in requests nor in the server's files and log", async () => {
   const log = watchLog()
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
@@ -55,7 +55,7 @@ test('nothing readable leaves the device: not on the wire, nor in the files or t
   await sync(device)
   const files = readdirSync(server.data).map((name) => readFileSync(join(server.data, name)))
   const all = Buffer.concat([...files, Buffer.from(wire.join('\n')), Buffer.from(JSON.stringify(log))])
-  // What is searched does hold the item.
+  // Proves that the search would find something: the item's id is there.
   expect(all.includes(host.id)).toBe(true)
   const keys = [ada.vault.key, ada.kek, ada.userKeys.boxSk, ada.userKeys.signSk]
   const secrets = [
@@ -65,7 +65,7 @@ test('nothing readable leaves the device: not on the wire, nor in the files or t
   expect(secrets.filter((secret) => all.includes(secret))).toEqual([])
 })
 
-test('the device that comes second keeps its version of a host as a copy, with the password that never leaves it', async () => {
+test('the second device to push keeps its version of a host as a copy, including the password that is not synced', async () => {
   const { first, second, vault } = await twoDevices()
   const host = hostIn(vault, { label: 'relay' })
   await first.store.putItem(host)
@@ -86,7 +86,7 @@ test('the device that comes second keeps its version of a host as a copy, with t
   expect((await hostsOf(first)).map(({ config }) => config)).toEqual([{}, {}])
 })
 
-test('a password kept on this device survives each push of its host, and goes when the person empties the field', async () => {
+test('a password that is not synced survives each push of its host, and is deleted when the person empties the field', async () => {
   const { first, second, vault } = await twoDevices({ settings: { 'sync.syncCredentials': false } })
   const [host, identity] = [hostIn(vault), identityIn(vault, { password: 'hunter2' })]
   const secret = () => first.store.secrets.get(`cred:${host.id}:password`)
@@ -110,7 +110,7 @@ test('a password kept on this device survives each push of its host, and goes wh
   expect(await get(second, identity)).toMatchObject({ password: 'hunter2' })
 })
 
-test('after a lost answer, an item that was edited or deleted since is no conflict with itself', async () => {
+test('after a lost response, an item that was edited or deleted since does not conflict with itself', async () => {
   const { proxy, first, second, vault } = await twoDevices()
   const [key, gone] = [keyIn(vault, { label: 'old' }), hostIn(vault)]
   await first.store.putItems([{ entity: key }, { entity: gone }])
@@ -131,7 +131,7 @@ test('after a lost answer, an item that was edited or deleted since is no confli
   expect(await get(second, gone)).toBeUndefined()
 })
 
-test('an edit that comes while a push or a pull is under way is kept', async () => {
+test('an edit during a push or a pull is kept', async () => {
   const { proxy, first, second, vault } = await twoDevices()
   const tag = tagIn(vault, 'first')
   await first.store.putItem(tag)
@@ -161,7 +161,7 @@ test('an edit that comes while a push or a pull is under way is kept', async () 
   expect((await hostsOf(first)).map(({ notes }) => notes).toSorted()).toEqual(['ours', 'theirs'])
 })
 
-test('a read that breaks off forgets no deletion, nor what the server no longer has', async () => {
+test('an interrupted read misses no deletion, and no item that the server no longer has', async () => {
   const { proxy, first, second, vault } = await twoDevices({ timing: { pullLimit: 2 } })
   const hosts = Array.from({ length: 12 }, (_, n) => hostIn(vault, { label: `${n}` }))
   await first.store.putItems(hosts.map((entity) => ({ entity })))
@@ -175,7 +175,7 @@ test('a read that breaks off forgets no deletion, nor what the server no longer 
   await sync(first)
   expect(await labels(first)).toEqual(await labels(second))
 
-  // A deletion that the server has forgotten: only a whole read tells.
+  // A deletion that the server no longer stores, which only a full read can find.
   const missing = hosts[5]!
   await first.store.cursors.set(vault.id, '0')
   let page = 0
@@ -191,7 +191,7 @@ test('a read that breaks off forgets no deletion, nor what the server no longer 
   expect(await hostsOf(first)).toHaveLength(9)
 })
 
-test('a server that answers a push with deletions removes few, and asks about many', async () => {
+test('if the server answers a push with deletions, a few are applied and many wait for a person', async () => {
   const { proxy, first, vault } = await twoDevices()
   proxy.on('sync.push', async ({ body }) => ({
     status: 200,
@@ -213,7 +213,7 @@ test('a server that answers a push with deletions removes few, and asks about ma
   expect(first.engine.state).toMatchObject({ status: 'idle', pending: 0 })
 })
 
-test('a server that deletes a little at a time gets no further than one that deletes all at once', async () => {
+test('deletions in small steps count like deletions at once', async () => {
   const { first, second, vault } = await twoDevices()
   const hosts = Array.from({ length: 40 }, (_, n) => hostIn(vault, { label: `${n}` }))
   await first.store.putItems(hosts.map((entity) => ({ entity })))
@@ -228,7 +228,7 @@ test('a server that deletes a little at a time gets no further than one that del
   expect(await hostsOf(first)).toEqual([])
 })
 
-test('a device that was away for months misses no deletion, and keeps what only it has', async () => {
+test('a device that was offline for months misses no deletion, and keeps its own items', async () => {
   const { server, first, second, vault } = await twoDevices()
   const hosts = ['kept', 'gone', 'edited'].map((label) => hostIn(vault, { label }))
   await first.store.putItems(hosts.map((entity) => ({ entity })))
@@ -236,7 +236,7 @@ test('a device that was away for months misses no deletion, and keeps what only 
   await first.store.deleteItems(hosts.slice(1))
   await first.store.putItem(hostIn(vault, { label: 'new' }))
   await sync(first)
-  // By then the server has forgotten the deletions, too.
+  // By then the server has also removed its records of the deletions.
   server.advance(91 * DAY_MS)
   server.sweep()
   await edit(second, { ...hosts[2]!, notes: 'only here' })
@@ -246,7 +246,7 @@ test('a device that was away for months misses no deletion, and keeps what only 
   expect(await labels(first)).toEqual(await labels(second))
 })
 
-test('what cannot go keeps nothing else waiting', async () => {
+test('a change that cannot be sent does not block others', async () => {
   const { first, second, vault } = await twoDevices({ timing: { pushBatch: 2 } })
   const closed = { id: newId() }
   const [personal] = await first.store.listVaults()
@@ -267,7 +267,7 @@ test('what cannot go keeps nothing else waiting', async () => {
   expect(await get(second, tooLong)).toMatchObject({ publicKey: 'short' })
 })
 
-test('many deletions wait for a person, who lets them happen or keeps the items everywhere', async () => {
+test('many deletions wait for a person, who applies them or keeps the items everywhere', async () => {
   const reasons: string[] = []
   const guard = {
     snapshot: async (reason: string) => void reasons.push(reason),
@@ -295,7 +295,7 @@ test('many deletions wait for a person, who lets them happen or keeps the items 
   expect(await hostsOf(second)).toHaveLength(6)
 })
 
-test('an older version from the server is refused, and the newer one sent again with the next edit', async () => {
+test('an older version from the server is refused, and the next edit sends the newer one again', async () => {
   const { proxy, first, second, vault } = await twoDevices()
   const host = hostIn(vault, { notes: 'old' })
   await second.store.putItem(host)
@@ -328,7 +328,7 @@ test('an older version from the server is refused, and the newer one sent again 
   expect(first.engine.state.rolledBack).toBeUndefined()
 })
 
-test('a server that forbids writing to the personal vault takes no new item away', async () => {
+test('if the server forbids writing to the personal vault, new items stay on the device', async () => {
   const { proxy, first, vault } = await twoDevices()
   await first.store.putItem(hostIn(vault))
   const restore = proxy.on('sync.push', async () => ({ status: 403, body: { code: 'FORBIDDEN', message: 'No' } }))
@@ -345,7 +345,7 @@ test('a server that forbids writing to the personal vault takes no new item away
   expect(first.engine.state).toMatchObject({ pending: 0 })
 })
 
-test('a vault that may only be read takes back what the server has', async () => {
+test("a read-only vault reverts to the server's versions", async () => {
   const { first, second, vault } = await twoDevices()
   const [edited, deleted, added] = [hostIn(vault), groupIn(vault), hostIn(vault)]
   await second.store.putItems([{ entity: edited }, { entity: deleted }])
@@ -360,12 +360,12 @@ test('a vault that may only be read takes back what the server has', async () =>
   expect(await get(first, deleted)).toEqual(await get(second, deleted))
 })
 
-test('a vault that comes back from a shared folder is compared anew, and loses neither side', async () => {
+test('a vault that returns from a shared folder is compared again, and neither side loses anything', async () => {
   const { first, second, vault } = await twoDevices()
   const [same, edited] = [hostIn(vault, { label: 'same' }), hostIn(vault, { label: 'edited' })]
   await first.store.putItems([{ entity: same }, { entity: edited }])
   await sync(first, second)
-  // A folder counts in microseconds, and has numbered the versions on.
+  // A folder numbers versions by microseconds, and has continued the numbering.
   for (const host of [same, { ...edited, notes: 'in the folder' }])
     await first.store.putItem({ ...host, seq: 40 }, { fromSync: { revision: 1.7e15 } })
   await first.store.meta.set('sync.sources', { [vault.id]: 'folder' })
@@ -380,7 +380,7 @@ test('a vault that comes back from a shared folder is compared anew, and loses n
   expect(await labels(first)).toEqual(await labels(second))
 })
 
-test('an idle run opens no stored item', async () => {
+test('a run without changes decrypts no stored item', async () => {
   const opened: string[] = []
   const counting: CryptoProvider = {
     ...crypto,
@@ -407,16 +407,16 @@ test('an idle run opens no stored item', async () => {
 
   const device = await openDevice(server.url, ada, { path, crypto: counting })
   onTestFinished(() => device.close())
-  // Its own changes come back to it, once.
+  // A device receives its own changes once.
   await sync(device)
   opened.length = 0
   await sync(device)
-  // What is left are small values of sync's own.
+  // What remains are small values of sync itself.
   expect(opened.length).toBeGreaterThan(0)
   expect(opened.filter((ad) => ENTITY_TYPES.some((type) => ad.endsWith(`|${type}`)))).toEqual([])
 })
 
-test('the passwords of a whole profile outlast the change that keeps them on this device', async () => {
+test('all passwords of a profile survive turning off the sync of credentials', async () => {
   const { server, second, vault } = await twoDevices()
   const person = await signInAgain(server, second.person)
   const path = join(temporaryFolder(), 'profile.db')
@@ -438,7 +438,7 @@ test('the passwords of a whole profile outlast the change that keeps them on thi
   await before.app.settings.set({ 'sync.syncCredentials': false })
   await before.engine.syncNow()
 
-  // Two devices edit one host, so that a copy is made of it.
+  // Two devices edit the same host, so that a conflict copy is made.
   await sync(second)
   expect((await hostsOf(second)).map(({ config }) => config)).toEqual([{}, {}])
   await edit(second, { ...edited, notes: 'theirs' })

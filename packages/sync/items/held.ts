@@ -7,7 +7,7 @@ import type { EngineContext } from './context.ts'
 import { deleteFromSync, itemWrite, queueOn } from './item-write.ts'
 import { idList } from './quarantine.ts'
 
-/** A deletion on the server of an item that this device still holds. */
+/** An item that the server has deleted and that is still on this device. */
 export const PlannedDeletion = z.object({ id: Id, vaultId: Id, type: EntityType, revision: z.number() })
 export type PlannedDeletion = z.infer<typeof PlannedDeletion>
 
@@ -18,14 +18,14 @@ const KEPT = 'sync.keptItems'
 const HOLD_ABOVE_ITEMS = 20
 const HOLD_MIN_OF_TYPE = 5
 const HOLD_ABOVE_SHARE = 0.5
-/** Many that come one after the other count like many at once. */
+/** Deletions within this time are counted together. */
 const COUNTED_FOR_MS = HOUR_MS
-/** Goes at all times and in any number, without anybody's wish. */
+/** Records that are created and deleted automatically, in any number. */
 const ROUTINE: ReadonlySet<EntityType> = new Set(['connection_history', 'command_history', 'session_log', 'ca_issued'])
 
 type Counts = ReadonlyMap<string, number>
 
-/** Whether so much would go that a person should decide. */
+/** Whether this would delete so much that a person should decide. */
 function exceedsHoldThreshold(planned: readonly { type: EntityType }[], live: Counts): boolean {
   const counted = planned.filter(({ type }) => !ROUTINE.has(type))
   const isMostOf = ([type, { length }]: [EntityType, unknown[]]) =>
@@ -33,14 +33,14 @@ function exceedsHoldThreshold(planned: readonly { type: EntityType }[], live: Co
   return counted.length > HOLD_ABOVE_ITEMS || [...Map.groupBy(counted, ({ type }) => type)].some(isMostOf)
 }
 
-/** Which deletions are carried out now; a person decides on the rest. */
+/** Splits deletions into those to apply now, and those that a person decides on. */
 export function sortDeletions(
   planned: readonly PlannedDeletion[],
   live: Counts,
   isHolding: boolean,
   recent: readonly { type: EntityType }[] = [],
 ) {
-  // A host key that is gone would be trusted anew, whoever shows it then.
+  // Without its stored host key, a host would be trusted with any key. These deletions always wait.
   const others = planned.filter(({ type }) => !ROUTINE.has(type) && type !== 'known_host')
   const before = new Map(live)
   for (const { type } of recent) before.set(type, (before.get(type) ?? 0) + 1)
@@ -49,13 +49,13 @@ export function sortDeletions(
   return { applied: planned.filter((one) => !isHeld(one)), held: planned.filter(isHeld) }
 }
 
-/** What the pages of a pull have found deleted. Kept, since no later page tells it again. */
+/** Deletions that a pull has found. Stored, because no later page repeats them. */
 export const plannedDeletions = (store: Store) => readDeletions(store, PLANNED)
-/** On these a person decides. */
+/** Deletions that wait for a person's decision. */
 export const heldDeletions = (store: Store) => readDeletions(store, HELD)
 export const planDeletions = (store: Store, planned: readonly PlannedDeletion[]) => store.meta.set(PLANNED, planned)
 
-/** Carries out what was planned, or holds it. */
+/** Applies the planned deletions, or holds them for a person. */
 export async function settleDeletions(context: EngineContext, report: SyncReport): Promise<void> {
   const planned = await plannedDeletions(context.store)
   if (planned.length === 0) return
@@ -88,7 +88,7 @@ export async function heldSummary(store: Store): Promise<HeldDeletions | undefin
   return { total: held.length, byType: Object.fromEntries(counts) }
 }
 
-/** The server has these items again. */
+/** Drops held deletions of items that the server has again. */
 export async function unhold(store: Store, itemIds: ReadonlySet<string>): Promise<void> {
   const held = await heldDeletions(store)
   const left = held.filter(({ id }) => !itemIds.has(id))
@@ -103,11 +103,11 @@ export async function resolveHeld(context: EngineContext, choice: 'apply' | 'kee
     else await keepItems(store, held)
     await store.meta.set(HELD, [])
   })
-  // The person has seen what goes.
+  // The person has seen what is deleted, so earlier deletions no longer count.
   context.session.recentDeletions = []
 }
 
-/** The vault has another server from now on, which knows nothing of them. */
+/** Used when a vault moves to another server, which did not request these deletions. */
 export async function forgetDeletions(store: Store, vaultId: string): Promise<void> {
   for (const key of [HELD, PLANNED]) {
     const deletions = await readDeletions(store, key)
@@ -116,7 +116,7 @@ export async function forgetDeletions(store: Store, vaultId: string): Promise<vo
   }
 }
 
-/** Items that were kept over a deletion, until the server has them again. */
+/** Items that a person kept although others deleted them. Stored until the server has them again. */
 export async function keptItems(store: Store): Promise<string[]> {
   return idList(await store.meta.get(KEPT))
 }
@@ -138,11 +138,11 @@ async function keepItems(store: Store, held: readonly PlannedDeletion[]): Promis
     if (item && !item.localOnly) items.push(item)
   }
   await store.meta.set(KEPT, [...new Set([...(await keptItems(store)), ...items.map(({ id }) => id)])])
-  // The push meets the deletion as a conflict, and sends the item over it.
+  // The push then conflicts with the deletion, and sends the item again.
   await queueOn(store, items)
 }
 
-/** Gives the number of items that went. One with a change of its own stays, for the push to settle. */
+/** Returns the number of deleted items. An item with a local change stays, and the push resolves the conflict. */
 async function applyDeletions(
   context: EngineContext,
   store: Store,

@@ -6,7 +6,7 @@ import { isLocalOnlyByPolicy, mergeLocalCredentials } from './credentials.ts'
 import { Marks } from './marks.ts'
 import { clearQuarantine } from './quarantine.ts'
 
-/** What one transaction of a sync run has at hand. Whoever begins it saves the marks at its end. */
+/** What a stage needs within one transaction. Whoever creates it has to save the marks at the end. */
 export interface ItemWrite {
   readonly context: EngineContext
   readonly store: Store
@@ -24,7 +24,7 @@ export const itemWrite = (context: EngineContext, store: Store): ItemWrite => ({
   marks: new Marks(store),
 })
 
-/** Stores versions of the server, with the credentials that this device keeps beside them. */
+/** Stores versions from the server, together with the secrets that this device keeps. */
 export async function putFromServer(
   { context, store, marks }: ItemWrite,
   vaults: ReadonlyMap<string, Vault>,
@@ -46,14 +46,14 @@ export async function putFromServer(
   )
 }
 
-/** Queues items for the push as they are now; with a revision, as a change of what the server has there. */
+/** Queues the current versions of items for the push. `revision` makes them changes of that revision on the server. */
 export async function queueOn(store: Store, items: readonly Entity[], revision?: number): Promise<void> {
   if (revision !== undefined)
     await store.putItems(items.map((entity) => ({ entity, options: { fromSync: { revision } } })))
   await store.putItems(items.map((entity) => ({ entity })))
 }
 
-/** The server has deleted these items, or never had them. */
+/** Deletes items that the server has deleted or never had. */
 export async function deleteFromSync(
   { context, store, marks }: ItemWrite,
   deletions: readonly { id: string; revision: number }[],

@@ -15,16 +15,16 @@ import { addError } from './report.ts'
 
 const logger = createLogger('core-sync')
 
-/** These concern the account, and not the log that met them. */
+/** These errors concern the account, not a single log. */
 const ENDS_THE_RUN: ReadonlySet<string> = new Set(['PASSWORD_CHANGED', 'DEVICE_REVOKED', 'ACCOUNT_DELETED'])
 
 type LogApi = Pick<ApiClient, 'logs.chunks.put' | 'logs.chunks.get'>
 
-/** Carries the content of session logs, which lies beside their records, to the account and back. */
+/** Uploads and downloads the content of session logs, which is stored separately from their records. */
 export class LogChunks {
   readonly #context: EngineContext
   readonly #api: LogApi
-  /** By log: the time of the record whose chunks are all uploaded, so that an idle run looks at none of them. */
+  /** For each log whose chunks are all uploaded, the time of its record. A run without changes then skips it. */
   readonly #uploaded = new Map<string, number>()
 
   constructor(context: EngineContext, api: LogApi) {
@@ -52,7 +52,7 @@ export class LogChunks {
           if (ENDS_THE_RUN.has(code)) throw failure
           addError(report, 'LOG_UPLOAD_FAILED')
           logger.warn('log chunk upload failed', { logId: id, code })
-          // One log that the server refuses must not keep the others from it.
+          // A log that the server refuses must not block the others.
           if (code === NETWORK) return
         }
       }
@@ -72,7 +72,8 @@ export class LogChunks {
       const body = { keyVersion: key.keyVersion, data: toB64U(sealed) }
       await this.#api['logs.chunks.put']({ params: { id: vaultId, logId, idx: index }, body })
       uploaded.push(index)
-      // A log that was saved anew meanwhile may hold other chunks under the same numbers: the next run sends them all.
+      // If the log was saved again meanwhile, its chunks may have changed under the same numbers. The next run then
+      // uploads all of them.
       const isSame = await write(async (inner) => {
         if ((await inner.getItem(logId))?.updatedAt !== savedAt) return false
         await setUploaded(inner, logId, uploaded)
@@ -82,7 +83,7 @@ export class LogChunks {
     }
   }
 
-  /** Gives the number of chunks that were missing here. */
+  /** Returns the number of chunks that were missing on this device. */
   async download(logId: string, vaultId: string, count: number): Promise<number> {
     const { store, session, crypto, write } = this.#context
     const ring = await session.ring(vaultId)
@@ -97,7 +98,7 @@ export class LogChunks {
     return missing.length
   }
 
-  /** Logs that ended earlier are past the time for which their team keeps them. */
+  /** The earliest end time of logs that the vault's team still keeps. */
   #keptFrom({ teamId }: Vault): number {
     const policy = teamId === null ? [] : this.#context.teamPolicy(teamId)
     const days = policy.find(({ key }) => key === 'retention.sessionLogsMaxDays')?.value
@@ -105,7 +106,7 @@ export class LogChunks {
   }
 }
 
-/** The person lets logs travel: sends those that were kept back. */
+/** After the person has allowed logs to be synced, queues those that were held back. */
 export async function requeueWithheldLogs({ store, syncLogs, syncedVaults, write }: EngineContext): Promise<void> {
   if (!syncLogs() || (await store.meta.get(LOGS_WITHHELD)) !== true) return
   const vaults = await syncedVaults()
@@ -120,7 +121,7 @@ export async function requeueWithheldLogs({ store, syncLogs, syncedVaults, write
   })
 }
 
-/** What this device keeps of a log beside its record. */
+/** Deletes the content of a log. */
 export async function dropLogChunks(store: Store, logId: string): Promise<void> {
   if ((await store.logChunks.list(logId)).length === 0) return
   await store.logChunks.deleteLog(logId)

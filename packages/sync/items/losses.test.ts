@@ -10,7 +10,7 @@ const edit = ({ store }: Device, item: Entity) => store.putItem({ ...item, updat
 const hosts = async ({ store }: Device) =>
   (await store.listItems({ type: 'host' })).map(({ label, notes }) => `${label}: ${notes}`).toSorted()
 
-test('what a server has lost that came back from a backup, each device sends again', async () => {
+test('after a server was restored from a backup, each device sends the lost changes again', async () => {
   const { server, first, second, vault } = await twoDevices()
   const [edited, untouched] = ['edited', 'untouched'].map((label) => hostIn(vault, { label, notes: 'old' }))
   await first.store.putItems([{ entity: edited! }, { entity: untouched! }])
@@ -22,7 +22,7 @@ test('what a server has lost that came back from a backup, each device sends aga
   await sync(second)
   await restore()
 
-  // The first comes back with an edit of its own, and must not hide what only the second has.
+  // The first device returns with a new edit, which must not hide the items that only the second one has.
   await first.store.putItem(hostIn(vault, { label: 'made since', notes: 'new' }))
   await sync(first, second, first)
   const third = await deviceOf(server.url, await signInAgain(server, first.person))
@@ -36,7 +36,7 @@ test('what a server has lost that came back from a backup, each device sends aga
   }
 })
 
-test('of two versions that a server has lost, the newer one holds, whichever device comes first', async () => {
+test('if a server has lost two versions, the newer one wins, whichever device syncs first', async () => {
   const { server, first, second, vault } = await twoDevices()
   const host = hostIn(vault, { label: 'web', notes: 'old' })
   await first.store.putItem(host)
@@ -51,7 +51,7 @@ test('of two versions that a server has lost, the newer one holds, whichever dev
   for (const device of [first, second]) expect(await hosts(device)).toEqual(['web: newest'])
 })
 
-test('an edit that a server has lost lives on beside one that was made of what is left there', async () => {
+test('a lost edit is kept as a copy if the older version was edited meanwhile', async () => {
   const { server, first, second, vault } = await twoDevices()
   const host = hostIn(vault, { label: 'web', notes: 'old' })
   await first.store.putItem(host)
@@ -65,7 +65,7 @@ test('an edit that a server has lost lives on beside one that was made of what i
   for (const device of [first, second]) expect(await hosts(device)).toEqual(['web (conflict): lost', 'web: made since'])
 })
 
-test('a device that comes late brings back nothing that was changed or deleted since', async () => {
+test('a device that syncs late does not restore what was changed or deleted since', async () => {
   const { server, first, second, vault } = await twoDevices({ timing: { pullLimit: 2 } })
   const restore = server.backUp()
   const all = Array.from({ length: 6 }, (_, index) => hostIn(vault, { label: String(index), notes: 'old' }))
@@ -80,7 +80,7 @@ test('a device that comes late brings back nothing that was changed or deleted s
     expect(await hosts(device)).toEqual(['1: new', '2: old', '3: old', '4: old', '5: old'])
 })
 
-test('what was deleted stays deleted, whoever did it, unless somebody has edited it since', async () => {
+test('a deleted item stays deleted, unless somebody has edited it since', async () => {
   const { server, first, second, vault } = await twoDevices()
   const [one, other, edited] = ['one', 'other', 'edited'].map((label) => hostIn(vault, { label, notes: 'old' }))
   await first.store.putItems([one!, other!, edited!].map((entity) => ({ entity })))
@@ -98,7 +98,7 @@ test('what was deleted stays deleted, whoever did it, unless somebody has edited
   for (const device of [first, second, third]) expect(await hosts(device)).toEqual(['edited: new'])
 })
 
-test('a deletion on which a person decides is not undone meanwhile', async () => {
+test('a deletion that waits for a person is not undone meanwhile', async () => {
   const { server, first, second, vault } = await twoDevices()
   const restore = server.backUp()
   const all = Array.from({ length: 6 }, () => hostIn(vault))
@@ -113,7 +113,7 @@ test('a deletion on which a person decides is not undone meanwhile', async () =>
   for (const device of [first, second]) expect(await hosts(device)).toEqual([])
 })
 
-test('a server that says again and again that all is lost makes no older version pass for a newer one', async () => {
+test('a server that repeatedly claims losses cannot make an older version replace a newer one', async () => {
   const { server, proxy, first, vault } = await twoDevices()
   const behind = await startHostileProxy(server.url)
   const second = await deviceOf(behind.url, await signInAgain(server, first.person))

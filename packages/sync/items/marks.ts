@@ -3,11 +3,11 @@ import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from './context.ts'
 
-/** The newest version of an item that this device has seen, so that no server can bring an older one back. */
+/** The newest version of an item that this device has seen, so that no server can restore an older one. */
 export interface Mark {
   at: number
   seq?: number
-  /** The item was deleted after that version. */
+  /** The item was deleted after this version. */
   deleted?: true
 }
 type Version = Readonly<Pick<Entity, 'id' | 'updatedAt' | 'seq'>>
@@ -16,8 +16,9 @@ type Shard = Record<string, Mark>
 const BACKFILLED = 'sync.highWater.backfilled'
 
 /**
- * The marks of all items, in 256 values by the last two digits of the id, which are random: marks are never dropped,
- * and a push of one item would otherwise write megabytes. Lives as long as the transaction whose store it is given.
+ * The marks of all items. They are never deleted, so they are split into 256 stored values by the last two digits of
+ * the item id, which are random: otherwise a push of one item would write megabytes. An instance is only valid within
+ * the transaction of its store.
  */
 export class Marks {
   readonly #store: Store
@@ -32,7 +33,7 @@ export class Marks {
     return (await this.#shardOf(itemId))[itemId]
   }
 
-  /** This version was stored or pushed. */
+  /** Called when a version was stored or pushed. */
   async raise({ id, updatedAt, seq }: Version): Promise<void> {
     const mark = await this.of(id)
     const highest = Math.max(mark?.seq ?? -1, seq ?? -1)
@@ -44,13 +45,13 @@ export class Marks {
     })
   }
 
-  /** The item is about to be deleted by sync. */
+  /** Called before sync deletes the item. */
   async remove(itemId: string): Promise<void> {
     const mark = (await this.of(itemId)) ?? markOf(await this.#store.getItem(itemId))
     if (mark && !mark.deleted) await this.#set(itemId, { ...mark, deleted: true })
   }
 
-  /** What was seen of these items came from elsewhere, and says nothing here. */
+  /** Forgets the marks of items whose versions were numbered by another source. */
   async forget(itemIds: readonly string[]): Promise<void> {
     for (const itemId of itemIds) {
       delete (await this.#shardOf(itemId))[itemId]
@@ -72,7 +73,7 @@ export class Marks {
   }
 
   async #shardOf(itemId: string): Promise<Shard> {
-    // Of thousands of items, nearly all are found in memory, and nothing else would let the event loop turn.
+    // Nearly all of thousands of lookups are answered from memory, so nothing else would yield to the event loop.
     const pause = yieldIfOverdue()
     if (pause) await pause
     const key = shardKey(itemId)
@@ -84,7 +85,7 @@ export class Marks {
   }
 }
 
-/** Marks what was stored before there were marks, once. */
+/** Creates marks, once, for items that were stored by an older version of the application. */
 export async function backfillMarks({ store, write }: EngineContext): Promise<void> {
   if ((await store.meta.get(BACKFILLED)) === true) return
   await write(async (inner) => {
@@ -95,7 +96,7 @@ export async function backfillMarks({ store, write }: EngineContext): Promise<vo
   })
 }
 
-/** Whether a served version is older than the one held. */
+/** Whether the server's version is older than the stored one. */
 export function isRollback(held: Version, served: Version): boolean {
   return served.seq === undefined ? served.updatedAt < held.updatedAt : held.seq !== undefined && served.seq < held.seq
 }
@@ -109,12 +110,12 @@ export function isBelowMark(mark: Mark | undefined, served: Version): boolean {
   return mark.deleted ? served.updatedAt <= mark.at : served.updatedAt < mark.at
 }
 
-/** Others may have written versions before the item was deleted that this device never saw. */
+/** Added after a deletion, because other devices may have written versions that this device never saw. */
 const UNSEEN_VERSIONS = 1000
 
 /**
- * The number of the version that is pushed next: higher than any that this device has seen. What goes to the server once
- * more as it was keeps its number, or it would replace a newer version that another device holds.
+ * The number for the next version: higher than any that this device has seen. An unchanged item that is sent again
+ * keeps its number, as it could otherwise replace a newer version on another device.
  */
 export function nextSeq(item: Version, mark: Mark | undefined): number {
   if (mark && !mark.deleted && item.seq !== undefined && item.seq === mark.seq && item.updatedAt === mark.at)

@@ -21,24 +21,25 @@ import { queueLost, restartMovedVaults } from './source.ts'
 const logger = createLogger('core-sync:pull')
 
 const FROM_THE_BEGINNING = '0'
-/** A server that always has more must not hold a run for ever. */
+/** Ends a run if the server always claims to have more. */
 const MAX_REQUESTS = 10_000
 
-/** How far one vault has been read. */
+/** The progress of reading one vault. */
 interface VaultRead {
   vault: Vault
   cursor: string
   /**
-   * While a vault is read from its beginning: the items that were here before and have not been served yet. Those that
-   * are left at its end are gone from the server. Kept beside the cursor, or a read that breaks off would forget them.
+   * While a vault is read from the beginning: items that existed before and that the server has not sent yet. Those
+   * that remain at the end no longer exist on the server. Saved with the cursor, so that an interrupted read can
+   * continue.
    */
   unseen: Set<string> | undefined
 }
 
-/** A served item, opened. */
+/** An item from the server, after decryption. */
 type Served = { wire: ItemWire } & ({ entity: Entity } | { failure: VelmarchError } | { isDeleted: true })
 
-/** Brings every open vault up to date, but for items with a change of their own: their push meets the server's. */
+/** Reads the changes of all open vaults. Skips items with a local change: their push resolves the conflict. */
 export async function pull(context: EngineContext, report: SyncReport): Promise<void> {
   const vaults = await context.openVaults()
   if (vaults.length === 0) return
@@ -59,7 +60,7 @@ export async function pull(context: EngineContext, report: SyncReport): Promise<
   await settleDeletions(context, report)
 }
 
-/** Tries again what could not be used: its key may have come. An older version stays refused. */
+/** Tries again to decrypt quarantined items, since their key may have arrived. Older versions stay refused. */
 export async function retryQuarantine(context: EngineContext, report: SyncReport): Promise<void> {
   const entries = await quarantined(context.store)
   if (entries.length === 0) return
@@ -80,7 +81,7 @@ export async function retryQuarantine(context: EngineContext, report: SyncReport
   report.pulled += again.pulled
 }
 
-/** Opens and checks an item as the server gave it. */
+/** Decrypts and validates an item from the server. */
 export async function decodeWire({ crypto, session }: EngineContext, wire: ItemWire): Promise<Entity> {
   const { id, type, vaultId, data } = wire
   if (data === null) throw new VelmarchError('SYNC_INVALID_ITEM', 'Missing data')
@@ -96,7 +97,7 @@ export async function decodeWire({ crypto, session }: EngineContext, wire: ItemW
   return entity
 }
 
-/** Whether the server gives an older version than this device has seen. */
+/** Whether the server's version is older than one that this device has seen. */
 export function isOutdated(
   { isNumberedInOrder }: EngineContext,
   local: StoredRecord | undefined,
@@ -117,7 +118,7 @@ async function fromBeginning(store: Store, vault: Vault): Promise<VaultRead> {
   return { vault, cursor: FROM_THE_BEGINNING, unseen: new Set((await store.listSynced(vault.id)).map(({ id }) => id)) }
 }
 
-/** Nothing when vaults have to be read from their beginning first. */
+/** Undefined if vaults have to be read again from the beginning. */
 async function nextPage(
   { api, store, pullLimit }: EngineContext,
   reads: Map<string, VaultRead>,
@@ -125,7 +126,7 @@ async function nextPage(
   const cursors = Object.fromEntries([...reads].map(([id, { cursor }]) => [id, cursor]))
   try {
     const page = await api['sync.pull']({ body: { cursors, limit: pullLimit } })
-    // Reading a full page was a slice of its own.
+    // Parsing a full page takes long enough that other work should run now.
     await nextTurn()
     return page
   } catch (error) {
@@ -139,14 +140,14 @@ async function nextPage(
   }
 }
 
-/** Before the server first changes anything here, in each run of the application. */
+/** Takes a snapshot before the first change that the server makes in each run of the application. */
 async function secureProfile({ session, guard }: EngineContext): Promise<void> {
   if (session.snapshotTaken) return
   session.snapshotTaken = true
   await guard?.snapshot('sync').catch((error: unknown) => logger.warn('no snapshot before the first sync', { error }))
 }
 
-/** Together with how far it was read, so that nothing of it is lost or planned twice. */
+/** Stores the items in the same transaction as the new cursors, so that nothing is lost or processed twice. */
 async function storePage(
   context: EngineContext,
   reads: Map<string, VaultRead>,
@@ -190,7 +191,7 @@ async function openServed(
       continue
     }
     const local = await context.store.getItem(wire.id)
-    // What this device pushed comes back to it.
+    // A change that this device pushed itself.
     if (local && !local.dirty && local.revision === Number(wire.revision) && !wire.deleted) continue
     served.delete(wire.id)
     served.set(wire.id, await open(context, wire))
@@ -207,7 +208,9 @@ async function open(context: EngineContext, wire: ItemWire): Promise<Served> {
   }
 }
 
-/** What is waiting to be pushed is looked up here, within the transaction: an edit may have come during the request. */
+/**
+ * Looks up the waiting changes within the transaction, because the person may have edited an item during the request.
+ */
 async function applyServed(
   context: EngineContext,
   store: Store,
@@ -245,7 +248,7 @@ async function applyServed(
     }
   }
   await putFromServer(write, vaults, live)
-  // Their push meets the conflict.
+  // Their push is then resolved as a conflict.
   await queueOn(store, forked)
   await deleteFromSync(write, gone)
   await quarantine(store, unusable, context.clock(), report)
@@ -255,18 +258,21 @@ async function applyServed(
   report.pulled += live.length + gone.length
 }
 
-/** An edit of a credential that the person keeps on this device. It waits as others do, though in no queue. */
+/**
+ * Whether the item has an edited credential that is not synced. Such an edit counts as a local change, although it is
+ * not in the outbox.
+ */
 function hasWithheldEdit(local: StoredRecord, mark: Mark | undefined): boolean {
   return local.localOnly && (!mark || local.updatedAt > mark.at)
 }
 
-/** Both are edits of the same version: the server had lost one of them when it took the other. */
+/** Whether both are edits of the same version, which happens if the server lost one before it received the other. */
 function isForked({ isNumberedInOrder }: EngineContext, local: StoredRecord, served: Entity): boolean {
   const hasSameNumber = isNumberedInOrder && served.seq !== undefined && served.seq === local.seq
   return hasSameNumber && served.updatedAt !== local.updatedAt && !isSameWriting(served, local)
 }
 
-/** The device that records a log has rewritten it: what was fetched of it here no longer fits. */
+/** Whether the log was recorded again, so that the chunks on this device are outdated. */
 function isRecordedAnew(local: StoredRecord, served: Entity): boolean {
   return local.type === 'session_log' && served.type === 'session_log' && local.endedAt !== served.endedAt
 }
@@ -278,7 +284,9 @@ function rollback(local: StoredRecord | undefined, mark: Mark | undefined, { ent
   })
 }
 
-/** What the server no longer has. An item that it never had, or that has a change of its own, stays. */
+/**
+ * Plans to delete items that the server no longer has. Keeps items that it never had, and those with a local change.
+ */
 async function planMissing(store: Store, unseen: ReadonlySet<string>): Promise<void> {
   if (unseen.size === 0) return
   const waiting = await store.outbox.find([...unseen])

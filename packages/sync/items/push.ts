@@ -17,7 +17,7 @@ const logger = createLogger('core-sync')
 
 const MAX_ROUNDS = 4
 
-/** Whether there is more to push than one run takes. */
+/** Returns whether more changes are waiting than one run sends. */
 export async function push(context: EngineContext, report: SyncReport): Promise<boolean> {
   let hasMore = true
   for (let round = 0; hasMore && round < MAX_ROUNDS; round++) hasMore = await pushOnce(context, report)
@@ -26,14 +26,14 @@ export async function push(context: EngineContext, report: SyncReport): Promise<
 }
 
 /**
- * Before anything is pulled: what the server took without our knowing would pass for a change that still waits, and
- * what others made of it meanwhile would be passed over.
+ * Repeats an interrupted push before anything is pulled. Otherwise a change that the server has already stored would
+ * count as waiting, and the pull would skip later changes of the same item.
  */
 export async function resumePush(context: EngineContext, report: SyncReport): Promise<void> {
   if (await pushInFlight(context.store)) await pushOnce(context, report)
 }
 
-/** Pushes one batch. Gives whether another one is due. */
+/** Pushes one batch. Returns whether another one should follow. */
 async function pushOnce(context: EngineContext, report: SyncReport): Promise<boolean> {
   const vaults = await context.syncedVaults()
   const writable = await writableVaults(context, vaults, report)
@@ -57,7 +57,7 @@ async function pushOnce(context: EngineContext, report: SyncReport): Promise<boo
   }
 }
 
-/** Those that this device can write to now. What waits for the others stays, and keeps nothing else waiting. */
+/** The vaults that this device can write to now. Changes of other vaults wait, without blocking these. */
 async function writableVaults(
   { store, session, write }: EngineContext,
   vaults: ReadonlyMap<string, Vault>,
@@ -73,7 +73,7 @@ async function writableVaults(
   return writable
 }
 
-/** The server refuses some vaults of the batch: the others go without them. Any other refusal ends the run. */
+/** If the server refuses some vaults of the batch, continues without them. Any other error ends the run. */
 async function giveWay(
   { write }: EngineContext,
   writable: Map<string, Vault>,
@@ -89,18 +89,18 @@ async function giveWay(
   addError(report, code)
   const [first, ...others] = named.length > 0 ? named : inBatch
   if (named.length === 0 && others.length > 0) {
-    // It can be any of them: one goes alone, and either it is taken or it is the one.
+    // The server did not say which vault it refuses. The next push has only this one, to find out.
     for (const id of writable.keys()) if (id !== first) writable.delete(id)
     return
   }
   for (const id of [first!, ...others]) {
-    // The person's own vault waits: nobody else decides who writes to it.
+    // Changes in the person's own vault wait instead, because nobody else decides who may write to it.
     if (isForbidden && writable.get(id)?.kind === 'team') await write((store) => revertVault(store, id))
     writable.delete(id)
   }
 }
 
-/** What may only be read here takes back its server's versions: the next pull reads it from its beginning. */
+/** Discards the local changes of a read-only vault, and reads it from the beginning. */
 async function revertVault(store: Store, vaultId: string): Promise<void> {
   logger.warn('push rejected: vault is read-only', { vaultId, code: 'FORBIDDEN' })
   const rows = await store.outbox.waiting([vaultId], Number.MAX_SAFE_INTEGER)
@@ -123,7 +123,7 @@ async function finish(
     const { settled, hasQueued } = await settleAnswers(write, vaults, sent, answers, report)
     await write.marks.save()
     await forgetPushInFlight(store)
-    // The server leaves out what would make its answer too long.
+    // The server omits results that would make its response too long.
     return settled > 0 && (hasQueued || isCut || results.length < sent.size)
   })
 }

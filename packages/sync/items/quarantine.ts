@@ -11,11 +11,11 @@ const QUARANTINE_PREFIX = 'sync.quarantine.'
 const INDEX = `${QUARANTINE_PREFIX}index`
 export const SYNC_ROLLBACK = 'SYNC_ROLLBACK'
 
-/** A served item that this device cannot use, as it came. */
+/** An item from the server that this device cannot use, in its original form. */
 const QuarantineEntry = z.object({ wire: ItemWire, error: z.string(), at: z.number() })
 export type QuarantineEntry = z.infer<typeof QuarantineEntry>
 
-/** Puts served items aside instead of storing them. */
+/** Stores items from the server separately, instead of in their vault. */
 export async function quarantine(
   store: Store,
   unusable: readonly { wire: ItemWire; failure: VelmarchError }[],

@@ -4,13 +4,13 @@ import { createApiClient } from '../client/api-client.ts'
 import { httpStatus, toVelmarchError } from '../client/errors.ts'
 import type { Fetch } from '../client/server-fetch.ts'
 
-/** What opens a WebSocket: a ticket for one connection, or the session's token on a server without tickets. */
+/** The credential for opening a WebSocket: a one-time ticket, or the session token on a server without tickets. */
 export type WsAuth = { ticket: string } | { token: string }
 
 export interface RealtimeConnection {
-  /** The owner hears nothing of it. */
+  /** Closes the connection without calling `onClose`. */
   close(): void
-  /** Whether the socket was open to take it. */
+  /** Returns false if the socket was not open. */
   send(message: ClientPresence): boolean
 }
 
@@ -47,7 +47,7 @@ export function realtimeUrl(serverUrl: string, auth: WsAuth): string {
   return url.href
 }
 
-/** Asks for what opens the socket once for each connection; without it, the connection ends at once. */
+/** Requests a ticket for each connection. If that fails, the connection closes immediately. */
 export function webSocketConnect(
   serverUrl: string,
   authorize: () => Promise<WsAuth | undefined>,
@@ -71,10 +71,10 @@ export function webSocketConnect(
         const message = isClosed ? undefined : readMessage(data)
         if (message) events.onMessage(message)
       })
-      // An error is followed by a close.
+      // "error" is always followed by "close".
       socket.addEventListener('close', ({ code }) => closed(code))
     }
-    // Without a ticket the connection counts as closed, so that the next attempt waits its time.
+    // Without a ticket, the connection counts as closed, so that the next attempt waits for the usual delay.
     authorize().then(open, () => open(undefined))
 
     return {
@@ -92,7 +92,7 @@ export function webSocketConnect(
   }
 }
 
-/** Nothing for what only a later version understands. */
+/** Undefined if the message is from a newer version of the protocol. */
 function readMessage(data: unknown): WsMessage | undefined {
   if (typeof data !== 'string') return undefined
   try {
@@ -102,7 +102,7 @@ function readMessage(data: unknown): WsMessage | undefined {
   }
 }
 
-/** Keeps a connection open. After a loss it tries again, each time after twice the wait. */
+/** Keeps a connection open. After a loss it reconnects, with a delay that doubles each time. */
 export class RealtimeListener {
   readonly #connect: RealtimeConnector
   readonly #events: RealtimeEvents
@@ -142,7 +142,7 @@ export class RealtimeListener {
   }
 
   #open(): void {
-    // `close` keeps the events of a connection from its owner, so that whatever comes is of the current one.
+    // A closed connection emits no events, so all events come from the current one.
     this.#connection = this.#connect({
       onOpen: () => {
         this.#waitMs = this.#backoff.minBackoffMs

@@ -12,7 +12,7 @@ async function serve(onSocket: (socket: WebSocket) => void, isRefusing = false):
   return `ws://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
-test('the address names the share and the terms, and only a host has terms', () => {
+test('the URL contains the share and, for a host, its terms', () => {
   const terms = { expiresAt: 1700, readOnly: true }
   expect(relayUrl('https://a.example:8443/sync/', 'x/y', { ticket: 't' }, terms)).toBe(
     'wss://a.example:8443/api/v1/relay/x%2Fy?ticket=t&role=host&expires=1700&readOnly=1',
@@ -20,7 +20,7 @@ test('the address names the share and the terms, and only a host has terms', () 
   expect(relayUrl('http://localhost:1', 'x', { token: 't' })).toBe('ws://localhost:1/api/v1/relay/x?token=t&role=guest')
 })
 
-test('what the relay says at once, and its close, wait for the listener', async () => {
+test('early messages and an early close are kept for the listener', async () => {
   const url = await serve((socket) => {
     socket.send('one')
     socket.send('two')
@@ -29,7 +29,7 @@ test('what the relay says at once, and its close, wait for the listener', async 
   const socket = await openRelaySocket(url)
   await vi.waitFor(() => expect(() => socket.send('late')).toThrow('The share relay is closed'))
   const heard: unknown[] = []
-  // Its close may still be under way.
+  // The previous connection may still be closing.
   await new Promise<void>((resolve) =>
     socket.listen({
       onMessage: (text) => heard.push(text),
@@ -42,7 +42,7 @@ test('what the relay says at once, and its close, wait for the listener', async 
   expect(heard).toEqual(['one', 'two', 4010])
 })
 
-test('a relay that refuses is told of', async () => {
+test('a refused connection is reported', async () => {
   const refusal = { code: 'SHARE_CONNECT_FAILED', message: 'Could not reach the share relay' }
   await expect(openRelaySocket(await serve(() => {}, true))).rejects.toMatchObject(refusal)
 })

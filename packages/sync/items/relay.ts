@@ -15,11 +15,11 @@ export function relayUrl(serverUrl: string, shareSessionId: string, auth: WsAuth
   return url.href
 }
 
-/** Ends when the socket is open. */
+/** Resolves when the socket is open. */
 export function openRelaySocket(url: string, Socket: typeof WebSocket = WebSocket): Promise<RelaySocket> {
   const { promise, resolve, reject } = Promise.withResolvers<RelaySocket>()
   const socket = new Socket(url)
-  // The relay speaks in the same moment as the socket opens, before anybody who waits for that can listen.
+  // The relay may send messages before the caller, who is still waiting for this promise, can listen.
   const early: string[] = []
   let closedBy: number | undefined
   let listener: RelayListener | undefined

@@ -2,7 +2,7 @@ import type { SyncReport } from '#core-model/account/sync-records'
 
 export const emptyReport = (): SyncReport => ({ pulled: 0, pushed: 0, conflicts: 0, quarantined: 0, errors: [] })
 
-/** Each code once, in the order in which they were met. */
+/** Adds a code once, in the order in which they occurred. */
 export function addError(report: SyncReport, code: string): void {
   if (!report.errors.includes(code)) report.errors.push(code)
 }

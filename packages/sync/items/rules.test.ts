@@ -13,7 +13,7 @@ import { realtimeUrl } from './realtime.ts'
 const PROXY = { type: 'socks5', host: 'proxy.example.org', port: 1080, password: 'q' } as const
 const vault = { id: newId() }
 
-test('deletions wait when they are many, most of their type, or of host keys', () => {
+test('deletions wait for a person if they are many, most of their type, or host keys', () => {
   const planned = (type: EntityType, count: number): PlannedDeletion[] =>
     Array.from({ length: count }, () => ({ id: newId(), vaultId: vault.id, type, revision: 1 }))
   const cases: [planned: PlannedDeletion[], live: number, isHolding: boolean, held: number][] = [
@@ -32,7 +32,7 @@ test('deletions wait when they are many, most of their type, or of host keys', (
   }
 })
 
-test('an older version is known by its number, else by its time', () => {
+test('an older version is recognized by its number, or by its time if there is none', () => {
   const served = (seq?: number, updatedAt = 5) => ({ id: vault.id, seq, updatedAt })
   const marks = [
     [{ at: 9, seq: 8 }, served(7), true],
@@ -50,7 +50,7 @@ test('an older version is known by its number, else by its time', () => {
   expect([nextSeq(served(), undefined), nextSeq(served(4), { at: 1, seq: 9 })]).toEqual([1, 10])
 })
 
-test('what a team takes without passwords keeps them on this device', () => {
+test('if a team accepts no passwords, they stay on this device', () => {
   const team: Vault = { ...vaultWith('edit'), teamId: newId() }
   const policy = { syncCredentials: true, keysOnly: true }
   const host = hostIn(team, { config: { username: 'ops', password: 'p', proxy: PROXY } })
@@ -70,19 +70,19 @@ test('what a team takes without passwords keeps them on this device', () => {
   ])
 })
 
-test('the realtime channel has its own address at the root of the server', () => {
+test('the realtime channel has its own URL at the root of the server', () => {
   expect(realtimeUrl('https://sync.example.org/base', { ticket: 't' })).toBe(
     'wss://sync.example.org/api/v1/ws?ticket=t',
   )
   expect(realtimeUrl('http://localhost:8470', { token: 't' })).toBe('ws://localhost:8470/api/v1/ws?token=t')
 })
 
-test('a copy says in its name what it is, however long that was', () => {
+test('a conflict copy is marked in its name, even if the name is long', () => {
   const copy = makeConflictCopy(hostIn(vault, { label: 'x'.repeat(256) }), newId(), 7)
   expect(copy).toMatchObject({ label: `${'x'.repeat(245)} (conflict)`, createdAt: 7, updatedAt: 7 })
 })
 
-test('settings of two devices come together, and the server wins where both chose', () => {
+test('settings of two devices are merged, and the server wins if both have a value', () => {
   const [one, two, three] = [newId(), newId(), newId()]
   const head = (epoch: number, digit: string) => ({ epoch, hash: digit.repeat(64) })
   const settings = (fields: Partial<SyncedSettings>): SyncedSettings => ({

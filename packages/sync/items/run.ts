@@ -4,7 +4,7 @@ import { requeueWithheldCredentials } from './credentials.ts'
 import { pull, retryQuarantine } from './pull.ts'
 import { push, resumePush } from './push.ts'
 
-/** One exchange with whatever keeps the items. Gives whether more is waiting to be pushed. */
+/** One exchange with the server or the shared folder. Returns whether more changes are waiting to be pushed. */
 export async function syncItems(context: EngineContext, report: SyncReport): Promise<boolean> {
   await requeueWithheldCredentials(context)
   await resumePush(context, report)

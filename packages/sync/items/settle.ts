@@ -15,15 +15,15 @@ import { deleteFromSync, type ItemWrite, putFromServer, queueOn } from './item-w
 import { decodeWire, isOutdated } from './pull.ts'
 import { clearQuarantine, quarantine, SYNC_ROLLBACK } from './quarantine.ts'
 
-/** A change as it went to the server. */
+/** A change as it was sent to the server. */
 export interface SentChange {
-  /** Of its row in the outbox when it was first sent: another one tells of an edit since then. */
+  /** The key of its outbox row when it was first sent. A different key means that the item was edited since. */
   idemKey: string
   /** Null for a deletion. */
   payload: Entity | null
 }
 
-/** What the server says of a change. With a conflict, `theirs` is its own version, unless it has none or deleted it. */
+/** The server's result for a change. In a conflict, `theirs` is the server's version; undefined if it was deleted. */
 export interface Answer {
   itemId: string
   revision: number
@@ -31,10 +31,13 @@ export interface Answer {
   theirs?: { wire: ItemWire; entity: Entity } | { wire: ItemWire; failure: VelmarchError } | undefined
 }
 
-/** "queued": a new change waits. "kept": the old one does, since the server's version cannot be read. */
+/**
+ * "queued": there is a new change to push. "kept": the old change still waits, since the server's version cannot be
+ * read.
+ */
 type Outcome = 'settled' | 'queued' | 'kept'
 
-/** One change whose fate is decided: the item and its row in the outbox as they are now. */
+/** A change with a result, and the current state of its item and outbox row. */
 interface Settling {
   answer: Answer
   change: SentChange
@@ -56,7 +59,7 @@ export async function readAnswers(context: EngineContext, results: readonly Sync
   return answers
 }
 
-/** Gives how many changes are settled, and whether new ones came of them. */
+/** Returns how many changes are settled, and whether that has created new ones. */
 export async function settleAnswers(
   write: ItemWrite,
   vaults: ReadonlyMap<string, Vault>,
@@ -83,14 +86,14 @@ export async function settleAnswers(
   }
 }
 
-/** The server already had what was sent. */
+/** Whether the server already has the same content. */
 function isOurs({ answer: { theirs }, change: { payload } }: Settling): boolean {
   return payload !== null && theirs !== undefined && 'entity' in theirs && isSameContent(payload, theirs.entity)
 }
 
 const isEdited = ({ row, change }: Settling): boolean => row !== undefined && row.idemKey !== change.idemKey
 
-/** The server has these changes. What was edited since then goes on top of them. */
+/** Records that the server has these changes. Later edits are queued as changes of the new revision. */
 async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]): Promise<void> {
   const unchanged = []
   const acknowledged = []
@@ -99,7 +102,8 @@ async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]
     const { revision, theirs } = answer
     if (row && !isEdited(settling)) acknowledged.push(row.seq)
     if (!item) {
-      // Deleted since: else the server would hold the deletion to be of an older version, and bring the item back.
+      // The item was deleted since. The deletion must refer to the new revision, or the server would refuse it as a
+      // conflict and restore the item.
       if (row && isEdited(settling)) await store.outbox.rebase(row.seq, revision)
       continue
     }
@@ -113,7 +117,7 @@ async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]
   }
   await store.outbox.ack(acknowledged)
   await store.putItems(unchanged)
-  // An older version that the server gave has now been replaced there.
+  // If an older version from the server was quarantined, this change has replaced it.
   await clearQuarantine(
     store,
     accepted.map(({ answer }) => answer.itemId),
@@ -121,8 +125,8 @@ async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]
 }
 
 /**
- * Another device was first. Its version of the item holds; ours lives on as a copy, where a person wrote it. A deletion
- * gives way to an edit of such an item, and is made again on top of any other.
+ * Another device was first, and its version wins. If a person wrote our version, it is kept as a copy. A deletion loses
+ * against an edit of such an item, and is repeated on top of an edit of any other.
  */
 async function resolveConflict(
   write: ItemWrite,
@@ -143,11 +147,11 @@ async function resolveConflict(
     await queueOn(store, [item], revision)
     return 'queued'
   }
-  // As it is now: it may have been edited or deleted since it was sent.
+  // The current version: the item may have been edited or deleted since it was sent.
   const ours = row?.op === 'delete' ? undefined : (item ?? change.payload ?? undefined)
   if (!ours && !theirs) return 'settled'
   if (item && !theirs && (await keptItems(store)).includes(itemId)) {
-    // Others have marked the item as deleted, and take it only under a number above all that they have seen.
+    // Others have marked the item as deleted, and accept it only with a number above all that they have seen.
     await marks.remove(itemId)
     await queueOn(store, [item], revision)
     return 'queued'
@@ -156,7 +160,7 @@ async function resolveConflict(
   report.conflicts++
   const isCopied = ours && isCopiedInConflict(ours) && !(theirs && isSameWriting(ours, theirs.entity))
   if (isCopied) {
-    // With the passwords that are kept beside the item, which would stay behind.
+    // Includes the secrets that are stored separately under the item's id.
     const whole = await mergeLocalCredentials(store, ours)
     await store.putItem(makeConflictCopy(whole, newId(), context.clock()))
   }
@@ -165,7 +169,7 @@ async function resolveConflict(
     else if (item) await planDeletion(store, item, revision)
     return isCopied ? 'queued' : 'settled'
   }
-  // The server has lost the deletion of this very version, or of a later one.
+  // The server has lost the deletion of this version or a later one.
   const isDeletedAlready = isOutdated(context, undefined, await marks.of(itemId), theirs.entity)
   await putFromServer(write, vaults, [{ entity: theirs.entity, revision }])
   if (!ours && (isDeletedAlready || !isCopiedInConflict(theirs.entity))) {
@@ -182,10 +186,11 @@ async function resolveConflict(
   return isCopied ? 'queued' : 'settled'
 }
 
-/** Nothing is left of such an item, so that it goes as all deletions do: of many, a person is asked first. */
+/** No copy is kept of such an item, so its deletion follows the usual rules: a person decides if there are many. */
 async function planDeletion(store: Store, item: StoredRecord, revision: number): Promise<void> {
   const { id, vaultId, type } = item
-  // Under its old revision: if it is kept, its push must meet the deletion, to be numbered above it.
+  // Keeps the old revision: if the person keeps the item, its push must conflict with the deletion, to get a number
+  // above it.
   await store.putItem(item, { fromSync: { revision: item.revision } })
   await planDeletions(store, [...(await plannedDeletions(store)), { id, vaultId, type, revision }])
 }

@@ -12,12 +12,12 @@ import { Marks } from './marks.ts'
 
 const logger = createLogger('core-sync')
 
-/** By vault: what gave the revisions of its items. */
+/** For each vault, what assigned the revisions of its items. */
 const SOURCES = 'sync.sources'
 
 /**
- * A vault that an account and a shared folder have kept in turn holds revisions that mean nothing to the one it comes
- * to. All of its items are compared with what is there.
+ * If a vault moves between an account and a shared folder, its revisions mean nothing to the new source. All of its
+ * items are then compared with those there.
  */
 export async function restartMovedVaults({ store, source, write }: EngineContext, vaults: readonly Vault[]) {
   const sources: Record<string, string> = Object(await store.meta.get(SOURCES))
@@ -31,14 +31,14 @@ export async function restartMovedVaults({ store, source, write }: EngineContext
   })
 }
 
-/** From here on this source gives the revisions of the vault. */
+/** Makes `source` responsible for the vault's revisions from now on. */
 export async function restartVault(store: Store, vaultId: string, source: string): Promise<void> {
   await setSource(store, vaultId, source)
   const items = await store.listItems({ vaultId })
   const marks = new Marks(store)
   await marks.forget(items.map(({ id }) => id))
   await marks.save()
-  // What no source has numbered waits in the queue already: of a large library, writing it again takes many seconds.
+  // Items without a number are in the queue already, and writing a large library again takes many seconds.
   const isNumbered = ({ revision, seq, dirty }: StoredRecord) => revision > 0 || seq !== undefined || !dirty
   const numbered = items.filter((item) => !item.localOnly && isNumbered(item))
   await queueOn(
@@ -49,7 +49,7 @@ export async function restartVault(store: Store, vaultId: string, source: string
   await store.cursors.set(vaultId, '0')
 }
 
-/** What the server had and has lost goes to it again, unless it has told of a deletion. */
+/** Queues items that the server once had and has lost, unless it has also reported their deletion. */
 export async function queueLost(
   { mayAddHosts }: EngineContext,
   store: Store,
@@ -65,12 +65,12 @@ export async function queueLost(
   const ids = new Set(await lostIds(false))
   if (ids.size === 0) return
   for (const { id } of [...(await plannedDeletions(store)), ...(await heldDeletions(store))]) ids.delete(id)
-  // Where only signers add hosts, theirs are the devices that send them: refused, one would hold up the whole vault.
+  // If only signers may add hosts, their devices send them: a refused host would block the whole vault.
   const isOthers = ({ type }: StoredRecord) => type === 'host' && teamId !== null && !mayAddHosts(teamId)
   const lost = (await store.listItems({ vaultId })).filter((item) => ids.has(item.id) && !item.dirty && !isOthers(item))
   logger.warn('the server has lost items, which are sent again', { vaultId, count: lost.length })
   await queueOn(store, lost)
-  // Their content goes again after the next start.
+  // The content of the logs is uploaded again after the next start.
   for (const { id, type } of lost) if (type === 'session_log') await store.meta.set(logUploadedMetaKey(id), null)
 }
 
