@@ -10,16 +10,18 @@ import type { Store } from '#store/store'
 import type { ApiClient } from '../client/api-client.ts'
 import type { SessionKeys } from '../client/session-keys.ts'
 
-/** Whether a team's vault may be used on this device. */
+/** Whether a team's vault may be used on this device, and why not. */
 export type VaultGate =
-  /** With a statement its items are already stored, though neither shown nor used. */
+  /**
+   * The vault waits for the person. If there is a statement, its items are already stored, but neither shown nor used.
+   */
   | { kind: 'pending'; statement?: TeamStatement }
   | { kind: 'closed'; code: string }
-  /** Of a team whose server keeps no signed list: its keys are taken from the owner whom the person accepted. */
+  /** A team whose server keeps no signed statements: keys are accepted from the owner whom the person confirmed. */
   | { kind: 'open'; mode: 'legacy'; ownerId: string }
   | { kind: 'open'; mode: 'signed'; statement: TeamStatement }
 
-/** The codes that every reading of the vault list decides afresh. */
+/** Codes that are set or cleared each time that the list of vaults is read. */
 export const TRUST_CLOSE_CODES: ReadonlySet<string> = new Set([
   'TEAM_NOT_ACCEPTED',
   'TEAM_VAULT_NOT_SIGNED',
@@ -32,7 +34,7 @@ export const TRUST_CLOSE_CODES: ReadonlySet<string> = new Set([
   'TEAM_DEVICE_GATED',
 ])
 
-/** The owner whom the person saw when they accepted a team. */
+/** The owner that the person was shown when they accepted a team. */
 export interface ShownOwner {
   ownerId: string
   fingerprint: string | null
@@ -48,50 +50,57 @@ export interface TeamTrustPorts {
   deviceId?: (() => Promise<string>) | undefined
   appVersion?: string | undefined
   deviceGate(): { appLock: boolean }
-  /** Whether the server can tell of changes unasked. */
+  /** Whether the connection for notifications of the server is open. */
   live(): boolean
 }
 
-/** What sync asks of the account's teams: their signed lists decide which vaults and keys it may use. */
+/**
+ * What sync needs to know about the account's teams: their signed statements decide which vaults and keys it may use.
+ */
 export interface TeamTrust {
-  /** From what this device holds, so that an access ends on time before the server has been asked. */
+  /** Loads the stored state, so that access also ends on time before the server was asked. */
   load(): Promise<void>
-  /** Reads every team and decides the gate of each of its vaults. Problems of single teams go into the report. */
+  /**
+   * Reads every team and decides whether each of its vaults may be used. Problems with single teams are added to the
+   * report.
+   */
   refresh(vaults: readonly VaultWire[], report: SyncReport): Promise<void>
   gate(vaultId: string): VaultGate | undefined
-  /** For the question whether to accept it. */
+  /** Finds the vault's name, to ask the person whether to accept it. */
   notePending(vault: VaultWire): Promise<void>
-  /** Gives the code to close the vault with when a key that is held has nothing signed behind it. */
+  /** Checks the stored keys against the signed statement. Returns the error code to close the vault with, or null. */
   justifyRing(vault: VaultWire, ring: KeyRing): Promise<string | null>
   markJustified(vaultId: string, keyVersion: number): void
   openEnvelope(vault: VaultWire, envelope: VaultKeyWire): Promise<Uint8Array>
   noteKeyMissing(teamId: string, vaultId: string, keyVersion: number): void
-  /** Whether this device keeps a vault that another signer has deleted. */
+  /** Whether this device keeps a copy of a vault that another signer has deleted. */
   keepsDeletedCopy(teamId: string, vaultId: string, name: string): Promise<boolean>
-  /** Whether this account has the vault by its team's own list, though the server no longer names it. */
+  /** Whether the signed statement still gives this account the vault, although the server no longer lists it. */
   keepsWithheldVault(teamId: string, vaultId: string): Promise<boolean>
-  /** The code of what the team asks of this account before the server gives it the team's vaults. */
+  /**
+   * The error code of a requirement that this account does not meet, so that the server withholds the team's vaults.
+   */
   unmetRequirement(teamId: string): string | undefined
   appliedPolicy(teamId: string): readonly Pick<DevicePolicyItem, 'key' | 'value'>[]
-  /** Whether this account may put new hosts into the team's vaults. */
+  /** Whether this account may add hosts to the team's vaults. */
   mayAddHosts(teamId: string): boolean
-  /** Whether this device can tell what the team's policy is. */
+  /** Whether this device can determine the team's policy. */
   knowsPolicy(teamId: string): boolean
-  /** Those of all teams that have one, as they apply here. */
+  /** The policies that apply on this device, for all teams that have one. */
   policies(): Promise<DevicePolicies['teams']>
-  /** How many teams need the person. */
+  /** The number of teams that need a decision by the person. */
   attention(): number
-  /** The soonest end, still ahead, of an access that this account has. */
+  /** When the next access of this account expires. */
   nextEnd(): number | null
-  /** Gives the vaults whose access has ended. */
+  /** Closes vaults whose access has expired, and returns their ids. */
   closeEnded(): string[]
   nextCheckpointRun(): number | null
-  /** Reports to the teams how this device applies what they signed, where that is due. */
+  /** Reports to each team how this device applies its policy, if a report is due. */
   sendAttestations(trigger: 'sync' | 'foreground'): Promise<void>
 
   teamsChanged(): void
   teamsMark(): number
-  /** As the server lists them. With a mark, as read after it. */
+  /** The server's list of teams. With a mark, the list is at least as new as that. */
   teamList(mark?: number): Promise<readonly TeamView[]>
   views(mark: number): Promise<TeamTrustView[]>
   acceptTeam(teamId: string, shown?: ShownOwner): Promise<void>
@@ -99,9 +108,9 @@ export interface TeamTrust {
   acceptOwnerKeyChange(teamId: string, fingerprint: string): Promise<void>
   keepOwnerKey(teamId: string): Promise<void>
   compareOwnerKeyAgain(teamId: string, fingerprint: string): Promise<void>
-  /** The person has compared the safety number of these keys. */
+  /** Called when the person has compared the safety number of these keys. */
   verifyMember(userId: string, fingerprint: string): Promise<void>
-  /** Refused while the server still lists the team. */
+  /** Rejects if the server still lists the team. */
   forget(teamId: string): Promise<void>
   drop(teamId: string): Promise<void>
 }

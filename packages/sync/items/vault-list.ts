@@ -22,7 +22,7 @@ const logger = createLogger('core-sync')
 const NOT_ACCEPTED = 'TEAM_NOT_ACCEPTED'
 const DELETED = 'TEAM_VAULT_DELETED'
 const WITHHELD = 'TEAM_VAULT_WITHHELD'
-/** Nobody can vouch for the vault's keys until the next reading. */
+/** Errors after which the vault's keys cannot be trusted until the vaults are read again. */
 const CLOSES_THE_VAULT: ReadonlySet<string> = new Set([
   'MEMBER_KEY_CHANGED',
   'CRYPTO_BAD_SIGNATURE',
@@ -37,7 +37,7 @@ interface Collaborators {
   afterTrustRefresh: (vaults: readonly VaultWire[]) => Promise<void>
 }
 
-/** Which vaults the account has, and their keys, as the server lists them and the teams have signed them. */
+/** The vaults of the account and their keys, according to the server's list and the teams' signed statements. */
 export class VaultList {
   readonly #with: Collaborators
   readonly #queue = new TaskQueue()
@@ -62,11 +62,11 @@ export class VaultList {
     const { context, refreshMs } = this.#with
     // The clock may have been set back.
     const isOld = Math.abs(context.clock() - this.#readAt) >= refreshMs
-    // A new key may open what is in quarantine.
+    // A new key may be able to decrypt quarantined items.
     if (this.#isStale || isOld || (await quarantineIndex(context.store)).length > 0) await this.refresh(report)
   }
 
-  /** One at a time. Whoever asks while one runs shares the next, and hears of its problems. */
+  /** Runs one refresh at a time. Calls during a refresh share the next one, and get its problems. */
   refresh(report: SyncReport = emptyReport()): Promise<void> {
     if (this.#next) {
       this.#next.reports.push(report)
@@ -76,7 +76,7 @@ export class VaultList {
     const done = this.#queue.run(async () => {
       this.#next = undefined
       const own = emptyReport()
-      // What changes from here on asks for another reading.
+      // Changes from here on require another refresh.
       this.#isStale = false
       try {
         await this.#read(own)
@@ -92,7 +92,7 @@ export class VaultList {
     return done
   }
 
-  /** Those that take part in sync. One that is not accepted yet is read, but never written. */
+  /** The vaults that take part in sync. One that the person has not accepted yet is read, but never written. */
   async open(): Promise<Vault[]> {
     const { store, session } = this.#with.context
     const open = []
@@ -103,7 +103,7 @@ export class VaultList {
     return open
   }
 
-  /** Neither shows nor uses what the account may no longer read. It goes once the server can be reached. */
+  /** Hides vaults that the account may no longer read. They are removed once the server can be reached. */
   async holdEnded(): Promise<void> {
     const { context, trust } = this.#with
     const ended = trust.closeEnded()
@@ -112,7 +112,7 @@ export class VaultList {
       if (ended.includes(vault.id)) await this.#hold(vault, 'pending')
   }
 
-  /** `onlyGone`: refused while the server still lists the team. */
+  /** With `onlyGone`, throws if the server still lists the team. */
   async removeTeam(teamId: string, onlyGone: boolean): Promise<void> {
     const { context, trust } = this.#with
     await (onlyGone ? trust.forget(teamId) : trust.drop(teamId))
@@ -124,7 +124,7 @@ export class VaultList {
   async #read(report: SyncReport): Promise<void> {
     const { api, trust, afterTrustRefresh } = this.#with
     const listed = await api['vaults.list']()
-    // First: what is decided and signed goes by this list.
+    // Comes first, because everything below relies on this list.
     await this.#assertConsistent(listed)
     await trust.refresh(listed, report)
     await afterTrustRefresh(listed).catch((error: unknown) => {
@@ -134,7 +134,7 @@ export class VaultList {
     for (const vault of listed) await this.#readVault(vault, known.get(vault.id), report)
     const listedIds = new Set(listed.map(({ id }) => id))
     const unlisted = [...known.values()].filter((vault) => isSyncedVault(vault) && !listedIds.has(vault.id))
-    // Only a reset of the account takes the personal vault away, and brings another.
+    // A personal vault disappears only when the account is reset, which creates another one.
     if (unlisted.some(({ kind }) => kind === 'personal')) await this.#assertReplaced(listedIds)
     for (const vault of unlisted) await this.#settleUnlisted(vault, report)
   }
@@ -152,7 +152,7 @@ export class VaultList {
       if (!isSameVault(vault, known.get(vault.id)) || userId !== session.userId)
         throw new VelmarchError('SYNC_ERROR', 'The server says that a vault belongs to others')
     }
-    // One of a team could otherwise come in under the keys of another.
+    // A duplicate could give a team's vault the keys of another one.
     if (new Set(listed.map(({ id }) => id)).size < listed.length)
       throw new VelmarchError('SYNC_ERROR', 'The server lists a vault twice')
   }
@@ -187,7 +187,8 @@ export class VaultList {
       ...{ id, teamId, kind: vault.kind, keyVersion: vault.keyVersion, rotationRequired: vault.rotationRequired },
       name:
         openVaultName(crypto, ring, id, vault.encName) ?? known?.name ?? (teamId === null ? 'Personal' : 'Team vault'),
-      // What may only be read loses what was not sent, so that no server can say this of the person's own vault.
+      // Unsent changes of a read-only vault are discarded, so the server must not be able to declare the person's own
+      // vault read-only.
       permission: teamId === null ? 'owner' : isPending ? 'view' : (signed?.permission ?? vault.permission),
       loggingEnabled: signed?.loggingEnabled ?? vault.loggingEnabled,
       ...(recordSessions !== undefined && { recordSessions }),
@@ -196,7 +197,7 @@ export class VaultList {
     await write((store) => store.upsertVault(record))
   }
 
-  /** Whether the vault's keys may be opened. */
+  /** Whether the vault's keys may be decrypted. */
   async #passGate(
     vault: VaultWire,
     teamId: string,
@@ -215,7 +216,7 @@ export class VaultList {
         }
         await this.#hold(known, 'deleted')
       }
-      // What is here already would otherwise stay in use without the lock that the team demands.
+      // Otherwise existing data would stay in use without the device lock that the team requires.
       if (gate.code === 'TEAM_DEVICE_GATED' && known) await this.#hold(known, 'pending')
       closedVaults.set(vault.id, gate.code)
       addError(report, gate.code)
@@ -258,7 +259,10 @@ export class VaultList {
     return unwrapVaultKey(context.crypto, kek, vault.id, envelope.keyVersion, fromB64U(envelope.wrapped))
   }
 
-  /** A team that signs its keys says under which one to write. While this device lacks that, it writes nothing. */
+  /**
+   * A team that signs its keys also determines the version to write with. Until this device has that key, it writes
+   * nothing.
+   */
   #noteWriteVersion({ id }: VaultWire, teamId: string, gate: VaultGate | undefined, ring: KeyRing): void {
     const { context, trust } = this.#with
     const { writeVersions } = context.session
@@ -280,7 +284,7 @@ export class VaultList {
       throw new VelmarchError('NOT_FOUND', 'The server no longer has the personal vault')
   }
 
-  /** The server no longer lists the vault. On its word alone nothing of a team is deleted. */
+  /** Handles a vault that the server no longer lists. That alone is no reason to delete anything of a team. */
   async #settleUnlisted(vault: Vault, report: SyncReport): Promise<void> {
     const { context, trust } = this.#with
     const { id, teamId, name } = vault
@@ -302,7 +306,7 @@ export class VaultList {
   }
 
   async #loseVault(vault: Vault): Promise<void> {
-    // First: if this process ended in between, nothing would tell of the vault any more.
+    // Comes first: if the process ended after the removal, the vault would be unknown.
     await this.#with.context.guard?.vaultAccessLost(vault.id)
     await this.#removeVault(vault)
   }
@@ -318,7 +322,10 @@ export class VaultList {
   }
 }
 
-/** A personal vault that passed for a team's could be taken away without a trace, as when an access ends. */
+/**
+ * Whether the vault is still of the same kind. If the server could turn a personal vault into a team's, it could make
+ * it disappear like an expired access.
+ */
 const isSameVault = ({ kind, teamId }: VaultWire, known: Vault | undefined): boolean =>
   (kind === 'team') === (teamId !== null) && (!known || known.teamId === teamId)
 

@@ -3,7 +3,7 @@ import type { AccountPort } from '#services/account'
 import type { TrustState } from '../team-trust/state.ts'
 import { confirmTeamMember } from './changes.ts'
 
-/** The owner's own ways to change a team. */
+/** The operations by which an owner changes a team. */
 export type OwnersChanges = Pick<
   AccountPort,
   | 'teams.members.remove'
@@ -15,7 +15,7 @@ export type OwnersChanges = Pick<
   | 'setTeamPolicyItem'
 >
 
-/** Makes the proposed change as the owner's own. */
+/** Makes the proposed change in the owner's name. */
 export async function carryOut(state: TrustState, owner: OwnersChanges, proposal: TeamProposal): Promise<unknown> {
   const { teamId, proposer } = proposal
   switch (proposal.kind) {

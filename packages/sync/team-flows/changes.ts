@@ -11,14 +11,14 @@ import { dropRestorable } from '../team-trust/notes.ts'
 import { amend, currentStatement } from '../team-trust/signing.ts'
 import type { TrustState } from '../team-trust/state.ts'
 
-// Each signs one change of a team. Only then is the server asked to carry it out.
+// Each function signs one change of a team. Only then is the server asked to carry it out.
 
 const notUpgraded = () => new VelmarchError('VALIDATION', 'This team has not been upgraded yet')
 
 export const vaultNotSigned = () =>
   new VelmarchError('TEAM_VAULT_NOT_SIGNED', "This vault is not in the team's signed member list")
 
-/** For what only the third version of statements has. */
+/** For changes that exist only in version 3 of the statements. */
 const amendV3 = (state: TrustState, teamId: string, edit: (draft: TeamStatementV3) => void): Promise<void> =>
   amend(state, teamId, (draft) => {
     if (draft.v !== 3) throw notUpgraded()
@@ -31,14 +31,14 @@ async function currentV3(state: TrustState, teamId: string): Promise<TeamStateme
   return statement
 }
 
-/** Null for a vault that belongs to no team. */
+/** Null for a vault that does not belong to a team. */
 export async function teamOfVault({ ports: { store, api } }: TrustState, vaultId: string): Promise<string | null> {
   const isWanted = ({ id }: { id: string }) => id === vaultId
   const vault = (await store.listVaults()).find(isWanted) ?? (await api['vaults.list']()).find(isWanted)
   return vault?.kind === 'team' ? vault.teamId : null
 }
 
-/** With the ends that the team has signed, whatever the server says. */
+/** Adds the expiry times that the team has signed, whatever the server says. */
 export async function withSignedEnds(
   state: TrustState,
   vaultId: string,
@@ -59,11 +59,11 @@ export interface Access {
   userId: string
   permission: VaultAccess
   fp: string
-  /** "keep": the end that the access has. */
+  /** "keep" leaves the expiry time as it is. */
   expiresAt: number | 'keep' | null
 }
 
-/** Gives the end that was signed; nothing while the server keeps no statements. */
+/** Returns the signed expiry time. Undefined if the server keeps no statements. */
 export async function signAccess(
   state: TrustState,
   teamId: string,
@@ -76,7 +76,7 @@ export async function signAccess(
     signMemberIn(draft, userId, fp)
     const vault = draft.vaults.find((row) => row.vaultId === vaultId)
     if (!vault) throw vaultNotSigned()
-    // The owner uses every vault, and has no row.
+    // The owner can open every vault, and has no access row.
     if (userId === draft.ownerId) {
       signed = { expiresAt: wanted === 'keep' ? null : wanted }
       return
@@ -90,7 +90,7 @@ export async function signAccess(
   return signed
 }
 
-/** Another permission must not bring an access back that has ended, least of all without an end. */
+/** Changing the permission must not renew an access that has expired. */
 export function keptEnd(access: { expiresAt?: number | null | undefined } | undefined, now: number): number | null {
   if (access && accessLiveAt(access.expiresAt, now)) return access.expiresAt ?? null
   throw new VelmarchError('VALIDATION', 'This access has ended; give it anew')
@@ -129,7 +129,7 @@ export async function signVaultRemoved(state: TrustState, vaultId: string): Prom
     await state.update(teamId, ({ deletedNames }) => ({ deletedNames: { ...deletedNames, [vaultId]: vault.name } }))
 }
 
-/** `proposed`: the fingerprint that somebody else has asked for, and no other is signed. */
+/** `proposed` is the fingerprint that somebody else has asked for. No other one may be signed. */
 export async function confirmTeamMember(
   state: TrustState,
   teamId: string,
@@ -143,7 +143,7 @@ export async function confirmTeamMember(
   await state.pinKeys(userId, keys)
 }
 
-/** `roleId`: one of the team's own roles. */
+/** `roleId` is one of the team's custom roles. */
 export async function signMemberRole(
   state: TrustState,
   teamId: string,
@@ -169,7 +169,7 @@ export async function signMemberRole(
   })
 }
 
-/** All of the team's own roles. Whoever has one that goes is left without. */
+/** Replaces all custom roles of the team. Members with a role that no longer exists lose it. */
 export async function signRoles(state: TrustState, teamId: string, roles: readonly TeamRoleView[]): Promise<void> {
   const { members, roles: before } = await currentV3(state, teamId)
   const verified = await state.verifiedKeys()
@@ -198,7 +198,7 @@ export interface PolicyTarget {
   reason?: string | undefined
 }
 
-/** Null removes the item. */
+/** Null removes the policy. */
 export const signPolicyItem = (
   state: TrustState,
   teamId: string,
@@ -212,7 +212,7 @@ export interface TeamSettings {
   require2fa?: boolean | undefined
 }
 
-/** The second factor is a policy item from the third version of statements on; before, only the server has it. */
+/** From version 3 on, requiring a second factor is a signed policy; before, only the server stores it. */
 export async function signSettings(
   state: TrustState,
   teamId: string,
@@ -229,11 +229,11 @@ export async function signSettings(
 function setPolicyItem(draft: TeamStatementV3, key: string, target: PolicyTarget | null): void {
   const item = target && { value: target.value, mode: target.mode, ...(target.reason && { reason: target.reason }) }
   draftPolicyItem(draft, draft, key, item)
-  // Devices record by this, and the two never differ.
+  // Devices use this older field to decide about recording, so both must have the same value.
   if (key === 'recording.required') draft.recordSessions = target?.value === true
 }
 
-/** Takes back a relaxation that waits. `reason`: in place of the item's own. */
+/** Cancels a relaxation that has not taken effect yet. `reason` replaces the policy's own. */
 export const cancelRelaxation = (
   state: TrustState,
   teamId: string,
@@ -250,7 +250,9 @@ export const cancelRelaxation = (
     ]
   })
 
-/** Brings back what a relaxation by somebody else than the owner replaced, whether or not it has taken effect. */
+/**
+ * Restores the value that a signer other than the owner has relaxed, whether or not the relaxation has taken effect.
+ */
 export async function revertRelaxation(state: TrustState, teamId: string, key: string): Promise<void> {
   await state.load()
   const relaxation = state.record(teamId).relaxedBy[key]

@@ -6,7 +6,7 @@ import type { TrustState } from '../team-trust/state.ts'
 import { notVerified } from './changes.ts'
 import { shareVault } from './sharing.ts'
 
-/** Offers the team to a member, under the key that the person has compared. */
+/** Offers the team to a member, with the key that the person has compared. */
 export async function signTransfer(
   state: TrustState,
   teamId: string,
@@ -29,7 +29,7 @@ export const signNoTransfer = (state: TrustState, teamId: string): Promise<void>
     draft.transferTo = null
   })
 
-/** An owner uses every vault, and nobody can hand them a key afterwards if the old owner alone had it and is gone. */
+/** The next owner needs every vault key: if only the old owner had one and then left, nobody could pass it on. */
 async function shareAll(state: TrustState, teamId: string, userId: string): Promise<void> {
   const statement = state.heads.get(teamId)?.statement
   for (const { vaultId } of statement?.vaults ?? []) {

@@ -2,8 +2,8 @@ import { z } from 'zod'
 import type { TrustState } from '../team-trust/state.ts'
 
 /**
- * A key that this device is about to sign into a team's list, or has signed. Until it is in the vault's ring, this is the
- * only copy there is.
+ * A new vault key that this device is signing or has signed. Until it is stored with the vault's keys, this is the only
+ * copy.
  */
 const PendingRotation = z.object({ teamId: z.string(), vaultId: z.string(), keyVersion: z.int(), key: z.string() })
 export type PendingRotation = z.infer<typeof PendingRotation>
@@ -15,7 +15,7 @@ export async function pendingRotations({ ports, userId }: TrustState): Promise<P
   return PendingRotations.safeParse(await ports.store.meta.get(metaKey(userId))).data ?? []
 }
 
-/** In place of an earlier one of the same vault. */
+/** Replaces an earlier rotation of the same vault. */
 export function notePendingRotation(state: TrustState, rotation: PendingRotation): Promise<void> {
   return change(state, (others) => [...others, rotation], rotation.vaultId)
 }
@@ -24,7 +24,7 @@ export function dropPendingRotation(state: TrustState, vaultId: string): Promise
   return change(state, (others) => others, vaultId)
 }
 
-/** Of several vaults at once, no change is lost. */
+/** Runs one change after the other, so that none gets lost. */
 function change(
   { ports, userId }: TrustState,
   next: (others: PendingRotation[]) => PendingRotation[],

@@ -11,7 +11,7 @@ import { byUser, byVault } from '#crypto/statements/shared-rows'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { draftDeleteVault, draftPolicyItem, dropMembers, signMemberIn } from '../team-trust/drafts.ts'
 
-/** Stands for the commitment to a key that is made only when the proposal is carried out. */
+/** Placeholder for the commitment to a key that is created only when the proposal is carried out. */
 const NO_KEY_YET = '…'
 
 const PERMISSIONS: Readonly<Record<TeamProposal['kind'], Permission>> = {
@@ -26,13 +26,13 @@ const PERMISSIONS: Readonly<Record<TeamProposal['kind'], Permission>> = {
   'policies.remove': 'policies.manage',
 }
 
-/** The statement that the owner would sign now. Null when the proposal no longer applies. */
+/** The statement that the owner would sign now. Null if the proposal no longer applies. */
 export function previewProposal(head: TeamStatementV3, proposal: TeamProposal, now: number): TeamStatementV3 | null {
   const draft = nextDraft(head, '', now, head.ownerId)
   return apply(draft, head, proposal) ? draft : null
 }
 
-/** Says whether there was anything to change. */
+/** Returns whether there was anything to change. */
 function apply(draft: TeamStatementV3, head: TeamStatementV3, { proposer, ...change }: TeamProposal): boolean {
   const memberOf = (userId: string) => draft.members.find((member) => member.userId === userId)
   const vaultOf = (vaultId: string) => draft.vaults.find((vault) => vault.vaultId === vaultId)
@@ -96,7 +96,7 @@ function apply(draft: TeamStatementV3, head: TeamStatementV3, { proposer, ...cha
   }
 }
 
-/** Whether accepting it relaxes a policy in the owner's name. */
+/** Whether accepting the proposal relaxes a policy in the owner's name. */
 export function isRelaxation({ policy, catalogue }: TeamStatementV3, change: TeamProposal, now: number): boolean {
   if (change.kind !== 'policies.set' && change.kind !== 'policies.remove') return false
   const item = policy.items.find(({ key }) => key === change.op.key)
@@ -105,7 +105,7 @@ export function isRelaxation({ policy, catalogue }: TeamStatementV3, change: Tea
   return classifyChange(defOf(catalogue, key), effectiveItem(item, now), { value, mode }) === 'relaxation'
 }
 
-/** The code that says why the owner cannot accept it. `next`: what it would lead to. */
+/** The error code that says why the owner cannot accept the proposal. `next` is the resulting statement. */
 export function problemOf(
   head: TeamStatementV3,
   proposal: TeamProposal,
@@ -132,7 +132,7 @@ function mayPropose(head: TeamStatementV3, proposal: TeamProposal, now: number):
   return true
 }
 
-/** What differs between two statements, entry by entry. */
+/** The differences between two statements, entry by entry. */
 export function changeLines(before: TeamStatementV3, after: TeamStatementV3): TeamChangeLine[] {
   return [
     ...linesOf('members', before.members, after.members, byUser),

@@ -31,7 +31,7 @@ const NEW_VAULT = uuid(101)
 const withKeysOnly: Edit = ({ policy }) => void policy.items.push({ ...KEYS_ONLY })
 const endAccess: Edit = ({ vaults }) => void (vaults[0]!.access[0]!.expiresAt = NOW)
 
-// What would change, or else what is wrong. A "!" marks a relaxation.
+// The expected change or error. A "!" marks a relaxation.
 test.each<[ProposalOpInput, string, Person?, Edit?]>([
   [{ kind: 'members.invite', op: { userId: uuid(7), fp: owner.fp } }, 'members[7]'],
   [{ kind: 'members.invite', op: { userId: member.userId, fp: member.fp } }, STALE],
@@ -72,7 +72,7 @@ test.each<[ProposalOpInput, string, Person?, Edit?]>([
   expect(problemOf(head, proposal, proposal.expiresAt, next)).toBe('TEAM_PROPOSAL_EXPIRED')
 })
 
-test('the owner is asked once, on one device, and only for what a member has signed', async () => {
+test('the owner is asked about each proposal once, and only if a member has signed it', async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
@@ -92,7 +92,7 @@ test('the owner is asked once, on one device, and only for what a member has sig
 
   const { proposals } = await ada.api['teams.proposals.list']({ params: { id: teamId } })
   const [real] = proposals
-  // The server repeats what is settled, and adds what nobody has signed so.
+  // The server lists a closed proposal again, and adds altered ones that nobody has signed.
   const forged = [
     { ...real!, proposalId: `${proposalId.slice(1)}A` },
     { ...real!, proposer: ada.userId },
@@ -108,6 +108,6 @@ test('the owner is asked once, on one device, and only for what a member has sig
   await closeProposal(first.get(), only!.proposal, 'declined')
   for (const { engine } of [first, second]) await engine.syncNow()
   for (const device of [first, second]) expect(await openProposals(device.get(), teamId)).toEqual([])
-  // The person had it open on both.
+  // The person had it open on both devices.
   await closeProposal(second.get(), only!.proposal, 'accepted')
 })

@@ -18,7 +18,7 @@ import { currentStatement } from '../team-trust/signing.ts'
 import type { TrustState } from '../team-trust/state.ts'
 import { changeLines, isRelaxation, previewProposal, problemOf } from './proposal-preview.ts'
 
-/** How far ahead of this device's clock the proposer's may be. */
+/** How far the proposer's clock may be ahead of this device's. */
 const CLOCK_TOLERANCE_MS = 5 * MINUTE_MS
 
 export interface OpenProposal {
@@ -43,15 +43,15 @@ export async function proposeChange(
   return ports.api['teams.proposals.post']({ params: { id: teamId }, body })
 }
 
-/** What waits for the owner, each with what it would change in the team as it is now. */
+/** The proposals that wait for the owner, each with the changes that it would make to the current team. */
 export async function openProposals(state: TrustState, teamId: string): Promise<OpenProposal[]> {
   const head = await headOf(state, teamId)
   if (head.ownerId !== state.userId) throw new VelmarchError('FORBIDDEN', 'Only the team owner resolves proposals')
-  // A proposer may have new keys since they were last read.
+  // Proposers may have new keys since they were last read.
   state.keys.refresh()
   const open: OpenProposal[] = []
   for (const proposal of await signedProposals(state, head)) {
-    // Each is tried on a copy of the whole statement.
+    // Each proposal is applied to a copy of the whole statement.
     await nextTurn()
     const { now } = state
     const next = previewProposal(head, proposal, now)
@@ -67,7 +67,7 @@ export async function openProposals(state: TrustState, teamId: string): Promise<
   return open
 }
 
-/** Notes which teams of this account have a proposal for the person, who would not look for one. */
+/** Finds the teams with proposals for this account's person, so that they can be notified. */
 export async function noteProposals(state: TrustState): Promise<void> {
   if (!state.me) return
   for (const { id } of state.teams.list) {
@@ -78,7 +78,7 @@ export async function noteProposals(state: TrustState): Promise<void> {
   }
 }
 
-/** Those that are neither settled nor out of date. One that does not verify is none. */
+/** The proposals that are neither closed nor expired. Ignores those with an invalid signature. */
 async function signedProposals(state: TrustState, head: TeamStatementV3): Promise<TeamProposal[]> {
   const { resolved } = await readNotes(state)
   const { proposals } = await state.ports.api['teams.proposals.list']({ params: { id: head.teamId } })
@@ -88,7 +88,7 @@ async function signedProposals(state: TrustState, head: TeamStatementV3): Promis
     .filter((proposal) => !Object.hasOwn(resolved, proposal.proposalId) && isOpen(proposal, head, state.now))
 }
 
-/** It is offered on none of the owner's devices again. */
+/** Closes a proposal, so that none of the owner's devices offers it again. */
 export async function closeProposal(
   state: TrustState,
   { teamId, proposalId, createdAt }: TeamProposal,
@@ -99,7 +99,7 @@ export async function closeProposal(
   try {
     await state.ports.api['teams.proposals.resolve']({ params: { id: teamId, proposalId }, body })
   } catch (error) {
-    // Another device was faster, or its time ran out meanwhile.
+    // Another device closed it first, or it has expired.
     if (!isVelmarchError(error, 'CONFLICT')) throw error
   }
   await noteResolvedProposal(state, proposalId, createdAt)
@@ -122,7 +122,7 @@ async function verify(
     const isAsListed = proposal.proposalId === proposalId && proposal.proposer === proposer
     return isAsListed && proposal.teamId === head.teamId ? proposal : undefined
   } catch {
-    // The server can list anything. The owner is asked only about what a member has signed.
+    // The server can list anything, but the owner is only asked about what a member has signed.
     return undefined
   }
 }

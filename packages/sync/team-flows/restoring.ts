@@ -12,8 +12,8 @@ import type { TrustState } from '../team-trust/state.ts'
 import { shareVault } from './sharing.ts'
 
 /**
- * Members whom the team's first statement left out, and what the owner can give them back: never more than they had
- * then, nor than the server says they have now.
+ * Members whom the team's first statement left out, and the access that the owner can restore: at most what they had
+ * then, and what the server says they have now.
  */
 export async function restoreCandidates(state: TrustState, teamId: string): Promise<RestoreAccessCandidate[]> {
   const statement = await currentStatement(state, teamId)
@@ -40,7 +40,7 @@ export async function restoreCandidates(state: TrustState, teamId: string): Prom
       return {
         ...{ userId, fingerprint, safetyNumber: safetyNumber(fingerprint) },
         verified: isSame ? (verified[userId] === fingerprint ? 'yes' : 'no') : 'changed',
-        // Who is signed in by now is left alone.
+        // Members who have signed in by now are not changed.
         confirmed: false,
         vaults: had.flatMap(({ vaultId, permission: before }) => {
           const grant = grants.get(vaultId)?.find((row) => row.userId === userId)
@@ -54,7 +54,7 @@ export async function restoreCandidates(state: TrustState, teamId: string): Prom
   )
 }
 
-/** By vault. Only for those that this device could share. */
+/** Access by vault, only for vaults that this device could share. */
 async function grantsOf(
   { ports: { api, session } }: TrustState,
   { vaults }: TeamStatement,
@@ -68,10 +68,7 @@ async function grantsOf(
   return grants
 }
 
-/**
- * Gives members back what the owner chose, which is all that the list showed of them. Whatever is done when a step fails
- * stays done.
- */
+/** Restores the access that the owner chose from the list. If a step fails, the ones before it remain done. */
 export async function restoreAccess(
   state: TrustState,
   teamId: string,

@@ -5,7 +5,7 @@ import { createSignedTeam, join, keysFor, share } from '../../../test/servers/si
 import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { resumePendingRotations, rotateVault } from './rotation.ts'
 
-/** A vault that its owner shares with ben, behind a proxy that can cut the line. */
+/** A vault that its owner shares with Ben, behind a proxy that can cut the connection. */
 async function sharedVault() {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
@@ -16,7 +16,7 @@ async function sharedVault() {
   const device = await trustOf(proxy.url, ada)
   await device.session.putVaultKey(vault.id, 1, vault.keys[0]!)
   const versions = async () => [...(await device.session.ring(vault.id)).keys()]
-  /** Ben can open every key that the owner's device holds. */
+  /** Expects that Ben can open every key that the owner's device has. */
   const expectShared = async () =>
     expect(await keysFor(ben, vault.id, ada)).toEqual([...(await device.session.ring(vault.id)).values()])
   return { proxy, device, vault, teamId, versions, expectShared, people: { ada, ben, eve } }
@@ -45,13 +45,13 @@ test.each([
   await expectShared()
 
   await rotateWithoutAnswer()
-  // The person presses the button again, before anything was read anew.
+  // The person presses the button again, before the team was refreshed.
   await rotateVault(device.get(), vault.id)
   expect(await versions()).toHaveLength(isKept || route === 'vaults.rotate' ? 4 : 2)
   await expectShared()
 })
 
-test('the signature of a rotation that arrives during the next one leaves its key here', async () => {
+test('if the statement of one rotation arrives during the next, its key is kept', async () => {
   const { proxy, device, vault, versions, expectShared } = await sharedVault()
   let arrive: (() => Promise<unknown>) | undefined
   const restore = proxy.on('teams.statements.post', async (_, forward) => {

@@ -30,7 +30,7 @@ const notTeams = () => new VelmarchError('VALIDATION', 'Only team vaults are rot
 const changedMeanwhile = () =>
   new VelmarchError('TEAM_STATEMENT_EPOCH', "The team's member list changed meanwhile; try again")
 
-/** Who would get the vault's next key, for the person to see before. */
+/** The people who would get the vault's next key, to be shown before the rotation. */
 export async function rotationRecipients(state: TrustState, vaultId: string): Promise<RotationRecipient[]> {
   await signerOf(state)
   const teamId = await teamOfVault(state, vaultId)
@@ -41,7 +41,7 @@ export async function rotationRecipients(state: TrustState, vaultId: string): Pr
     try {
       return fingerprintOf(await keysOf(userId))
     } catch {
-      // The row says that something is wrong with the key.
+      // The list shows that there is a problem with this person's key.
       return null
     }
   }
@@ -64,12 +64,13 @@ export async function rotationRecipients(state: TrustState, vaultId: string): Pr
 }
 
 /**
- * Gives a vault its next key, sealed for everybody who keeps access. `closesCurrent`: nothing is written under the present
- * one any more. Whatever step fails, `resumePendingRotations` can finish what the team has signed.
+ * Creates the vault's next key and seals it for everybody who keeps access. With `closesCurrent`, nothing may be
+ * written with the current key any more. If a step fails after the team has signed the new key,
+ * `resumePendingRotations` can complete the rotation.
  */
 export async function rotateVault(state: TrustState, vaultId: string, closesCurrent = false): Promise<void> {
   await signerOf(state)
-  // A second one would take the only copy of the first one's key away.
+  // A second rotation at the same time would overwrite the only copy of the first one's key.
   await state.exclusive(vaultId, () => rotate(state, vaultId, closesCurrent))
 }
 
@@ -81,13 +82,14 @@ async function rotate(state: TrustState, vaultId: string, closesCurrent: boolean
   if (vault.kind !== 'team' || teamId === null) throw notTeams()
 
   const statement = await signedList(state, teamId)
-  // The answer to an earlier one may have been lost, and the server would pass over a version that nobody got.
+  // The response to an earlier rotation may have been lost. Without finishing it, its version would be skipped although
+  // nobody has that key.
   await finishRotation(state, vaultId, vault.keyVersion)
   const recipients = await recipientsOf(state, teamId, vaultId, statement)
   const isCommitted = statement?.v === 3
   const before = isCommitted ? signedVault(statement.vaults, vaultId).keyVersion : vault.keyVersion
   const keyVersion = before + 1
-  // The statement of an earlier one may still arrive. Its key went to nobody.
+  // The statement of an earlier rotation may still arrive, although nobody has received its key.
   const pending = (await pendingRotations(state)).find((each) => each.vaultId === vaultId)
   const isSame = isCommitted && pending?.keyVersion === keyVersion
   const next: VaultKey = { vaultId, keyVersion, vaultKey: isSame ? fromB64U(pending.key) : createVaultKey(crypto) }
@@ -99,7 +101,7 @@ async function rotate(state: TrustState, vaultId: string, closesCurrent: boolean
       await amend(state, teamId, (draft) => commitTo(draft, next, recipients, { closesCurrent, by: state.userId }))
     } catch (error) {
       const status = httpStatus(toVelmarchError(error)) ?? 0
-      // Any other failure, and any earlier one, may hide that the team has signed it.
+      // After any other error, or a repeated attempt, the team may have signed the key nevertheless.
       if (status >= 400 && status < 500 && !isSame && !commits(state, teamId, next))
         await dropPendingRotation(state, vaultId)
       throw error
@@ -111,7 +113,7 @@ async function rotate(state: TrustState, vaultId: string, closesCurrent: boolean
   await noteSealed(state, teamId, others)
 }
 
-/** The edit that a rotation signs. It holds for those to whom the key was sealed, and for nobody else. */
+/** The edit that a rotation signs. It is only valid while exactly these people have access to the vault. */
 function commitTo(
   draft: TeamStatement,
   { vaultId, keyVersion, vaultKey }: VaultKey,
@@ -148,13 +150,13 @@ async function sendRotation(state: TrustState, key: VaultKey, recipients: readon
   })
 }
 
-/** Finishes what was cut off after the team had signed it. `vaults`: as the server lists them now. */
+/** Completes rotations that were interrupted after the team had signed them. `vaults` is the server's current list. */
 export async function resumePendingRotations(state: TrustState, vaults: readonly VaultWire[]): Promise<void> {
   if (!state.me) return
   for (const { vaultId } of await pendingRotations(state)) {
     const served = vaults.find(({ id }) => id === vaultId)?.keyVersion ?? 0
     try {
-      // Not while the very rotation is under way.
+      // Not during the rotation itself.
       await state.exclusive(vaultId, () => finishRotation(state, vaultId, served))
     } catch (error) {
       const { code } = toVelmarchError(error)
@@ -163,7 +165,10 @@ export async function resumePendingRotations(state: TrustState, vaults: readonly
   }
 }
 
-/** A server that came back from a backup knows nothing of a key that everybody writes with: nothing could be sent to it. */
+/**
+ * A server that was restored from a backup may lack a newer vault key, and would refuse all changes. This gives it the
+ * key again.
+ */
 export async function giveBackKeys(state: TrustState, vaults: readonly VaultWire[]): Promise<void> {
   const { me, ports } = state
   for (const { id: vaultId, teamId, keyVersion: served } of vaults) {
@@ -173,7 +178,7 @@ export async function giveBackKeys(state: TrustState, vaults: readonly VaultWire
     const mayRotate =
       statement.ownerId === me.userId || (statement.v === 3 && holds(statement, me.userId, 'vaults.rotate'))
     const { keyVersion } = signed
-    // Only a key that was on the server is here. One that is just being rotated is not.
+    // Only keys that were on the server are stored here, so this skips a rotation in progress.
     const vaultKey = (await ports.session.ring(vaultId)).get(keyVersion)
     if (!mayRotate || !vaultKey) continue
     const send = async () =>
@@ -192,7 +197,7 @@ async function finishRotation(state: TrustState, vaultId: string, served: number
   const statement = state.headV3(teamId)?.statement
   if (!statement) return
   if (!commits(state, teamId, key)) {
-    // Until the team has gone past this version, its statement may still arrive.
+    // The statement may still arrive, until the team has signed a later version.
     const signed = statement.vaults.find((vault) => vault.vaultId === vaultId)
     if (!signed || signed.keyVersion >= keyVersion) await dropPendingRotation(state, vaultId)
     return
@@ -208,7 +213,7 @@ function commits(state: TrustState, teamId: string, { vaultId, keyVersion, vault
   return commitment !== undefined && keyMatchesCommitment(vaultId, keyVersion, vaultKey, commitment.c)
 }
 
-/** Nothing while the server keeps no statements. */
+/** Null if the server keeps no statements. */
 async function signedList(state: TrustState, teamId: string): Promise<TeamStatement | null> {
   const statement = await ensureSigned(state, teamId)
   if (!statement && !state.isUnsigned(teamId))
@@ -216,7 +221,7 @@ async function signedList(state: TrustState, teamId: string): Promise<TeamStatem
   return statement
 }
 
-/** Everybody who keeps the vault, each under the key that is trusted for them. */
+/** Everybody who keeps access to the vault, with the key that is trusted for them. */
 async function recipientsOf(
   state: TrustState,
   teamId: string,
@@ -236,7 +241,7 @@ async function recipientsOf(
   )
 }
 
-/** By the team's own list: the owner, and everybody with access that has not ended. */
+/** According to the signed statement: the owner, and everybody whose access has not expired. */
 function keepersOf(statement: TeamStatement, vaultId: string, at: number): string[] {
   const { access } = signedVault(statement.vaults, vaultId)
   const live = access.filter(({ expiresAt }) => accessLiveAt(expiresAt, at)).map(({ userId }) => userId)
@@ -244,7 +249,7 @@ function keepersOf(statement: TeamStatement, vaultId: string, at: number): strin
   return statement.members.flatMap(({ userId }) => (keepers.has(userId) ? userId : []))
 }
 
-/** By the server's word, where there is no other. */
+/** According to the server, if there is no signed statement. */
 async function listedKeepers(state: TrustState, teamId: string, vaultId: string): Promise<string[]> {
   const { now, userId: own } = state
   const { api } = state.ports
@@ -256,7 +261,7 @@ async function listedKeepers(state: TrustState, teamId: string, vaultId: string)
   return [...new Set([own, ownerId, ...live.map(({ userId }) => userId)])]
 }
 
-/** As the server has them now. Those of a large team come in a few answers. */
+/** The server's current keys. A large team takes a few requests. */
 async function keysOfTeam(state: TrustState, teamId: string): Promise<(userId: string) => Promise<PublicKeys>> {
   const listed = await state.keys.ofTeam(teamId, 0)
   return async (userId) => listed.get(userId) ?? state.keys.fresh(userId)

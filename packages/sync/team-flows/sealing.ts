@@ -10,10 +10,10 @@ export interface VaultKey {
   vaultKey: Uint8Array
 }
 
-/** This account's own keys are not the server's to change, and need no pin. */
+/** This account's own keys never come from the server, and need no pin. */
 const NO_PINS: PinStore = { get: async () => undefined, put: async () => {} }
 
-/** Fails when another key than the recipient's was pinned here. */
+/** Rejects if another key is pinned for the recipient. */
 export async function sealVaultKey(
   state: TrustState,
   key: VaultKey,
@@ -31,7 +31,7 @@ export async function sealVaultKey(
   }
 }
 
-/** All versions of the vault's key that are held here, the oldest first. */
+/** All versions of the vault's key on this device, oldest first. */
 export async function sealRing(
   state: TrustState,
   vaultId: string,

@@ -9,7 +9,7 @@ import { viewTeams } from '../team-trust/views.ts'
 import { withSignedEnds } from './changes.ts'
 import { shareVault } from './sharing.ts'
 
-test('another permission keeps the end of an access, and never brings back one that has ended', async () => {
+test("changing a permission keeps the access's expiry time, and never renews an expired access", async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId, vault } = await createSignedTeam(ada)
@@ -35,13 +35,13 @@ test('another permission keeps the end of an access, and never brings back one t
   expect(await onServer()).toMatchObject([{ permission: 'edit', expiresAt }])
 })
 
-test('who comes back to a team does so under the key they had, or one that the owner has compared', async () => {
+test('a returning member needs their previous key, or one that the owner has compared', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId, vault } = await createSignedTeam(ada)
   await join(ada, teamId, ben)
   await amend(ada, teamId, (draft) => dropMembers(draft, [ben.userId]))
-  // A device that has never met ben knows him by what was signed.
+  // A device that has never seen Ben's key accepts the signed one.
   const { get, session, read } = await trustOf(server.url, ada)
   await read()
   await session.putVaultKey(vault.id, 1, vault.keys[0]!)

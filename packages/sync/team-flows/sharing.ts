@@ -10,13 +10,13 @@ import { sealRing } from './sealing.ts'
 export interface Share {
   userId: string
   permission: VaultAccess
-  /** Null: until it is revoked; "keep": the end that the access has. */
+  /** Null means until it is revoked; "keep" leaves the expiry time as it is. */
   expiresAt: number | 'keep' | null
 }
 
 /**
- * Gives somebody a vault with every version of its key that is held here, or changes the access that they have.
- * `readKeys`: called when another device has given the vault a key that this one has not read yet.
+ * Shares a vault by sealing every version of its key on this device, or changes an existing access. `readKeys` is
+ * called if the vault has a newer key that this device has not loaded yet.
  */
 export async function shareVault(
   state: TrustState,

@@ -8,7 +8,7 @@ let profile: Profile
 beforeEach(async () => void (profile = await openProfile()))
 afterEach(() => profile.app.close())
 
-test('copied records refer to each other, and take along what this device keeps beside them', async () => {
+test('copied records refer to each other, and include the data that is stored separately', async () => {
   const { store, personal, team } = profile
   const target = await profile.addVault()
   const group = groupIn(team, { cloudSync: { provider: 'aws-ec2', enabled: true } })

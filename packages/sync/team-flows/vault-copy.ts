@@ -7,10 +7,10 @@ import type { Store } from '#store/store'
 import { mapInSlices } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 
-/** By the id of a record, that of its copy. */
+/** Maps the id of each record to that of its copy. */
 type Ids = ReadonlyMap<string, string>
 
-/** Writes records into another vault under new ids, with what this device keeps beside them. */
+/** Copies records into another vault under new ids, with the data that this device stores separately. */
 export async function copyItems(store: Store, items: readonly StoredRecord[], vaultId: string): Promise<void> {
   const ids: Ids = new Map(items.map(({ id }) => [id, newId()]))
   const copyOf = (item: StoredRecord) => ({
@@ -23,12 +23,13 @@ export async function copyItems(store: Store, items: readonly StoredRecord[], va
   await copyOwnLogins(store, ids)
   for (const log of logs) {
     const { entity, options } = copyOf(log)
-    // What is missing here lies in the old vault on the server, which no longer gives it.
+    // A log is copied only if its content is complete: the rest belongs to the old vault, from which the server no
+    // longer returns it.
     if (await copyContent(store, log, entity.id)) await store.putItem(entity, options)
   }
 }
 
-/** Any text that is the id of a copied record becomes that of its copy. */
+/** Replaces every id of a copied record with that of its copy. */
 function repointed(entity: Entity, ids: Ids): Entity {
   return JSON.parse(JSON.stringify(entity), (_, value: unknown) =>
     typeof value === 'string' ? (ids.get(value) ?? value) : value,
@@ -55,7 +56,7 @@ async function copyCloudSecrets({ secrets }: Store, items: readonly StoredRecord
   }
 }
 
-/** Those that the person saved for a host of the team, for themselves. */
+/** The logins that the person saved for hosts of the team, for themselves only. */
 async function copyOwnLogins(store: Store, ids: Ids): Promise<void> {
   const copies = (await store.listItems({ type: 'personal_credential' })).flatMap((login) => {
     const targetHostId = ids.get(login.targetHostId)

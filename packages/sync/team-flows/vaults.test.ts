@@ -10,7 +10,7 @@ import { TrustState } from '../team-trust/state.ts'
 import { trustIn } from '../team-trust/team-trust.ts'
 import { createTeam, restoreDeletedVault } from './vaults.ts'
 
-test('a restored vault has what was newer here, and not what others deleted; a second try finishes the first', async () => {
+test('a restored vault has the newer items of this device, but none that others deleted, and an interrupted restore can be repeated', async () => {
   watchLog()
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
@@ -54,7 +54,7 @@ test('a restored vault has what was newer here, and not what others deleted; a s
   expect(await labels(admin)).toEqual(['new', 'web 2'])
 })
 
-test("a server that passes somebody else's team off as the new one has nothing accepted", async () => {
+test("a server cannot present somebody else's team as the new one", async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const [ada, eve] = await Promise.all([signUp(server, 'ada'), signUp(server, 'eve')])

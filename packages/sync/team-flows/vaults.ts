@@ -22,7 +22,7 @@ const logger = createLogger('core-sync')
 
 const FIRST_VERSION = 1
 
-/** With its first vault. */
+/** Creates a team with its first vault. */
 export async function createTeam(
   state: TrustState,
   engine: SyncEngine,
@@ -32,7 +32,7 @@ export async function createTeam(
   const { userId, keys } = await signerOf(state)
   const { body } = await newVault(state, vaultName, [{ userId, ...keys }])
   const { id: teamId } = await state.ports.api['teams.create']({ body: { name, vault: body } })
-  // Making a team accepts it. No server may have another one accepted by this.
+  // Creating a team accepts it, so the server must not return somebody else's.
   const { ownerId = userId } = state.heads.get(teamId)?.statement ?? {}
   if (ownerId !== userId) throw new VelmarchError('SYNC_ERROR', 'The server says that the new team belongs to others')
   await noteCreated(state, teamId)
@@ -41,7 +41,7 @@ export async function createTeam(
   return { teamId, vaultId: body.id }
 }
 
-/** Gives the new vault's id. */
+/** Returns the new vault's id. */
 export async function createTeamVault(
   state: TrustState,
   engine: SyncEngine,
@@ -58,7 +58,7 @@ export async function createTeamVault(
     recipients.push({ userId: ownerId, ...owner.keys })
   }
   const { body, ring } = await newVault(state, name, recipients)
-  // If it cannot be signed now, the owner's device signs it once the server lists it.
+  // If it cannot be signed now, the owner's device signs it once the server lists the vault.
   await noteVaultCreated(state, teamId, body.id)
   await state.ports.api['vaults.create']({ body: { ...body, teamId } })
   await amend(state, teamId, (draft) => draftVault(draft, body.id, ring, true))
@@ -66,7 +66,7 @@ export async function createTeamVault(
   return body.id
 }
 
-/** This device keeps the key before the server hears of the vault, so that none is ever without. */
+/** Stores the key before the server knows the vault, so that the key cannot get lost. */
 async function newVault(state: TrustState, name: string, recipients: readonly MemberPublicKeys[]) {
   const { crypto, session } = state.ports
   const vaultId = newId()
@@ -82,14 +82,14 @@ async function newVault(state: TrustState, name: string, recipients: readonly Me
   return { body: { id: vaultId, encName, keys }, ring: new Map([[FIRST_VERSION, vaultKey]]) }
 }
 
-/** Nothing is signed: the server asks for the name, typed once more. */
+/** Needs no signature: the server asks for the team's name as a confirmation. */
 export async function deleteTeam(state: TrustState, engine: SyncEngine, teamId: string, name: string): Promise<void> {
   await state.ports.api['teams.delete']({ params: { id: teamId }, body: { name } })
   await engine.removeTeamLocally(teamId, false)
   await readAgain(engine)
 }
 
-/** Nobody but the owner has access to it until it is shared anew. */
+/** Only the owner has access until the vault is shared again. */
 export async function restoreDeletedVault(
   state: TrustState,
   engine: SyncEngine,
@@ -98,7 +98,7 @@ export async function restoreDeletedVault(
 ): Promise<void> {
   const { store, api } = state.ports
   const copy = await store.listItems({ vaultId })
-  // A second try finds done what the first one did, and goes on.
+  // If this was interrupted before, the earlier steps succeed again without effect.
   await api['vaults.restore']({ params: { id: vaultId }, body: {} })
   const statement = await currentStatement(state, teamId)
   if (!statement?.vaults.some((vault) => vault.vaultId === vaultId))
@@ -111,7 +111,7 @@ export async function restoreDeletedVault(
   await engine.syncNow()
 }
 
-/** What was newer here than on the server. What others deleted on purpose stays deleted. */
+/** Items that were newer on this device than on the server. Items that others deleted on purpose stay deleted. */
 async function lostItems({ ports: { store } }: TrustState, copy: readonly StoredRecord[]): Promise<StoredRecord[]> {
   const entries = await quarantined(store)
   const rolledBack = new Set(entries.filter(({ error }) => error === SYNC_ROLLBACK).map(({ wire }) => wire.id))
@@ -129,7 +129,7 @@ function isNewer(one: StoredRecord, other: StoredRecord): boolean {
   return ahead > 0 || (ahead === 0 && one.updatedAt > other.updatedAt)
 }
 
-/** Fills a new vault from what this device kept of a deleted one. Gives the new vault's id. */
+/** Creates a new vault from the copy that this device kept of a deleted one. Returns the new vault's id. */
 export async function restoreVaultFromCopy(
   state: TrustState,
   engine: SyncEngine,
@@ -138,7 +138,7 @@ export async function restoreVaultFromCopy(
   name: string,
 ): Promise<string> {
   const { store } = state.ports
-  // Before anything can take the copy away.
+  // Read first, before anything can remove the copy.
   const items = await store.listItems({ vaultId })
   const target = await createTeamVault(state, engine, teamId, name)
   await copyItems(store, items, target)
@@ -146,7 +146,7 @@ export async function restoreVaultFromCopy(
   return target
 }
 
-/** What was changed is done, whether or not it can be read again now. The next run tries once more. */
+/** Refreshes the vaults after a change. Errors are ignored: the change is done, and the next run tries again. */
 export async function readAgain(engine: SyncEngine): Promise<void> {
   engine.markVaultsStale()
   await engine.refreshVaults().catch((error: unknown) => {

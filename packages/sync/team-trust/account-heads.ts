@@ -6,15 +6,15 @@ import { verifierRev } from '#crypto/checker/drafts'
 import { isSigner } from '#crypto/checker/permissions'
 import type { RecordedHeads, TrustState } from './state.ts'
 
-// The account's devices tell each other through its personal vault how far each team has come, so that no server can
-// show one of them an older list.
+// The account's devices share the newest statement of each team through the personal vault, so that no server can show
+// one of them an older list.
 
-/** A proposal lives for a week. */
+/** Proposals expire after a week. */
 const RESOLVED_KEPT_MS = 7 * DAY_MS + 5 * MINUTE_MS
 
 type Note = Pick<SyncedSettings, 'id' | 'createdAt' | 'updatedAt' | 'teamHeads' | 'ownerDevices' | 'resolvedProposals'>
 interface Notes {
-  /** Two devices can each have made one. The newest is written. */
+  /** Two devices may each have created a note. Changes are written to the newest. */
   newest: Note | undefined
   heads: RecordedHeads
   devices: OwnerDeviceRevs
@@ -37,7 +37,10 @@ export async function readNotes({ ports: { store } }: Pick<TrustState, 'ports'>)
   return notes
 }
 
-/** Those who sign for a team tell their other devices of its newest statement; owners also by which rules they sign. */
+/**
+ * Signers tell their other devices about a team's newest statement, and owners also which version of the rules they
+ * sign with.
+ */
 export async function recordHead(state: TrustState, teamId: string, { statement, hash }: TrustedStatement) {
   const { userId, now, ports } = state
   const isOwner = statement.ownerId === userId
@@ -60,7 +63,7 @@ export async function recordHead(state: TrustState, teamId: string, { statement,
   if (isWritten) state.recordedHeads[teamId] = head
 }
 
-/** So that no device of the account carries the proposal out again. */
+/** Records a closed proposal, so that no other device of the account carries it out again. */
 export async function noteResolvedProposal(state: TrustState, proposalId: string, createdAt: number): Promise<void> {
   const notes = await readNotes(state)
   const kept = Object.entries(notes.resolved).filter(([, made]) => made + RESOLVED_KEPT_MS > state.now)

@@ -11,7 +11,7 @@ import { sendAttestations } from './attest.ts'
 import { refresh } from './refresh.ts'
 import { TrustState } from './state.ts'
 
-test('a device reports each change, in good time and however much it has met', async () => {
+test('a device reports each change in time, however many problems it has to report', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const { teamId, vault } = await createSignedTeam(ada)

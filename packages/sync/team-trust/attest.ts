@@ -21,14 +21,14 @@ import type { Me, TrustState } from './state.ts'
 const logger = createLogger('core-sync')
 
 const MIN_GAP_MS = 5 * MINUTE_MS
-/** An unchanged report is repeated, so that the owner sees that the device is still there. */
+/** An unchanged report is repeated after this time, to show the owner that the device is still active. */
 const REPEATED_AFTER_MS = { sync: DAY_MS, foreground: 6 * HOUR_MS }
 export type AttestationTrigger = keyof typeof REPEATED_AFTER_MS
 
 const Sent = z.record(z.string(), z.object({ at: z.number(), said: z.string() }))
 type Report = Omit<PolicyAttestation, 'at'>
 
-/** Tells every team on version 3 how this device stands with what the team has signed. */
+/** Reports to every team on version 3 how this device applies the signed policy. */
 export async function sendAttestations(state: TrustState, trigger: AttestationTrigger): Promise<void> {
   const { me, now, ports } = state
   const deviceId = await ports.deviceId?.()
@@ -43,7 +43,7 @@ export async function sendAttestations(state: TrustState, trigger: AttestationTr
     const report = reportOf(state, me, head, { deviceId, verified })
     const said = canonicalJson(report)
     const last = sent[teamId]
-    // A report from before the clock was set back must not keep the next ones waiting.
+    // The absolute value, so that reports continue after the clock was set back.
     const age = Math.abs(now - (last?.at ?? -Infinity))
     if (age < MIN_GAP_MS || (last?.said === said && age < REPEATED_AFTER_MS[trigger])) continue
     try {
@@ -93,7 +93,10 @@ function reportOf(
   }
 }
 
-/** The device with the most to report must not fall silent: the oldest entries go until the rest fits. */
+/**
+ * Drops the oldest entries until the report fits the size limit: a device with many problems must still be able to
+ * report.
+ */
 function fitted(attestation: PolicyAttestation): PolicyAttestation {
   const next = { ...attestation }
   const lengthOf = () => Buffer.byteLength(canonicalJson(normalizeAttestation(next)))

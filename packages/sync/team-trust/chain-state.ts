@@ -10,12 +10,12 @@ import { byVault } from '#crypto/statements/shared-rows'
 import { isPurged, type KeyHistory, type TeamStatementV3 } from '#crypto/statements/statement-v3'
 import type { DeletedCopy, FirstSeen, Relaxation, Tail, TeamRecord } from './records.ts'
 
-/** Enough to tell whether a statement that supersedes others links to what was verified here. */
+/** Enough to check whether a superseding statement refers to one that was verified here. */
 const HASHES_KEPT = 1000
 
 export const UNKNOWN_MAKER = '?'
 
-/** What a team's record says of its chain, while statements are added to it. */
+/** The parts of a team's record that change as statements are added to its chain. */
 export interface ChainState {
   hashes: Map<number, string>
   ownerSignerRev: number
@@ -27,10 +27,10 @@ export interface ChainState {
   deletedCopies: Map<string, DeletedCopy>
 }
 
-/** How a statement came here. */
+/** How a statement reached this device. */
 export interface Arrival {
   patchBytes: number
-  /** Statements between it and the head were not seen. */
+  /** The statements between the previous head and this one were not read. */
   isJump: boolean
   userId: string
   now: number
@@ -47,7 +47,7 @@ export const chainStateOf = (record: TeamRecord): ChainState => ({
   deletedCopies: indexBy(record.deletedCopies, byVault),
 })
 
-/** For the team's record. */
+/** The fields to save in the team's record. */
 export const fieldsOf = (chain: ChainState, now: number) => ({
   hashes: [...chain.hashes],
   ownerSignerRev: chain.ownerSignerRev,
@@ -59,11 +59,11 @@ export const fieldsOf = (chain: ChainState, now: number) => ({
   deletedCopies: [...chain.deletedCopies.values()],
 })
 
-/** When a relaxation takes effect on this device: a statement that is dated back shortens nothing. */
+/** When a relaxation takes effect on this device. Dating a statement back does not shorten the delay. */
 export const endOf = ({ effectiveAt, firstSeen, delayMs }: FirstSeen): number =>
   Math.max(effectiveAt, firstSeen + delayMs)
 
-/** Every statement that becomes a team's head passes here, whoever signed it. */
+/** Updates the chain for a new head. Called for every statement, whoever signed it. */
 export function noteAccepted(
   chain: ChainState,
   prev: TeamStatement | undefined,
@@ -103,7 +103,7 @@ function tailWith(
   }
 }
 
-/** The owner keeps a copy of what others delete. */
+/** On the owner's device, remembers vaults that others delete, because it keeps copies of them. */
 function noteDeletions(
   { seenDeleted, deletedCopies }: ChainState,
   prev: TeamStatement,

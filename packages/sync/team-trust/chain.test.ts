@@ -18,7 +18,7 @@ const lockAfter =
   ({ policy }: TeamStatementV3) =>
     void (policy.items = [{ key: 'lock.maxMinutes', value: minutes, mode: 'locked' }])
 
-/** The server's newest statement, as it keeps it. */
+/** The newest statement on the server. */
 async function newestOf({ api }: Person, teamId: string) {
   const { latestEpoch: epoch } = await api['teams.chain.get']({ params: { id: teamId } })
   const query = { after: epoch - 1, full: true }
@@ -39,7 +39,7 @@ async function startTeam() {
   return { server, proxy, ada, ben, teamId, vault, headOf }
 }
 
-test('every device reaches the head that the server has: from nothing, from where it was, and after a restart', async () => {
+test("every device reaches the server's newest statement: from the start, from where it was, and after a restart", async () => {
   const { server, proxy, ada, ben, teamId, headOf } = await startTeam()
   const early = await trustOf(server.url, ben)
   expect(await early.read()).toEqual([])
@@ -57,7 +57,7 @@ test('every device reaches the head that the server has: from nothing, from wher
   const late = await trustOf(proxy.url, await signInAgain(server, ada))
   for (const device of [early, close, late]) {
     expect(await device.read()).toEqual([])
-    // The owner's device signs a checkpoint while it is at it.
+    // The owner's device signs a checkpoint while it reads the team.
     expect(headOf(device)).toEqual(await newestOf(ada, teamId))
   }
   const newest = headOf(late)!
@@ -67,7 +67,7 @@ test('every device reaches the head that the server has: from nothing, from wher
   expect(asked).toEqual(['after=0&patches=true', `after=${newest.epoch}&patches=true`])
 })
 
-test('a patch that does not lead to what was signed is replaced by the whole statement', async () => {
+test('if a patch does not produce the signed statement, the whole statement is fetched', async () => {
   const { server, proxy, ada, ben, teamId, headOf } = await startTeam()
   for (const minutes of [12, 10, 8]) await amend(ben, teamId, lockAfter(minutes))
   proxy.on('teams.statements.list', async (_, forward) => {
@@ -87,10 +87,10 @@ test('a patch that does not lead to what was signed is replaced by the whole sta
   expect(device.get().record(teamId)).toMatchObject({ problem: null, refused: null })
 })
 
-test('a server that hides statements is found out, by what this device and the others of the account have seen', async () => {
+test('a server that hides statements is detected, because this device or another one of the account has seen them', async () => {
   const { server, proxy, ada, ben, teamId, headOf } = await startTeam()
   const first = await trustOf(server.url, ada)
-  // With the personal vault, in which the account's devices tell each other.
+  // Syncs the personal vault, through which the account's devices share what they have seen.
   await first.engine.syncNow()
   await first.read()
   await first.engine.syncNow()
@@ -106,7 +106,7 @@ test('a server that hides statements is found out, by what this device and the o
   expect(await second.read()).toEqual([])
   expect(second.get().record(teamId).problem).toBeNull()
 
-  // To one that has never seen a statement, the same server is an older one.
+  // For a device that has never seen a statement, the server just looks like an older version.
   proxy.on('teams.statements.list', async () => hidden)
   const member = await trustOf(proxy.url, ben)
   expect(await member.read()).toEqual([])
@@ -128,7 +128,7 @@ test('a server that hides statements is found out, by what this device and the o
   expect(third.get().record(teamId).problem).toMatchObject({ code: 'TEAM_STATEMENTS_WITHHELD' })
 })
 
-test('past a statement that it refuses, a device follows only the owner, back to what it has verified', async () => {
+test('after a refused statement, a device accepts only a repair by the owner that continues from a verified statement', async () => {
   const { server, proxy, ada, ben, teamId, headOf } = await startTeam()
   let ahead = 0
   const device = await trustOf(proxy.url, await signInAgain(server, ada), () => Date.now() + ahead)
@@ -147,7 +147,7 @@ test('past a statement that it refuses, a device follows only the owner, back to
   const refused = { epoch: refusedEpoch, signerId: ben.userId, code: 'CRYPTO_BAD_SIGNATURE' }
   expect(device.get().record(teamId)).toMatchObject({ refused, problem: { code: refused.code, epoch: refusedEpoch } })
 
-  // What follows the refused statement is no way around it, whoever signed it.
+  // A later statement does not repair the chain, unless the owner signed it.
   await amend(ben, teamId, lockAfter(10))
   await device.read()
   expect(headOf(device)?.epoch).toBe(base.statement.epoch)
@@ -164,7 +164,7 @@ test('past a statement that it refuses, a device follows only the owner, back to
   }
   expect(device.get().record(teamId)).toMatchObject({ refused: null, problem: null })
 
-  // Whoever has followed the repair can start from a checkpoint.
+  // Devices that have followed the repair can start from a checkpoint.
   ahead = HOUR_MS
   expect(await device.read()).toEqual([])
   expect(device.get().headV3(teamId)?.statement).toMatchObject({ epoch: repaired.epoch + 1, checkpoint: true })

@@ -25,53 +25,53 @@ import type { Me, TrustState } from './state.ts'
 const logger = createLogger('core-sync')
 
 export const MAX_PAGES = 100
-/** Of a server that does not say whether more follow. */
+/** The page size of a server that does not say whether more statements follow. */
 export const FULL_PAGE = 200
-/** Whole bodies, asked for because their patch did not do. Each can be half a megabyte. */
+/** The number of whole bodies to fetch after their patches failed. Each can be half a megabyte. */
 const MAX_REFETCHES = 32
-/** The least that a server takes. It gives one statement in any case. */
+/** The smallest page size, in bytes, that servers accept. The page has one statement in any case. */
 const ONE_STATEMENT = 1024
 
 const PRUNED = 'TEAM_HISTORY_PRUNED'
-/** These are for the person to settle, and no later statement can do it for them. */
+/** Errors that need a decision by the person, and that no later statement can resolve. */
 const ENDS_THE_READING: ReadonlySet<string> = new Set(['MEMBER_KEY_CHANGED', 'TEAM_VERSION_UNKNOWN'])
 
 export interface ChainReadOptions {
   me: Me
-  /** Statements are added to it as they are taken. */
+  /** Updated with each accepted statement. */
   chain: ChainState
-  /** Left by an earlier reading. */
+  /** The statement that an earlier reading refused. */
   refused: RefusedStatement | null
   /**
-   * Fails at the first statement that is not taken, and begins only with one of this account. Otherwise the reading looks
-   * for one that makes up for it.
+   * Throws at the first statement that is refused, and accepts a first statement only from this account. Otherwise the
+   * reading continues, to look for a repair by the owner.
    */
   isStrict: boolean
-  /** Called for each statement that was taken. */
+  /** Called for each accepted statement. */
   onTaken?: (head: TrustedStatement) => void
 }
 
 export interface ChainRead {
-  /** The newest statement that was verified. */
+  /** The newest verified statement. */
   head: TrustedStatement | undefined
-  /** The server keeps no statements for this team. */
+  /** The server has no statements for this team. */
   isUnsigned: boolean
-  /** By epoch: the hashes of what was taken. */
+  /** The hashes of the accepted statements, by epoch. */
   seen: Map<number, string>
   firstSigner: string | undefined
-  /** The first statement asks for the team to be accepted anew. */
+  /** The person has to accept the team again because of its first statement. */
   isHeld: boolean
   error: { failure: VelmarchError; signed: TeamStatementWire } | null
   refused: RefusedStatement | null
-  /** Refused by this device, and passed over by a later statement of the owner. */
+  /** Statements that this device refused and a later statement of the owner replaced. */
   overruled: RefusedStatement[]
   splitView: boolean
-  /** It ended early, with more bodies to fetch than one reading may. */
+  /** The reading stopped early, because it would have had to fetch too many whole bodies. */
   isBehind: boolean
   isComplete: boolean
 }
 
-/** Brings a team's verified statement up to date with the server, taking nothing on the server's word. */
+/** Reads and verifies a team's new statements. Nothing is trusted just because the server says so. */
 export function readChain(
   state: TrustState,
   teamId: string,
@@ -81,7 +81,7 @@ export function readChain(
   return new ChainReading(state, teamId, start, options).run()
 }
 
-/** Thrown to leave a reading. What it has verified stays. */
+/** Thrown to stop a reading. What it has verified so far remains valid. */
 const ended = new Error('The reading has ended')
 
 class ChainReading {
@@ -89,10 +89,10 @@ class ChainReading {
   readonly #teamId: string
   readonly #options: ChainReadOptions
   readonly #read: ChainRead
-  /** What the next patch applies to. */
+  /** The body that the next patch applies to. */
   #base: Uint8Array | undefined
   #after: number
-  /** Statement by statement, since the server's shortcut cannot be verified. */
+  /** Reads every statement, because the server's shortcut could not be verified. */
   #isReplay = false
   readonly #refetched = new Set<number>()
 
@@ -112,13 +112,13 @@ class ChainReading {
     try {
       for (let page = 0; page < MAX_PAGES; page++) {
         const { anchor, statements, more = statements.length >= FULL_PAGE } = await this.#ask(page === 0)
-        // From here on the same page comes again, with whole bodies.
+        // Requests the same page again, this time with whole bodies.
         if (anchor && !this.#isReplay && (await this.#takeAnchor(anchor)) === 'replay') {
           this.#isReplay = true
           continue
         }
         for (const item of statements) {
-          // Each may be half a megabyte, and every key press waits for this thread.
+          // A statement can be half a megabyte, and key presses are handled on this thread too.
           await nextTurn()
           await this.#takeItem(item)
         }
@@ -163,7 +163,7 @@ class ChainReading {
     return answer
   }
 
-  /** The owner's newest statement spares a device that is far behind all that came before it. */
+  /** Lets a device that is far behind skip to the owner's newest statement. */
   async #takeAnchor(anchor: TeamStatementWire): Promise<'replay' | undefined> {
     const { head } = this.#read
     const epoch = head?.statement.epoch ?? 0
@@ -201,7 +201,7 @@ class ChainReading {
       statement = openTeamStatementBytes(ports.crypto, anchor, bytes, keys.signPk).statement
       if (statement.v === 3 && statement.signedBy !== ownerId) throw invalid('the anchor names another signer')
     } catch (error) {
-      // The team may have another owner by now: only the statements in between can tell.
+      // The team may have changed owners. Only the statements in between can show that.
       if (anchor.signerId !== ownerId) return 'replay'
       throw error
     }
@@ -241,7 +241,7 @@ class ChainReading {
     try {
       if (this.#base) return { bytes: applyTeamPatch(this.#base, difference), patchBytes: difference.length }
     } catch {
-      // Made for another body than the one before it: the whole one tells.
+      // The patch was made for another body, so the whole statement is needed.
     }
     const bytes = await this.#fetchWhole(epoch)
     if (bytes) return { bytes, patchBytes: difference.length }
@@ -249,7 +249,7 @@ class ChainReading {
     return this.#stop()
   }
 
-  /** A patch may have been made for another body and still apply. */
+  /** A patch for another body may still apply without an error, but the signature then fails. */
   async #retryWhole(error: unknown, signed: TeamStatementWire, patchBytes: number): Promise<void> {
     const isPatched = patchBytes > 0 && toVelmarchError(error).code === 'CRYPTO_BAD_SIGNATURE'
     const bytes = isPatched ? await this.#fetchWhole(signed.epoch) : undefined
@@ -264,7 +264,10 @@ class ChainReading {
     if (ENDS_THE_READING.has(code) || this.#read.head?.statement.v !== 3) this.#stop()
   }
 
-  /** Nothing when this reading has fetched enough. What the server does not have is empty, and fails its check. */
+  /**
+   * Undefined if this reading has fetched enough. A missing statement is returned as empty bytes, which then fail
+   * verification.
+   */
   async #fetchWhole(epoch: number): Promise<Uint8Array | undefined> {
     if (this.#refetched.has(epoch) || this.#refetched.size >= MAX_REFETCHES) return undefined
     this.#refetched.add(epoch)
@@ -304,7 +307,7 @@ class ChainReading {
     onTaken?.(next)
   }
 
-  /** Past a refused statement only the owner leads on, from something that was verified here. */
+  /** After a refused statement, only the owner can continue the chain, from a statement that was verified here. */
   async #tryToSupersede(signed: TeamStatementWire, bytes: Uint8Array, refused: RefusedStatement): Promise<void> {
     const { head } = this.#read
     if (head?.statement.v !== 3) return
@@ -317,7 +320,7 @@ class ChainReading {
       statement = opened
     } catch (error) {
       if (concernsAccount(toVelmarchError(error))) throw error
-      // Somebody else signed it. It follows what was refused, and is no way around it.
+      // A signer other than the owner cannot repair the chain.
       return
     }
     const context = this.#linkContext(fingerprintOf(keys), this.#state.now)
@@ -338,7 +341,7 @@ class ChainReading {
 
   #refuse(error: unknown, signed: TeamStatementWire): VelmarchError {
     const failure = toVelmarchError(error)
-    // Nothing is wrong with a statement whose signer's keys could not be asked for.
+    // If the signer's keys could not be fetched, nothing is wrong with the statement.
     if (this.#options.isStrict || concernsAccount(failure)) throw failure
     const { epoch, signerId } = signed
     const { code } = failure
@@ -353,14 +356,14 @@ class ChainReading {
     return this.#stop()
   }
 
-  /** Before the server's newest statement. */
+  /** Stops before the server's newest statement. */
   #stop(): never {
     this.#read.isComplete = false
     throw ended
   }
 }
 
-/** What is no Base64url is empty, and fails its check like any other forgery. */
+/** Returns empty bytes for invalid Base64url, which then fail verification like any other forgery. */
 export function bytesOf(text = ''): Uint8Array {
   try {
     return fromB64U(text)
@@ -375,7 +378,7 @@ export function withheld(message: string, details?: Record<string, unknown>): Ve
 
 export const notOwner = () => new VelmarchError('FORBIDDEN', 'Only the team owner signs its member list')
 
-/** `reason` is part of what the person reads. */
+/** `reason` is part of the message that the person reads. */
 export function invalid(reason: string, details: Record<string, unknown> = {}): VelmarchError {
   const message = `The team's member list could not be verified: ${reason}`
   return new VelmarchError('TEAM_STATEMENT_INVALID', message, { reason, ...details })

@@ -8,18 +8,25 @@ import type { TrustState } from './state.ts'
 export interface CheckedKeys {
   fp: string
   keys: PublicKeys
-  /** The team has signed them, or the person has compared them. Others are trusted because the server gave them. */
+  /**
+   * Whether the team has signed the keys or the person has compared them. Otherwise they are trusted only because the
+   * server returned them.
+   */
   vouched: boolean
 }
 
-/** The public keys under which somebody is given a vault. Without a team, only what is known here vouches for them. */
+/**
+ * The public keys that a vault key is sealed for. Without a team, only the keys known on this device can confirm them.
+ */
 export async function memberKeys(state: TrustState, teamId: string | null, userId: string): Promise<CheckedKeys> {
   const isOther = userId !== state.userId
   const statement = teamId !== null && isOther ? await currentStatement(state, teamId) : null
   return checkKeys(state, statement, userId, await state.keys.fresh(userId))
 }
 
-/** Holds the keys that the server gives now against those that the team has signed, or else those known here. */
+/**
+ * Compares the server's current keys with those that the team has signed, or otherwise with those known on this device.
+ */
 export async function checkKeys(
   state: TrustState,
   statement: TeamStatement | null,
@@ -32,7 +39,7 @@ export async function checkKeys(
   const verified = (await state.verifiedKeys())[userId]
   const known = verified ?? (await state.ports.store.pinnedKeys.get(userId))?.fingerprint
   const confirmedBy = row && 'confirmedBy' in row ? row.confirmedBy : undefined
-  // Only the owner can put another key in the place of one that this device knows.
+  // Only the owner may replace a key that this device knows.
   if (row && known !== undefined && row.fp !== known && confirmedBy !== undefined && confirmedBy !== statement?.ownerId)
     throw keyChanged({ userId, pinned: known, presented: row.fp, confirmedBy })
   const expected = row?.fp ?? known ?? (statement ? formerKeyOf(statement, userId) : undefined)

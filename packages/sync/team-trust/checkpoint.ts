@@ -4,13 +4,13 @@ import { isOwnerUpToDate, post, signerOf } from './posting.ts'
 import type { Tail } from './records.ts'
 import type { TrustState } from './state.ts'
 
-/** A device that is far behind starts from the owner's newest statement, and reads what came after it. */
+/** Checkpoints keep the number of statements small that a device has to read when it is far behind. */
 const DUE_EVERY_MS = 6 * HOUR_MS
 const MAX_TAIL = { count: 100, patchBytes: 2 * 1024 * 1024, rebuilt: 24 * 1024 * 1024, ageMs: 7 * DAY_MS }
 
 /**
- * Signs the state of a team once more as its owner, when others have signed enough since. Tells whether the server has
- * kept it.
+ * As the owner, signs the team's unchanged state again if others have signed enough statements since. Returns whether
+ * the server has stored it.
  */
 export async function signCheckpoint(state: TrustState, teamId: string, isForced = false): Promise<boolean> {
   const { userId } = await signerOf(state)
@@ -31,7 +31,7 @@ export async function signCheckpoint(state: TrustState, teamId: string, isForced
     const isLong = tail !== undefined && isTailLong(tail, now)
     const last = state.checkpointChecks.get(teamId) ?? -Infinity
     if (!isForced && !isScheduled && !isLong && now - last < DUE_EVERY_MS) return false
-    // Before it is tried: what the server refuses now it refuses a minute later as well.
+    // Set before trying: if the server refuses it now, it will refuse it a minute later too.
     state.checkpointChecks.set(teamId, now)
 
     const draft = nextDraft(head.statement, head.hash, Math.max(now, head.statement.issuedAt), userId)

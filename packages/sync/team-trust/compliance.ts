@@ -3,19 +3,19 @@ import { DAY_MS } from '#core-model/expiry'
 import { compareSemver, isSemver } from '#core-model/semver'
 import type { PolicyAttestation } from '#crypto/statements/attestation'
 
-/** The first version that sends attestations. */
+/** The first version of the application that sends attestations. */
 const FIRST_ATTESTING_VERSION = '0.1.0-alpha.53'
 const STALE_AFTER_MS = { desktop: 2 * DAY_MS, mobile: 7 * DAY_MS }
 
-/** The team's verified chain, by which its devices are judged. */
+/** What devices are judged by: the team's verified statements. */
 export interface Judge {
   now: number
   head: { epoch: number; hash: string; policyHash: string }
-  /** Nothing for an epoch that the chain does not have. */
+  /** Undefined if the chain has no such epoch. */
   hashAt: (epoch: number) => string | undefined
 }
 
-/** How a device stands with what its team has signed. `appVersion`: what it last told the server. */
+/** Whether a device applies what its team has signed. `appVersion` is the one that it last reported to the server. */
 export function complianceStatus(
   attestation: PolicyAttestation | null,
   appVersion: string | null,
@@ -36,7 +36,7 @@ export function complianceStatus(
   return isUnmet || isOther || Object.values(gates).includes(false) ? 'nonCompliant' : 'compliant'
 }
 
-/** The device should have been heard of again by now. */
+/** Whether the device should have sent another report by now. */
 export function isStale({ at, platform }: PolicyAttestation, now: number): boolean {
   return now - at > STALE_AFTER_MS[platform]
 }

@@ -12,7 +12,7 @@ import { held } from './team-reading.ts'
 import type { TrustState } from './state.ts'
 import type { ShownOwner } from '../items/team-trust.ts'
 
-// What the person decides. The next reading of the vaults acts on it.
+// The person's decisions. They take effect when the vaults are read again.
 
 const KEY_CHANGED = 'MEMBER_KEY_CHANGED'
 
@@ -51,7 +51,7 @@ export async function acceptVault(state: TrustState, vaultId: string): Promise<v
   })
 }
 
-/** The person has compared the owner's new safety number, whose fingerprint this is. */
+/** The person has compared the owner's new safety number, which belongs to this fingerprint. */
 export async function acceptOwnerKeyChange(state: TrustState, teamId: string, fingerprint: string): Promise<void> {
   await state.load()
   await state.exclusive(teamId, () => takeNewKey(state, teamId, fingerprint))
@@ -88,7 +88,7 @@ function follows({ statement, hash }: TrustedStatement, { epoch, prev, issuedAt,
   return isNext && (ownerId === statement.ownerId || ownerId === statement.transferTo?.userId)
 }
 
-/** The team goes on with the last statement that was trusted. */
+/** The person rejects the owner's new key. The team stays at the last trusted statement. */
 export async function keepOwnerKey(state: TrustState, teamId: string): Promise<void> {
   await state.load()
   if (!state.record(teamId).keyChange) return
@@ -101,7 +101,7 @@ export async function keepOwnerKey(state: TrustState, teamId: string): Promise<v
   })
 }
 
-/** The next refresh puts the question again. */
+/** The next refresh asks the person again. */
 export async function compareOwnerKeyAgain(state: TrustState, teamId: string, fingerprint: string): Promise<void> {
   await state.load()
   if (!state.record(teamId).rejectedKeys.includes(fingerprint)) return
@@ -124,7 +124,7 @@ export async function verifyMember(state: TrustState, userId: string, fingerprin
   await state.markVerified(userId, fingerprint)
 }
 
-/** The person has compared a member's new safety number, whose fingerprint this is. */
+/** The person has compared a member's new safety number, which belongs to this fingerprint. */
 export async function acceptMemberKey(
   state: TrustState,
   teamId: string,

@@ -9,7 +9,7 @@ import { chainStateOf, fieldsOf, noteAccepted } from './chain-state.ts'
 import { devicePolicy } from './device-policy.ts'
 import { TrustState } from './state.ts'
 
-test('a relaxation that was dated back, or no longer says that it waits, still waits for the whole delay here', async () => {
+test('a relaxation waits for the whole delay, even if it was dated back or a later statement omits the delay', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const { api, store, session } = await deviceOf(server.url, ada)
@@ -50,7 +50,7 @@ test('a relaxation that was dated back, or no longer says that it waits, still w
   }
   expect(state.record(teamId).relaxedBy[key]).toMatchObject({ userId: admin.userId, from: strict, to: loose })
 
-  // Set anew: nothing is left to wait for.
+  // The policy was set again, so no delay is left.
   await take(
     cleaned,
     signedBy(admin, ({ policy }) => (policy.items = [{ key, ...strict! }]), cleaned),

@@ -9,13 +9,13 @@ import type { TrustState } from './state.ts'
 interface AppliedState {
   key: string
   state: Exclude<PolicyState, { mode: 'unset' }>
-  /** Until then a relaxation waits. */
+  /** When a pending relaxation takes effect. */
   pendingUntil?: number
 }
 
 /**
- * A team's policy as it applies here and now. A relaxation waits for its whole delay by this device's clock, also when
- * its statement was dated back, or when a later one no longer says that it waits.
+ * A team's policy as it applies on this device now. A relaxation waits for the whole delay by this device's clock, even
+ * if its statement was dated back or a later one omits the delay.
  */
 export function devicePolicy(state: TrustState, teamId: string, at = state.now): AppliedState[] {
   const head = state.headV3(teamId)
@@ -41,14 +41,14 @@ export function appliedPolicy(state: TrustState, teamId: string): DevicePolicyIt
   })
 }
 
-/** The server refuses them from everybody but signers, where the team says so. */
+/** Whether this account may add hosts. If the team reserves that for signers, the server refuses hosts from others. */
 export function mayAddHosts(state: TrustState, teamId: string): boolean {
   const { statement } = state.headV3(teamId) ?? {}
   if (!statement || isSigner(statement, state.userId)) return true
   return !appliedPolicy(state, teamId).some(({ key, value }) => key === 'hosts.membersMayAdd' && value === false)
 }
 
-/** What this device holds is enough: nothing is asked. */
+/** Uses only data on this device, without any request. */
 export async function policiesOfTeams(state: TrustState): Promise<DevicePolicies['teams']> {
   await state.load()
   return [...state.heads.values()].flatMap(({ statement: { v, teamId, name } }) =>
@@ -56,7 +56,10 @@ export async function policiesOfTeams(state: TrustState): Promise<DevicePolicies
   )
 }
 
-/** A team that never signed anything has no policy. One whose statement cannot be read may have any. */
+/**
+ * Whether the team's policy is known. A team without statements has none, but one whose statement cannot be read may
+ * have any.
+ */
 export function knowsPolicy(state: TrustState, teamId: string): boolean {
   const record = state.find(teamId)
   return (
@@ -64,13 +67,16 @@ export function knowsPolicy(state: TrustState, teamId: string): boolean {
   )
 }
 
-/** Whether this device meets each gate that the team's policy sets. */
+/** Whether this device meets each security requirement of the team's policy. */
 export function deviceGates(state: TrustState, teamId: string): GateDecision['gates'] {
   const team = { teamId, teamName: null, items: appliedPolicy(state, teamId) }
   return decide({ teams: [team], personalOptIn: [] }, state.ports.deviceGate()).gates
 }
 
-/** The server's copy of what it enforces is out of date. That a hostile server would hide. */
+/**
+ * Whether the policy that the server enforces is out of date. This detects mistakes only: a malicious server would hide
+ * it.
+ */
 export function differsOnServer(state: TrustState, teamId: string): boolean {
   const { statement } = state.headV3(teamId) ?? {}
   const team = state.teams.find(teamId)

@@ -24,7 +24,7 @@ import {
   signMemberIn,
 } from './drafts.ts'
 
-/** What every device says of the edit: the drafts are made so that it is allowed. */
+/** The result of the edit if every device accepts it, which the drafts must ensure. */
 function change(signer: Person, edit: (draft: TeamStatementV3) => void, prev = team): TeamStatementV3 {
   const { next } = canonicalDraft(signedBy(signer, edit, prev))
   if (next.v !== 3) throw new Error('the draft has lost its version')
@@ -32,7 +32,7 @@ function change(signer: Person, edit: (draft: TeamStatementV3) => void, prev = t
   return next
 }
 
-test('members and vaults come and go by drafts that every device takes', () => {
+test('every device accepts the drafts that add and remove members and vaults', () => {
   const newcomer = newPerson(7)
   const joined = change(admin, (draft) => signMemberIn(draft, newcomer.userId, newcomer.fp))
   expect(joined.members.at(-1)).toMatchObject({ userId: newcomer.userId, role: 'member', confirmedBy: admin.userId })
@@ -60,7 +60,7 @@ test('members and vaults come and go by drafts that every device takes', () => {
   expect(restored.vaults).toEqual([{ ...team.vaults[0], access: [] }])
 })
 
-test('what others than the owner relax waits for the whole delay, and a second change brings nothing forward', () => {
+test('a relaxation by somebody other than the owner waits for the whole delay, and a second change does not shorten it', () => {
   const lock = (value: number): PolicyItem => ({ key: 'lock.maxMinutes', value, mode: 'locked' })
   const set =
     (target: Omit<PolicyItem, 'key'> | null, prev: TeamStatementV3) =>

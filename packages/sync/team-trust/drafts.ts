@@ -8,8 +8,8 @@ import type { TeamStatement } from '#crypto/statements/codec'
 import { isPurged, type PolicyItem, type TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { vaultKeyCommitment } from '#crypto/statements/vault-key-commitment'
 
-// What signed team changes are made of. Each edits the draft of the next statement in place, in the draft's version, so
-// that every device's checker lets it pass.
+// The edits that signed team changes consist of. Each changes the draft of the next statement in place, in the draft's
+// version, such that the checker of every device accepts it.
 
 export function signMemberIn(draft: TeamStatement, userId: string, fp: string): void {
   const listed = draft.members.find((member) => member.userId === userId)
@@ -34,7 +34,7 @@ export function dropMembers(draft: TeamStatement, userIds: readonly string[]): v
   if (draft.transferTo && isDropped(draft.transferTo)) draft.transferTo = null
 }
 
-/** `ring`: all versions of the vault's key that are held here. One that is lacking cannot be committed to. */
+/** `ring` has all versions of the vault's key on this device. The statement cannot commit to a missing one. */
 export function draftVault(draft: TeamStatement, vaultId: string, ring: KeyRing, logging: boolean): void {
   if (ring.size === 0 || draft.vaults.some((vault) => vault.vaultId === vaultId)) return
   const keyVersion = Math.max(...ring.keys())
@@ -49,7 +49,7 @@ export function draftVault(draft: TeamStatement, vaultId: string, ring: KeyRing,
     .toSorted(([a], [b]) => a - b)
     .map(([k, key]) => ({ k, c: vaultKeyCommitment(vaultId, k, key) }))
   const { signedBy, ownerId } = draft
-  // Others than the owner begin with their own access, and leave logging to the owner.
+  // A signer other than the owner starts with access for themselves only, and cannot turn on logging.
   const rights =
     signedBy === ownerId
       ? { access: [], logging }
@@ -65,7 +65,7 @@ export function draftDeleteVault(draft: TeamStatement, vaultId: string): void {
   } else draft.vaults = draft.vaults.filter((row) => row.vaultId !== vaultId)
 }
 
-/** It comes back without anybody's access. */
+/** Nobody's previous access is restored. */
 export function draftRestoreVault(draft: TeamStatement, vaultId: string): void {
   if (draft.v !== 3) throw new VelmarchError('VALIDATION', 'Only a v3 team restores a deleted vault')
   const entry = draft.deletedVaults.find((row) => row.vaultId === vaultId)
@@ -79,8 +79,8 @@ export function draftRestoreVault(draft: TeamStatement, vaultId: string): void {
 }
 
 /**
- * `base`: the draft as it was before the change. `target`: null to remove the item. What others than the owner relax
- * takes effect after the team's delay; a change to it never brings that forward.
+ * `base` is the draft before the change. A `target` of null removes the policy. A relaxation by somebody other than the
+ * owner takes effect after the team's delay, which later changes never shorten.
  */
 export function draftPolicyItem(
   draft: TeamStatementV3,

@@ -10,7 +10,7 @@ import { ensureSigned } from './signing.ts'
 import type { TrustState } from './state.ts'
 import { isOffered } from './team-reading.ts'
 
-/** What the device of a team's signer signs unasked, after each reading of the team. `vaults`: the team's own. */
+/** What a signer's device signs automatically after each reading of a team. `vaults` are those of the team. */
 export async function doDuties(state: TrustState, team: TeamView, vaults: readonly VaultWire[]): Promise<void> {
   const { id: teamId } = team
   const { userId } = state
@@ -33,8 +33,9 @@ export async function doDuties(state: TrustState, team: TeamView, vaults: readon
 }
 
 /**
- * After each start of the server, and whenever another device has brought something back. Until a server that came back
- * from a backup has the newest list, it lets in whom the team has removed.
+ * Returns lost statements to a server that was restored from a backup: until it has the newest one, it admits people
+ * whom the team has removed. Checked after each restart of the server, and when another device has returned a
+ * statement.
  */
 async function giveBackLost(state: TrustState, teamId: string): Promise<void> {
   const head = state.heads.get(teamId)

@@ -32,10 +32,10 @@ interface Sender {
   keys: PublicKeys
 }
 
-/** A vault's key, from an envelope that the vault's gate lets this device trust. */
+/** Decrypts a vault's key from an envelope, if the vault's gate allows this device to trust it. */
 export async function openEnvelope(state: TrustState, vault: VaultWire, envelope: VaultKeyWire): Promise<Uint8Array> {
   const gate = state.findings.gates.get(vault.id)
-  // The owner's device stores the items of a vault that waits, though it does not use them.
+  // The owner's device also stores the items of a vault that waits for the person, without using them.
   if (gate?.kind === 'pending' && gate.statement)
     return openUnder(state, { kind: 'open', mode: 'signed', statement: gate.statement }, vault.id, envelope)
   if (gate?.kind === 'open') return openUnder(state, gate, vault.id, envelope)
@@ -86,7 +86,7 @@ async function senderOf(state: TrustState, me: Me, { senderUserId }: VaultKeyWir
   return { userId: senderUserId, keys, fingerprint: fingerprintOf(keys) }
 }
 
-/** Where nothing is committed to, only an owner's word counts. */
+/** If the statement does not commit to the key, the envelope must come from an owner. */
 function mustBeAllowed(gate: OpenGate, vaultId: string, keyVersion: number, { userId, fingerprint }: Sender): void {
   if (gate.mode === 'signed') {
     const listed = listedOwnerKey(gate.statement, userId)
@@ -102,14 +102,17 @@ function listedOwnerKey(statement: TeamStatement, userId: string): string | unde
   return statement.formerOwners.find((former) => former.userId === userId)?.fp
 }
 
-/** A signed list says which key a member has; without one, the key that was seen first has to stay. */
+/** A signed statement determines which key a member has. Without one, the first key that was seen must not change. */
 async function settlePin(state: TrustState, gate: OpenGate, { userId, keys }: Sender): Promise<void> {
   const { pinnedKeys } = state.ports.store
   if (gate.mode === 'legacy') await checkPin(pinnedKeys, { userId, ...keys })
   if (!(await pinnedKeys.get(userId))) await state.pinKeys(userId, keys)
 }
 
-/** Any envelope will do that holds the very key. Its signature only tells whom to blame for one that does not. */
+/**
+ * Accepts an envelope by anybody if it contains the key that the team has committed to. The signature only shows who
+ * sent a wrong one.
+ */
 async function openCommitted(
   state: TrustState,
   me: Me,
@@ -124,7 +127,8 @@ async function openCommitted(
     const sealed = { sealed: fromB64U(wrapped), vaultId, keyVersion, recipientKeys: me.keys }
     key = openCommittedVaultKey(state.ports.crypto, sealed, commitment)
   } catch (error) {
-    // One that does not open may be for the keys that this account had before a reset, and is nobody's fault.
+    // An envelope that cannot be opened may be for the keys that this account had before a reset, so nobody is to
+    // blame.
     const isWrongKey = isCryptoError(error, 'CRYPTO_BAD_COMMITMENT')
     const sender = isWrongKey ? await attributed(state, me, statement, vaultId, envelope) : undefined
     const details = { vaultId, keyVersion }
@@ -147,7 +151,7 @@ async function openCommitted(
   }
 }
 
-/** Who signed the envelope, if it is a member whose key is known. */
+/** The member who signed the envelope, if their key is known. */
 async function attributed(
   state: TrustState,
   me: Me,
@@ -167,7 +171,7 @@ async function attributed(
     return vaultKeySignedBy(state.ports.crypto, { ...signed, ...parts }, keys.signPk) ? sender : undefined
   } catch (error) {
     if (concernsAccount(toVelmarchError(error))) throw error
-    // It stays nobody's.
+    // The sender remains unknown.
     return undefined
   }
 }
@@ -186,8 +190,8 @@ function noteBadEnvelope(
 }
 
 /**
- * Holds the keys that are already here against the signed list, once in each run. The list is the one of this moment:
- * a rotation may have signed a new key since the vault's gate was decided.
+ * Checks the stored keys against the signed statement, once per run of the application. Uses the latest statement,
+ * because a rotation may have signed a new key since the vault's gate was decided.
  */
 export async function justifyRing(state: TrustState, vault: VaultWire, ring: KeyRing): Promise<string | null> {
   const gate = state.findings.gates.get(vault.id)
@@ -241,7 +245,7 @@ async function compareWithServed(
   }
 }
 
-/** The vault's name, for the question whether to accept it. Its key is opened for nothing else. */
+/** Decrypts the vault's name, to ask the person whether to accept the vault. Its key is used for nothing else. */
 export async function notePending(state: TrustState, vault: VaultWire): Promise<void> {
   const { id: vaultId, teamId } = vault
   if (teamId === null) return
@@ -266,7 +270,7 @@ async function readName(state: TrustState, vault: VaultWire, statement: TeamStat
       if (name !== undefined) return name
     } catch (error) {
       if (concernsAccount(toVelmarchError(error))) throw error
-      // The question can be put without a name.
+      // The person can be asked without a name.
     }
   }
   return null

@@ -5,10 +5,10 @@ import type { PublicKeys } from '#crypto/checker/accept'
 import { fingerprintOf } from './member-keys.ts'
 import type { TrustState } from './state.ts'
 
-// What this device can tell by itself of who runs a team: the server knows neither the vault keys that it holds nor a
-// signing key that it has pinned, so it cannot have made up an envelope that both fit.
+// Evidence on this device of who runs a team. The server knows neither the vault keys nor the private signing keys, so
+// it cannot forge an envelope that contains a stored vault key and is signed with a pinned key.
 
-/** Who sealed the keys that are held here for these vaults. */
+/** The accounts that sealed the stored keys of these vaults. */
 export async function localSenders(state: TrustState, vaults: readonly VaultWire[]): Promise<Set<string>> {
   const senders = new Set<string>()
   for (const vault of vaults) {
@@ -26,14 +26,14 @@ export async function localSenders(state: TrustState, vaults: readonly VaultWire
   return senders
 }
 
-/** Whether this account made the team, by what this device knows. */
+/** Whether this account created the team, according to the evidence on this device. */
 export async function ownsLocally(state: TrustState, teamId: string, vaults: readonly VaultWire[]): Promise<boolean> {
   if (state.record(teamId).created) return true
   const own = vaults.filter((vault) => vault.teamId === teamId)
   return (await localSenders(state, own)).has(state.userId)
 }
 
-/** By version: the keys of a vault that this account sealed for itself. Whoever asks wipes them. */
+/** The keys of a vault that this account sealed for itself, by version. The caller has to wipe them. */
 export function ownSealed(state: TrustState, { id, keys }: VaultWire): Map<number, Uint8Array> {
   const { me } = state
   const sealed = new Map<number, Uint8Array>()
@@ -68,7 +68,7 @@ function openFrom(
       ...{ sealed: fromB64U(wrapped), signature: fromB64U(signature) },
     })
   } catch {
-    // An envelope that does not open is evidence of nothing.
+    // An envelope that cannot be opened proves nothing.
     return undefined
   }
 }

@@ -12,8 +12,8 @@ import type { TrustState } from './state.ts'
 type Restorable = NonNullable<TeamRecord['restorable']>
 
 /**
- * Signs the first statement of a team of this account. A team that was used before has members whom only the server
- * vouches for: they are left out, and the owner may give each their access back.
+ * Signs the first statement of a team that this account owns. If the team was used before, its members are known only
+ * from the server: they are left out, and the owner can restore their access.
  */
 export async function signFirst(state: TrustState, team: TeamView, vaults: readonly VaultWire[]): Promise<boolean> {
   const { id: teamId, name } = team
@@ -36,7 +36,7 @@ export async function signFirst(state: TrustState, team: TeamView, vaults: reado
     )
     rows.push({ vaultId, keyVersion: Math.max(...ring.keys()), access, logging: created })
   }
-  // Before the answer, which may be lost: nobody could tell afterwards what the members had.
+  // Saved before the response, which may get lost: afterwards nobody could tell what access the members had.
   if (leftOut.length > 0 && !created) await state.update(teamId, () => ({ restorable }))
   return post(state, {
     ...{ v: 2, teamId, name, epoch: 1, ownerId, issuedAt: state.now, prev: null },
@@ -45,7 +45,7 @@ export async function signFirst(state: TrustState, team: TeamView, vaults: reado
   })
 }
 
-/** Under the keys that are known here, not those that the server gives now. */
+/** Uses the keys that are known on this device, not the server's current ones. */
 async function vouchedMembers(
   state: TrustState,
   { members }: TeamView,
@@ -61,7 +61,7 @@ async function vouchedMembers(
   return found.flat()
 }
 
-/** By member: a list with two rows for one of them could not be signed. */
+/** One row per member, because a statement with two rows for the same member would be invalid. */
 async function liveGrants(state: TrustState, vaultId: string): Promise<VaultMemberView[]> {
   const grants = await state.ports.api['vaults.members.list']({ params: { id: vaultId } })
   const live = grants.filter(({ expiresAt }) => accessLiveAt(expiresAt, state.now))

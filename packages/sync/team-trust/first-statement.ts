@@ -4,8 +4,8 @@ import { fingerprintOf } from './member-keys.ts'
 import type { TrustState } from './state.ts'
 
 /**
- * The first statement of a team vouches for itself, so its signer is held against whoever this device knew before.
- * Tells whether the team must wait until the person accepts it anew.
+ * The first statement of a team has no predecessor that could confirm it, so its signer is compared with the owner that
+ * this device knew before. Returns whether the person has to accept the team again.
  */
 export async function checkFirstSigner(
   state: TrustState,

@@ -15,7 +15,7 @@ const closed = (code: string): VaultGate => ({ kind: 'closed', code })
 export const hasAccess = (statement: TeamStatement, vaultId: string, userId: string, now: number): boolean =>
   signedVaultPolicy(statement, vaultId, userId, now) !== null
 
-/** The gates of all team vaults, after every team was read. */
+/** Decides about all vaults of teams, after every team was read. */
 export function decideGates(
   state: TrustState,
   vaults: readonly VaultWire[],
@@ -46,7 +46,7 @@ interface Facts {
   statement: TeamStatement | undefined
   userId: string
   now: number
-  /** Another device has seen a signed list, or the server does not give it. */
+  /** Another device has seen a signed statement, or the server withholds it. */
   mustBeSigned: boolean
   isDeviceGated: boolean
 }
@@ -61,7 +61,7 @@ function factsOf(state: TrustState, teamId: string, withheld: ReadonlySet<string
   }
 }
 
-/** `isAccepted`: nobody needs to be asked about the vault. */
+/** `isAccepted` means that the person need not be asked about the vault. */
 function decideGate(facts: Facts, vaultId: string): { gate: VaultGate; isAccepted?: boolean } {
   const { record, statement, userId, now, mustBeSigned, isDeviceGated } = facts
   if (!record?.accepted) return { gate: { kind: 'pending' } }
@@ -89,8 +89,8 @@ function decideGate(facts: Facts, vaultId: string): { gate: VaultGate; isAccepte
 }
 
 /**
- * For the vaults whose access ends, where no refresh has decided about them: it may end while the application is closed,
- * or while the server does not list the vault.
+ * Opens vaults with an expiry time that no refresh has decided about yet, so that `closeEnded` can close them in time.
+ * Access may expire while the application is closed, or while the server does not list the vault.
  */
 export async function openFromDevice(state: TrustState): Promise<void> {
   await state.load()
@@ -105,7 +105,7 @@ export async function openFromDevice(state: TrustState): Promise<void> {
   }
 }
 
-/** The soonest end, still ahead, of an access that this account has. That of an owner never ends. */
+/** When the next access of this account expires. An owner's access never does. */
 export function nextEnd({ findings, now, ports }: TrustState): number | null {
   const { userId } = ports.session
   const ends = [...findings.gates].flatMap(([vaultId, gate]) => {
@@ -117,7 +117,7 @@ export function nextEnd({ findings, now, ports }: TrustState): number | null {
   return ahead.length > 0 ? Math.min(...ahead) : null
 }
 
-/** By the signed lists that are held here, so that it also works offline. Gives the vaults that it closed. */
+/** Works offline, because it uses the stored statements. Returns the ids of the vaults that it closed. */
 export function closeEnded({ findings, now, ports }: TrustState): string[] {
   const { userId } = ports.session
   if (userId === undefined) return []
@@ -129,7 +129,7 @@ export function closeEnded({ findings, now, ports }: TrustState): string[] {
   return ended
 }
 
-/** Whether a vault that the server no longer lists stays: only the signed list takes it away. */
+/** Whether to keep a vault that the server no longer lists: only the signed statement can remove it. */
 export function keepsWithheldVault(state: TrustState, teamId: string, vaultId: string): boolean {
   const { userId } = state.ports.session
   if (userId === undefined) return false
@@ -140,8 +140,8 @@ export function keepsWithheldVault(state: TrustState, teamId: string, vaultId: s
 }
 
 /**
- * Whether the owner's device keeps a vault that another signer deleted. It does for a month from when it first saw that,
- * whatever date the deletion bears.
+ * Whether the owner's device keeps a copy of a vault that another signer deleted. It does so for a month after it first
+ * saw the deletion, whatever the date in the statement.
  */
 export async function keepsDeletedCopy(
   state: TrustState,

@@ -8,7 +8,7 @@ import { acceptTeam, verifyMember } from './decisions.ts'
 import { checkTakeOver, noteTakeOverAccepted } from './handover.ts'
 import { currentStatement } from './signing.ts'
 
-/** Ada's team, which she offers to ben. */
+/** Ada's team, which she offers to Ben. */
 async function offeredTeam(isLeaving: boolean) {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
@@ -24,7 +24,7 @@ async function offeredTeam(isLeaving: boolean) {
   await verifyMember(owner.get(), ben!.userId, fingerprintOf(ben!))
   const offer = () => signTransfer(owner.get(), teamId, ben!.userId, isLeaving)
   await offer()
-  /** As the person does who was offered the team. */
+  /** What the application does when the person accepts the offer. */
   const accept = async () => {
     await next.read()
     await checkTakeOver(next.get(), teamId)
@@ -34,11 +34,11 @@ async function offeredTeam(isLeaving: boolean) {
   return { proxy, teamId, vault, people: { ada: ada!, ben: ben! }, owner, next, member, offer, accept }
 }
 
-test.each([false, true])('a team changes hands; its old owner leaves: %s', async (isLeaving) => {
+test.each([false, true])('a team is transferred; its old owner leaves: %s', async (isLeaving) => {
   const { proxy, teamId, vault, people, owner, next, member, accept } = await offeredTeam(isLeaving)
   const { ada, ben } = people
   await accept()
-  // The server keeps what makes ben the owner, and its answer is lost.
+  // The server stores the statement that makes Ben the owner, but the response is lost.
   const restore = proxy.on('teams.statements.post', async (_, forward) => {
     await forward()
   })
@@ -69,7 +69,7 @@ test('only the offer that was accepted is signed, and one that was declined is w
   expect(owner.get().heads.get(teamId)?.statement.transferTo).toBeNull()
 
   await signTransfer(owner.get(), teamId, people.ben.userId, true)
-  // The server may say so by itself; this device's person has accepted another offer.
+  // The server alone claims that this offer was accepted; the person on this device has accepted another one.
   await people.ben.api['teams.transfer.accept']({ params: { id: teamId } })
   expect(await next.read()).toEqual([])
   expect(next.get().heads.get(teamId)?.statement.ownerId).toBe(people.ada.userId)

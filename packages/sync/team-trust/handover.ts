@@ -7,10 +7,10 @@ import { isOwnerUpToDate, post, signerOf } from './posting.ts'
 import type { TrustState } from './state.ts'
 import { isOffered } from './team-reading.ts'
 
-// How a team gets another owner: the old one signs the offer, the person accepts it, and their device signs what makes
-// them the owner, once the server has handed the team over.
+// How a team is transferred: the old owner signs the offer, and the next owner accepts it. After the server has
+// transferred the team, the new owner's device signs the statement that names them as the owner.
 
-/** Refuses what this device could not sign afterwards. */
+/** Throws if this device could not sign the takeover later. */
 export async function checkTakeOver(state: TrustState, teamId: string): Promise<void> {
   const { userId, keys } = await signerOf(state)
   const { keyChange, accepted } = state.record(teamId)
@@ -24,7 +24,7 @@ export async function checkTakeOver(state: TrustState, teamId: string): Promise<
   throw new VelmarchError('TEAM_STATEMENT_INVALID', message)
 }
 
-/** Only this very offer is signed for later, not one that comes after it. */
+/** Remembers which offer was accepted, so that no later one is signed in its place. */
 export async function noteTakeOverAccepted(state: TrustState, teamId: string): Promise<void> {
   await state.load()
   const { epoch, transferTo } = state.heads.get(teamId)?.statement ?? {}
@@ -33,7 +33,10 @@ export async function noteTakeOverAccepted(state: TrustState, teamId: string): P
   await state.update(teamId, () => ({ takeOverAccepted }))
 }
 
-/** Signs this account in as the owner. Whatever is lacking for it may be there at the next refresh. */
+/**
+ * Signs the statement that makes this account the owner. If something is missing for that, the next refresh tries
+ * again.
+ */
 export async function takeOver(state: TrustState, teamId: string): Promise<void> {
   const { userId, keys } = await signerOf(state)
   await state.exclusive(teamId, async () => {

@@ -8,17 +8,17 @@ import type { TeamList } from './team-list.ts'
 
 const logger = createLogger('core-sync')
 
-/** 10,000 members. */
+/** Enough for 10,000 members. */
 const MAX_PAGES = 50
 
 type Keys = ReadonlyMap<string, PublicKeys>
 
-/** The public keys of teammates, as the server has them now. What to trust is decided elsewhere. */
+/** The public keys of team members, as the server returns them. Other modules decide which to trust. */
 export class MemberKeys {
   readonly #ports: Pick<TeamTrustPorts, 'api' | 'session' | 'clock'>
   readonly #teams: TeamList
   #cache = new Map<string, PublicKeys>()
-  /** One reading a team serves everybody who waits for it. */
+  /** One request per team serves all callers that wait for it. */
   #readings = new Map<string, Promise<Keys>>()
   readonly #last = new Map<string, { at: number; keys: Keys }>()
   #areReadOneByOne = false
@@ -40,7 +40,7 @@ export class MemberKeys {
     return this.#cache.get(userId) ?? this.fresh(userId)
   }
 
-  /** As the server has them at this moment. */
+  /** The server's current keys. */
   async fresh(userId: string): Promise<PublicKeys> {
     const own = this.#own(userId)
     if (own) return own
@@ -50,15 +50,15 @@ export class MemberKeys {
     return keys
   }
 
-  /** Those of a whole team but this account's. May be as old as `maxAgeMs`. */
+  /** The keys of all members of a team, except for this account's. May be up to `maxAgeMs` old. */
   async ofTeam(teamId: string, maxAgeMs: number): Promise<Keys> {
     const last = this.#last.get(teamId)
     return last && Math.abs(this.#ports.clock() - last.at) < maxAgeMs ? last.keys : this.#read(teamId)
   }
 
-  /** The next question goes to the server again. */
+  /** Makes the next call ask the server again. */
   refresh(): void {
-    // A reading that is under way fills the old cache, and nobody asks that one any more.
+    // Requests in progress fill the old cache, which is no longer used.
     this.#cache = new Map()
     this.#readings = new Map()
   }
@@ -69,7 +69,7 @@ export class MemberKeys {
     this.#areReadOneByOne = false
   }
 
-  /** Never the server's copy. */
+  /** This account's own keys, which are never taken from the server. */
   #own(userId: string): PublicKeys | undefined {
     const { session } = this.#ports
     return userId === session.userId ? session.userKeys : undefined
@@ -109,7 +109,7 @@ export class MemberKeys {
         try {
           found.set(userId, decodePublicKeys(texts))
         } catch {
-          // Read alone when somebody asks for it, who then hears what is wrong.
+          // Invalid keys are skipped. Whoever needs them requests them separately, and gets the error.
         }
       }
       after = keys.at(-1)?.userId
@@ -118,7 +118,7 @@ export class MemberKeys {
   }
 }
 
-/** The signed key of somebody who has left the team: they are known when they come back. */
+/** The signed key of a former member, by which they are recognized if they return. */
 export function formerKeyOf(statement: TeamStatement, userId: string): string | undefined {
   const removed = statement.v === 3 ? statement.removed : []
   return [...removed, ...statement.formerOwners].find((former) => former.userId === userId)?.fp

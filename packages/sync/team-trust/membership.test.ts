@@ -21,7 +21,7 @@ import { shareVault } from '../team-flows/sharing.ts'
 import { acceptMemberKey } from './decisions.ts'
 import { draftDeleteVault } from './drafts.ts'
 
-test('a member accepts a team, its hosts come, and at the end of the access they go, offline too', async () => {
+test('a member accepts a team and receives its hosts, which disappear when the access expires, even offline', async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
@@ -31,7 +31,7 @@ test('a member accepts a team, its hosts come, and at the end of the access they
   await share(ada, teamId, vault, { person: ben, permission: 'view', expiresAt })
   const owner = await deviceOf(server.url, ada)
   await sync(owner)
-  // This device has not seen who made the vault.
+  // This device does not know who created the vault.
   expect(await owner.engine.teamTrust()).toMatchObject([{ state: 'trusted', pendingVaults: [{ name: 'Servers' }] }])
   await owner.engine.acceptVault(vault.id)
   await owner.store.putItem(hostIn(vault, { label: 'web' }))
@@ -58,12 +58,12 @@ test('a member accepts a team, its hosts come, and at the end of the access they
   })
   member.engine.markVaultsStale()
   expect(await member.engine.syncNow()).toMatchObject({ errors: ['TEAM_VAULT_WITHHELD'] })
-  // A server that hides the vault makes its access last no longer.
+  // Hiding the vault does not extend the access.
   expect(member.engine.trust.nextEnd()).toBe(expiresAt)
   const restore = proxy.on('vaults.list', async () => undefined)
   member.engine.markVaultsStale()
   expect(await member.engine.syncNow()).toMatchObject({ errors: ['NETWORK'] })
-  // What the last refresh found out still counts.
+  // The result of the last refresh remains valid.
   expect(member.engine.trust.nextEnd()).toBe(expiresAt)
   await member.close()
 
@@ -82,7 +82,7 @@ test('a member accepts a team, its hosts come, and at the end of the access they
   expect(await later.store.listItems({ type: 'host' })).toEqual([])
 })
 
-test("an owner's new key stands still until the person has compared it, whatever they decide first", async () => {
+test("an owner's new key is not trusted until the person has compared it", async () => {
   watchLog()
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
@@ -124,7 +124,7 @@ test("an owner's new key stands still until the person has compared it, whatever
   expect(gate()).toMatchObject({ kind: 'open' })
 })
 
-test('a key counts by what the team has signed, whoever sealed it and whatever was here before', async () => {
+test('a vault key is valid only if the team has signed it, whoever sealed it and whatever was stored before', async () => {
   const log = watchLog()
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
@@ -145,7 +145,7 @@ test('a key counts by what the team has signed, whoever sealed it and whatever w
   const keyMissing = [{ vaultId: vault.id, k: 1 }]
   expect(await engine.teamTrust()).toMatchObject([{ badEnvelopes, keyMissing }])
 
-  // As if an earlier version had taken it.
+  // As if an earlier version of the application had accepted it.
   await session.putVaultKey(vault.id, 1, new Uint8Array(32))
   restore()
   engine.markVaultsStale()
@@ -156,7 +156,7 @@ test('a key counts by what the team has signed, whoever sealed it and whatever w
   expect(view).not.toHaveProperty('keyMissing')
 })
 
-test('a member who began anew blames nobody, and has the vault again once the owner accepts the new key', async () => {
+test('after a reset, a member reports no wrong envelopes, and regains the vault once the owner accepts the new key', async () => {
   watchLog()
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
@@ -183,7 +183,7 @@ test('a member who began anew blames nobody, and has the vault again once the ow
   expect((await session.ring(vault.id)).get(1)).toEqual(vault.keys[0])
 })
 
-test('a signed list that cannot be verified is not replaced by the word of the server', async () => {
+test("if a signed statement cannot be verified, the server's data does not replace it", async () => {
   watchLog()
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
@@ -206,11 +206,11 @@ test('a signed list that cannot be verified is not replaced by the word of the s
   restore()
   engine.markVaultsStale()
   await engine.syncNow()
-  // Under the owner that the list shows, the person decides anew.
+  // The person has to accept the owner whom the signed statement names.
   expect(await engine.teamTrust()).toMatchObject([{ state: 'pending', secured: true, problem: null }])
 })
 
-test('what the server no longer lists stays closed here, until the team itself takes it away', async () => {
+test('a vault that the server no longer lists stays closed until a signed statement removes it', async () => {
   watchLog()
   const lost: string[] = []
   const guard = { snapshot: async () => {}, vaultAccessLost: async (id: string) => void lost.push(id) }
@@ -240,7 +240,7 @@ test('what the server no longer lists stays closed here, until the team itself t
   expect(lost).toEqual([vault.id])
 })
 
-test('on an older server a team opens under the owner whom the person accepted, and goes on once it signs', async () => {
+test('on an older server a team opens with the owner whom the person accepted, and continues once it has statements', async () => {
   watchLog()
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
@@ -275,7 +275,7 @@ test('on an older server a team opens under the owner whom the person accepted, 
   expect(engine.trust.gate(vault.id)).toMatchObject({ kind: 'open', mode: 'signed' })
 })
 
-test('the owner keeps for a month what another signer deletes, unseen; members lose it at once', async () => {
+test("the owner's device keeps a hidden copy of a vault for a month after another signer deletes it; members lose it at once", async () => {
   watchLog()
   const server = await startAccountServer()
   const [ada, ben, eve] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben'), signUp(server, 'eve')])

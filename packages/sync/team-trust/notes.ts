@@ -1,8 +1,8 @@
 import type { TrustState } from './state.ts'
 
-// What this device did for a team, which later readings of its chain go by.
+// Records what this device did for a team, for later readings of its statements.
 
-/** It makes the team, and signs its first statement itself. */
+/** This device is creating the team, and will sign its first statement. */
 export async function noteCreated(state: TrustState, teamId: string): Promise<void> {
   state.making.add(teamId)
   try {
@@ -16,7 +16,7 @@ export async function noteCreated(state: TrustState, teamId: string): Promise<vo
 
 export async function noteVaultCreated(state: TrustState, teamId: string, vaultId: string): Promise<void> {
   await state.load()
-  // It stands for a statement that is still to come. From a server that keeps none, its absence would look like theft.
+  // Expects a statement that lists the vault. On a server without statements it would never arrive, and look withheld.
   if (state.isUnsigned(teamId)) return
   await state.update(teamId, ({ createdVaults }) => ({ createdVaults: [...new Set([...createdVaults, vaultId])] }))
 }
@@ -27,13 +27,13 @@ export async function noteSealed(state: TrustState, teamId: string, userIds: rea
   await state.update(teamId, ({ sealedTo }) => ({ sealedTo: [...new Set([...sealedTo, ...userIds])] }))
 }
 
-/** Whether the person goes once the next owner has taken over. */
+/** Whether the person leaves the team after its transfer. */
 export async function noteLeaving(state: TrustState, teamId: string, leaving: boolean): Promise<void> {
   await state.load()
   await state.update(teamId, () => ({ leaving }))
 }
 
-/** What the person decided about a member's access is not offered again to be given back. */
+/** Once the person has decided about a member's access, it is no longer offered for restoring. */
 export async function dropRestorable(
   state: TrustState,
   teamId: string,

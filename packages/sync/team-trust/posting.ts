@@ -21,7 +21,7 @@ import type { Me, TrustState } from './state.ts'
 
 export const EPOCH_TAKEN = 'TEAM_STATEMENT_EPOCH'
 
-/** Who signs on this device. */
+/** The account that signs on this device. */
 export async function signerOf(state: TrustState): Promise<Me> {
   await state.load()
   const { me } = state
@@ -30,8 +30,8 @@ export async function signerOf(state: TrustState): Promise<Me> {
 }
 
 /**
- * Signs a team's next statement, within the team's turn, and trusts it once the server has kept it. False when another
- * device was faster.
+ * Signs a team's next statement, and trusts it once the server has stored it. To be called within `exclusive`. Returns
+ * false if another device was faster.
  */
 export async function post(state: TrustState, draft: TeamStatement): Promise<boolean> {
   const { ports, now } = state
@@ -71,20 +71,20 @@ export async function post(state: TrustState, draft: TeamStatement): Promise<boo
 }
 
 /**
- * Posts once more what this device signed last, for a server that came back from a backup. Whether that brought back the
- * team's head.
+ * Posts the latest statements of this device again, for a server that was restored from a backup. Returns whether the
+ * server now has the team's head.
  */
 export async function giveBack(state: TrustState, { signed: head, statement }: TrustedStatement): Promise<boolean> {
   const params = { id: statement.teamId }
   const { api } = state.ports
   let { latestEpoch } = await api['teams.chain.get']({ params })
   for (const signed of state.record(statement.teamId).signedHere) {
-    // Of the others, it has this one already, or lacks one that came before.
+    // The server already has the statement, or lacks an earlier one.
     if (signed.epoch !== latestEpoch + 1) continue
     try {
       await api['teams.statements.post']({ params, body: signed })
     } catch (error) {
-      // It went on with another.
+      // The server has continued with another statement.
       if (isVelmarchError(error) && [EPOCH_TAKEN, 'TEAM_CHANGE_NOT_ALLOWED'].includes(error.code)) return false
       throw error
     }
@@ -94,7 +94,7 @@ export async function giveBack(state: TrustState, { signed: head, statement }: T
   return false
 }
 
-/** A day's work on a team fits, and the record stays small. */
+/** Enough for a day of changes, while the record stays small. */
 const SIGNED_KEPT = { count: 32, characters: 512 * 1024 }
 
 function newest(signed: readonly TeamStatementWire[]): TeamStatementWire[] {
@@ -103,7 +103,7 @@ function newest(signed: readonly TeamStatementWire[]): TeamStatementWire[] {
   return signed.slice(signed.findLastIndex(isTooMuch) + 1).slice(-SIGNED_KEPT.count)
 }
 
-/** Whether every device will take the draft, asked before anything is signed. */
+/** Checks, before signing, whether every device will accept the draft. */
 export async function authorizeOwn(
   state: TrustState,
   { statement, bytes }: TrustedStatement & { statement: TeamStatementV3 },
@@ -126,7 +126,7 @@ export function notAllowed(what: 'change' | 'repair', reason: string, details?: 
   return new VelmarchError('TEAM_CHANGE_NOT_ALLOWED', `This ${what} can't be signed: ${reason}`, details)
 }
 
-/** An owner never signs by older rules than one of their devices has signed by. */
+/** An owner must not sign with older rules than another of their devices has used. */
 export async function isOwnerUpToDate(state: TrustState, teamId: string): Promise<boolean> {
   return verifierRev >= (await highestRevision(state, teamId))
 }

@@ -18,7 +18,7 @@ async function ownedTeam() {
   return { server, proxy, ada, ben, teamId, vault }
 }
 
-test("the owner's device signs the vaults that it made itself, and others only at its person's word", async () => {
+test("the owner's device signs vaults that it created itself, and others only if the person agrees", async () => {
   const { server, ada, ben, teamId, vault } = await ownedTeam()
   const device = await trustOf(server.url, ada)
   const create = async (name: string, maker = ada) => {
@@ -41,7 +41,7 @@ test("the owner's device signs the vaults that it made itself, and others only a
   expect(listed().get(other.id)).toBe(false)
   await expect(signVaultIn(state, teamId, bens.id)).rejects.toMatchObject({ code: 'FORBIDDEN' })
 
-  // Only the admin who made it can finish what was cut off.
+  // If creating a vault was interrupted, only the admin who created it can finish that.
   const maker = await trustOf(server.url, ben)
   await maker.read()
   await acceptTeam(maker.get(), teamId)
@@ -53,7 +53,7 @@ test("the owner's device signs the vaults that it made itself, and others only a
   expect(maker.get().record(teamId).createdVaults).toEqual([])
 })
 
-test('a vault that others deleted before this device had read it again stays deleted, and holds nothing up', async () => {
+test('a vault that others deleted before this device was refreshed stays deleted, and blocks nothing', async () => {
   const { proxy, ada, teamId } = await ownedTeam()
   const device = await trustOf(proxy.url, ada)
   const { vault, body } = await newVault(ada, 'Databases')
@@ -64,13 +64,13 @@ test('a vault that others deleted before this device had read it again stays del
   await stepUp(ada)
   await amend(ada, teamId, (draft) => draftVault(draft, vault.id, ring, true))
   await amend(ada, teamId, (draft) => draftDeleteVault(draft, vault.id))
-  // As after a restore whose signature never arrived.
+  // As if a vault was restored but the statement never arrived.
   await ada.api['vaults.restore']({ params: { id: vault.id }, body: {} })
   expect(await device.read()).toEqual([])
   expect(device.get().record(teamId).createdVaults).toEqual([])
 })
 
-test('what the server stops listing stays signed, and is noted since when', async () => {
+test('a member or vault that the server no longer lists stays signed, and the time is recorded', async () => {
   const { proxy, ada, ben, teamId, vault } = await ownedTeam()
   let ahead = 0
   const device = await trustOf(proxy.url, ada, () => ahead)
@@ -92,7 +92,7 @@ test('what the server stops listing stays signed, and is noted since when', asyn
   expect(state.record(teamId).vaultsMissing).toEqual({})
 })
 
-test('after a reset of the account its device signs its new key into the team', async () => {
+test("after a reset of the owner's account, its new key is signed into the team", async () => {
   const { server, ada, teamId } = await ownedTeam()
   const device = await trustOf(server.url, ada)
   await device.read()

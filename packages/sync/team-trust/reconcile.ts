@@ -12,8 +12,8 @@ import { amend } from './signing.ts'
 import type { TrustState } from './state.ts'
 
 /**
- * The owner's device signs what it did itself and what it owes. What the server no longer lists is noted, and the person
- * decides: its word alone changes nothing that is signed.
+ * On the owner's device, signs its own pending changes and required ones. Anything that the server no longer lists is
+ * recorded for the person to decide: the server alone cannot change what is signed.
  */
 export async function reconcile(state: TrustState, team: TeamView, vaults: readonly VaultWire[]): Promise<void> {
   const { id: teamId } = team
@@ -21,7 +21,7 @@ export async function reconcile(state: TrustState, team: TeamView, vaults: reado
   const statement = state.heads.get(teamId)?.statement
   if (!statement) return
   noteMissing(state, team, vaults, statement)
-  // While a statement is refused, the next one cannot follow.
+  // After a refused statement, no other one can follow.
   if (!state.atLatest.has(teamId)) return
 
   const made = await madeHere(state, teamId, vaults, statement)
@@ -36,7 +36,7 @@ export async function reconcile(state: TrustState, team: TeamView, vaults: reado
   forgetSigned(state, teamId)
 }
 
-/** As another signer's device does: what was cut off when it made a vault, nobody else can finish. */
+/** On another signer's device, finishes creating vaults if that was interrupted: nobody else can. */
 export async function signMadeHere(state: TrustState, teamId: string, vaults: readonly VaultWire[]): Promise<void> {
   const statement = state.heads.get(teamId)?.statement
   if (!statement || !state.atLatest.has(teamId)) return
@@ -57,13 +57,13 @@ function forgetSigned(state: TrustState, teamId: string): void {
   }))
 }
 
-/** With those that were deleted since: they come back only at the person's word. */
+/** Includes deleted vaults, which only the person can bring back. */
 function signedVaults(statement: TeamStatement): Set<string> {
   const deleted = statement.v === 3 ? statement.deletedVaults : []
   return new Set([...statement.vaults, ...deleted].map(({ vaultId }) => vaultId))
 }
 
-/** The owner's word for a vault that the server lists and the team has not signed: nobody else gets into it by that. */
+/** The owner confirms a vault that the server lists and the team has not signed. This gives nobody else access. */
 export async function signVaultIn(state: TrustState, teamId: string, vaultId: string): Promise<void> {
   await state.load()
   const vaults = await state.ports.api['vaults.list']()
@@ -100,7 +100,7 @@ function noteMissing(state: TrustState, team: TeamView, vaults: readonly VaultWi
   }))
 }
 
-/** Vaults of this device that the server lists by now, and the team has never signed. */
+/** Vaults that were created on this device, and that the server lists but the team has never signed. */
 async function madeHere(
   state: TrustState,
   teamId: string,
@@ -115,7 +115,7 @@ async function madeHere(
   return (await Promise.all(rings)).filter(({ ring }) => ring.size > 0)
 }
 
-/** The server declined or cancelled the hand-over. */
+/** Whether the server says that the transfer was declined or cancelled. */
 async function isOfferGone({ ports }: TrustState, team: TeamView, { transferTo }: TeamStatement): Promise<boolean> {
   if (!transferTo) return false
   const isOpen = ({ pendingOwnerId, ownerId }: TeamView) => [pendingOwnerId, ownerId].includes(transferTo.userId)

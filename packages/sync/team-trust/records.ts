@@ -10,11 +10,14 @@ const PolicyState = z.union([
   z.object({ mode: AppliedPolicyMode, value: PolicyValue }),
 ])
 
-/** A statement that this device did not take, and why. */
+/** A statement that this device refused, and the error code. */
 export const RefusedStatement = z.object({ epoch: z.int(), signerId: z.string(), code: z.string() })
 export type RefusedStatement = z.infer<typeof RefusedStatement>
 
-/** A relaxation that waits, as this device first saw it: by its own clock the stricter value holds for the whole delay. */
+/**
+ * When this device first saw a pending relaxation. By this device's clock, the stricter value stays in force for the
+ * whole delay.
+ */
 export const FirstSeen = z.object({
   key: z.string(),
   effectiveAt: z.number(),
@@ -25,7 +28,7 @@ export const FirstSeen = z.object({
 })
 export type FirstSeen = z.infer<typeof FirstSeen>
 
-/** The last relaxation of a policy key by somebody else than the owner. */
+/** The latest relaxation of a policy by somebody other than the owner. */
 export const Relaxation = z.object({
   userId: z.string(),
   epoch: z.int(),
@@ -36,11 +39,11 @@ export const Relaxation = z.object({
 })
 export type Relaxation = z.infer<typeof Relaxation>
 
-/** What came after the owner's newest statement. */
+/** The statements that follow the owner's newest one. */
 export const Tail = z.object({
   anchorEpoch: z.int(),
   count: z.int(),
-  /** Bytes of the bodies, and of the patches that brought them. */
+  /** The total length of the bodies, and of the patches that produced them. */
   rebuilt: z.int(),
   patchBytes: z.int(),
   since: z.number(),
@@ -50,7 +53,7 @@ export type Tail = z.infer<typeof Tail>
 /** A vault that another signer deleted, and that the owner can restore from this device. */
 export const DeletedCopy = z.object({
   vaultId: z.string(),
-  /** "?": the statement that deleted it was never seen. */
+  /** "?" if this device never read the statement that deleted it. */
   deletedBy: z.string(),
   at: z.number(),
   purgeAfter: z.number(),
@@ -65,84 +68,84 @@ const KeyHistory = z.object({
   keyCommits: z.array(z.object({ k: z.int(), c: z.string() })),
 })
 
-/** What the reading of a team's chain leaves behind for the next one. */
+/** What a reading of a team's chain saves for the next one. */
 const chainFields = {
-  /** Of the statements that were verified here, by epoch, the oldest first. */
+  /** Hashes of verified statements with their epochs, oldest first. */
   hashes: z.array(z.tuple([z.int(), z.string()])).default([]),
-  /** The highest revision of the checker that the owner signed with. */
+  /** The highest revision of the checker that the owner has signed with. */
   ownerSignerRev: z.int().default(0),
-  /** Vaults that were seen to go, with what their keys are known by. */
+  /** Deleted vaults, with the commitments to their keys. */
   seenDeleted: z.array(KeyHistory).default([]),
   firstSeen: z.array(FirstSeen).default([]),
   tail: Tail.optional(),
   relaxedBy: z.record(z.string(), Relaxation).default({}),
-  /** Who first listed each vault; "?" where that was not seen. */
+  /** The signer who first listed each vault; "?" if this device never read that statement. */
   vaultMakers: z.record(z.string(), z.string()).default({}),
   deletedCopies: z.array(DeletedCopy).default([]),
 }
 
-/** What this device knows of a team, and what its person decided. The verified statement is part of it. */
+/** What this device knows about a team, including its verified statement, and what the person has decided. */
 export const TeamRecord = z.object({
   teamId: z.string(),
   statement: TeamStatementWire.nullable().default(null),
-  /** The latest that this device signed, the oldest first: a server that comes back from a backup lacks them. */
+  /** The latest statements that this device signed, oldest first, in case the server loses them. */
   signedHere: z.array(TeamStatementWire).default([]),
   accepted: z.boolean().default(false),
-  /** Accepted because it was in use before teams were signed. */
+  /** Accepted automatically, because the team was in use before teams had statements. */
   migrated: z.boolean().default(false),
   acceptedVaults: z.array(z.string()).default([]),
-  /** Of the vaults that were deleted from here: the owner may want one back. */
+  /** The names of vaults that were deleted from this device, in case the owner wants to restore one. */
   deletedNames: z.record(z.string(), z.string()).default({}),
-  /** Whom the person saw as the owner when they accepted the team. Its word counts while nothing is signed. */
+  /** The owner that the person was shown when they accepted the team. Trusted as long as there are no statements. */
   legacyOwnerId: z.string().nullable().default(null),
   problem: z.object({ code: z.string(), at: z.number(), epoch: z.int().optional() }).nullable().default(null),
-  /** A statement signed with another key than the known one waits for the person. */
+  /** A statement that is signed with an unknown key, and waits for the person. */
   keyChange: z
     .object({
       statement: TeamStatementWire,
       userId: z.string(),
       pinned: z.string(),
       presented: z.string(),
-      /** The team waits to be accepted anew. */
+      /** Whether the person has to accept the team again. */
       hold: z.boolean(),
     })
     .nullable()
     .default(null),
   ownerChanged: z.object({ previousOwnerId: z.string() }).nullable().default(null),
   rejectedKeys: z.array(z.string()).default([]),
-  /** The team, or the vaults, were made on this device. */
+  /** The team, or these vaults, were created on this device. */
   created: z.boolean().default(false),
   createdVaults: z.array(z.string()).default([]),
-  /** Whom this device sealed a vault key for. */
+  /** The accounts that this device sealed a vault key for. */
   sealedTo: z.array(z.string()).default([]),
-  /** The person goes once the next owner has taken over. */
+  /** The person leaves the team after its transfer. */
   leaving: z.boolean().default(false),
   takeOverAccepted: z.object({ epoch: z.int(), fp: z.string(), leave: z.boolean() }).nullable().default(null),
-  /** By member: access that a migration left out. It is never added to. */
+  /** Access that a migration left out, by member. Entries are only ever removed. */
   restorable: z.record(z.string(), z.array(z.object({ vaultId: z.string(), permission: VaultAccess }))).optional(),
   ...chainFields,
   overruled: z.array(RefusedStatement).default([]),
   refused: RefusedStatement.nullable().default(null),
-  /** The server's chain does not reach this device's head. */
+  /** The server's chain ends before this device's head. */
   splitView: z.boolean().default(false),
   behind: z.boolean().default(false),
   badEnvelopes: z.array(VaultKeyVersion.extend({ senderId: z.string() })).default([]),
-  /** When the owner's own statement after a refused tail is followed by a checkpoint. */
+  /** When to sign a checkpoint after the owner has repaired the chain. */
   checkpointAfterSupersedes: z.number().optional(),
-  /** Signed, but no longer listed by the server, each since when. */
+  /** Vaults and members that are signed but no longer listed by the server, with the time when that was first seen. */
   vaultsMissing: z.record(z.string(), z.number()).default({}),
   membersMissing: z.record(z.string(), z.number()).default({}),
-  /** What the server last called the signed members. */
+  /** The names of members, as the server last reported them. */
   names: z.record(z.string(), z.string()).default({}),
 })
 export type TeamRecord = z.infer<typeof TeamRecord>
 
 export const newRecord = (teamId: string): TeamRecord => TeamRecord.parse({ teamId })
 
-/** How much is kept of lists that others can make grow. */
+/** The maximum length of lists that others can make grow. */
 export const LIST_MAX = 64
 
-/** `restorable` with no more than it had: a server must not be able to add to it. */
+/** Limits `restorable` to its previous entries: a server must not be able to add any. */
 export function shrunk(before: TeamRecord['restorable'], after: TeamRecord['restorable']): TeamRecord['restorable'] {
   if (!before || !after) return before ?? after
   return Object.fromEntries(

@@ -18,8 +18,8 @@ import { isOffered, readTeam, WITHHELD } from './team-reading.ts'
 const logger = createLogger('core-sync')
 
 /**
- * Reads every team and decides which vaults are open. Until it is done, and when it fails, what the last refresh found
- * still counts: an access must also end while the server cannot be reached.
+ * Reads every team and decides which vaults may be used. Until that succeeds, the findings of the last refresh remain
+ * valid, so that access also ends on time while the server cannot be reached.
  */
 export async function refresh(state: TrustState, vaults: readonly VaultWire[], report: SyncReport): Promise<void> {
   await state.load()
@@ -61,7 +61,10 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
   await forgetSettled(state)
 }
 
-/** The team has signed a list, of which this device could take nothing. The server's word does not stand in for it. */
+/**
+ * Whether the team has statements, but this device could verify none of them. The server's own data must not replace
+ * them.
+ */
 function hidesList(state: TrustState, teamId: string): boolean {
   const { problem } = state.record(teamId)
   return !state.heads.has(teamId) && problem?.epoch !== undefined && problem.code !== 'MEMBER_KEY_CHANGED'
@@ -86,7 +89,7 @@ async function refreshTeam(state: TrustState, team: TeamView, vaults: readonly V
   }))
 }
 
-/** The server may show the known key again: then there is nothing left to compare. */
+/** If the server returns the known key again, there is nothing left to compare. */
 async function settleKeyChange(state: TrustState, teamId: string): Promise<void> {
   const { keyChange } = state.record(teamId)
   if (!keyChange) return
@@ -94,12 +97,12 @@ async function settleKeyChange(state: TrustState, teamId: string): Promise<void>
     const fingerprint = fingerprintOf(await state.keys.fresh(keyChange.userId))
     if (fingerprint === keyChange.pinned) state.note(teamId, () => ({ keyChange: null }))
   } catch (error) {
-    // The question stays as it was put.
+    // If the keys cannot be fetched, the person is still asked.
     if (concernsAccount(toVelmarchError(error))) throw error
   }
 }
 
-/** Without what the person wanted of a hand-over that is off, or done. */
+/** Removes the person's decisions about a transfer that is cancelled or done. */
 function withoutPast(
   { takeOverAccepted, leaving }: TeamRecord,
   statement: TeamStatement | undefined,
@@ -112,7 +115,7 @@ function withoutPast(
   }
 }
 
-/** Vaults of the owner that the signed list lacks. */
+/** Vaults of the owner that the signed statement does not list. */
 function unsignedVaults(state: TrustState, teamId: string, vaults: readonly VaultWire[]): NamedVault[] {
   const { accepted, keyChange } = state.record(teamId)
   const statement = state.heads.get(teamId)?.statement
@@ -128,7 +131,7 @@ function unsignedVaults(state: TrustState, teamId: string, vaults: readonly Vaul
 }
 
 /**
- * Once, for teams whose vaults were here before teams were signed: one is accepted when this device can tell by itself
+ * Runs once, for teams that were in use before teams had statements. A team is accepted if this device has evidence
  * that its owner sealed the keys.
  */
 async function migrateOnce(state: TrustState, vaults: readonly VaultWire[]): Promise<void> {
@@ -155,7 +158,7 @@ async function migrateOnce(state: TrustState, vaults: readonly VaultWire[]): Pro
   await store.meta.set(flag, true)
 }
 
-/** What waited for the person, or for a key, and does so no more. */
+/** Removes pending questions and missing keys that are resolved. */
 async function forgetSettled({ findings, pendingNames, keyMissing, heads, ports }: TrustState): Promise<void> {
   for (const vaultId of pendingNames.keys())
     if (findings.gates.get(vaultId)?.kind !== 'pending') pendingNames.delete(vaultId)

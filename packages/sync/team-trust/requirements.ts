@@ -7,7 +7,7 @@ import type { TrustState } from './state.ts'
 
 export type SignInRequirement = 'none' | 'totp' | 'passkey'
 
-/** What one policy key says at this time. */
+/** The value of a policy at this time. */
 export function stateOf({ policy }: TeamStatementV3, key: PolicyKey, at: number): PolicyState {
   return effectiveItem(
     policy.items.find((item) => item.key === key),
@@ -15,7 +15,7 @@ export function stateOf({ policy }: TeamStatementV3, key: PolicyKey, at: number)
   )
 }
 
-/** How a member has to sign in. The owner is spared. */
+/** How a member has to sign in. There is no requirement for the owner. */
 export function signInRequirement(statement: TeamStatementV3, member: Member, at: number): SignInRequirement {
   if (member.userId === statement.ownerId) return 'none'
   const { value: who } = stateOf(statement, 'auth.requirePasskey', at)
@@ -23,7 +23,10 @@ export function signInRequirement(statement: TeamStatementV3, member: Member, at
   return stateOf(statement, 'auth.require2fa', at).value === true ? 'totp' : 'none'
 }
 
-/** The code of what the team asks of this account, where that explains why the server keeps the team's vaults back. */
+/**
+ * The error code of a requirement that this account does not meet, which explains why the server withholds the team's
+ * vaults.
+ */
 export function unmetRequirement(state: TrustState, teamId: string): string | undefined {
   const { userId, now, ports } = state
   const head = state.headV3(teamId)?.statement

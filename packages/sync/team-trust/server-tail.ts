@@ -19,22 +19,22 @@ import { type ChainState, chainStateOf, noteAccepted } from './chain-state.ts'
 import { fingerprintOf } from './member-keys.ts'
 import type { Me, TrustState } from './state.ts'
 
-/** What the server has after this device's head, sorted by how far it can be followed. */
+/** The server's statements after this device's head, and how far they can be followed. */
 export interface ServerTail {
   /** The last statement that this device accepts. */
   base: TrustedStatement
-  /** The last one that an honest server could have taken. */
+  /** The last statement that an honest server could have accepted. */
   honest: TrustedStatement
   newest: { epoch: number; hash: string }
-  /** Whether that server could have taken all of them. */
+  /** Whether an honest server could have accepted all of them. */
   isHonest: boolean
-  /** The latest date among those. */
+  /** The latest date among those statements. */
   datedAt: number
-  /** By vault: who first listed it. */
+  /** The signer who first listed each vault. */
   makers: Map<string, string>
 }
 
-/** For the owner's repair, which has to follow the server's newest statement whatever is wrong with it. */
+/** Needed for the owner's repair, which has to follow the server's newest statement whatever is wrong with it. */
 export function readServerTail(state: TrustState, head: TrustedStatement, me: Me): Promise<ServerTail> {
   return new TailReading(state, head, me).run()
 }
@@ -43,7 +43,7 @@ class TailReading {
   readonly #state: TrustState
   readonly #me: Me
   readonly #tail: ServerTail
-  /** Changed like that of any reading, but never saved. */
+  /** Updated like in any reading, but never saved. */
   readonly #chain: ChainState
   #isAccepting = true
 
@@ -92,7 +92,7 @@ class TailReading {
     this.#tail.newest = { epoch, hash }
   }
 
-  /** As any reading of the chain would. */
+  /** Verifies a statement like any other reading of the chain. */
   async #accept(signed: TeamStatementWire, bytes: Uint8Array): Promise<TrustedStatement | undefined> {
     const { ports, keys, now } = this.#state
     const { base } = this.#tail
@@ -113,7 +113,7 @@ class TailReading {
     }
   }
 
-  /** As the server does, which knows less than this device and so may have taken more. */
+  /** Verifies a statement like the server, which knows less than this device and may therefore have accepted more. */
   async #follow(signed: TeamStatementWire, bytes: Uint8Array): Promise<TrustedStatement | undefined> {
     const { honest } = this.#tail
     const { signerId } = signed
@@ -132,7 +132,7 @@ class TailReading {
     return { signed: { ...signed, body: toB64U(bytes) }, statement, hash: teamStatementHash(bytes), bytes }
   }
 
-  /** Nothing unless one of those who may sign here has signed it, as the next statement of the chain. */
+  /** Undefined unless it is the next statement of the chain, signed by somebody who may sign. */
   async #open(
     before: TrustedStatement,
     signed: TeamStatementWire,
@@ -165,7 +165,7 @@ class TailReading {
 
 const isDelegate = (statement: TeamStatement, userId: string) => statement.v === 3 && isSigner(statement, userId)
 
-/** What cannot be read says nothing of what it follows. */
+/** Whether the statement could follow the one with this hash. Also true if it cannot be parsed. */
 function mayFollow(bytes: Uint8Array, hash: string): boolean {
   try {
     return decodeAnyTeamStatement(bytes).prev === hash

@@ -12,7 +12,7 @@ import type { TrustState } from './state.ts'
 
 type Head = TrustedStatement & { statement: TeamStatementV3 }
 
-/** What the windows are shown of a team on the third version of statements, beside what every team has. */
+/** What windows show of a team with version 3 statements, in addition to what every team has. */
 export async function signedStateOf(state: TrustState, teamId: string, head: Head): Promise<Partial<TeamTrustView>> {
   const { statement } = head
   const { userId } = state
@@ -83,10 +83,10 @@ function policyOf(state: TrustState, teamId: string, catalogue: number, items: r
   })
 }
 
-/** Encoding a long statement takes a while, and windows ask after every sync. */
+/** Cached, because encoding a long statement takes a while and windows ask after every sync. */
 const causes = new WeakMap<TeamStatementV3, 'deletedVaults' | null>()
 
-/** Deleted vaults leave the list by themselves; anything else that fills it does not. */
+/** Deleted vaults leave the statement after a while; anything else that fills it does not. */
 function sizeWarningOf({ statement, bytes }: Head): TeamTrustView['sizeWarning'] {
   if (bytes.length <= NON_OWNER_GROWTH_CAP) return undefined
   let cause = causes.get(statement)

@@ -11,7 +11,7 @@ import { amend, currentStatement, ensureSigned, type StatementEdit } from './sig
 
 const rename = (name: string) => (draft: TeamStatement) => void (draft.name = name)
 
-test('two devices of the owner sign at once, and both end on one chain with both changes', async () => {
+test('if two devices of the owner sign at once, both end up with the same chain and both changes', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId } = await createSignedTeam(ada)
@@ -41,7 +41,7 @@ test('two devices of the owner sign at once, and both end on one chain with both
   expect(one!.members).toContainEqual(expect.objectContaining({ userId: ben.userId, role: 'admin' }))
 })
 
-test("the owner's device signs a new team for the first time, also when the answer is lost", async () => {
+test("the owner's device signs the first statement of a new team, even if the response is lost", async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const ada = await signUp(server, 'ada')
@@ -64,7 +64,7 @@ test("the owner's device signs a new team for the first time, also when the answ
   })
 })
 
-test('a server that keeps no statements is older where it never kept any, and withholds them where it did', async () => {
+test('a server without statements is treated as an older version, unless it had statements before', async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const ada = await signUp(server, 'ada')
@@ -90,7 +90,7 @@ test('a server that keeps no statements is older where it never kept any, and wi
   await expect(ensureSigned(device.get(), await makeTeam())).rejects.toMatchObject(withheld)
 })
 
-test('a server that shows each device of the owner a chain of its own is found out', async () => {
+test('a server that shows each device of the owner a different chain is detected', async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const ada = await signUp(server, 'ada')
@@ -103,14 +103,14 @@ test('a server that shows each device of the owner a chain of its own is found o
   await amend(first.get(), teamId, rename('Operations'))
   restore()
   await amend(second.get(), teamId, rename('Administration'))
-  // Through the personal vault the devices tell each other what they have seen.
+  // The devices share what they have seen through the personal vault.
   for (const { engine } of [first, second]) await engine.syncNow()
   expect(await second.read()).toEqual(['TEAM_STATEMENTS_WITHHELD'])
   const withheld = { code: 'TEAM_STATEMENTS_WITHHELD' }
   await expect(amend(second.get(), teamId, rename('Ops'))).rejects.toMatchObject(withheld)
 })
 
-test('a server that came back from a backup gets what it lost from the device that signed it', async () => {
+test('a server that was restored from a backup gets its lost statements from the device that signed them', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const { teamId } = await createSignedTeam(ada)

@@ -14,19 +14,19 @@ import type { Me, TrustState } from './state.ts'
 import { readTeam } from './team-reading.ts'
 
 /**
- * May run twice, each time on a fresh draft: it depends on nothing but the draft and values fixed before, and asks for
- * nothing here that reads or signs the team.
+ * May run twice, each time on a fresh draft. It must depend only on the draft and on values that do not change, and
+ * must not read or sign the team itself.
  */
 export type StatementEdit = (draft: TeamStatement) => void | Promise<void>
 
-/** The team's verified statement, read from the server first. Null while the team has none. */
+/** Reads the server's new statements, and returns the team's newest verified one. Null if the team has none. */
 export async function currentStatement(state: TrustState, teamId: string): Promise<TeamStatement | null> {
   const me = await signerOf(state)
   const head = await state.exclusive(teamId, () => currentHead(state, teamId, me))
   return head?.statement ?? null
 }
 
-/** As `currentStatement`; signs the first one of the owner's team that has none yet. */
+/** Like `currentStatement`, but signs the first statement if the account's own team has none yet. */
 export async function ensureSigned(state: TrustState, teamId: string): Promise<TeamStatement | null> {
   try {
     const me = await signerOf(state)
@@ -37,7 +37,7 @@ export async function ensureSigned(state: TrustState, teamId: string): Promise<T
   }
 }
 
-/** Signs the team's next statement with one edit, and posts it. Signs nothing while the server keeps no statements. */
+/** Signs and posts the team's next statement with one edit. Does nothing if the server keeps no statements. */
 export async function amend(state: TrustState, teamId: string, edit: StatementEdit): Promise<void> {
   await signNext(state, teamId, 2, async (head, me) => {
     if (!head) {
@@ -60,7 +60,10 @@ export async function amend(state: TrustState, teamId: string, edit: StatementEd
   })
 }
 
-/** Makes a team's next statement, once more from the newest one whenever another device was faster. Null: none. */
+/**
+ * Signs a team's next statement. If another device was faster, starts again from the newest one. `make` returns null to
+ * sign nothing.
+ */
 export async function signNext(
   state: TrustState,
   teamId: string,
@@ -72,12 +75,12 @@ export async function signNext(
     let refusedAfter: string | undefined
     for (let attempt = 0; attempt < attempts; attempt++) {
       const head = await signedHead(state, teamId, me)
-      // Nobody was faster: it shows nothing newer, and refuses what follows. It may have come back from a backup.
+      // The server refuses the next statement although it has no newer one. It may have been restored from a backup.
       if (head && head.hash === refusedAfter && !(await giveBack(state, head)))
         throw withheld("The server has lost the team's newest signed member list")
       refusedAfter = head?.hash
       const draft = await make(head, me)
-      // Each of these steps takes a while on a long list, and every key press waits for this thread.
+      // Each of these steps takes a while on a long statement, and key presses are handled on this thread too.
       await nextTurn()
       if (!draft || (await post(state, draft))) return
     }

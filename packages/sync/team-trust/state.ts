@@ -25,59 +25,62 @@ export interface NamedVault {
   name: string | null
 }
 
-/** What a refresh found out. It counts until the next one has found out more. */
+/** The results of the latest refresh. */
 export interface Findings {
   gates: Map<string, VaultGate>
-  /** Teams whose signed list the server did not give. */
+  /** Teams whose statements the server withheld. */
   withheld: Set<string>
-  /** By team: vaults that the server gives this account, and the signed list does not. */
+  /** By team: vaults that the server gives this account, but the signed statement does not. */
   notSigned: Map<string, string[]>
-  /** By team of this account: vaults that it made itself and that are not in the signed list. */
+  /** By team that this account owns: vaults that it created itself and that are not in the signed statement. */
   unsigned: Map<string, NamedVault[]>
 }
 
-/** The newest statement of each team that the account's devices have verified. */
+/** The newest statement of each team that any of the account's devices has verified. */
 export type RecordedHeads = Record<string, { epoch: number; hash: string }>
 
 const Fingerprints = z.record(z.string(), z.string())
 
 /**
- * What this device holds of the account's teams: what it keeps in the profile, and what it found out in this run. The
- * modules beside this one read and change it. Whoever moves a team's verified statement does so within `exclusive`.
+ * What this device knows about the account's teams: the stored records, and the findings of this run. The other modules
+ * of this folder read and change it. A team's verified statement may only be changed within `exclusive`.
  */
 export class TrustState {
   readonly ports: TeamTrustPorts
   readonly teams: TeamList
   readonly keys: MemberKeys
-  /** The newest statement of each team that was verified here. */
+  /** The newest verified statement of each team. */
   readonly heads = new Map<string, TrustedStatement>()
-  /** Teams whose stored statement cannot be read, until the server has given it again. */
+  /** Teams whose stored statement cannot be read. It is fetched from the server again. */
   readonly damaged = new Set<string>()
   findings: Findings = noFindings()
-  /** By vault: those that wait to be accepted. */
+  /** By vault id: vaults that the person has not accepted yet. */
   readonly pendingNames = new Map<string, NamedVault & { teamId: string }>()
-  /** By vault: the signed key version that this device lacks, so that it writes nothing there. */
+  /** By vault id: the signed key version that this device does not have, so that it cannot write to the vault. */
   readonly keyMissing = new Map<string, { teamId: string; k: number }>()
-  /** Keys, as "vault:version", that were held against the signed list in this run. */
+  /** Keys that were checked against the signed statement in this run, as "vault:version". */
   readonly justified = new Set<string>()
-  /** Teams for which the server keeps no statements. */
+  /** Teams for which the server has no statements. */
   readonly unsignedTeams = new Set<string>()
-  /** Teams whose chain was read to its end, with nothing refused. */
+  /** Teams whose chain was read completely, with no statement refused. */
   readonly atLatest = new Set<string>()
-  /** Teams that this device is making, and will sign itself. */
+  /** Teams that this device is creating, and whose first statement it will sign. */
   readonly making = new Set<string>()
-  /** Teams whose owner, this account, is asked for a change. */
+  /** Teams of this account with proposals that wait for the owner. */
   readonly withProposals = new Set<string>()
-  /** Teams of which the server was asked, since it last told of a change, whether it has their newest statement. */
+  /**
+   * Teams for which the server was already asked whether it still has the newest statement. Cleared when it reports a
+   * change.
+   */
   readonly askedForLosses = new Set<string>()
-  /** By team: when this run last found that a checkpoint is due. */
+  /** By team: when this run last tried to sign a checkpoint. */
   readonly checkpointChecks = new Map<string, number>()
   recordedHeads: RecordedHeads = {}
-  /** This server has served statements before: one that serves none now withholds them. */
+  /** Whether this server has ever returned statements. If so, and it returns none now, it withholds them. */
   #hasServed = false
   readonly #records = new Map<string, TeamRecord>()
   readonly #unsaved = new Set<string>()
-  /** Teams whose records the next start finds. */
+  /** Teams in the stored index, from which the next start loads the records. */
   readonly #indexed = new Set<string>()
   readonly #queues = new Map<string, TaskQueue>()
   #loading: { userId: string; done: Promise<void> } | undefined
@@ -92,13 +95,13 @@ export class TrustState {
     return this.ports.clock()
   }
 
-  /** Nothing while the account's keys are locked. */
+  /** Undefined while the account's keys are locked. */
   get me(): Me | undefined {
     const { userId, userKeys } = this.ports.session
     return userId !== undefined && userKeys ? { userId, keys: userKeys } : undefined
   }
 
-  /** Of the account whose records these are. The session may belong to another one by now. */
+  /** The account that these records belong to. The session may already belong to another one. */
   get userId(): string {
     const { userId } = this.ports.session
     const isOther = this.#loading !== undefined && this.#loading.userId !== userId
@@ -110,7 +113,7 @@ export class TrustState {
     return [...this.#records.values()]
   }
 
-  /** Without one, the team was never decided about here. */
+  /** Undefined if the person has never decided about the team on this device. */
   find(teamId: string): TeamRecord | undefined {
     return this.#records.get(teamId)
   }
@@ -125,7 +128,7 @@ export class TrustState {
     return { ...head, statement: head.statement }
   }
 
-  /** Reads the records of the account that is signed in, once. Whoever asks meanwhile waits for the same reading. */
+  /** Loads the records of the signed-in account once. Concurrent calls share the same promise. */
   async load(): Promise<void> {
     const { userId } = this.ports.session
     if (userId === undefined) return
@@ -140,15 +143,18 @@ export class TrustState {
     await this.#loading?.done
   }
 
-  /** Changes a record as it is at this moment, and saves it: what others changed while the caller waited stays. */
+  /**
+   * Changes the current version of a record and saves it. Changes that others made while the caller was waiting are
+   * kept.
+   */
   async update(teamId: string, change: (record: TeamRecord) => Partial<TeamRecord>): Promise<void> {
     this.note(teamId, change)
     await this.save(teamId)
   }
 
   /**
-   * As `update`, for the next time that the record is saved: it is long, and a refresh learns one thing after the other.
-   * For what would be learned again.
+   * Like `update`, but only saved with the next update: records are long, and a refresh makes many small changes. Use
+   * it for what would be found again.
    */
   note(teamId: string, change: (record: TeamRecord) => Partial<TeamRecord>): void {
     const before = this.record(teamId)
@@ -159,7 +165,7 @@ export class TrustState {
     this.#unsaved.add(teamId)
   }
 
-  /** Writes only what differs. */
+  /** Writes only if something has changed. */
   async save(teamId: string): Promise<void> {
     const { userId } = this
     const record = this.#records.get(teamId)
@@ -171,8 +177,8 @@ export class TrustState {
   }
 
   /**
-   * One after the other: reading a team's chain, signing for it, and accepting another key of its owner. A task must not
-   * wait for another turn of its own team.
+   * Runs tasks of a team one after the other: reading its chain, signing for it, and accepting another key of its
+   * owner. A task must not wait for another one of the same team.
    */
   exclusive<Result>(teamId: string, task: () => Promise<Result>): Promise<Result> {
     const queue = this.#queues.get(teamId) ?? new TaskQueue()
@@ -180,7 +186,7 @@ export class TrustState {
     return queue.run(task)
   }
 
-  /** If the team comes back, the person is asked again. */
+  /** If the team returns, the person is asked again. */
   async drop(teamId: string): Promise<void> {
     await this.load()
     const { userId } = this
@@ -203,8 +209,8 @@ export class TrustState {
   }
 
   /**
-   * Whether a server without statements for this team is merely an older one. A team that was made here counts like any
-   * other: had its first statement been kept, the server would have served statements.
+   * Whether a server without statements for this team is merely an older version. This is also true for a team that was
+   * created here: if its first statement had been stored, the server would have returned statements.
    */
   mayBeUnsigned(teamId: string): boolean {
     return !this.#hasServed && !this.heads.has(teamId)
@@ -220,7 +226,7 @@ export class TrustState {
     for (const key of this.#servedKeys(this.userId)) await this.ports.store.meta.set(key, true)
   }
 
-  /** By user: the fingerprint that the person has compared. */
+  /** The fingerprints that the person has compared, by user id. */
   async verifiedKeys(): Promise<Record<string, string>> {
     return Fingerprints.safeParse(await this.ports.store.meta.get(verifiedKey(this.userId))).data ?? {}
   }
@@ -230,7 +236,7 @@ export class TrustState {
     await this.ports.store.meta.set(verifiedKey(this.userId), verified)
   }
 
-  /** This account's own need no pin: they are never taken from the server. */
+  /** This account's own keys need no pin, because they never come from the server. */
   async pinKeys(userId: string, keys: PublicKeys): Promise<void> {
     if (userId === this.userId) return
     const { pinnedKeys } = this.ports.store
@@ -253,7 +259,10 @@ export class TrustState {
     }
   }
 
-  /** The signature was verified before it was stored. One that cannot be read is read from the server again. */
+  /**
+   * The signature was verified before the statement was stored. If the statement cannot be read, it is fetched from the
+   * server again.
+   */
   #take(record: TeamRecord): void {
     const { teamId, statement } = record
     const head = statement && reopened(statement)
@@ -267,7 +276,10 @@ export class TrustState {
     await this.ports.store.meta.set(indexKey(userId), [...this.#indexed])
   }
 
-  /** For this account, and for any of the profile: a new one must not be told that the server is an older one. */
+  /**
+   * For this account, and for any account of the profile, so that a server cannot pass for an older version after a new
+   * account signs in.
+   */
   #servedKeys(userId: string): string[] {
     const { serverUrl = '' } = this.ports
     const origin = URL.canParse(serverUrl) ? new URL(serverUrl).origin : serverUrl
@@ -294,7 +306,7 @@ function reopened(signed: TeamStatementWire): TrustedStatement | undefined {
 }
 
 function isSame(before: TeamRecord, after: TeamRecord): boolean {
-  // Most members are untouched, among them the statement, which may be long.
+  // Compares most fields by reference, among them the statement, which may be long.
   const values = new Map<string, unknown>(Object.entries(before))
   return Object.entries(after).every(([name, value]) => {
     const old = values.get(name)

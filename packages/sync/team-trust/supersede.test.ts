@@ -5,7 +5,7 @@ import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { draftVault } from './drafts.ts'
 import { supersede } from './supersede.ts'
 
-test('a vault that comes back with other keys than it went with is deleted again by the repair', async () => {
+test('a vault that returns with other keys than before its deletion is deleted again by the repair', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId } = await createSignedTeam(ada)
@@ -14,7 +14,7 @@ test('a vault that comes back with other keys than it went with is deleted again
   await device.read()
   const { vault, body } = await newVault(ben, 'Databases', [ada])
   const before = { id: vault.id, keys: [new Uint8Array(32)] }
-  // This device alone still knows of the deletion.
+  // Only this device still knows about the deletion.
   const seen = { vaultId: vault.id, keyVersion: 1, legacyThrough: 0, keyCommits: [commitmentOf(before, 1)] }
   await device.get().update(teamId, () => ({ seenDeleted: [seen] }))
   await ben.api['vaults.create']({ body: { ...body, teamId } })

@@ -13,14 +13,14 @@ import { readServerTail } from './server-tail.ts'
 import type { Me, TrustState } from './state.ts'
 
 const MAX_AHEAD_MS = 5 * MINUTE_MS
-/** Until then the team's devices have taken the repair by its link, and can start from a checkpoint. */
+/** By then the team's devices have followed the repair, and can start from a checkpoint. */
 const CHECKPOINT_AFTER_MS = 15 * MINUTE_MS
 
 type Head = TrustedStatement & { statement: TeamStatementV3 }
 
 /**
- * The owner's repair of a team whose newest statements some device refuses: all that came after a verified statement is
- * passed over. `epoch`: of that statement, or else the owner's newest.
+ * The owner's repair of a team whose newest statements some devices refuse. It replaces all statements after a verified
+ * one, which is the one with `epoch` or else the owner's newest.
  */
 export async function supersede(state: TrustState, teamId: string, epoch?: number): Promise<void> {
   const me = await signerOf(state)

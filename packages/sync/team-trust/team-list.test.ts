@@ -8,7 +8,7 @@ const team = (name: string): TeamView => ({
   ...{ id: newId(), name, ownerId: newId(), pendingOwnerId: null, require2fa: false, members: [] },
 })
 
-test('the list of teams is asked for once, and again only when it may have changed', async () => {
+test('the list of teams is requested once, and again only if it may have changed', async () => {
   let [asked, now, isLive] = [0, 0, true]
   const fetch = async () => Response.json([team(`${++asked}`)])
   const api = createApiClient({ baseUrl: 'http://localhost', fetch })
@@ -22,7 +22,7 @@ test('the list of teams is asked for once, and again only when it may have chang
   teams.markChanged()
   expect(await nameNow()).toBe('3')
 
-  // Nobody could tell of a change.
+  // The server can no longer report changes.
   isLive = false
   expect(await nameNow()).toBe('4')
   const { mark } = teams
@@ -31,7 +31,7 @@ test('the list of teams is asked for once, and again only when it may have chang
   expect(await nameNow(teams.mark)).toBe('6')
 })
 
-test('an answer that comes late does not replace a later one', async () => {
+test('a late response does not replace a newer one', async () => {
   const answers: ((response: Response) => void)[] = []
   const fetch = () => new Promise<Response>((resolve) => answers.push(resolve))
   const api = createApiClient({ baseUrl: 'http://localhost', fetch })

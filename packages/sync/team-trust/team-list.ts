@@ -2,17 +2,17 @@ import type { TeamView } from '#contract/api/teams'
 import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
 import type { TeamTrustPorts } from '../items/team-trust.ts'
 
-/** While the server tells of changes, a list as old as this still serves. */
+/** How long a list may be used while the server reports changes. */
 export const TEAMS_FRESH_MS = 5000
 
-/** The account's teams as the server lists them, with as few questions as possible. */
+/** The server's list of the account's teams, with as few requests as possible. */
 export class TeamList {
   readonly #ports: Pick<TeamTrustPorts, 'api' | 'clock' | 'live'>
   #list: readonly TeamView[] = []
-  /** Readings are numbered in the order in which they start. */
+  /** Requests are numbered in the order in which they start. */
   #started = 0
   #listed = { reading: 0, at: -Infinity }
-  /** Readings up to this one began before the last change that is known here. */
+  /** Requests up to this number began before the latest known change. */
   #staleUpTo = 0
   #current: { reading: number; done: Promise<void> } | undefined
 
@@ -20,7 +20,7 @@ export class TeamList {
     this.#ports = ports
   }
 
-  /** As last read. */
+  /** The latest list. */
   get list(): readonly TeamView[] {
     return this.#list
   }
@@ -29,7 +29,7 @@ export class TeamList {
     return this.#list.find(({ id }) => id === teamId)
   }
 
-  /** Whoever asks with this mark gets what was read after it. */
+  /** Pass this mark to get a list that was requested after it. */
   get mark(): number {
     return this.#started
   }
@@ -61,7 +61,7 @@ export class TeamList {
     return this.#list
   }
 
-  /** Asks in any case. A server that knows no teams has none. */
+  /** Always sends a request. A server without teams returns an empty list. */
   async refresh(): Promise<readonly TeamView[]> {
     await this.#ask(true)
     return this.#list
@@ -74,7 +74,7 @@ export class TeamList {
       if (mayLackRoute && isMissingRoute(toVelmarchError(error))) return []
       throw error
     })
-    // An earlier answer may come later.
+    // An earlier response may arrive later.
     if (reading < this.#listed.reading) return
     this.#list = list
     this.#listed = { reading, at }

@@ -13,8 +13,9 @@ const logger = createLogger('core-sync')
 export const WITHHELD = 'TEAM_STATEMENTS_WITHHELD'
 
 /**
- * Brings what is known of a team up to date, within its turn. `isStrict`: fails at the first statement that is not taken,
- * and takes a first one only from this account. Otherwise what is wrong is noted for the person.
+ * Reads a team's new statements and updates its record. To be called within `exclusive`. With `isStrict`, throws at the
+ * first statement that is refused, and accepts a first statement only from this account. Otherwise problems are
+ * recorded for the person.
  */
 export async function readTeam(state: TrustState, teamId: string, me: Me, isStrict = false): Promise<void> {
   const { now } = state
@@ -56,7 +57,9 @@ export async function readTeam(state: TrustState, teamId: string, me: Me, isStri
   if (head && !error) await recordHead(state, teamId, head)
 }
 
-/** Another device of the account has verified more than the server gives this one, or something else. */
+/**
+ * Whether another device of the account has verified a newer or a different statement than the server shows this one.
+ */
 function differsFromAccount({ recordedHeads }: TrustState, teamId: string, { head, seen, isUnsigned }: ChainRead) {
   const recorded = recordedHeads[teamId]
   if (!recorded) return false
@@ -65,7 +68,10 @@ function differsFromAccount({ recordedHeads }: TrustState, teamId: string, { hea
   return hash !== undefined && hash !== recorded.hash
 }
 
-/** What is needed of the statements that were read. There can be hundreds, of half a megabyte each. */
+/**
+ * What is needed of the statements that were read. The statements themselves are not kept: there can be hundreds, of
+ * half a megabyte each.
+ */
 interface Taken {
   members: Set<string>
   offers: Offer[]
@@ -121,7 +127,7 @@ function afterError(
   return { problem: { code, at: now, epoch: signed.epoch } }
 }
 
-/** The person accepts the team once more, under the owner that it has now. */
+/** The person has to accept the team again, with its current owner. */
 export function held({ legacyOwnerId }: TeamRecord, signerId: string): Partial<TeamRecord> {
   const isOther = legacyOwnerId !== null && legacyOwnerId !== signerId
   return { accepted: false, ownerChanged: isOther ? { previousOwnerId: legacyOwnerId } : null }
@@ -129,7 +135,7 @@ export function held({ legacyOwnerId }: TeamRecord, signerId: string): Partial<T
 
 type Offer = Pick<TeamStatement, 'epoch' | 'transferTo'>
 
-/** Whether a statement still offers the team to this account as its person accepted that. */
+/** Whether a statement still offers the team to this account, as the person accepted it. */
 export function isOffered({ epoch, transferTo }: Offer, userId: string, accepted: TeamRecord['takeOverAccepted']) {
   if (!accepted || transferTo?.userId !== userId || epoch < accepted.epoch) return false
   return transferTo.fp === accepted.fp && (transferTo.leave ?? false) === accepted.leave

@@ -17,7 +17,9 @@ import { unmetRequirement } from './requirements.ts'
 import { TrustState } from './state.ts'
 import { countAttention, viewTeams } from './views.ts'
 
-/** Trust in the account's teams by what they have signed, and by what the person accepts; never by the server's word. */
+/**
+ * Trusts the account's teams by what they have signed and what the person accepts, never because the server says so.
+ */
 export const trustSignedTeams = (ports: TeamTrustPorts): TeamTrust => trustIn(new TrustState(ports))
 
 export function trustIn(state: TrustState): TeamTrust {

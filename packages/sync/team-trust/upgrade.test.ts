@@ -10,7 +10,7 @@ import { restoreAccess, restoreCandidates } from '../team-flows/restoring.ts'
 import { amend, ensureSigned } from './signing.ts'
 import { upgradePreflight, upgradeTeam } from './upgrade.ts'
 
-/** A team that was used before anything was signed: ben has its vault until an end, eve has none. */
+/** A team that was used before it had statements. Ben has temporary access to its vault, Eve has none. */
 async function unsignedTeam() {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
@@ -25,16 +25,16 @@ async function unsignedTeam() {
     await person.api['invites.accept']({ params: { token } })
   }
   const expiresAt = Date.now() + HOUR_MS
-  // As a server gave it that asked for no signature.
+  // The response of an older server, which required no signature.
   const member = { userId: ben.userId, email: ben.email, name: 'Ben', permission: 'edit' as const, expiresAt }
   proxy.on('vaults.members.list', async () => ({ status: 200, body: [member] }))
   await device.session.putVaultKey(vault.id, 1, vault.keys[0]!)
   return { server, proxy, ada, ben, eve, teamId, vault, device, expiresAt }
 }
 
-test("an older team's members are left out of its first statement, and get back what they had", async () => {
+test("an older team's members are left out of its first statement, and their access can be restored", async () => {
   const { ada, ben, eve, teamId, vault, device, expiresAt } = await unsignedTeam()
-  // The refresh signs it by itself.
+  // The refresh signs it automatically.
   expect(await device.read()).toEqual([])
   const first = device.get().heads.get(teamId)!.statement
   expect(first).toMatchObject({ v: 2, epoch: 1, members: [{ userId: ada.userId }], vaults: [{ access: [] }] })
@@ -61,11 +61,11 @@ test("an older team's members are left out of its first statement, and get back 
   expect((await restoreCandidates(device.get(), teamId)).map(({ userId }) => userId)).toEqual([eve.userId])
 })
 
-test('the owner upgrades a team once, whatever happens to the answer and on the other devices', async () => {
+test('the owner upgrades a team once, even if the response is lost or another device does the same', async () => {
   const { server, proxy, ada, teamId, vault, device } = await unsignedTeam()
   await device.read()
   const newer = { ...vault, keys: [...vault.keys, createVaultKey(crypto), createVaultKey(crypto)] }
-  // The second version of the key was lost.
+  // The second version of the key is missing.
   await device.session.putVaultKey(vault.id, 3, newer.keys[2]!)
   await amend(device.get(), teamId, ({ vaults }) => void (vaults[0]!.keyVersion = 3))
   expect(await upgradePreflight(device.get(), teamId)).toMatchObject({

@@ -17,21 +17,21 @@ import { mustBeUpToDate, signerOf } from './posting.ts'
 import { ensureSigned, signNext } from './signing.ts'
 import type { Me, TrustState } from './state.ts'
 
-/** The rest is for the team to grow. */
+/** Leaves room for the team to grow. */
 const UPGRADE_CAP = Math.floor(SIGNING_CAP * 0.6)
 const CATALOGUE = 1
 
 export interface UpgradeOptions {
-  /** 1: only the owner signs. */
+  /** With 1, only the owner signs. */
   authz?: 1 | 2 | undefined
-  /** Closes every key version that this device lacks: nobody writes under it any more. */
+  /** Closes every key version that this device does not have, so that nobody writes with it any more. */
   closeLost: boolean
   policy: readonly PolicyItemInput[]
 }
 
 type Base = TrustedStatement & { statement: TeamStatementV2 }
 
-/** What the upgrade would sign, and what stands in its way. */
+/** What the upgrade would sign, and what prevents it. */
 export async function upgradePreflight(state: TrustState, teamId: string): Promise<TeamUpgradePreflightView> {
   const me = await signerOf(state)
   await ensureSigned(state, teamId)
@@ -59,7 +59,7 @@ export async function upgradePreflight(state: TrustState, teamId: string): Promi
   }
 }
 
-/** Moves a team to the third version of statements, for good. */
+/** Moves a team to version 3 of the statements. This cannot be undone. */
 export async function upgradeTeam(state: TrustState, teamId: string, options: UpgradeOptions): Promise<void> {
   try {
     await signUpgrade(state, teamId, options, [])
@@ -76,7 +76,10 @@ export async function upgradeTeam(state: TrustState, teamId: string, options: Up
   }
 }
 
-/** Vaults that were deleted before the upgrade, whose ids the server wants to be used never again. */
+/**
+ * Vaults that were deleted before the upgrade. The server requires the statement to list their ids, so that they are
+ * never used again.
+ */
 const Requested = z.object({
   tombstones: z.array(z.object({ vaultId: z.string(), epoch: z.int().min(1), signedBy: z.string() })).min(1),
 })
@@ -104,7 +107,7 @@ function signUpgrade(
   })
 }
 
-/** Nothing when the team is upgraded already. */
+/** Undefined if the team is already upgraded. */
 function baseOf(head: TrustedStatement | undefined, { userId }: Me): Base | undefined {
   if (head?.statement.ownerId !== userId) throw new VelmarchError('FORBIDDEN', 'Only the team owner upgrades the team')
   const { statement } = head
@@ -144,7 +147,7 @@ async function upgradeDraft(
   }
 }
 
-/** A server that pages statements takes the new ones as well. */
+/** A server that returns statements in pages also accepts the new version. */
 async function serverKeepsV3({ ports }: TrustState, { statement: { teamId, epoch } }: Base): Promise<boolean> {
   const query = { after: epoch, patches: true }
   const { more } = await ports.api['teams.statements.list']({ params: { id: teamId }, query })

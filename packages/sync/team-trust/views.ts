@@ -12,7 +12,7 @@ import { signedStateOf } from './signed-state.ts'
 import type { TrustState } from './state.ts'
 import { TEAMS_FRESH_MS } from './team-list.ts'
 
-/** Every team of the account as this device trusts it. */
+/** Every team of the account, with what this device trusts about it. */
 export async function viewTeams(state: TrustState, since?: number): Promise<TeamTrustView[]> {
   await state.load()
   const teams = await readTeams(state, since)
@@ -27,7 +27,7 @@ export async function viewTeams(state: TrustState, since?: number): Promise<Team
   return [...listed, ...gone]
 }
 
-/** How many teams need the person. */
+/** The number of teams that need a decision by the person. */
 export function countAttention(state: TrustState): number {
   const waiting = new Set([...state.pendingNames.values()].map(({ teamId }) => teamId)).union(state.withProposals)
   const needing = state.teams.list.filter(({ id }) => {
@@ -42,7 +42,7 @@ async function readTeams(state: TrustState, since: number | undefined): Promise<
     return await state.teams.read(since)
   } catch (error) {
     const failure = toVelmarchError(error)
-    // What is known is better than nothing while the server cannot be asked.
+    // If the server cannot be reached, the last known list is used.
     if (failure.code === NETWORK || isMissingRoute(failure)) return state.teams.list
     throw failure
   }
@@ -111,7 +111,7 @@ function keyChangeOf({ keyChange }: TeamRecord): TeamTrustView['keyChange'] {
   }
 }
 
-/** As the server lists them. What is said of a member's key is what was signed. */
+/** The server's list of members. Information about their keys comes from the signed statement. */
 async function viewMembers(
   state: TrustState,
   team: TeamView,
@@ -158,8 +158,8 @@ async function servedKey(state: TrustState, userId: string): Promise<string | nu
 }
 
 /**
- * Members whose key on the server is not the signed one, or the one that is known of somebody who is not signed in:
- * nothing must be sealed for them before that is settled.
+ * Members whose key on the server differs from the signed one, or from the known one if they are not in the statement.
+ * Nothing may be sealed for them until that is resolved.
  */
 async function changedKeys(
   { keys, userId: own, ports }: TrustState,
@@ -209,7 +209,7 @@ function ownersView(
   }
 }
 
-/** The server no longer lists the team, but its vaults are still here. */
+/** A team that the server no longer lists, but whose vaults are still on this device. */
 function viewKeptTeam(
   state: TrustState,
   record: TeamRecord,

@@ -8,7 +8,7 @@ import { type ReportContent, type ReportFacts, row } from './facts.ts'
 const EXPIRING_MS = 30 * DAY_MS
 const ROTATION_DUE_DAYS = 365
 
-/** Who has access by what was signed, and whether the server agrees. */
+/** Who has access according to the signed statement, and whether the server agrees. */
 export function accessReport({ head, server }: ReportFacts): ReportContent {
   const keyOf = (access: { vaultId: string; userId: string }) => `${access.vaultId}:${access.userId}`
   const served = indexBy(server.access, keyOf)

@@ -14,11 +14,11 @@ import { stateOf } from '../../team-trust/requirements.ts'
 import type { TrustState } from '../../team-trust/state.ts'
 
 const MAX_PAGES = 100
-/** In Base64url: more than a server keeps. */
+/** The length of all bodies in Base64url. More than a server keeps. */
 const MAX_LENGTH = 100_000_000
-/** A requirement that somebody else than the owner signed applies to accounts a day later. */
+/** If somebody other than the owner signs a requirement on accounts, it applies after this delay. */
 export const ACCOUNT_DELAY_MS = DAY_MS
-/** These can lock an account, or a device, out. */
+/** Requirements that can lock out an account or a device. */
 const LOCKOUT_KEYS = ['apps.minVersion', 'auth.requirePasskey', 'auth.require2fa'] as const
 
 /** One signed change of the team. */
@@ -26,26 +26,26 @@ export interface ChainStep {
   epoch: number
   issuedAt: number
   signer: string
-  /** Null when the signer was no member any more. */
+  /** Null if the signer was no longer a member. */
   role: string | null
   kind: 'checkpoint' | 'supersedes' | 'first' | 'relaxation' | 'change'
   summary: string
   isByOwner: boolean
 }
 
-/** What the reports say of the way to the team's state of now. The statements themselves, which may be long, are gone. */
+/** What the reports need from the team's history. Does not hold the statements themselves, which may be long. */
 export interface ChainDigest {
-  /** The oldest first. */
+  /** Oldest first. */
   steps: ChainStep[]
-  /** By vault and key version: when the vault was first listed with it. */
+  /** When each key version of a vault was first listed, by `versionKey`. */
   rotatedAt: Map<string, number>
   /** Requirements on accounts that do not apply yet. */
   tightenings: { statement: TeamStatementV3; keys: (typeof LOCKOUT_KEYS)[number][] }[]
 }
 
 /**
- * The statements that led to a team's head, the newest first, as far as the server still has them. What this device has
- * not verified itself counts by the hash that a later statement was signed with.
+ * The statements that led to a team's newest one, newest first, as far as the server still has them. A statement that
+ * this device has not verified before is checked against the hash that its signed successor contains.
  */
 export async function* verifiedChain(state: TrustState, head: TeamStatementV3): AsyncGenerator<TeamStatementV3> {
   const served = await readBodies(state, head)
@@ -57,7 +57,7 @@ export async function* verifiedChain(state: TrustState, head: TeamStatementV3): 
   vouchFor(head)
   yield head
   for (const [epoch, body] of served.toReversed()) {
-    // Each may be half a megabyte, and every key press waits for this thread.
+    // Decoding a statement of half a megabyte takes a while, and key presses are handled on this thread too.
     await nextTurn()
     const bytes = fromB64U(body)
     if (teamStatementHash(bytes) !== hashes.get(epoch)) continue
@@ -68,7 +68,10 @@ export async function* verifiedChain(state: TrustState, head: TeamStatementV3): 
   }
 }
 
-/** Below the head. Undecoded, they take no more room than on the server, which keeps 50 MB of a chain. */
+/**
+ * The bodies before the newest statement. They stay encoded, to take no more memory than on the server, which keeps 50
+ * MB of a chain.
+ */
 async function readBodies({ ports }: TrustState, { teamId, epoch: end }: TeamStatementV3): Promise<[number, string][]> {
   const bodies: [number, string][] = []
   let after = 0
@@ -95,14 +98,14 @@ async function readBodies({ ports }: TrustState, { teamId, epoch: end }: TeamSta
   return bodies
 }
 
-/** `chain`: the newest first. */
+/** `chain` is ordered from newest to oldest. */
 export async function digestChain(chain: AsyncIterable<TeamStatementV3>, now: number): Promise<ChainDigest> {
   const digest: ChainDigest = { steps: [], rotatedAt: new Map(), tightenings: [] }
   let next: TeamStatementV3 | undefined
   const add = (prev?: TeamStatementV3) => {
     if (!next) return
     digest.steps.push(stepOf(prev, next))
-    // The last word is that of the oldest.
+    // Overwritten by older statements, so that the oldest one remains.
     for (const { vaultId, keyVersion } of next.vaults)
       digest.rotatedAt.set(versionKey(vaultId, keyVersion), next.issuedAt)
     const isNew = now < next.issuedAt + ACCOUNT_DELAY_MS && !ownerSigned(next)

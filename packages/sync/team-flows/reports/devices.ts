@@ -2,7 +2,7 @@ import type { ComplianceStatus, ReportNote } from '#core-model/account/team-repo
 import { complianceStatus, isStale } from '../../team-trust/compliance.ts'
 import { deviceKey, deviceName, type ReportContent, type ReportFacts, row } from './facts.ts'
 
-/** They come first: somebody may be lied to. */
+/** Listed first, because they suggest that somebody is being deceived. */
 const ALARMS = ['splitView', 'overruled'] as const satisfies ComplianceStatus[]
 
 export function devicesReport({ server, attestations, now }: ReportFacts): ReportContent {

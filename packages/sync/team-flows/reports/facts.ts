@@ -5,23 +5,23 @@ import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import type { Judge } from '../../team-trust/compliance.ts'
 import type { ChainDigest } from './chain.ts'
 
-/** What the reports are made of: signed and verified here, but for what the server and the devices say. */
+/** The data for the reports. Signed and verified, except for what the server and the devices report. */
 export interface ReportFacts {
   now: number
   /** This account. */
   userId: string
   head: TeamStatementV3
   chain: ChainDigest
-  /** Members whose key the person has compared. */
+  /** Members whose safety number the person has compared. */
   verified: ReadonlySet<string>
-  /** When the first relaxation that waits takes effect here. */
+  /** When the next pending relaxation takes effect on this device. */
   pendingUntil: number | null
   judge: Judge
   server: TeamReportData
   status: TeamChainStatus
-  /** The newest of each device, by `deviceKey`. */
+  /** The newest attestation of each device, by `deviceKey`. */
   attestations: ReadonlyMap<string, PolicyAttestation>
-  /** As the server has them, by `deviceKey`. */
+  /** The server's list of devices, by `deviceKey`. */
   devices: ReadonlyMap<string, TeamReportData['devices'][number]>
 }
 
@@ -37,6 +37,6 @@ export const row = (cells: Record<string, ReportCell>, highlight: boolean): Team
   highlight,
 })
 
-/** What its person calls a device. */
+/** The name that the person gave the device. */
 export const deviceName = ({ devices }: ReportFacts, device: { userId: string; deviceId: string }): string =>
   devices.get(deviceKey(device))?.name ?? device.deviceId

@@ -5,7 +5,7 @@ import { type ReportContent, type ReportFacts, row } from './facts.ts'
 
 const NEARLY_FULL_PERCENT = 90
 
-/** Whether the server has noted every signed change. */
+/** Whether the server's audit log has every signed change. */
 export function auditReport({ chain, server }: ReportFacts): ReportContent {
   const noted = indexBy(server.statements, ({ epoch }) => String(epoch))
   const rows = chain.steps.map(({ epoch, signer, issuedAt }) => {
@@ -21,7 +21,7 @@ export function historyReport({ chain, server: { historyPrunedBefore: at } }: Re
   return { rows, notes: at === null ? [] : [{ code: 'historyPrunedBefore', args: { at } }] }
 }
 
-/** How full the team's signed state is, and who fills it. */
+/** How much of the size limits the team uses, and which signers use it. */
 export function headroomReport({ status, head, userId }: ReportFacts): ReportContent {
   const { bodyBytes, signingCap, reserveBytes, tail, band, signers } = status
   const metric = (name: string, used: number, cap: number, by: string | null = null) => {

@@ -21,7 +21,7 @@ export function mfaReport({ head, server, now }: ReportFacts): ReportContent {
   return { rows }
 }
 
-/** Members whose key somebody else than the owner has vouched for. */
+/** Members whose key was confirmed by somebody other than the owner. */
 export function unverifiedReport({ head, userId: me, verified }: ReportFacts): ReportContent {
   const others = head.members.filter(({ userId, confirmedBy }) => userId !== me && confirmedBy !== head.ownerId)
   const rows = others.map(({ userId, role, confirmedBy }) => {
@@ -31,7 +31,7 @@ export function unverifiedReport({ head, userId: me, verified }: ReportFacts): R
   return { rows }
 }
 
-/** Whom a requirement that was just signed will shut out, while there is still time. */
+/** Members that a new requirement will lock out soon, while there is still time to act. */
 export function lockoutsReport({ chain, server }: ReportFacts): ReportContent {
   const served = indexBy(server.members, byUser)
   const rows = chain.tightenings.flatMap(({ statement, keys }) => {

@@ -8,7 +8,7 @@ import { trustOf } from '../../../../test/servers/trusting-device.ts'
 import { sendAttestations } from '../../team-trust/attest.ts'
 import { teamReports } from './reports.ts'
 
-test('the reports hold what this device verified against the word of the server and of the devices', async () => {
+test('the reports compare verified data with what the server and the devices claim', async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const [ada, ben, eve] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben'), signUp(server, 'eve')])
@@ -32,7 +32,7 @@ test('the reports hold what this device verified against the word of the server 
   const tighten = (key: string, value: boolean | string) =>
     amend(ben, teamId, ({ policy }) => void policy.items.push({ key, value, mode: 'locked' }))
   await tighten('auth.require2fa', true)
-  // After it the owner's device signs a checkpoint.
+  // The owner's device then signs a checkpoint.
   await owner.read()
   await tighten('ssh.hostKeyPolicy', 'strict')
   await owner.read()
@@ -58,7 +58,7 @@ test('the reports hold what this device verified against the word of the server 
 
   const names = new Map<unknown, string>([ada, ben, eve].map(({ userId, device }) => [userId, device.name]))
   const noted = (id: ReportId) => reports.find((report) => report.id === id)!.notes
-  /** These cells of each row, and whether it needs attention. */
+  /** The given cells of each row, and whether it needs attention. */
   const lines = (id: ReportId, ...keys: string[]) =>
     reports
       .find((report) => report.id === id)!
@@ -72,7 +72,7 @@ test('the reports hold what this device verified against the word of the server 
   expect(lines('expiring', 'user', 'daysLeft', 'pastMax')).toEqual(['ben  true !', 'eve 10 false'])
   expect(lines('compliance', 'user', 'status')).toEqual(['eve splitView !', 'ada compliant', 'ben stale !'])
   expect(noted('compliance')).toEqual([{ code: 'splitView', args: { devices: 1 } }])
-  // Most of these the device has never taken itself.
+  // This device has never read most of these itself.
   expect(lines('audit', 'epoch', 'signer', 'audited')).toEqual([
     ...[2, 3, 4, 5, 6, 7].map((epoch) => `${epoch} ada true`),
     ...['8 ben true', '9 ada true', '10 ben false !'],

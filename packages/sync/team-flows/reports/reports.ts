@@ -16,7 +16,10 @@ import { deviceKey } from './facts.ts'
 
 const logger = createLogger('core-sync')
 
-/** What this device verified of a team, beside what its server and its members' devices say. */
+/**
+ * Builds reports that compare what this device has verified about a team with what the server and the members' devices
+ * report.
+ */
 export async function teamReports(state: TrustState, teamId: string, ids?: readonly ReportId[]): Promise<TeamReport[]> {
   await state.load()
   const verified = state.headV3(teamId)
@@ -48,7 +51,7 @@ export async function teamReports(state: TrustState, teamId: string, ids?: reado
   return buildReports(facts, ids)
 }
 
-/** Each with the key that the team has signed for its member. */
+/** Verifies each attestation with the key that the team has signed for its member. */
 async function openAttestations(
   state: TrustState,
   { teamId, members }: TeamStatementV3,
