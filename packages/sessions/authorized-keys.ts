@@ -14,7 +14,7 @@ export interface KeyInstallation {
   createdFile: boolean
 }
 
-/** Only ever appends. `home` is empty when the channel did not tell it. */
+/** Only appends to the file. `home` is empty if the channel did not report it. */
 export async function installKeyOverSftp(
   core: CoreClient,
   sftpId: string,
@@ -41,14 +41,14 @@ export async function installKeyOverSftp(
   return { outcome: 'added', createdDir, createdFile }
 }
 
-/** One line, without options: nothing else can get into the file with it. */
+/** The key as a single line without options, so that nothing else can get into the file. */
 export function plainPublicKeyLine(publicKey: string): string {
   const line = firstLine(publicKey)
   if (isPublicKeyLine(line)) return line.replace(/\s+/g, ' ')
   throw new VelmarchError('VALIDATION', 'This is not a plain OpenSSH public key line (type, key and optional comment)')
 }
 
-/** Under whatever comment and options. */
+/** Whether the key is there, with any comment and options. */
 function authorizedKeysHas(content: string, publicKey: string): boolean {
   const wanted = identityOf(firstLine(publicKey))
   return wanted !== undefined && content.split('\n').some((line) => identityOf(line) === wanted)

@@ -5,7 +5,7 @@ import type { DiscoveryDevice } from '#rpc/types'
 import { wire } from '../../test/core/wire.ts'
 import { DeviceDiscovery } from './discovery.ts'
 
-/** The test plays the core: a real one would ask the network that this computer is in. */
+/** The test simulates the core, because a real one would search the network that this computer is in. */
 function start() {
   const { transport, sent, receive, lose } = wire()
   const core = new CoreClient(transport)
@@ -24,7 +24,7 @@ function start() {
   return { discovery, sent, receive, lose, found, search }
 }
 
-test('a search lists its own devices, each once and in order, and is not ended by the one before it', async () => {
+test('a search lists each of its devices once, in order, and ignores the events of the previous search', async () => {
   const { discovery, sent, receive, found, search } = start()
   await search('old')
   await search('new', () => {
@@ -47,7 +47,7 @@ test('a search lists its own devices, each once and in order, and is not ended b
   expect([discovery.snapshot(), sent.at(-1)]).toMatchObject([{ state: 'done', devices }, { params: { scanId: 'new' } }])
 })
 
-test('a search fails with its core, and keeps what it has found', async () => {
+test('a search fails if the core ends, and keeps the devices it has found', async () => {
   const { discovery, found, search, lose } = start()
   await search('scan', () => found('scan', {}))
   await laterTurn()

@@ -12,23 +12,23 @@ const logger = createLogger('session-services:discovery')
 
 interface Scan {
   subscriptions: (() => void)[]
-  /** From the moment the core has named it. */
+  /** Set once the core has assigned an id to the search. */
   running?: { core: CoreClient; scanId: string }
 }
 
-/** Searches the local network, on request, for devices that announce themselves. */
+/** Searches the local network for devices that announce themselves. */
 export class DeviceDiscovery {
   readonly #core: () => Promise<CoreClient>
   readonly #changes = new Emitter<[DiscoveryState]>(logger.warn, 'discovery listener threw')
   #state = IDLE
   #scan: Scan | undefined
 
-  /** The core is asked for only when a search begins. */
+  /** `core` is only called when a search begins. */
   constructor(core: () => Promise<CoreClient>) {
     this.#core = core
   }
 
-  /** The core ends a search that still runs. A failure shows in the state. */
+  /** The core stops a search that is still running. An error is reported in the state. */
   async start(timeoutMs = DISCOVERY_SCAN_MS): Promise<void> {
     const scan: Scan = { subscriptions: [] }
     this.#replace(scan, { ...IDLE, state: 'scanning' })
@@ -41,12 +41,12 @@ export class DeviceDiscovery {
     }
   }
 
-  /** What was found stays. */
+  /** The devices that were found remain. */
   stop(): void {
     if (!this.#scan) return
     const { running } = this.#scan
     this.#replace(undefined, { ...this.#state, state: 'done' })
-    // It fails when the search has just ended by itself.
+    // Rejects if the search has just ended by itself.
     running?.core.request('discovery.stop', { scanId: running.scanId }).catch(() => {})
   }
 
@@ -65,7 +65,7 @@ export class DeviceDiscovery {
 
   async #search(scan: Scan, core: CoreClient, timeoutMs: number): Promise<void> {
     const named = core.request('discovery.start', { timeoutMs })
-    // Until the answer nobody can tell this search's notes from the last ones of the search before.
+    // Before the response arrives, these events cannot be distinguished from the last ones of the previous search.
     const ifOwn = (scanId: string, act: () => void): void => {
       named.then((own) => own.scanId === scanId && this.#scan === scan && act()).catch(() => {})
     }
@@ -107,7 +107,7 @@ export class DeviceDiscovery {
 }
 
 function viewOf({ name, host, addresses, port, ssh, sftp, model }: DiscoveryDevice): DiscoveredDeviceView {
-  // A link-local address is of no use without its interface.
+  // A link-local address is useless without its interface.
   const address = addresses.find((other) => !/^fe80:/i.test(other)) ?? host
   return { name: name || host, host, address, addresses, port, ssh, sftp, guessed: !ssh && !sftp, model: model ?? null }
 }

@@ -12,7 +12,7 @@ function handler(registrar = memoryProtocols()) {
   return { links, state }
 }
 
-test('a link is read without its password and taken once', () => {
+test('a link is parsed without its password and delivered once', () => {
   const { links, state } = handler()
   const answers = ['SSH://alice:secret@db1:2222', 'https://db1', 'ssh://db1:0'].map((url) => links.receive(url))
   expect(answers).toEqual([true, false, false])
@@ -26,16 +26,19 @@ test('a link is read without its password and taken once', () => {
 test.each([
   [true, ['h4', 'h5', 'h6', 'h7', 'h8', 'h9', 'h10', 'h11']],
   [false, []],
-])('under the lock the newest eight wait; the setting at the unlock (%s) decides', (isEnabled, addresses) => {
-  const { links, state } = handler()
-  state.isReady = false
-  for (let n = 0; n < 12; n++) links.receive(`sftp://h${n}`)
-  Object.assign(state, { isReady: true, isEnabled })
-  links.release()
-  expect(links.take().map(({ address }) => address)).toEqual(addresses)
-})
+])(
+  'while locked, the newest eight links wait, and the setting after unlocking (%s) decides',
+  (isEnabled, addresses) => {
+    const { links, state } = handler()
+    state.isReady = false
+    for (let n = 0; n < 12; n++) links.receive(`sftp://h${n}`)
+    Object.assign(state, { isReady: true, isEnabled })
+    links.release()
+    expect(links.take().map(({ address }) => address)).toEqual(addresses)
+  },
+)
 
-test('a link that no window took before the lock is announced again after it', () => {
+test('a link that no window took before locking is announced again after unlocking', () => {
   const { links, state } = handler()
   links.receive('telnet://switch')
   state.isReady = false
@@ -45,7 +48,7 @@ test('a link that no window took before the lock is announced again after it', (
   expect([state.notices, links.take().length]).toEqual([2, 1])
 })
 
-test("the registration follows the setting, and another program's is left alone", async () => {
+test("the registration follows the setting, and another program's registration is not changed", async () => {
   const registrar = memoryProtocols()
   const remove = vi.spyOn(registrar, 'remove')
   const { links, state } = handler(registrar)

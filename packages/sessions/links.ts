@@ -2,15 +2,15 @@ import { type ConnectLink, parseConnectInput } from '#core-model/connect/connect
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 
-/** What the system is told to hand over. Links of the other schemes are read when they come all the same. */
+/** The schemes to register with the system. Links with other schemes are accepted too if they arrive. */
 const LINK_SCHEMES: readonly string[] = ['ssh']
 const LINK_RE = /^(?:ssh|sftp|telnet):\/\//i
-/** Of the links that wait only the newest are kept. */
+/** Only the newest waiting links are kept. */
 const MAX_WAITING = 8
 
 const logger = createLogger('links')
 
-/** Makes the application the system's handler of a scheme, or no longer. */
+/** Registers the application as the system's handler of a URL scheme, and removes that registration. */
 export interface ProtocolRegistrar {
   register(scheme: string): Promise<boolean>
   remove(scheme: string): Promise<boolean>
@@ -19,24 +19,24 @@ export interface ProtocolRegistrar {
 
 export interface LinkPorts {
   registrar: ProtocolRegistrar
-  /** The person wants links opened. */
+  /** Whether the person wants links to be opened. */
   enabled(): boolean
-  /** A profile is open and not locked. */
+  /** Whether a profile is open and unlocked. */
   ready(): boolean
-  /** Tells windows that there is something to take. */
+  /** Tells windows that links are waiting. */
   notify(): void
 }
 
 export const linkFromArgv = (args: readonly string[]): string | undefined => args.find((arg) => LINK_RE.test(arg))
 
-/** For a build that is not installed: it never becomes the handler, and must not claim that it has. */
+/** For a build that is not installed, which cannot be registered. */
 export const NO_PROTOCOLS: ProtocolRegistrar = {
   register: async () => false,
   remove: async () => false,
   isOurs: async () => false,
 }
 
-/** For a test run, which must not make itself the handler of the computer's links. */
+/** For tests, which must not register themselves with the system. */
 export function memoryProtocols(): ProtocolRegistrar {
   const schemes = new Set<string>()
   return {
@@ -46,20 +46,20 @@ export function memoryProtocols(): ProtocolRegistrar {
   }
 }
 
-/** Keeps the links that the system hands over until a window takes them. No link connects by itself. */
+/** Stores the links from the system until a window takes them. No link connects by itself. */
 export class LinkHandler {
   readonly #ports: LinkPorts
   #pending: ConnectLink[] = []
-  /** Unread: whether they may be read at all is a setting of the profile. */
+  /** Not parsed yet: the profile's settings decide whether they may be opened. */
   #held: string[] = []
-  /** A slow registration must not end after the removal that followed it. */
+  /** Runs changes in order: a slow registration must not finish after the removal that followed it. */
   readonly #changes = new TaskQueue()
 
   constructor(ports: LinkPorts) {
     this.#ports = ports
   }
 
-  /** Brings the system's registration in line with the setting. Never fails. */
+  /** Updates the system's registration to match the setting. Never rejects. */
   sync(): Promise<{ enabled: boolean; registered: boolean }> {
     return this.#changes.run(() => this.#sync())
   }
@@ -68,7 +68,7 @@ export class LinkHandler {
     return this.#changes.run(() => this.#isRegistered())
   }
 
-  /** Whether the link now waits for a window. */
+  /** Returns whether the link is now waiting for a window. */
   receive(url: string): boolean {
     if (!LINK_RE.test(url)) return false
     if (!this.#ports.ready()) {
@@ -78,7 +78,7 @@ export class LinkHandler {
     if (!this.#ports.enabled()) return false
     const read = parseConnectInput(url)
     if (!read.ok) {
-      // Never the link itself: it may carry a password.
+      // Do not log the link itself, which may contain a password.
       logger.warn('ignoring a link that could not be read', { error: read.error })
       return false
     }
@@ -87,7 +87,7 @@ export class LinkHandler {
     return true
   }
 
-  /** Reads what came while the profile was locked or not yet open. */
+  /** Parses the links that arrived before a profile was open and unlocked. */
   release(): void {
     if (!this.#ports.ready()) return
     const wasPending = this.#pending.length > 0
@@ -95,7 +95,7 @@ export class LinkHandler {
     if (wasPending) this.#ports.notify()
   }
 
-  /** Only one window ever gets a link. */
+  /** Each link is returned to only one window. */
   take(): ConnectLink[] {
     return this.#ports.ready() ? this.#pending.splice(0) : []
   }
@@ -106,7 +106,8 @@ export class LinkHandler {
     const enabled = isReady && this.#ports.enabled()
     for (const scheme of isReady ? LINK_SCHEMES : []) {
       try {
-        // Asked first: this runs at every change of a setting, and another program's registration is never removed.
+        // Checked first, because this runs after every change of a setting, and another program's registration must
+        // never be removed.
         if ((await registrar.isOurs(scheme)) === enabled) continue
         await (enabled ? registrar.register(scheme) : registrar.remove(scheme))
       } catch (error) {
@@ -117,7 +118,7 @@ export class LinkHandler {
   }
 
   async #isRegistered(): Promise<boolean> {
-    // A system that cannot be asked hands nothing over either.
+    // If the system cannot be asked, it will not pass on links either.
     const answers = LINK_SCHEMES.map((scheme) => this.#ports.registrar.isOurs(scheme).catch(() => false))
     return (await Promise.all(answers)).every(Boolean)
   }

@@ -29,7 +29,7 @@ function start(hostIds: string[]) {
   return { server, state, presence, members, told }
 }
 
-test('the server is told the first 32 hosts of a team: once, at each heartbeat, and on each new connection', async () => {
+test('the first 32 hosts of a team are reported to the server: once, at each heartbeat, and on each new connection', async () => {
   const hostIds = Array.from({ length: 40 }, (_, index) => `host ${99 - index}`)
   const { server, state, told } = start(['private', hostIds[0]!, ...hostIds])
   const list = [['team', hostIds.slice(0, 32).reverse()]]
@@ -45,7 +45,7 @@ test('the server is told the first 32 hosts of a team: once, at each heartbeat, 
   expect([await told(), await told()]).toEqual([[['team', []]], []])
 })
 
-test('teammates are listed by name, without oneself; under the lock nothing is said or heard', async () => {
+test('other team members are listed by name; while locked, nothing is sent or received', async () => {
   const { server, state, presence, members, told } = start(['web'])
   await told()
   const message = {

@@ -6,13 +6,13 @@ import type { PresenceMessage, RealtimePort } from '#services/sync-ports'
 import { toErrorData } from './connect/errors.ts'
 
 const PRESENCE_HEARTBEAT_MS = 20_000
-/** A message of the realtime channel holds no more. */
+/** The server's limit for a presence message. */
 const PRESENCE_MAX_ENTITIES = 32
 
 const logger = createLogger('session-services:presence')
 
 export interface PresencePorts {
-  /** None under the lock and without an account: nothing is said then, and nothing heard. */
+  /** Undefined while the application is locked or without an account. Nothing is sent or received then. */
   port(): RealtimePort | undefined
   activeHostIds(): string[]
   teamVaultOf(hostId: string): Promise<string | undefined>
@@ -21,18 +21,21 @@ export interface PresencePorts {
   members(): Promise<{ userId: string; name: string; email: string }[]>
 }
 
-/** What lasts as long as one port. */
+/** The state that belongs to one port. */
 interface Link {
   port: RealtimePort
   end(): void
-  /** By vault: the host ids that the server has of this device, and who it says is there. */
+  /** By vault: the host ids that this device last reported, and the people that the server last listed. */
   told: Map<string, string[]>
   users: Map<string, PresenceMessage['users']>
-  /** Whose names have been looked for. */
+  /** The people whose names were already requested. */
   asked: Set<string>
 }
 
-/** Tells the account server which hosts of teams this device is on, and knows which teammates are on them. */
+/**
+ * Reports to the account server which shared hosts this device is connected to, and tracks which team members are
+ * connected to them.
+ */
 export class TeamPresence {
   readonly #ports: PresencePorts
   readonly #changes = new Emitter<[PresenceState]>(logger.warn, 'presence listener threw')
@@ -48,7 +51,7 @@ export class TeamPresence {
     this.#ports = ports
   }
 
-  /** Cheap: all who ask while a run waits share it. Never fails. */
+  /** Cheap to call: calls while a run is waiting share that run. Never rejects. */
   refresh(): Promise<void> {
     if (this.#isQueued) return this.#runs
     this.#isQueued = true
@@ -83,7 +86,7 @@ export class TeamPresence {
     this.#self = await this.#ports.selfUserId().catch(unknown)
     this.#rebuild()
     const wanted = await this.#wantedLists()
-    // The application may have locked or closed meanwhile.
+    // The application may have been locked or closed meanwhile.
     if (this.#link !== link || this.#ports.port() !== port) return
     for (const vaultId of link.told.keys())
       if (!wanted.has(vaultId) && link.port.sendPresence(vaultId, [])) link.told.delete(vaultId)
@@ -127,7 +130,7 @@ export class TeamPresence {
         link.users.set(vaultId, users)
         this.#rebuild()
       }),
-      // On a new connection the server knows nothing of this device.
+      // For a new connection, the server knows nothing about this device.
       port.onRealtimeOpen(() => {
         link.told.clear()
         link.users.clear()
@@ -167,5 +170,5 @@ export class TeamPresence {
   }
 }
 
-/** What cannot be looked up now is looked up again at the next heartbeat. */
+/** A name that cannot be looked up now is tried again at the next heartbeat. */
 function unknown(): undefined {}

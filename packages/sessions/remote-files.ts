@@ -1,6 +1,6 @@
 import { errorKind } from './connect/errors.ts'
 
-// Paths on a host are parted by "/", whatever this computer is, and are never normalised: ".." may pass a link.
+// Paths on a host are separated by "/", whatever this computer uses, and never normalized: ".." may follow a link.
 
 export function joinPath(folder: string, name: string): string {
   return `${withoutEndSlashes(folder)}/${name}`
@@ -14,7 +14,7 @@ export function baseNameOf(path: string): string {
   return withoutEndSlashes(path).split('/').at(-1)!
 }
 
-/** Nothing when the request fails because there is no such file. */
+/** Undefined if the request fails because the file does not exist. */
 export async function unlessMissing<Value>(request: Promise<Value>): Promise<Value | undefined> {
   try {
     return await request

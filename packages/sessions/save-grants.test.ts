@@ -3,7 +3,7 @@ import { GRANT_TTL_MS, SaveGrants } from './save-grants.ts'
 
 const REFUSED = 'Choose where to save the file with the save dialog'
 
-test('a path serves once, and only the window that chose it last', () => {
+test('a path can be used once, and only by the window that chose it last', () => {
   const grants = new SaveGrants()
   grants.grant(1, '/a')
   grants.grant(2, '/a')
@@ -13,7 +13,7 @@ test('a path serves once, and only the window that chose it last', () => {
   expect(() => grants.take(2, '/a')).toThrow(REFUSED)
 })
 
-test('a grant ends after ten minutes', () => {
+test('a grant expires after ten minutes', () => {
   let now = 0
   const grants = new SaveGrants(() => now)
   grants.grant(1, '/a')

@@ -2,7 +2,7 @@ import { VelmarchError } from '#core-model/errors'
 
 export const GRANT_TTL_MS = 600_000
 
-/** The paths that the save dialog has given to windows: a request that writes a file takes no other. */
+/** The paths that the save dialog returned to windows. Requests that write a file accept only these. */
 export class SaveGrants {
   readonly #grants = new Map<string, { senderId: number; expiresAt: number }>()
   readonly #clock: () => number
@@ -16,7 +16,7 @@ export class SaveGrants {
     this.#grants.set(path, { senderId, expiresAt: this.#clock() + GRANT_TTL_MS })
   }
 
-  /** Keeps the grant, so that a request that fails afterwards can be sent again. */
+  /** Does not use up the grant, so that a request that fails later can be repeated. */
   check(senderId: number, path: string): void {
     this.#forgetExpired()
     if (this.#grants.get(path)?.senderId !== senderId)

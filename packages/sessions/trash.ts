@@ -11,10 +11,10 @@ import { baseNameOf, joinPath, parentOf, unlessMissing } from './remote-files.ts
 const TRASH_INFO_NAME = '.velmarch-trash.json'
 const INFO_MAX_BYTES = 65_536
 const PRIVATE = 0o700
-/** A server has only so many handles, and an info file that it cannot open would look lost. */
+/** Servers limit the number of open files, and an info file that cannot be opened would look lost. */
 const READS_AT_ONCE = 64
 
-/** Anything on the host may have written it: its name must not lead out of the item's folder. */
+/** Any program on the host may have written the file, so its name must not lead out of the item's folder. */
 const Info = TrashItemView.pick({ name: true }).extend({
   originalPath: TrashItemView.shape.originalPath.unwrap(),
   type: TrashItemView.shape.type.catch('file'),
@@ -33,7 +33,10 @@ class TrashMoveError extends VelmarchError {
   }
 }
 
-/** A folder in the home folder on a host. Each item is a folder in it, with what was deleted and a note of its place. */
+/**
+ * The trash of a host, a folder in the home folder. Each item has a folder of its own with the deleted file and an info
+ * file about its origin.
+ */
 export class SftpTrash {
   readonly root: string
   readonly #home: string
@@ -53,7 +56,7 @@ export class SftpTrash {
     return isInTrash(this.#home, path)
   }
 
-  /** Stops at the first that cannot be moved. */
+  /** Stops at the first entry that cannot be moved. */
   async move(entries: readonly TrashEntryView[]): Promise<TrashItemView[]> {
     if (entries.length > 0) await this.#makeRoot()
     const items: TrashItemView[] = []
@@ -61,7 +64,7 @@ export class SftpTrash {
     return items
   }
 
-  /** The one deleted last comes first. */
+  /** Ordered by the time of deletion, latest first. */
   async list(): Promise<TrashItemView[]> {
     const folders = (await unlessMissing(this.#entriesOf(this.root)))?.filter((entry) => entry.type === 'dir') ?? []
     const items: TrashItemView[] = []
@@ -72,21 +75,23 @@ export class SftpTrash {
     return items.sort((a, b) => (b.deletedAt ?? 0) - (a.deletedAt ?? 0) || a.name.localeCompare(b.name))
   }
 
-  /** To where it was, or into `dir`; beside whatever has taken its name. Gives its path. */
+  /**
+   * Restores an item to its original folder, or into `dir`. If the name is taken, it gets a new one. Returns its path.
+   */
   async restore(item: TrashItemView, dir?: string): Promise<string> {
     const wanted = dir === undefined ? item.originalPath : joinPath(dir, item.name)
     if (wanted === null)
       throw new VelmarchError('VALIDATION', `It is not known where ${item.name} was; choose a folder to restore it to`)
     const folder = parentOf(wanted)
     const name = baseNameOf(wanted)
-    // There it would be removed with the item's own folder. A link may lead there under any name.
+    // Inside the trash, it would be deleted with the item's own folder. A link of any name may lead there.
     if (this.contains(wanted) || (await this.#leadsInside(folder)))
       throw new VelmarchError('VALIDATION', 'Nothing is restored into the trash. Go to another folder first.')
     await this.#makeFolders(folder)
     let to = joinPath(folder, name)
     for (let count = 1; await this.#exists(to); count++) to = joinPath(folder, restoredName(name, item.type, count))
     await this.#core.request('fs.rename', { target: this.#target, from: this.#pathOf(item), to })
-    // The file is back, which is what was asked for.
+    // The file is restored, which is what matters.
     await this.remove(item).catch(() => {})
     return to
   }
@@ -111,19 +116,19 @@ export class SftpTrash {
     try {
       await this.#core.request('fs.rename', { target, from: path, to: this.#pathOf(item) })
     } catch (error) {
-      // An empty folder that stays is not listed.
+      // An empty folder that remains is not listed.
       await this.#core.request('fs.remove', { target, path: folder, recursive: false }).catch(() => {})
       throw new TrashMoveError(path, messageOf(error))
     }
     const data = encodeBase64(Buffer.from(JSON.stringify({ v: 1, ...info })))
-    // Without its note the item is still listed, and can be restored into a folder.
+    // Without an info file the item is still listed, and can be restored into a chosen folder.
     await this.#core
       .request('fs.writeFile', { target, path: joinPath(folder, TRASH_INFO_NAME), data, overwrite: true })
       .catch(() => {})
     return item
   }
 
-  /** Names are taken from paths, which lead back to their files also where a name is no UTF-8. */
+  /** Uses the names in paths, which lead back to their files even if a name is not valid UTF-8. */
   async #readItem(folder: string): Promise<TrashItemView | undefined> {
     const id = baseNameOf(folder)
     try {
@@ -132,7 +137,7 @@ export class SftpTrash {
       return { id, ...Info.parse(JSON.parse(decodeBase64(data).toString())) }
     } catch {
       const entries = await this.#entriesOf(folder).catch((error: unknown) => {
-        // What was deleted as administrator is seen only as administrator.
+        // What was deleted as administrator is only visible as administrator.
         if (errorKind(error) !== 'SFTP_PERMISSION_DENIED') throw error
         return []
       })
@@ -149,7 +154,7 @@ export class SftpTrash {
     }
   }
 
-  /** A file with the note's own name would be overwritten by it. */
+  /** A deleted file with the name of the info file would be overwritten by it. */
   #pathOf({ id, name }: TrashItemView): string {
     return `${this.root}/${id}/${name === TRASH_INFO_NAME ? `${name}.item` : name}`
   }
@@ -159,14 +164,17 @@ export class SftpTrash {
     return entries.map((entry) => ({ path: joinPath(path, entry.name), ...entry }))
   }
 
-  /** The administrator's channel has the same home. A trash that stayed root's would be closed to its owner for good. */
+  /**
+   * A channel with administrator rights has the same home folder. If root remained the owner of the trash, the user
+   * could never open it.
+   */
   async #makeRoot(): Promise<void> {
     if (await this.#exists(this.root)) return
     await this.#makeFolders(this.root, PRIVATE)
     const target = this.#target
     const stat = async (path: string) => (await this.#core.request('fs.stat', { target, path, follow: true })).entry
     const [made, { uid, gid }] = await Promise.all([stat(this.root), stat(this.#home)])
-    // Some servers call every file root's and change no owner.
+    // Some servers report root as the owner of every file, and cannot change it.
     if (made.uid === 0 && uid)
       await this.#core.request('fs.chown', { target, path: this.root, uid, gid }).catch(() => {})
   }
@@ -177,7 +185,9 @@ export class SftpTrash {
     await this.#core.request('fs.mkdir', { target: this.#target, path, mode })
   }
 
-  /** A folder that is still to be made lies where the nearest one above it does. */
+  /**
+   * Whether the folder is inside the trash. A folder that does not exist yet is judged by its nearest existing parent.
+   */
   async #leadsInside(folder: string): Promise<boolean> {
     if (folder !== '/' && !(await this.#exists(folder))) return this.#leadsInside(parentOf(folder))
     const real = (path: string) => this.#core.request('fs.realpath', { target: this.#target, path })
@@ -190,7 +200,7 @@ export class SftpTrash {
   }
 }
 
-/** "notes (restored).txt", then "notes (restored 2).txt". */
+/** Returns "notes (restored).txt", then "notes (restored 2).txt". */
 function restoredName(name: string, type: TrashItemView['type'], count: number): string {
   const dot = name.lastIndexOf('.')
   const end = type !== 'dir' && dot > 0 ? dot : name.length

@@ -2,34 +2,34 @@ import type { CommandLine, Word } from './lexer.ts'
 import { COMMANDS } from './specs/commands.ts'
 import type { CommandSpec, OptionSpec, Takes } from './specs/spec.ts'
 
-/** What the last word of a line can become. */
+/** What the last word of a line can be completed to. */
 export interface Target {
-  /** Where the part begins that is completed: in "--file=na", behind the "=". */
+  /** Where the part to complete begins: in "--file=na", after the "=". */
   start: number
   typed: string
-  /** Of the typed part. */
+  /** Whether `typed` begins with the home folder's "~". */
   isHome: boolean
-  /** What fits as a value. Null for nothing that is known. */
+  /** The kind of value that fits. Null if it is unknown. */
   takes: Takes | null
   subcommands: ReadonlyMap<string, CommandSpec> | null
   options: OptionQuery | null
-  /** The program whose argument it is, without its folder. Empty for a command itself. */
+  /** The program whose argument is completed, without its folder. Empty when completing a command itself. */
   program: string
 }
 
 export interface OptionQuery {
   known: readonly OptionSpec[]
-  /** The manual pages that may know more, the best first. */
+  /** The manual pages that may describe the option, best first. */
   pages: string[]
 }
 
 const ASSIGNMENT = /^[A-Za-z_]\w*\+?=/
-/** A command follows them, as in a loop on one line. */
+/** Shell keywords that are followed by a command, as in a loop on one line. */
 const KEYWORD = /^(?:if|then|elif|else|while|until|do|!|\{)$/
 export const PAGE_NAME = /^[A-Za-z0-9][\w.+-]{0,63}$/
 const UNKNOWN: CommandSpec = { description: '', args: 'file' }
 
-/** Null where there is nothing to complete. */
+/** Null if there is nothing to complete. */
 export function findTarget(line: string, command: CommandLine): Target | null {
   const { words, last, isRedirected, variableStart, comment } = command
   if (comment !== null) return null
@@ -67,7 +67,7 @@ export function findTarget(line: string, command: CommandLine): Target | null {
   return { ...target, takes: (isFirst ? spec.args : (spec.rest ?? spec.args)) ?? null }
 }
 
-/** The command that a line runs: behind its variables, but with what it is wrapped in. */
+/** The first command of a line: after its variable assignments, but including wrappers such as sudo. */
 export function firstCommand(words: readonly Word[]): Word | undefined {
   return words.find(({ value }) => !ASSIGNMENT.test(value))
 }
@@ -76,15 +76,15 @@ interface Place {
   spec: CommandSpec
   program: string
   pages: string[]
-  /** How many arguments stand before it. */
+  /** The number of arguments before the word. */
   position: number
-  /** The value of the option before it. */
+  /** The kind of value that the option before the word expects. */
   awaits: Takes | undefined
-  /** No "--" has ended them. */
+  /** No "--" has ended the options. */
   hasOptions: boolean
 }
 
-/** Null where a command is to follow. */
+/** Null if a command is expected here. */
 function placeAfter(words: readonly Word[]): Place | null {
   let place: Place | null = null
   for (const { value, isExpanded } of words) {
@@ -117,7 +117,7 @@ function placeIn(program: string): Place {
 const optionOf = (spec: CommandSpec, name: string): OptionSpec | undefined =>
   spec.options?.find(({ names }) => names.includes(name))
 
-/** In "-xzf" the last letter may want a value; in "-n5" it has one. */
+/** In "-xzf" the last letter may expect a value; "-n5" already has one. */
 function awaitedBy(spec: CommandSpec, word: string): Takes | undefined {
   const option = optionOf(spec, word)
   if (option || !/^-\w{2,}$/.test(word)) return option?.takes

@@ -7,7 +7,7 @@ import { readCommandLine } from './lexer.ts'
 import { readManualPage } from './manual.ts'
 import { readSnippets, snippetsFor } from './snippets.ts'
 
-/** What the last word of a line is: "begins at | is typed so far | can become". */
+/** The target of a line as "start | typed | kind of value". */
 function targetIn(line: string): string {
   const target = findTarget(line, readCommandLine(line))
   if (!target) return 'nothing'
@@ -24,13 +24,13 @@ test.each([
   ['git -C /srv checkout fe', '21|fe|branch'],
   ['git bisect --st', '11|--st|options git-bisect,git'],
   ['constructor x', '12|x|file'],
-  // Only the last command counts, also one within another.
+  // Only the last command counts, even one inside another.
   ['ls; cd s', '7|s|folder'],
   ['ls && systemctl restart ng', '24|ng|service'],
   ['echo "$(git checkout f', '21|f|branch'],
   ['echo $(date) > out', '15|out|file'],
   ['ls 2>er', '5|er|file'],
-  // What stands before a command.
+  // Prefixes of a command.
   ['LANG=C sudo -u root systemctl stop s', '35|s|service'],
   ['sudo -u ro', '8|ro|user'],
   ['sudo ap', '5|ap|command'],
@@ -43,11 +43,11 @@ test.each([
   ['du --ma', '3|--ma|options du'],
   ['git --git-dir="a b', '14|a b|folder'],
   ['journalctl -u ssh -p er', '21|er|emerg,alert,crit,err,warning,info,debug'],
-  // Quotes, open or closed.
+  // Open and closed quotes.
   ["cat 'my fi", '4|my fi|file'],
   [String.raw`cat my\ fi`, '4|my fi|file'],
   ['cat it"\'"s', "4|it's|file"],
-  // What the shell would put something else in place of.
+  // Words that the shell would expand.
   ['cat *.t', 'nothing'],
   ['cat $HOME/f', 'nothing'],
   ['cat ~bob/f', 'nothing'],
@@ -70,13 +70,13 @@ test.each([
   [['cd $DIR'], null],
   [['cd ..'], null],
   [[null, 'cd /c'], '/c'],
-])('after %j a shell stands in %s', (lines, folder) => {
+])("after %j the shell's folder is %s", (lines, folder) => {
   const tracker = new FolderTracker('~')
   for (const line of lines) tracker.noteRan(line)
   expect(tracker.folder).toBe(folder)
 })
 
-test('a manual page gives its options, in whatever way it prints them', () => {
+test('the options of a manual page are read in each of its formats', () => {
   const page = `TOOL(1)
 
 N\bNA\bAM\bME\bE
@@ -111,7 +111,7 @@ OPTIONS
   expect(readManualPage('No manual entry for tool')).toBeNull()
 })
 
-test('the typed case comes first, then what was used before', () => {
+test('matches in the typed case come first, then those used before', () => {
   const names = ['Main', 'main', 'make', 'man', 'other']
   expect(bestMatches(names, 'ma', (name) => Number(name === 'man'))).toEqual(['man', 'main', 'make', 'Main'])
 })
@@ -123,7 +123,7 @@ test.each([
   ['-rf', false, './-rf'],
 ])('the file %j (from home: %s) is typed as %s', (path, isHome, word) => expect(fileWord(path, isHome)).toBe(word))
 
-test('what could act on a terminal is dropped, and nothing is offered twice', () => {
+test('text with control characters is dropped, and nothing is offered twice', () => {
   const item = (line: string) => itemOf('path', { name: line, description: 'a\x1b[31mb' }, line)
   const lines = ['typed', 'a\x1b[A', 'b\u202ec', 'good', 'good', 'x'.repeat(4097)]
   expect(answerWith('typed', lines.map(item), [item('good')])).toEqual([{ ...item('good'), description: 'a[31mb' }])
@@ -134,7 +134,7 @@ test('what could act on a terminal is dropped, and nothing is offered twice', ()
   ])
 })
 
-test('a command counts by how often and how lately it ran on this host', async () => {
+test('commands are ranked by how often and how recently they ran on this host', async () => {
   const day = 24 * 60 * 60 * 1000
   const run = (command: string, daysAgo: number, hostId: string | null = 'h') => ({
     command,
@@ -146,7 +146,7 @@ test('a command counts by how often and how lately it ran on this host', async (
   expect(lines).toEqual(['often', 'new', 'old'])
 })
 
-test('only snippets that can be typed as they are', () => {
+test('only snippets that need no input are offered', () => {
   const snippet = (script: string, kind?: 'note') => ({ name: 'Deploy the web', description: '', script, kind })
   const scripts = ['up {{where:prod}}', 'up {{where}}', 'up {{$HOST}}', 'a\nb'].map((script) => snippet(script))
   const ready = readSnippets([...scripts, snippet('a note', 'note')])

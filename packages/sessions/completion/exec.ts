@@ -9,12 +9,12 @@ interface ScriptOptions {
 
 interface ScriptAnswer {
   stdout: string
-  /** Null for a script that was ended. */
+  /** Null if the script was killed. */
   exitCode: number | null
   truncated: boolean
 }
 
-/** Runs a script in a shell beside the terminal. */
+/** Runs scripts in a shell of their own on the terminal's machine. */
 export interface CompletionExec {
   runScript(script: string, options: ScriptOptions): Promise<ScriptAnswer>
 }
@@ -26,21 +26,21 @@ export function sshCompletionExec(pool: ConnectionPool, connection: PoolConnecti
   }
 }
 
-/** Null on Windows, which has no such shell. */
+/** Null on Windows, which has no POSIX shell. */
 export function localCompletionExec(platform: NodeJS.Platform): CompletionExec | null {
   return platform === 'win32' ? null : { runScript: runLocally }
 }
 
 function runLocally(script: string, { timeoutMs, maxBytes, signal }: ScriptOptions): Promise<ScriptAnswer> {
   return new Promise((resolve, reject) => {
-    // It leads a group of its own, which is killed with all that the script has started.
+    // The shell leads a process group, which is killed with everything that the script started.
     const shell = spawn('sh', { detached: true, stdio: ['pipe', 'pipe', 'ignore'] })
     const stop = (): void => {
       if (shell.pid === undefined) return
       try {
         process.kill(-shell.pid, 'SIGKILL')
       } catch {
-        // It has ended already.
+        // The process group has already ended.
       }
     }
     const timer = setTimeout(stop, timeoutMs)
@@ -68,7 +68,7 @@ function runLocally(script: string, { timeoutMs, maxBytes, signal }: ScriptOptio
       forget()
       resolve({ stdout: Buffer.concat(chunks).toString(), exitCode, truncated })
     })
-    // A shell that was killed reads no more of it.
+    // A killed shell no longer reads its input.
     shell.stdin.on('error', () => {})
     shell.stdin.end(script)
   })

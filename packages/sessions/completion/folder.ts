@@ -4,9 +4,9 @@ import { readCommandLine } from './lexer.ts'
 const SHELLS = ['sh', 'bash', 'zsh', 'fish', 'dash', 'ash', 'ksh', 'mksh', 'csh', 'tcsh']
 
 /**
- * On Linux the terminal's shell hangs on the same SSH server process as this script. After the name in brackets, a
- * `stat` file goes on with the state, the parent, the group, the session, the terminal and that terminal's foreground
- * group.
+ * Finds the terminal's shell: on Linux it has the same SSH server process as an ancestor as this script. In a `stat`
+ * file, the name in parentheses is followed by the state, the parent, the process group, the session, the terminal and
+ * the terminal's foreground process group.
  */
 export const WORKING_FOLDER_SCRIPT = `fields() {
   read -r line 2>/dev/null < "/proc/$1/stat" && set -- \${line##*) } && parent=$2 terminal=$5 foreground=$6
@@ -25,7 +25,7 @@ done
 [ -n "$found" ] && cat "/proc/$found/comm" && readlink "/proc/$found/cwd"`
 
 export interface ForegroundShell {
-  /** Null while another program has the terminal: it may be anywhere. */
+  /** Null while another program runs in the foreground: it may be in any folder. */
   folder: string | null
 }
 
@@ -36,7 +36,7 @@ export function readForegroundShell(stdout: string): ForegroundShell | null {
   return { folder: SHELLS.includes(name) && isFullPath(folder) ? folder : null }
 }
 
-/** Follows the folder of a shell by the lines that it runs. Null is a folder that nobody knows. */
+/** Tracks the working folder of a shell by the lines that it runs. Null means unknown. */
 export class FolderTracker {
   #folder: string | null
   #previous: string | null = null
@@ -49,7 +49,7 @@ export class FolderTracker {
     return this.#folder
   }
 
-  /** Null for a line that could not be followed. */
+  /** Null for a line that could not be read completely. */
   noteRan(line: string | null): void {
     if (line !== null && !/\b(?:cd|pushd|popd)\b/.test(line)) return
     const next = line === null ? null : this.#target(line)
@@ -60,7 +60,7 @@ export class FolderTracker {
   #target(line: string): string | null {
     const { words, last, isRedirected } = readCommandLine(line)
     const [command, path, ...more] = last.value === '' ? words : [...words, last]
-    // Whatever stands before or around it may have kept it from running.
+    // With anything before or around it, the `cd` may not have run.
     const isPlain = command?.value === 'cd' && command.start === line.search(/\S/) && !isRedirected && more.length === 0
     if (!isPlain || path?.isExpanded) return null
     if (!path) return '~'
@@ -69,14 +69,14 @@ export class FolderTracker {
   }
 }
 
-/** Without "." and "..". Null when the path hangs on a folder that is not known. */
+/** Resolves "." and "..". Null if the path depends on an unknown folder. */
 export function joinPath(folder: string | null, path: string): string | null {
   const isFull = path.startsWith('/') || /^~(?:\/|$)/.test(path)
   if (!isFull && folder === null) return null
   const parts: string[] = []
   for (const part of (isFull ? path : `${folder}/${path}`).split('/')) {
     if (part === '..') {
-      // What lies above the home folder only the host knows.
+      // Only the host knows what is above the home folder.
       if (parts.at(-1) === '~') return null
       if (parts.length > 1) parts.pop()
     } else if (part !== '.' && (part !== '' || parts.length === 0)) parts.push(part)

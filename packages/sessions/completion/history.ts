@@ -4,20 +4,20 @@ import { isSafeToType } from './items.ts'
 
 const MAX_LINES = 5000
 const HALF_LIFE_MS = 7 * 24 * 60 * 60 * 1000
-/** A tenth of a library at its largest: a few milliseconds. */
+/** A tenth of the largest history, which takes a few milliseconds. */
 const RECORDS_PER_TURN = 10_000
 
-/** The commands run on one host. */
+/** The commands that were run on one host. */
 export interface HostHistory {
-  /** The likeliest first. */
+  /** Most likely first. */
   lines: readonly string[]
-  /** How often each word of them was used, counted as the lines are. */
+  /** How often each word was used, weighted like the lines. */
   uses: ReadonlyMap<string, number>
 }
 
 export const NO_HISTORY: HostHistory = { lines: [], uses: new Map() }
 
-/** Each run counts, and half as much after a week. */
+/** Each run of a command counts; after a week it counts half. */
 export async function readHistory(
   records: readonly Pick<CommandHistory, 'hostId' | 'command' | 'executedAt'>[],
   hostId: string | null,

@@ -8,12 +8,12 @@ const MAX_AGE_MS = 24 * 60 * 60 * 1000
 
 const logger = createLogger('completion')
 
-/** Where the host has not told its own. */
+/** Used until the host's own commands are known. */
 export const SHELL_COMMANDS: readonly string[] = [...COMMANDS.keys(), ...SHELL_BUILTINS].sort()
-/** Of the table, those that are in no folder. */
+/** Shell builtins that the table of commands describes. Listing the folders of the PATH does not find them. */
 const BUILTINS = [...SHELL_BUILTINS, 'cd', 'export', 'unset']
 
-/** The commands of a host. This device keeps them for a day. */
+/** The commands that a host has. Cached on this device for a day. */
 export class Inventory {
   readonly #meta: SessionDeps['meta']
   readonly #clock: () => number
@@ -21,14 +21,14 @@ export class Inventory {
   #loading: Promise<void> | undefined
   #names: ReadonlySet<string> | undefined
 
-  /** `place` is the host's id. Null keeps them in memory only. */
+  /** `place` identifies the cache entry, for example by the host's id. Null caches in memory only. */
   constructor({ meta, clock }: Pick<SessionDeps, 'meta' | 'clock'>, place: string | null) {
     this.#meta = meta
     this.#clock = clock
     this.#key = place && `completion.commands.${place}`
   }
 
-  /** Undefined while they are not known. */
+  /** Undefined until the commands are known. */
   get names(): ReadonlySet<string> | undefined {
     return this.#names
   }
@@ -37,14 +37,14 @@ export class Inventory {
     return this.#names?.has(name) === false
   }
 
-  /** Never fails. */
+  /** Never rejects. */
   load(): Promise<void> {
     return (this.#loading ??= this.#load().catch((error: unknown) => {
       logger.warn('reading the commands of a host failed', { error: messageOf(error) })
     }))
   }
 
-  /** An empty list is no answer. */
+  /** Ignores an empty list, which means that the lookup failed. */
   set(names: readonly string[]): void {
     if (names.length === 0) return
     this.#use(names)

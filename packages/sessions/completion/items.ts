@@ -5,7 +5,7 @@ import { hasUnsafeChars, withoutUnsafeChars } from '#core-model/text/unsafe-text
 
 export type CompletionItem = CompletionResultView['items'][number]
 
-/** Something that the word can become. */
+/** A candidate for the word. */
 export interface Suggestion {
   name: string
   description?: string | undefined
@@ -17,8 +17,8 @@ const MAX_LINE_CHARS = 4096
 const MAX_DESCRIPTION_CHARS = 200
 
 /**
- * Those that begin as typed, the best first: in the typed case, then those used before, then in their own order. Only
- * as many as can be shown.
+ * The candidates that begin with the typed text, best first: those in the typed case, then those used before, then in
+ * the given order. Returns no more than can be shown.
  */
 export function bestMatches<Value extends Suggestion | string>(
   values: Iterable<Value>,
@@ -32,7 +32,7 @@ export function bestMatches<Value extends Suggestion | string>(
     const isExact = name.startsWith(typed)
     if (!isExact && name.slice(0, typed.length).toLowerCase() !== lower) continue
     const match = { value, isExact, weight: weightOf(name) }
-    // Sorting all commands of a host for each letter would take most of the time.
+    // Sorting all commands of a host for each letter would take too long.
     const place = best.findLastIndex((other) => !isBetter(match, other)) + 1
     if (place === MAX_ITEMS) continue
     best.splice(place, 0, match)
@@ -50,7 +50,7 @@ interface Match<Value> {
 const isBetter = (one: Match<unknown>, other: Match<unknown>): boolean =>
   one.isExact === other.isExact ? one.weight > other.weight : one.isExact
 
-/** A file as one word of a command. The home folder's "~/" means something only outside quotes. */
+/** Quotes a file for a command. The "~/" of the home folder must stay outside the quotes. */
 export function fileWord(path: string, isHome: boolean): string {
   if (isHome) return path.length > 2 ? `~/${shellWord(path.slice(2))}` : path
   return shellWord(path.startsWith('-') ? `./${path}` : path)
@@ -71,8 +71,8 @@ export function itemOf(
 }
 
 /**
- * All that a window gets goes through here. Hosts and other members write much of it, so what holds a control character
- * is dropped. It is not cleaned: a cleaned name is another file's.
+ * Builds every result that a window gets. Hosts and other team members control much of the text, so items with control
+ * characters are dropped. Removing only the characters would give the name of a different file.
  */
 export function answerWith(
   line: string,

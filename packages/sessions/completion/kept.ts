@@ -1,4 +1,4 @@
-/** Something that is read from the store, kept, and read again after a change. */
+/** A value that is read from the store and cached until it changes. */
 export class Kept<Value> {
   readonly #read: () => Promise<Value>
   #value: Value
@@ -10,7 +10,7 @@ export class Kept<Value> {
     this.#value = none
   }
 
-  /** As it was read last. */
+  /** The last value that was read. */
   get value(): Value {
     return this.#value
   }
@@ -19,14 +19,14 @@ export class Kept<Value> {
     this.#isStale = true
   }
 
-  /** Reads it if it has changed. Undefined when there is nothing to wait for. The promise never fails. */
+  /** Reads the value again if it has changed. Undefined if there is nothing to wait for. The promise never rejects. */
   refresh(): Promise<void> | undefined {
     if (!this.#isStale) return this.#reading
     this.#isStale = false
     const reading = Promise.resolve(this.#reading)
       .then(this.#read)
       .then((value) => void (this.#value = value))
-      // What cannot be read is as it was.
+      // On a failure the last value stays.
       .catch(() => {})
       .finally(() => {
         if (this.#reading === reading) this.#reading = undefined

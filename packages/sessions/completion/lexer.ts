@@ -1,30 +1,30 @@
 export interface Word {
-  /** Where it begins in the line. */
+  /** The word's position in the line. */
   start: number
-  /** As the shell reads it, without its quotes. */
+  /** The value after the shell has removed the quotes. */
   value: string
-  /** The shell would put something else in its place, so that the value says nothing. */
+  /** The shell would expand the word, so its value is unknown. */
   isExpanded: boolean
-  /** It begins with the home folder's "~". */
+  /** Whether the word begins with the home folder's "~". */
   isHome: boolean
 }
 
 /** The last simple command of a line. */
 export interface CommandLine {
   words: Word[]
-  /** What is being typed; empty after a blank. */
+  /** The word that is being typed; empty after a space. */
   last: Word
-  /** The last word names a file that the command reads or writes. */
+  /** Whether the last word is the file of a redirection. */
   isRedirected: boolean
-  /** Where a variable's "$" stands whose name is being typed. */
+  /** The position of the "$" if a variable's name is being typed. */
   variableStart: number | null
-  /** What is being typed is a comment: its text. */
+  /** The text of the comment that is being typed, or null. */
   comment: string | null
 }
 
 type Quote = '' | "'" | '"'
 
-/** The line outside, while a command within it is read. */
+/** The state of the outer command, while a command substitution inside it is read. */
 interface Frame {
   words: Word[]
   word: Word | null
@@ -35,7 +35,7 @@ interface Frame {
 const newFrame = (): Frame => ({ words: [], word: null, quote: '', isRedirected: false })
 const newWord = (start: number): Word => ({ start, value: '', isExpanded: false, isHome: false })
 
-/** Reads the line as a shell does while it is being typed: a quote or a bracket may still be open. */
+/** Parses a line that is still being typed: a quote or a bracket may be open. */
 export function readCommandLine(line: string): CommandLine {
   const outer: Frame[] = []
   let frame = newFrame()
@@ -66,7 +66,7 @@ export function readCommandLine(line: string): CommandLine {
       if (character === "'") frame.quote = ''
       else add(at, character)
     } else if (character === '\\') {
-      // Between double quotes it is itself before most characters.
+      // Between double quotes, a backslash before most characters is a normal character.
       add(at, quote === '"' && !/["$`\\]/.test(next) ? `\\${next}` : next)
       at++
     } else if (character === '$') {
@@ -88,7 +88,7 @@ export function readCommandLine(line: string): CommandLine {
       add(at, '')
     } else if (character === ' ' || character === '\t') endWord()
     else if (character === '<' || character === '>') {
-      // The number before it is the stream's.
+      // The digit before a redirection is a file descriptor.
       if (frame.word && /^\d$/.test(frame.word.value)) frame.word = null
       endWord()
       if (next === '(') {

@@ -6,9 +6,9 @@ import { ANSWER_MARK, type Probe } from './probes.ts'
 
 const TIMEOUT_MS = 4000
 const MAX_BYTES = 65_536
-/** Each takes a channel of the session's connection, which the server counts. */
+/** Each lookup uses a channel of the session's connection, and servers limit their number. */
 const MAX_RUNNING = 2
-/** Older ones were for letters that have been typed past. */
+/** Older requests are dropped, because the person has typed on. */
 const MAX_WAITING = 4
 const MAX_ANSWERS = 64
 const SHORT_MS = 10_000
@@ -16,7 +16,7 @@ const SHORT_MS = 10_000
 const logger = createLogger('completion')
 
 interface Answer {
-  /** Null for none: a question that fails is not repeated at each key either. */
+  /** Null if the lookup failed. It is cached too, so that a failing lookup is not repeated with each key. */
   value: unknown
   until: number
 }
@@ -26,33 +26,33 @@ interface Run {
   drop(): void
 }
 
-/** Asks the host, few questions at a time and none twice. */
+/** Runs lookups on the host, a few at a time, and shares those with the same key. */
 export class Lookups {
   readonly #openExec: () => Promise<CompletionExec | null>
   readonly #clock: () => number
   readonly #life = new AbortController()
   readonly #lasting = new Map<string, Answer>()
   #short = new Map<string, Answer>()
-  /** By key, each under way or waiting. */
+  /** The lookups in progress or waiting, by key. */
   #asked = new Map<string, Promise<void>>()
   readonly #waiting: Run[] = []
   #running = 0
   #exec: Promise<CompletionExec | null> | undefined
 
-  /** `openExec` is called at the first question. It gives null where nothing may be asked. */
+  /** `openExec` is called for the first lookup. It returns null if lookups are not allowed. */
   constructor(openExec: () => Promise<CompletionExec | null>, clock: () => number) {
     this.#openExec = openExec
     this.#clock = clock
   }
 
-  /** What the host has said; undefined when that is not known now. */
+  /** The cached answer; undefined if there is none. */
   known<Value>({ key, isLasting }: Probe<Value>): Value | null | undefined {
     const answer = (isLasting ? this.#lasting : this.#short).get(key)
-    // Questions with the same key have the same kind of answer.
+    // Probes with the same key have answers of the same type.
     return answer && answer.until > this.#clock() ? (answer.value as Value | null) : undefined
   }
 
-  /** Ends when there is an answer, or when nobody waits for it any more. Never fails. */
+  /** Resolves when there is an answer, or when the lookup was dropped. Never rejects. */
   ask<Value>(probe: Probe<Value>): Promise<void> {
     const asked = this.#asked
     const same = asked.get(probe.key)
@@ -69,7 +69,7 @@ export class Lookups {
     return promise
   }
 
-  /** A command ran, and may have changed anything. What is under way is still from before it. */
+  /** Called after a command ran, which may have changed anything. Lookups in progress are outdated too. */
   forgetShort(): void {
     this.#short = new Map()
     this.#asked = new Map()
@@ -96,7 +96,7 @@ export class Lookups {
   async #run<Value>(probe: Probe<Value>): Promise<void> {
     const answers = probe.isLasting ? this.#lasting : this.#short
     const value = await this.#askHost(probe).catch((error: unknown) => {
-      // The key can hold what was typed.
+      // Log no details: the key can contain typed text.
       if (!this.#life.signal.aborted) logger.debug('a lookup failed', { error: messageOf(error) })
       return null
     })
@@ -111,12 +111,12 @@ export class Lookups {
     const options = { timeoutMs: TIMEOUT_MS, maxBytes, signal }
     const { stdout, exitCode, truncated } = await exec.runScript(inSilence(script), options)
     const start = stdout.indexOf(ANSWER_MARK)
-    // One that was ended has said only a part, and nobody knows which.
+    // A killed script has printed only part of its answer.
     if (start < 0 || exitCode === null) return null
     const end = truncated ? stdout.lastIndexOf('\n') + 1 : stdout.length
     return read(stdout.slice(start + ANSWER_MARK.length, end), truncated)
   }
 }
 
-/** No program in it can read the rest of the script or complain into the answer. */
+/** Keeps programs from reading the rest of the script as their input, and drops their error messages. */
 const inSilence = (script: string): string => `{ printf ${ANSWER_MARK}\n${script}\n} </dev/null 2>/dev/null\n`

@@ -1,5 +1,5 @@
 export interface ManualPage {
-  /** What the program is, in one line. */
+  /** A one-line description of the program. */
   description: string
   usage: string
   options: ManualOption[]
@@ -7,19 +7,19 @@ export interface ManualPage {
 
 interface ManualOption {
   names: string[]
-  /** As the page writes it, with its value. */
+  /** The option as the page writes it, with its value. */
   usage: string
   description: string
   arg?: string
 }
 
 const EMPTY: ManualPage = { description: '', usage: '', options: [] }
-/** More than any page has. */
+/** More than any manual page has. */
 const MAX_OPTIONS = 2000
-/** At the beginning, or after a comma, a bar or a bracket: not within a word. */
+/** At the start, or after a comma, a bar or a bracket, but not inside a word. */
 const NAMES = /(?<![^\s,|/[])--?[A-Za-z0-9][\w-]*/g
 
-/** Reads a page as `man` prints it: headings at the edge, then one indentation for all that stands under them. */
+/** Parses a page as `man` prints it: headings at the left margin, with everything below them indented equally. */
 export function readManualPage(text: string): ManualPage | null {
   const lines = withoutOverstrikes(text).split('\n')
   const [description, indent] = firstLineOf(lines, 'NAME')
@@ -32,11 +32,11 @@ function readOptions(lines: readonly string[], indent: number): ManualOption[] {
   const options: ManualOption[] = []
   for (let at = 1; at < lines.length && options.length < MAX_OPTIONS; at++) {
     const line = lines[at]!
-    // An example or a sentence can begin with an option too, but deeper or within its paragraph.
+    // Examples and sentences can begin with an option too, but they are indented further, or continue a paragraph.
     if (indentOf(line) !== indent || line[indent] !== '-' || indentOf(lines[at - 1]!) === indent) continue
     const [head = '', ...sameLine] = line.trim().split(/ {2,}/)
     const paragraph = sameLine
-    // Several spellings may stand under each other before their description.
+    // Several spellings may be listed before a common description.
     const heads = [head]
     while (at + 1 < lines.length && indentOf(lines[at + 1]!) === indent && lines[at + 1]![indent] === '-')
       heads.push(lines[++at]!.trim())
@@ -52,7 +52,7 @@ function readOptions(lines: readonly string[], indent: number): ManualOption[] {
   return options
 }
 
-/** With its indentation. */
+/** The first line of a section, and its indentation. */
 function firstLineOf(lines: readonly string[], heading: string): [text: string, indent: number] {
   const line = lines[lines.indexOf(heading) + 1] ?? ''
   return lines.includes(heading) ? [line.trim(), indentOf(line)] : ['', 0]
@@ -71,7 +71,7 @@ function firstSentence(text: string): string {
   return (end < 0 ? plain : plain.slice(0, end)).replace(/(?<=\w)\.$/, '')
 }
 
-/** Bold and underlined letters are printed over themselves or a line, or set in colour. */
+/** Removes bold and underlined text, which is either overprinted or coloured. */
 function withoutOverstrikes(text: string): string {
   return text.replace(/[^\n]\x08/g, '').replace(/\x1b\[[\d;]*m/g, '')
 }

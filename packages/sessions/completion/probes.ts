@@ -5,19 +5,22 @@ import { type ForegroundShell, readForegroundShell, WORKING_FOLDER_SCRIPT } from
 import type { Suggestion } from './items.ts'
 import { type ManualPage, readManualPage } from './manual.ts'
 
-/** A question to the host. Whatever was typed enters its script as one quoted word, where no option could stand. */
+/**
+ * A lookup on the host. Typed text is only inserted into its script as a single quoted word, at a place where it cannot
+ * be an option.
+ */
 export interface Probe<Answer> {
-  /** Equal questions have the same. */
+  /** Identifies the lookup: equal keys share one answer. */
   key: string
   script: string
-  /** Null for no answer. One that was too long has lost its end. */
+  /** Parses the output. Null if there is no answer. `isCut` means that the end is missing. */
   read(this: void, stdout: string, isCut: boolean): Answer | null
   maxBytes?: number
-  /** It holds as long as the session. The others change with each command. */
+  /** Whether the answer stays valid for the whole session. Others are dropped after each command. */
   isLasting?: boolean
 }
 
-/** A start-up file prints too: only what follows this counts. */
+/** Marks the start of the answer: shell startup files may print something before it. */
 export const ANSWER_MARK = '__VL_OK__'
 const LARGE_ANSWER_BYTES = 256 * 1024
 const MAX_COMMANDS = 20_000
@@ -36,12 +39,12 @@ done`,
   isLasting: true,
 }
 
-/** The first of them that the host has. */
+/** Reads the first of these manual pages that the host has. */
 export function manualProbe(pages: readonly string[]): Probe<ManualPage> {
   if (!pages.every((page) => PAGE_NAME.test(page))) throw new Error('Not the name of a manual page')
   return {
     key: `manual ${pages[0]}`,
-    // Without hyphens and even margins the sentences can be read as they were written.
+    // Without hyphenation and justified text, sentences can be joined again.
     script: `LC_ALL=C MANWIDTH=200 MANPAGER=cat MANOPT='--nh --nj'
 export LC_ALL MANWIDTH MANPAGER MANOPT
 ${pages.map((page) => `man -- ${shellWord(page)}`).join(' || ')}`,
@@ -60,7 +63,7 @@ export interface FolderListing {
   isCut: boolean
 }
 
-/** Of a folder that is too large for one answer, only the names that begin so. */
+/** With a `prefix`, lists only names that begin with it, for folders that are too large for one answer. */
 export function folderProbe(path: string, prefix = ''): Probe<FolderListing> {
   const folder = pathWord(path.endsWith('/') ? path : `${path}/`)
   return {
@@ -127,7 +130,7 @@ const namesIn = (key: string, file: string): Probe<string[]> => ({
 export const userProbe = namesIn('user', '/etc/passwd')
 export const groupProbe = namesIn('group', '/etc/group')
 
-/** Never a value, also not a line of one. */
+/** Prints only the names, never a value or a line of one. */
 export const variableProbe: Probe<string[]> = {
   key: 'variable',
   script: `awk 'BEGIN { for (name in ENVIRON) print name }'`,
@@ -144,14 +147,14 @@ export const workingFolderProbe: Probe<ForegroundShell> = {
   read: readForegroundShell,
 }
 
-/** `path` is full, or begins with the home folder's "~". */
+/** `path` is absolute, or begins with the home folder's "~". */
 function pathWord(path: string): string {
   const home = /^~(?=\/|$)/.exec(path)
   if (!home && !path.startsWith('/')) throw new Error('Not a full path')
   return home ? `"$HOME"${path.length > 1 ? shellWord(path.slice(1)) : ''}` : shellWord(path)
 }
 
-/** Each name has its file's number before it. A line without one belongs to a name that holds a line feed. */
+/** Each name follows its inode number. A line without a number belongs to a name that contains a line break. */
 function readEntries(stdout: string): FolderEntry[] {
   const paths: string[] = []
   for (const line of linesOf(stdout)) {

@@ -14,8 +14,8 @@ import { type ReadySnippet, readSnippets } from './snippets.ts'
 export const ONE_CHANNEL_NOTICE = 'Autocomplete disabled: server allows one session channel'
 
 /**
- * A server counts a channel for a while after its command has ended, and other commands of ours take some too. The mark
- * is for good, so it takes several refusals.
+ * Servers count a channel for a short time after its command has ended, and other commands of the application use
+ * channels too. A host is marked permanently, so this takes several refusals.
  */
 const MAX_CHANNEL_PROBES = 5
 const REFUSALS_FOR_MARK = 3
@@ -23,15 +23,15 @@ const NEXT_CHANNEL_PROBE_MS = 1000
 
 export interface CompletionPlace {
   hostId: string | null
-  /** Of the session's own SSH connection. */
+  /** The session's own SSH connection. */
   connId: string | null
-  /** For a shell on this computer. */
+  /** For local shells. */
   exec: CompletionExec | null
-  /** Whether the host may be asked. */
+  /** Whether lookups on the host are allowed. */
   hostLookup: boolean
-  /** Under which the commands are kept, instead of the host's id. */
+  /** The cache key for the commands, if not the host's id. */
   cacheKey: string | null
-  /** Where a shell on this computer was opened; its home folder otherwise. */
+  /** The initial folder of a local shell. By default the home folder. */
   folder?: string | undefined
 }
 
@@ -40,7 +40,7 @@ export class AutocompleteService {
   readonly #sessions: SessionManager
   readonly #deps: Pick<SessionDeps, 'core' | 'entities' | 'meta' | 'clock'>
   readonly #channels = new WeakMap<PoolConnection, Promise<boolean>>()
-  /** By host. */
+  /** By host id. */
   readonly #histories = new Map<string | null, Kept<HostHistory>>()
   readonly #snippets: Kept<ReadySnippet[]>
 
@@ -50,7 +50,7 @@ export class AutocompleteService {
     this.#snippets = new Kept(async () => readSnippets(await deps.entities.list('snippet')), [])
   }
 
-  /** Asks the host nothing before its first question. */
+  /** Does not contact the host before the first lookup. */
   open({ hostId, connId, exec, hostLookup, cacheKey, folder = '~' }: CompletionPlace): CompletionSession {
     const { clock } = this.#deps
     const openExec = exec ? async () => exec : connId && (() => this.#openSshExec(connId, hostId))
@@ -65,8 +65,8 @@ export class AutocompleteService {
   }
 
   /**
-   * Whether the server lets a command run beside the terminal. It is asked once for each connection; a saved host that
-   * refuses is never asked again on this device.
+   * Whether the server allows a command in addition to the terminal. Checked once per connection; a saved host that
+   * refuses is marked on this device, and never checked again.
    */
   async probeConnection(connId: string, hostId: string | null): Promise<boolean> {
     const connection = this.#sessions.connections.get(connId)
@@ -99,7 +99,7 @@ export class AutocompleteService {
     return history
   }
 
-  /** Null on a router or Windows, where "sh" is another command. */
+  /** Null on routers and Windows, where "sh" is another command or missing. */
   async #openSshExec(connId: string, hostId: string | null): Promise<CompletionExec | null> {
     const { connections, osDetect } = this.#sessions
     const connection = connections.get(connId)
@@ -111,7 +111,7 @@ export class AutocompleteService {
     if (hostId !== null && (await this.isDisabledForHost(hostId))) return false
     const { connections, osDetect } = this.#sessions
     const { core, meta } = this.#deps
-    // It runs a command of its own.
+    // This runs a command of its own, which must not overlap with the checks below.
     await osDetect.loginShell(connection)
     let refusals = 0
     for (let count = 0; count < MAX_CHANNEL_PROBES && !connection.closed; count++) {
@@ -120,7 +120,7 @@ export class AutocompleteService {
       const { connId } = connection
       const { secondChannel } = await connections.holding(connection, () => core.request('conn.probe', { connId }))
       if (secondChannel) return true
-      // The core's "no" can also mean a lost connection.
+      // The core also reports a refusal if the connection was lost.
       if (!wasAlone || connection.refs !== 1 || connection.closed || ++refusals < REFUSALS_FOR_MARK) continue
       if (hostId !== null) await meta.set(markOf(hostId), { disabled: true, notice: ONE_CHANNEL_NOTICE })
       return false

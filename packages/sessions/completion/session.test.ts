@@ -9,7 +9,7 @@ import { asRoot } from '../../../test/system/as-root.ts'
 import { isAlive } from '../../../test/system/processes.ts'
 import { AutocompleteService } from './service.ts'
 
-/** Whatever is in a name, it must stay a name. */
+/** Names with special characters, which must all remain single words. */
 const FILES = [
   'a file',
   "it's",
@@ -27,7 +27,7 @@ const FILES = [
 async function openHost(options: SshServerOptions = {}) {
   const server = await startSshServer(options)
   onTestFinished(() => server.stop())
-  // Without it, zsh asks a new person what to put there.
+  // Without this file, zsh asks a new user how to create it.
   if (options.shell) writeFileSync(join(homeOf(server), '.zshrc'), 'export LANG=C.UTF-8')
   const layer = await startSessions()
   const { sessions, deps, addHost, openTerminal } = layer
@@ -37,13 +37,13 @@ async function openHost(options: SshServerOptions = {}) {
   const { connId } = sessions.info(terminal.id)!
   const place = { hostId: host.id, connId, exec: null, hostLookup: true, cacheKey: null }
   const completion = service.open(place)
-  /** However long the host takes. */
+  /** Repeats the request until it succeeds, however slow the host is. */
   const complete = (line: string) =>
     eventually(async () => {
       const answer = await completion.complete({ line, cwd: null, ai: false, wait: true })
       return !answer.pending && answer
     })
-  /** Also when a lookup has first run out of time. */
+  /** Also repeats requests whose first lookup timed out. */
   const offersFor = (line: string) => eventually(async () => withSome((await complete(line)).items))
   return { ...layer, server, host, terminal, service, place, completion, complete, offersFor }
 }
@@ -76,7 +76,7 @@ asRoot.each(['bash', 'zsh', 'fish'])('in %s each file that is offered is the one
   expect(readdirSync(folder).sort()).toEqual([...FILES].sort())
 })
 
-/** Programs in a folder of the server that stand before the real ones. */
+/** Installs programs in a folder of the server that comes first in the PATH. */
 function withPrograms(server: SshServer, programs: Record<string, string>): void {
   const folder = join(homeOf(server), 'bin')
   mkdirSync(folder)
@@ -126,7 +126,7 @@ test.each([
   await terminal.until('alive')
 })
 
-test('with host lookup off nothing is asked, and history and tables answer', async () => {
+test('if host lookups are off, completion uses only the history and the built-in tables', async () => {
   const { server, place, service, host, save, personal, deps } = await openHost()
   const times = { createdAt: 1, updatedAt: 1, executedAt: deps.clock() }
   await save({
@@ -145,7 +145,7 @@ test('with host lookup off nothing is asked, and history and tables answer', asy
   expect(server.log().match(/Starting session/g)?.length).toBe(before)
 })
 
-test('a lookup that hangs holds up nothing, and ends with its terminal', async () => {
+test('a hanging lookup blocks nothing, and ends with its terminal', async () => {
   const { server, completion } = await openHost({ shell: '/bin/bash' })
   withPrograms(server, { docker: 'echo $$ > ~/asked; exec sleep 1000' })
   const asking = completion.complete({ line: 'docker stop ', cwd: null, ai: false, wait: true })

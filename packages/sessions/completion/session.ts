@@ -23,34 +23,34 @@ import { type ReadySnippet, snippetsFor } from './snippets.ts'
 import { COMMANDS } from './specs/commands.ts'
 import type { OptionSpec, Source, Takes } from './specs/spec.ts'
 
-/** Meanwhile the window asks nothing new. */
+/** The window sends no further request while it waits. */
 const MAX_WAIT_MS = 1000
-/** No file system has longer names. */
+/** No file system allows longer names. */
 const MAX_NAME_CHARS = 255
 const MAX_SNIPPETS = 3
 const MAX_HISTORY_LINES = 5
-/** Fewer can be a command with a slip in it, and the first item is taken by one key. */
+/** With fewer words it may be a mistyped command, and a single key accepts the first item. */
 const MIN_REQUEST_WORDS = 3
 
 export interface CompletionPorts {
   history: Kept<HostHistory>
   snippets: Kept<ReadySnippet[]>
-  /** Null where the host may not be asked. */
+  /** Null if lookups on the host are not allowed. */
   lookups: Lookups | null
   inventory: Inventory
-  /** The shell is the other end of an SSH connection. */
+  /** Whether the shell runs on the other end of an SSH connection. */
   isRemote: boolean
-  /** Where the shell began. */
+  /** The initial folder of the shell. */
   folder: string
 }
 
 export interface CompletionRequest {
   line: string
-  /** As the terminal reports it. */
+  /** The folder that the terminal has reported. */
   cwd: string | null
-  /** Whether a request to write a command may be offered. */
+  /** Whether the AI assistant may be offered. */
   ai: boolean
-  /** For the host's answers. */
+  /** Whether to wait for answers of the host. */
   wait: boolean
 }
 
@@ -65,7 +65,7 @@ export class CompletionSession {
     this.#tracker = new FolderTracker(ports.folder)
   }
 
-  /** Reads what this device knows, so that the first letter does not wait for it. */
+  /** Loads the data on this device in advance, so that the first key press does not have to wait for it. */
   async warm(): Promise<void> {
     const { history, snippets, inventory } = this.#ports
     await Promise.all([history.refresh(), snippets.refresh(), inventory.load()])
@@ -76,7 +76,7 @@ export class CompletionSession {
     this.#end.resolve()
   }
 
-  /** Null for a line that could not be followed. It may be a password, and is not kept. */
+  /** Null for a line that could not be read completely. The line may be a password, and is not stored. */
   noteRan(line: string | null): void {
     this.#tracker.noteRan(line)
     this.#ports.lookups?.forgetShort()
@@ -92,7 +92,7 @@ export class CompletionSession {
       const { promise: late, resolve } = Promise.withResolvers<void>()
       const timer = setTimeout(resolve, MAX_WAIT_MS)
       const over = Promise.race([late, this.#end.promise]).then(() => void (isOver = true))
-      // An answer can lead to the next question: first the folder, then what is in it.
+      // An answer can require another lookup: first the folder, then its content.
       while (gathering.pending.length > 0 && !isOver) {
         await Promise.race([Promise.all(gathering.pending), over])
         await setImmediate()
@@ -105,7 +105,7 @@ export class CompletionSession {
   }
 }
 
-/** One look at all that is known for a line. What is missing is asked for. */
+/** Collects everything that is known for a line, and starts lookups for the rest. */
 class Gathering {
   readonly pending: Promise<void>[] = []
   readonly #ports: CompletionPorts
@@ -148,7 +148,9 @@ class Gathering {
     }
   }
 
-  /** What an assistant could make a command of: a comment, or words of which the first is no command. */
+  /**
+   * Text that the AI assistant could turn into a command: a comment, or several words that do not begin with a command.
+   */
   #writingRequest(): string | null {
     const { comment, words, last } = this.#command
     if (comment !== null) return words.length === 0 && comment.trim() !== '' ? comment.trim() : null
@@ -210,7 +212,7 @@ class Gathering {
     return inventory.names ?? SHELL_COMMANDS
   }
 
-  /** Only what is known already: a page for each command of a list would be a question for each. */
+  /** Uses only cached manual pages: otherwise a list of commands would start a lookup for each. */
   #described(item: CompletionItem): CompletionItem {
     const page = PAGE_NAME.test(item.label) && this.#ports.lookups?.known(probes.manualProbe([item.label]))
     const description = COMMANDS.get(item.label)?.description ?? (page ? page.description : undefined)
@@ -226,7 +228,7 @@ class Gathering {
     const named = new Set(known.flatMap(({ names }) => names))
     const all = [...known.map(optionFromTable), ...(page?.options ?? []).filter(({ names }) => !named.has(names[0]!))]
     const fitting = all.map(({ names, description, usage, arg }) => ({
-      // One line for each option, in the spelling that is being typed.
+      // One item per option, in the spelling that is being typed.
       name: names.find((name) => name.startsWith(target.typed)) ?? names[0]!,
       description,
       detail: { usage, ...(arg && { arg }) },
@@ -255,7 +257,7 @@ class Gathering {
   #entries(path: string, prefix: string): probes.FolderEntry[] {
     const whole = this.#ask(probes.folderProbe(path))
     if (!whole?.isCut || prefix === '' || prefix.length > MAX_NAME_CHARS) return whole?.entries ?? []
-    // What was found for fewer letters holds the names for more.
+    // The answer for a shorter prefix also contains the names for a longer one.
     for (let length = 1; length < prefix.length; length++) {
       const part = this.#ports.lookups?.known(probes.folderProbe(path, prefix.slice(0, length)))
       if (part && !part.isCut) return part.entries
@@ -263,7 +265,7 @@ class Gathering {
     return this.#ask(probes.folderProbe(path, prefix))?.entries ?? whole.entries
   }
 
-  /** Where the command works. Null when nobody knows: a wrong file is worse than none. */
+  /** The folder in which the command runs. Null if unknown: wrong files would be worse than none. */
   #folder(): string | null {
     const { words } = this.#command
     const at = words.findIndex(({ value }, index) => value === '-C' && words[index - 1]?.value === 'git')
@@ -280,7 +282,7 @@ class Gathering {
     return shell ? shell.folder : this.#tracker.folder
   }
 
-  /** Null for no answer, undefined for none yet. */
+  /** Null if there is no answer, undefined if there is none yet. */
   #ask<Value>(probe: probes.Probe<Value>): Value | null | undefined {
     const { lookups } = this.#ports
     if (!lookups) return null

@@ -1,18 +1,18 @@
 import { builtinsIn, parseVariables, renderSnippet } from '#core-model/snippets/snippet-template'
 import type { Snippet } from '#core-model/snippets/snippets'
 
-/** A snippet that can be typed as it is. */
+/** A snippet that can be inserted without further input. */
 export interface ReadySnippet {
   name: string
   description: string
   line: string
-  /** Of its name, in small letters. */
+  /** The words of its name, in lower case. */
   words: readonly string[]
 }
 
 type Source = Pick<Snippet, 'name' | 'description' | 'script' | 'kind'>
 
-/** Without those that need an answer, a host or more than one line. */
+/** Leaves out snippets with placeholders, with their own target hosts, or with more than one line. */
 export function readSnippets(snippets: readonly Source[]): ReadySnippet[] {
   return snippets.flatMap(({ name, description, script, kind = 'command' }) => {
     const text = script.trim()
@@ -22,7 +22,7 @@ export function readSnippets(snippets: readonly Source[]): ReadySnippet[] {
   })
 }
 
-/** By the beginning of the script, or of a word of the name. */
+/** Finds snippets whose script, or any word of whose name, begins with the typed text. */
 export function snippetsFor(snippets: readonly ReadySnippet[], typed: string, limit: number): ReadySnippet[] {
   const lower = typed.trim().toLowerCase()
   if (lower === '') return []

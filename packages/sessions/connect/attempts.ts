@@ -13,9 +13,9 @@ import type { BuiltSpec } from './spec.ts'
 const MAX_ABANDONED = 64
 
 export interface AttemptOptions {
-  /** Off, whatever needs the person fails instead, but for the question about a host key. */
+  /** If false, a connect that needs the person fails, except for the question about a host key. */
   interactive?: boolean
-  /** The id under which the connect is followed: its questions carry it. */
+  /** The id under which the progress is shown, also in the connect's questions. */
   progressId?: string
   onProgress?: (event: ProgressEvent) => void
   onState?: (state: Params<'conn.state'>['state'], hop?: number, label?: string) => void
@@ -23,15 +23,15 @@ export interface AttemptOptions {
   signal?: AbortSignal
 }
 
-/** One way from a built spec to a connection. */
+/** One attempt to open a connection. */
 export interface Attempt {
   readonly built: BuiltSpec
   readonly scope: AuthScope
   readonly options: AttemptOptions
-  /** Aborts when it is over, however that came. */
+  /** Aborts when the attempt is over, for whatever reason. */
   readonly ended: AbortSignal
   connId?: string
-  /** Once the core tells its steps, none is guessed from its states. */
+  /** Once the core reports detailed steps, none are derived from its connection states. */
   lastStep?: ProgressEvent
   hostKeyOutcome?: HostKeyOutcome
   closed?: Params<'conn.state'>
@@ -39,15 +39,15 @@ export interface Attempt {
 
 type About = { connId?: string; progressId?: string; hop?: number }
 
-/** The connects under way: ties what the core says and asks to the one it is about. */
+/** The connects in progress. Matches the core's events and questions to the attempt that they belong to. */
 export class Attempts {
   readonly hostKeys: HostKeyPolicy
   readonly auth: AuthBroker
   readonly #deps: SessionDeps
   readonly #running = new Set<Attempt>()
   /**
-   * Sent, but without an id yet. The core names each connection in the order of the requests, in its first word about
-   * it. A cancelled one keeps its place here, or its id would go to the next.
+   * Requests that were sent but have no connection id yet. The core assigns ids in the order of the requests, with its
+   * first event about each. A cancelled attempt stays in this list, or its id would go to the next one.
    */
   #unnamed: Attempt[] = []
   readonly #abandoned = new Set<string>()
@@ -93,7 +93,7 @@ export class Attempts {
 
   async dial(attempt: Attempt): Promise<Result<'conn.open'>> {
     const { signal } = attempt.options
-    // Only a request that is sent and taken gets a name.
+    // Only a request that is sent and accepted gets an id.
     throwIfCancelled(signal)
     const { data: spec, error } = ConnectSpec.safeParse(attempt.built.spec)
     if (!spec)
@@ -124,7 +124,7 @@ export class Attempts {
 
   #abandon(connId: string): void {
     keepNewest(this.#abandoned.add(connId), MAX_ABANDONED)
-    // Mostly there is nothing to close: the core had not got that far.
+    // Usually there is nothing to close, because the core had not got that far.
     this.#deps.core.request('conn.close', { connId, force: true }).catch(() => {})
   }
 
@@ -132,7 +132,7 @@ export class Attempts {
     return connId === undefined ? undefined : this.#running.values().find((attempt) => attempt.connId === connId)
   }
 
-  /** None for a connect that was cancelled: nobody is asked for its sake. */
+  /** Undefined if the connect was cancelled: its questions are not shown. */
   #scopeOf(connId: string | undefined): AuthScope | undefined {
     if (connId !== undefined && this.#abandoned.has(connId)) return undefined
     return this.#attemptOf(connId)?.scope ?? newAuthScope()
@@ -152,15 +152,15 @@ export class Attempts {
     return { accept: isAccepted(outcome) }
   }
 
-  /** Shows a question as a wait in the progress of its connect, and withdraws it when that is over. */
+  /** Shows a question, and the wait for it in the progress of its connect. Withdraws it when the attempt ends. */
   async #ask<Kind extends PromptKind>(kind: Kind, payload: PromptPayload<Kind>): Promise<PromptResponse<Kind>> {
     const { prompts } = this.#deps
     const { connId, progressId, hop }: About = 'progressId' in payload ? payload : {}
-    // The user name is asked before there is a connection.
+    // The user name is asked for before there is a connection.
     const attempt = connId
       ? this.#attemptOf(connId)
       : [...this.#running].findLast(({ scope }) => progressId !== undefined && scope.progressId === progressId)
-    // Cancelled while the question was made ready: nothing would withdraw it any more.
+    // Cancelled while the question was being prepared. Nothing would withdraw it any more.
     if (!attempt && (progressId !== undefined || this.#abandoned.has(connId ?? '')))
       throw new RpcError('CANCELLED', 'the connection was cancelled')
     const wait = waitOfPrompt(kind, payload)
@@ -194,7 +194,7 @@ export class Attempts {
     attempt.lastStep = event
     report(event)
     const keyLabel = keyRef === undefined || isAgent ? undefined : await keyLabelOf(this.#deps, keyRef)
-    // Told again after a later step, it would set the progress back.
+    // After a later step, this event would set the progress back.
     if (keyLabel && this.#running.has(attempt) && attempt.lastStep === event) report({ ...event, keyLabel })
   }
 }

@@ -5,11 +5,11 @@ import { buildConnectSpec } from './spec.ts'
 import { quickConnectContext } from './target.ts'
 
 test.each([
-  ['the last try', [['Password:'], ['Password:']], 'answer 2'],
-  ['not the code after it', [['Password:'], ['Verification code:']], 'answer 1'],
-  ['nothing that was asked together with a code', [['Password:', 'Code:']], undefined],
-  ['nothing that was changed', [['Password:'], ['New password:']], undefined],
-])('of the rounds of a login it remembers %s', async (_, rounds, remembered) => {
+  ['the last one that was typed', [['Password:'], ['Password:']], 'answer 2'],
+  ['not the one-time code after it', [['Password:'], ['Verification code:']], 'answer 1'],
+  ['none if a code was asked for in the same round', [['Password:', 'Code:']], undefined],
+  ['none if it was changed', [['Password:'], ['New password:']], undefined],
+])('the password that a login remembers is %s', async (_, rounds, remembered) => {
   const { deps, prompts } = await openPorts()
   const settings = deps.settings()
   const context = quickConnectContext({ username: 'me', address: 'web', port: 22 }, settings, 0)
@@ -20,7 +20,7 @@ test.each([
   prompts.answers.auth = () => ({ answers: [`answer ${prompts.asked.length}`] })
 
   const round = { connId: 'conn', hop: 0, label: 'web', username: 'me', name: '', instruction: '' }
-  // A round without a question reaches nobody.
+  // A round without prompts is not shown to anybody.
   for (const texts of [[], ...rounds]) {
     const asked = texts.map((prompt) => ({ prompt, echo: false }))
     await broker.authPrompt({ ...round, kind: 'keyboard-interactive', prompts: asked }, scope)

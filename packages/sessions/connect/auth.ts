@@ -8,27 +8,27 @@ import type { SessionDeps } from './ports.ts'
 import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX } from './spec.ts'
 import { canEditVault, vaultOrPersonal } from './vaults.ts'
 
-/** What most servers allow. It is only shown: the server decides. */
+/** The limit of most servers. It is only displayed: the server decides. */
 const MAX_PASSWORD_ATTEMPTS = 3
 
 type Round = Params<'auth.prompt'>
 type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'prompts' | 'clock'>
 
-/** What the broker knows of one attempt to connect. */
+/** The state of the questions in one attempt to connect. */
 export interface AuthScope {
   readonly hops: readonly HopMeta[]
-  /** The keys whose passphrase went to the core already. */
+  /** The keys whose passphrase is already part of the request. */
   readonly passphraseInSpec: ReadonlySet<string>
   readonly interactive: boolean
   readonly progressId?: string
-  /** A question was refused because nobody may be asked. */
+  /** A question could not be shown, because the attempt is not interactive. */
   needsInput: boolean
-  /** By hop, the password typed last. It counts once the hop is passed. */
+  /** The last password that was typed for each hop. Saved once the hop accepts it. */
   readonly pendingSaves: Map<number, { username: string; password: string; save: boolean }>
   readonly passwordAsks: Map<number, number>
 }
 
-/** Without a spec, for a question that belongs to no attempt. */
+/** Without `built`, for a question that belongs to no attempt. */
 export function newAuthScope(built?: BuiltSpec, interactive = true, progressId?: string): AuthScope {
   const keys = built?.spec.hops.flatMap(({ auth }) => auth.keys ?? []) ?? []
   return {
@@ -46,7 +46,7 @@ export function isJump({ hops }: AuthScope, index: number | undefined): true | u
   return (index !== undefined && index < hops.length - 1) || undefined
 }
 
-/** Puts the questions of a login to the person, and keeps the answers in memory so that none is asked twice. */
+/** Asks the person the questions of a login, and remembers the answers so that none is asked twice. */
 export class AuthBroker {
   readonly #ports: Ports
   readonly #passphrases = new Map<string, string>()
@@ -61,7 +61,7 @@ export class AuthBroker {
     return this.#passphrases
   }
 
-  /** They are remembered until the application locks. */
+  /** Passphrases are remembered until the application locks. */
   forgetPassphrases(): void {
     this.#passphrases.clear()
   }
@@ -127,12 +127,12 @@ export class AuthBroker {
     return { passphrase: answer.passphrase }
   }
 
-  /** Before the hop is dialled. Null when the person gives none. */
+  /** Asks before the hop is dialled. Null if the person enters none. */
   async promptUsername(scope: AuthScope, index: number): Promise<string | null> {
     const hop = scope.hops[index]!
     const canSave = await this.canSave(hop)
     const answer = await this.#ports.prompts.request('auth', {
-      // By these two a window tells it from the questions of a server.
+      // These two empty values tell the window that the question is not from a server.
       connId: '',
       username: '',
       hop: index,
@@ -148,13 +148,13 @@ export class AuthBroker {
     if ('cancel' in answer) return null
     const username = answer.answers[0]?.trim()
     if (!username) return null
-    // Approved, or the next connect to a shared host would take it for another member's change.
+    // Approved at once. Otherwise the next connect to a shared host would take this for another member's change.
     if (answer.save && canSave) await this.saveOnHost(hop, { username }, { approve: true })
     this.#usernames.set(hop.hopKey, username)
     return username
   }
 
-  /** Keeps the passwords of the hops that were passed. All are remembered, even when saving one fails. */
+  /** Saves the passwords of the hops that accepted them. All are remembered in memory, even if saving one fails. */
   async commitSaves({ pendingSaves, hops }: AuthScope, failedHop = hops.length): Promise<void> {
     const passed = hops.slice(0, failedHop).flatMap((hop, index) => {
       const typed = pendingSaves.get(index)
@@ -165,7 +165,7 @@ export class AuthBroker {
     for (const { hop, username, password, save } of passed) if (save) await this.#savePassword(hop, username, password)
   }
 
-  /** Into the host's own configuration. A host that is gone gets nothing. */
+  /** Saves into the host's own configuration. Does nothing if the host was deleted. */
   async saveOnHost(
     { hostId }: HopMeta,
     login: { username: string } | { password: string },
@@ -179,7 +179,7 @@ export class AuthBroker {
     )
   }
 
-  /** There, where the hop's login comes from. */
+  /** Saves the password in the record that the hop's login comes from. */
   async #savePassword(hop: HopMeta, username: string, password: string): Promise<void> {
     const { entities, writer, clock } = this.#ports
     const sources = [hop.resolved.effectivePassword.source, hop.resolved.effectiveUsername.source]
@@ -189,13 +189,14 @@ export class AuthBroker {
       const id = sources.find((source) => source.kind === kind)?.id
       const login = id === undefined ? undefined : await entities.get(id)
       if (login?.type !== 'identity' && login?.type !== 'personal_credential') continue
-      // A shared host may name a personal identity: it is missing for that host, and keeps its password.
+      // A shared host may refer to a personal identity. That does not apply to this host, which then has a password of
+      // its own.
       if (login.type === 'identity' && login.vaultId !== host?.vaultId) continue
       await writer.save({ ...login, password, updatedAt: clock() })
       return
     }
     if (!resolved.credentialsFromPersonal.value) return this.saveOnHost(hop, { password })
-    // The host itself would never use it, and all who share the host could read it there.
+    // The shared host itself would never use it, and everybody who can read the host would see it.
     const vault = personalVault(await this.#ports.vaults())
     if (!vault || hostId === null) return
     const record = { id: newId(), vaultId: vault.id, createdAt: clock(), updatedAt: clock() }
@@ -205,7 +206,7 @@ export class AuthBroker {
 
 export async function keyLabelOf({ entities }: Pick<Ports, 'entities'>, keyRef: string): Promise<string | undefined> {
   if (keyRef.startsWith(LINKED_KEY_PREFIX)) return keyRef.slice(LINKED_KEY_PREFIX.length)
-  // A login does not fail for want of a label.
+  // A missing label must not make the login fail.
   const key = await entities.get(keyRef).catch(() => undefined)
   return key?.type === 'key' ? key.label : undefined
 }
@@ -219,7 +220,7 @@ function loginKey({ hopKey }: HopMeta, username: string): string {
   return `${hopKey}|${username}`
 }
 
-/** The password typed before it no longer holds. */
+/** Whether the server asks for a new password. The one typed before is then no longer valid. */
 function isPasswordChange({ prompts }: Round): boolean {
   const texts = prompts.map(({ prompt }) => normalizePrompt(prompt))
   return texts.some((text) => text.includes('password') && /new|retype|re-enter|current|old/.test(text))

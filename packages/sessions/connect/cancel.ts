@@ -6,7 +6,7 @@ export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   return unlessCancelled(promise, signal).finally(() => clearTimeout(timer))
 }
 
-/** Ends the wait for work that cannot itself be cancelled, such as a question to the person. */
+/** Stops waiting for work that cannot be cancelled itself, such as a question to the person. */
 export function unlessCancelled<Value>(work: Promise<Value>, signal: AbortSignal | undefined): Promise<Value> {
   if (!signal) return work
   return new Promise((resolve, reject) => {

@@ -5,7 +5,10 @@ import { keepNewest } from '../keep-newest.ts'
 export const LOG_MAX_ENTRIES = 2000
 export const LOG_MAX_CONNS = 64
 
-/** What the core said of the newest connections. A log outlives its connection: it tells why that failed. */
+/**
+ * The core's messages about the latest connections. Logs are kept after a connection has ended, because they explain
+ * why it failed.
+ */
 export class ConnectionLogs {
   readonly #logs = new Map<string, ConnLogEntry[]>()
 

@@ -3,7 +3,7 @@ import { isRecord } from '#crypto/envelope'
 import { RpcError, RpcErrorCode, toRpcError } from '#rpc/errors'
 import { type HopSpec, RpcErrorData } from '#rpc/types'
 
-/** The one form in which a failure leaves the session services. */
+/** Converts any error into the form in which the session services report it. */
 export function toErrorData(error: unknown): RpcErrorData {
   if (error instanceof RpcError || !(error instanceof VelmarchError)) return toRpcError(error).toData()
   const { code: kind, message, details } = error
@@ -15,7 +15,7 @@ export function connectionLost(message = 'The connection was lost'): RpcError {
   return new RpcError('CONNECTION_LOST', message)
 }
 
-/** What went wrong, at whichever hop. */
+/** The kind of the underlying error, whichever hop it occurred at. */
 export function errorKind(error: unknown): string | undefined {
   return error instanceof VelmarchError ? (causeOf(toErrorData(error))?.kind ?? error.code) : undefined
 }
@@ -25,12 +25,12 @@ export function failedHopOf(error: unknown): number | undefined {
   return typeof hop === 'number' ? hop : undefined
 }
 
-/** The core wraps the failure of every hop after the first. */
+/** The core wraps the errors of all hops after the first. */
 export function causeOf({ kind, details }: RpcErrorData): RpcErrorData | undefined {
   return kind === 'HOP_FAILED' ? RpcErrorData.safeParse(details?.['cause']).data : undefined
 }
 
-/** The failure of "conn.open" in the person's terms: which hop it was, and that its server wants a key. */
+/** Adds to an error of "conn.open" which hop failed, and whether its server requires a key. */
 export function describeOpenError(error: unknown, hops: readonly HopSpec[]): unknown {
   const index = failedHopOf(error) ?? -1
   const hop = hops[index]

@@ -36,11 +36,11 @@ const AUTHORITY = { publicKey: 'CA00', marker: 'cert-authority', hostPattern: '*
 interface Case {
   mine?: Partial<KnownHost>[]
   teams?: Partial<KnownHost>[]
-  /** The host's vault, when it is not the personal one. */
+  /** Set if the host is in a shared vault. */
   shared?: 'edit' | 'view'
   cert?: Partial<CertInfo>
   isStrict?: boolean
-  /** To the one question that is expected. */
+  /** The answer to the one expected question. */
   new?: PromptResponse<'hostkey-new'>
   changed?: PromptResponse<'hostkey-changed'>
 }

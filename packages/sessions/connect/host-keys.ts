@@ -30,13 +30,13 @@ export type HostKeyOutcome =
   | 'accepted'
   | 'replaced'
 
-/** Where on which connection a key was presented. */
+/** The hop that presented a key. */
 export interface HostKeyPlace {
-  /** Of the hop's saved host. */
+  /** The vault of the hop's saved host. */
   vaultId?: string | null
   jump?: boolean
   progressId?: string
-  /** Of every hop: their teams' policies all count. */
+  /** The vaults of all hops, because the policies of all their teams apply. */
   vaultIds?: (string | null)[]
 }
 
@@ -44,7 +44,7 @@ export function isAccepted(outcome: HostKeyOutcome): boolean {
   return outcome === 'match' || outcome === 'accepted-once' || outcome === 'accepted' || outcome === 'replaced'
 }
 
-/** Decides whether a server is the one it claims to be, by the known hosts or by asking. */
+/** Checks a server's identity, by its known host key or by asking the person. */
 export class HostKeyPolicy {
   readonly #ports: Ports
 
@@ -73,13 +73,16 @@ export class HostKeyPolicy {
     const policy = this.#ports.policy(vaultIds ? scopeOf(vaults, vaultIds) : policyScope([vault]))
     const own = { value: this.#ports.settings()['ssh.hostKeyPolicy'], set: true }
     if ((effective(policy, 'ssh.hostKeyPolicy', own) ?? own).value === 'strict') return 'strict-unknown'
-    // Whoever stands in between need only offer another type of key, so such a host must not pass for a new one.
+    // An attacker in the middle could offer another type of key, so such a host must not be treated as new.
     const [other] = keysOf(key, records, sources)
     const knownKey = other && { keyType: other.keyType, fingerprintSha256: other.fingerprintSha256 }
     return this.#askNew({ ...question, knownKey }, saveVault)
   }
 
-  /** A server with several keys is asked for one of these types first, so that it shows the key it is known by. */
+  /**
+   * The types of the known keys. The server is asked for one of these first, so that it presents a known key if it has
+   * several.
+   */
   async knownKeyTypes(endpoint: Endpoint, vaultId: string | null): Promise<string[]> {
     const records = await this.#ports.entities.list('known_host')
     const known = keysOf(endpoint, records, keySources(await this.#ports.vaults(), vaultId))
@@ -94,13 +97,13 @@ export class HostKeyPolicy {
     return 'accepted'
   }
 
-  /** There is no way past a changed key but to replace it. */
+  /** The only way to continue is to replace the old key. */
   async #askChanged(question: Question, old: KnownHost, vault: Vault | undefined): Promise<HostKeyOutcome> {
     const payload = { ...question, oldFingerprintSha256: old.fingerprintSha256 }
     const { accept, replace = true } = await this.#ports.prompts.request('hostkey-changed', payload)
     if (!accept || !replace || !question.canReplace || !vault) return 'rejected'
     const pattern = knownHostPatternFor(question.host, question.port)
-    // A wider pattern still holds for the other hosts it names.
+    // A pattern that also matches other hosts is still valid for those.
     const isOnlyThisHost = old.vaultId === vault.id && old.hostPattern.toLowerCase() === pattern.toLowerCase()
     await this.#save(question, vault, isOnlyThisHost ? old : undefined)
     return 'replaced'
@@ -126,7 +129,10 @@ export class HostKeyPolicy {
   }
 }
 
-/** What one member accepts is not the team's word: it is kept in the personal vault, and looked for there first. */
+/**
+ * A key that one member accepts is not valid for the whole team: it is saved in the personal vault, which is searched
+ * first.
+ */
 function keySources(vaults: readonly Vault[], vaultId: string | null): (Vault | undefined)[] {
   const vault = vaultOrPersonal(vaults, vaultId)
   const personal = personalVault(vaults)
@@ -142,7 +148,7 @@ function keysOf({ host, port }: Endpoint, records: readonly KnownHost[], sources
   )
 }
 
-/** A revocation holds for every host, in whichever vault it stands and whatever another vault says. */
+/** A revocation applies to every host, whichever vault it is in and whatever the other vaults contain. */
 function isRevoked({ host, port, keyType, publicKey, cert }: PresentedKey, records: readonly KnownHost[]): boolean {
   const revoked = records.filter(({ marker }) => marker === 'revoked')
   if (revoked.some(({ fingerprintSha256 }) => fingerprintSha256 === cert?.caFingerprintSha256)) return true

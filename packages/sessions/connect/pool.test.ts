@@ -105,13 +105,13 @@ asRoot('a password typed for a shared host does not replace that of a personal i
   const identity = identityIn(personal, { password: 'mine' })
   await save(identity)
   const host = await addHost(server, {}, team)
-  // As a sync brings it: no save would take it.
+  // As if it arrived through sync: saving it here would be refused.
   await store.putItem({ ...host, config: { ...host.config, identityId: identity.id } })
   await pool.open({ hostId: host.id })
   expect(await entities.get(identity.id)).toMatchObject({ password: 'mine' })
 })
 
-test('a user name saved on a shared host is not taken for the change of another member', async () => {
+test('saving a user name on a shared host does not count as a change by another member', async () => {
   const { pool, prompts, addHost, team } = await start()
   const { id: hostId } = await addHost(server, { username: null }, team)
   await expect(pool.open({ hostId }, { interactive: false })).rejects.toMatchObject({ code: 'NEEDS_INPUT' })
@@ -134,7 +134,7 @@ asRoot('a policy for keys only lets neither a saved nor a remembered password pa
   expect(prompts.asked).toHaveLength(asked)
 })
 
-test('a key that a team revokes is refused, though the person has accepted it', async () => {
+test('a host key that a team revokes is refused, even if the person has accepted it', async () => {
   const { pool, addHost, entities, save, team } = await start()
   const bastion = await addHost(jump, {}, team)
   const { id: hostId } = await addHost(server, { hostChain: [bastion.id] }, team)
@@ -147,7 +147,7 @@ test('a key that a team revokes is refused, though the person has accepted it', 
   expect(server.accepted()).toBe(logins)
 })
 
-test('a passphrase is asked again when wrong, remembered until it is forgotten, and needed by nobody unasked', async () => {
+test('a wrong passphrase is asked for again, and a right one is remembered until it is forgotten', async () => {
   const { pool, prompts, addHost, save, personal } = await start()
   const file = makeKey(join(server.folder, 'locked'), '-N', 'open sesame', '-a', '1')
   const locked = await startSshServer({ config: [`AuthorizedKeysFile ${file}.pub`] })
@@ -198,7 +198,7 @@ asRoot('of several connects to one host, each cancel ends its own, also before t
   await noLoginIsLeft()
 })
 
-test('the last release ends the login, though a command that holds no reference still runs', async () => {
+test('the last release closes the connection, even if a command without a reference is still running', async () => {
   const { pool, addHost, core } = await start()
   const { connId } = await pool.open({ hostId: (await addHost(server)).id })
   const running = core.request('exec.run', { connId, command: 'sleep 5' }).catch(() => {})
@@ -207,7 +207,7 @@ test('the last release ends the login, though a command that holds no reference 
   await running
 })
 
-/** A pool on a core that says, in one piece, what the script gives for each "conn.open". */
+/** A pool whose core answers each "conn.open" with the scripted messages in a single chunk. */
 async function scripted(script: (id: number) => object[]) {
   const { deps } = await openPorts()
   let deliver = (_line: string): void => {}
@@ -227,14 +227,14 @@ async function scripted(script: (id: number) => object[]) {
   return new ConnectionPool({ ...deps, core })
 }
 
-test('a connection whose end comes in one piece with its opening is not held as a live one', async () => {
+test('a connection that closes in the same chunk as it opens is not treated as open', async () => {
   const state = (state: string) => ({ method: 'conn.state', params: { connId: 'conn', state } })
   const pool = await scripted((id) => [state('connecting'), { id, result: { connId: 'conn' } }, state('closed')])
   await expect(pool.open({ quick: quickTo(server) })).rejects.toMatchObject({ kind: 'CONNECTION_LOST' })
   expect(pool.list()).toEqual([])
 })
 
-test('a host is asked for the key that it is known by, and is not called new when it shows another', async () => {
+test('a host is asked for its known key type, and is not treated as new if it presents another', async () => {
   const rsa = makeKey(join(server.folder, 'host_rsa'), '-t', 'rsa')
   const both = await startSshServer({ config: [`HostKey ${rsa}`] })
   onTestFinished(() => both.stop())

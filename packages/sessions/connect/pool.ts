@@ -22,14 +22,14 @@ import { TeamHostGuard } from './team-guard.ts'
 import { findVault, scopeOf } from './vaults.ts'
 import { sendWake, waitForWake } from './wake.ts'
 
-/** A channel that was just closed needs a moment until the server has answered. */
+/** Closing is retried, because a channel stays open until the server has confirmed its end. */
 const CLOSE_RETRIES = 5
 const CLOSE_RETRY_MS = 100
 const UNANSWERED_KINDS = ['AUTH_CANCELLED', 'AUTH_FAILED', 'KEY_PASSPHRASE_REQUIRED', 'KEY_PASSPHRASE_WRONG']
 
 const logger = createLogger('session-services:connections')
 
-/** One record for all who hold the connection. Only the pool changes it. */
+/** Shared by everybody who uses the connection. Only the pool changes it. */
 export interface PoolConnection {
   readonly connId: string
   readonly hostId: string | null
@@ -41,13 +41,16 @@ export interface PoolConnection {
 }
 
 export interface OpenOptions extends AttemptOptions {
-  /** From an earlier `resolve`. */
+  /** The result of an earlier `resolve`. */
   resolved?: ResolvedTarget
-  /** Takes a connection that is open to the same saved host. */
+  /** Reuses an open connection to the same saved host. */
   shared?: boolean
 }
 
-/** Every SSH connection of the session services. Each holder releases its reference once; the last one closes it. */
+/**
+ * All SSH connections of the session services. Every user of a connection releases its reference once; the last release
+ * closes it.
+ */
 export class ConnectionPool {
   readonly auth: AuthBroker
   readonly teamHosts: TeamHostGuard
@@ -75,7 +78,7 @@ export class ConnectionPool {
     return resolveTarget(this.#deps, target)
   }
 
-  /** Counts one reference for the caller. */
+  /** The caller gets a reference, and has to release it. */
   async open(target: RemoteTarget, options: OpenOptions = {}): Promise<PoolConnection> {
     const { interactive = true, shared } = options
     const signal = AbortSignal.any([this.#life.signal, ...(options.signal ? [options.signal] : [])])
@@ -99,7 +102,7 @@ export class ConnectionPool {
     if (connection) connection.refs++
   }
 
-  /** Never fails. */
+  /** Never rejects. */
   async release(connId: string): Promise<void> {
     const connection = this.#held.get(connId)
     if (!connection || --connection.refs > 0) return
@@ -108,11 +111,11 @@ export class ConnectionPool {
       if (retries > 0) await sleep(CLOSE_RETRY_MS)
       if ((await this.#close(connId, false)) === 'done') return
     }
-    // Nobody holds it any more, so nobody else would ever end this login.
+    // There are no references left, so nothing else would ever close this connection.
     await this.#close(connId, true)
   }
 
-  /** Holds a reference while the work runs: whoever else lets go meanwhile does not close the connection under it. */
+  /** Holds a reference during the work, so that the connection is not closed if others release theirs. */
   async holding<Value>(connection: PoolConnection, work: () => Promise<Value>): Promise<Value> {
     this.retain(connection.connId)
     try {
@@ -122,7 +125,10 @@ export class ConnectionPool {
     }
   }
 
-  /** On a channel of its own, with text going in and coming out. Past its time a command ends without an exit code. */
+  /**
+   * Runs a command on a channel of its own, with text as input and output. After its timeout, a command ends without an
+   * exit code.
+   */
   exec(
     connection: PoolConnection,
     { stdin = '', ...command }: Omit<Params<'exec.run'>, 'connId'>,
@@ -139,7 +145,7 @@ export class ConnectionPool {
     return this.#held.get(connId)
   }
 
-  /** The oldest. */
+  /** The oldest connection to the host. */
   forHost(hostId: string): PoolConnection | undefined {
     return this.#held.values().find((connection) => connection.hostId === hostId)
   }
@@ -148,12 +154,12 @@ export class ConnectionPool {
     return [...this.#held.values()]
   }
 
-  /** Not for a shared connection that is handed out again. */
+  /** Not called when a shared connection is reused. */
   onConnected(listener: (connection: PoolConnection) => void): () => void {
     return this.#connected.on(listener)
   }
 
-  /** A connection broke. Not called for a release. */
+  /** Called when a connection breaks, not when it is released. */
   onClosed(listener: (connection: PoolConnection, error?: RpcErrorData) => void): () => void {
     return this.#closed.on(listener)
   }
@@ -162,7 +168,10 @@ export class ConnectionPool {
     return this.#logs.read(connIds)
   }
 
-  /** Ends every login and every connect, whoever holds it, and opens no more: the core outlives the profile. */
+  /**
+   * Closes all connections and cancels all connects, whoever uses them, and allows no new ones: the core outlives the
+   * profile.
+   */
   async closeAll(): Promise<void> {
     this.#life.abort()
     const connections = this.list()
@@ -207,14 +216,14 @@ export class ConnectionPool {
         auth.username = this.auth.rememberedUsername(hop) ?? (await this.#askUsername(attempt, index))
         showPlan()
       }
-      // Where a policy wants keys only, a password typed before it did is no way past it.
+      // If a policy now requires keys, a password that was typed earlier must not be used.
       if (auth.allowPrompt) auth.password ??= this.auth.rememberedPassword(hop, auth.username)
     }
     await this.#wake(attempt, resolved)
 
     const result = await this.#attempts.dial(attempt).catch((error: unknown) => this.#fail(attempt, error))
     const { connId } = result
-    // The word of its end came in one piece with the answer, before anything held the connection.
+    // The connection closed in the same chunk as the response, before anybody could use it.
     if (attempt.closed) throw connectionLost(attempt.closed.error?.message)
     const connection = { connId, hostId: resolved.hostId, resolved, built, result, refs: 1, closed: false }
     this.#held.set(connId, connection)
@@ -236,7 +245,7 @@ export class ConnectionPool {
     return username
   }
 
-  /** The connect goes on whatever comes of it: the host may have been awake all along. */
+  /** Connects even if this fails: the host may have been awake all along. */
   async #wake({ built: { spec }, options }: Attempt, { ctx: { resolved }, label }: ResolvedTarget): Promise<void> {
     if (!resolved.wakeBeforeConnect.value || !resolved.wakeMac.value) return
     const { core, clock } = this.#deps

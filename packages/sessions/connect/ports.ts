@@ -10,13 +10,16 @@ import type { KeyMaterial } from '#rpc/types'
 import type { EntityService, SaveOptions } from '#services/context'
 import type { People } from '#services/people'
 
-/** All that the session services reach outside themselves. Its answers are never kept: they are asked anew. */
+/**
+ * Everything outside that the session services use. The results must not be cached, because they can change at any
+ * time.
+ */
 export interface SessionDeps {
   core: CoreClient
   entities: Pick<EntityService, 'get' | 'list'>
   writer: {
     save(entity: Entity, options?: Pick<SaveOptions, 'approve'>): Promise<unknown>
-    /** Nothing comes between the reading and the writing. A change that gives nothing writes nothing. */
+    /** Reads, changes and writes in one step. If `change` returns nothing, nothing is written. */
     update(
       id: string,
       change: (stored: Entity) => Entity | undefined,
@@ -24,22 +27,22 @@ export interface SessionDeps {
     ): Promise<void>
   }
   prompts: Prompts
-  /** JSON values of this device. */
+  /** JSON values that are stored on this device only. */
   meta: { get(key: string): Promise<unknown>; set(key: string, value: unknown): Promise<void> }
   people: People
   clock(this: void): number
   settings(): Settings
   vaults(): Promise<Vault[]>
-  /** Fails for a team whose policy cannot be read on this device. */
+  /** Throws if the policy of a team cannot be determined on this device. */
   policy(scope: PolicyScope): EffectivePolicy
   connectContext(hostId: string): Promise<ConnectContext>
   linkedConnect?(hostId: string): Promise<LinkedConnect | null>
-  /** Nothing stands for the system's own agent. */
+  /** Undefined means the system's own agent. */
   agentPath?(): string | undefined
 }
 
 export interface Prompts {
-  /** Fails with "PROMPT_TIMEOUT" or "PROMPT_CANCELLED". The signal withdraws the question. */
+  /** Rejects with "PROMPT_TIMEOUT" or "PROMPT_CANCELLED". Aborting the signal withdraws the question. */
   request<Kind extends PromptKind>(
     kind: Kind,
     payload: PromptPayload<Kind>,
@@ -55,7 +58,7 @@ export interface LinkedConnect {
   keys?: KeyMaterial[]
 }
 
-/** A value of this device that holds something for each id. Empty when there is none. */
+/** Reads a stored object with an entry for each id. Empty if there is none. */
 export async function readRecord(meta: SessionDeps['meta'], key: string): Promise<Record<string, unknown>> {
   const value = await meta.get(key)
   return isRecord(value) ? value : {}

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { ConnectionLogs, LOG_MAX_CONNS, LOG_MAX_ENTRIES } from './connection-logs.ts'
 import { ConnectTracker, MAX_TRACKED } from './progress.ts'
 
-test('beyond its bound the tracker drops the longest settled connect, never one that runs', () => {
+test('above its limit the tracker drops the connect that finished first, never one in progress', () => {
   const tracker = new ConnectTracker(() => 0)
   const begin = (id: string) => tracker.apply(id, { type: 'begin', protocol: 'ssh', label: id })
   for (let index = 0; index < MAX_TRACKED; index++) begin(String(index))

@@ -10,13 +10,13 @@ import { causeOf } from './errors.ts'
 export const MAX_TRACKED = 256
 
 type Unstamped<Event> = Event extends unknown ? Omit<Event, 'at' | 'id'> : never
-/** The tracker adds the time and the id. */
+/** An event without the time and id, which the tracker adds. */
 export type ProgressEvent = Unstamped<ConnectEvent>
 
-/** How far each connect has come, by the id of its session or of its file pane. */
+/** The progress of each connect, by the id of its session or file pane. */
 export class ConnectTracker {
   readonly #clock: () => number
-  /** The least recently changed first. */
+  /** Ordered by their last change, oldest first. */
   readonly #tracked = new Map<string, ConnectProgress>()
   readonly #listeners = new Emitter<[id: string, progress: ConnectProgress | null]>(
     createLogger('session-services:session').warn,
@@ -58,7 +58,7 @@ export class ConnectTracker {
   }
 }
 
-/** The kind is what went wrong at the hop; the message is the outer one, which names the hop. */
+/** The kind describes the error of the hop. The message is the outer one, which names the hop. */
 export function connectErrorOf(error: RpcErrorData): ConnectError {
   const { kind, code, details } = causeOf(error) ?? error
   const hop = error.details?.['hop'] ?? details?.['hop']
@@ -66,7 +66,7 @@ export function connectErrorOf(error: RpcErrorData): ConnectError {
   return { kind, code, message: error.message, ...(isHop && { hop }) }
 }
 
-/** What a connect waits for while this question is open. */
+/** What a connect is waiting for while this question is open. */
 export function waitOfPrompt(kind: PromptKind, payload: PromptPayload<PromptKind>): ConnectWait | undefined {
   if (kind === 'hostkey-new') return 'hostkey'
   if (kind === 'hostkey-changed' || kind === 'passphrase') return kind

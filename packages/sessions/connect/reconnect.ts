@@ -1,13 +1,13 @@
 export interface ReconnectOptions {
   initialDelaySec?: number
   capSec?: number
-  /** The quick attempts, each after twice the wait of the one before. */
+  /** The number of quick attempts. The delay doubles each time. */
   maxAttempts?: number
-  /** With it the attempts go on for ever, at this interval. */
+  /** If set, the attempts then continue forever, at this interval. */
   steadyDelaySec?: number
 }
 
-/** When to try again what has dropped. */
+/** Determines when to reconnect after a loss. */
 export class ReconnectPolicy {
   readonly maxAttempts: number
   readonly #options: ReconnectOptions
@@ -17,7 +17,7 @@ export class ReconnectPolicy {
     this.#options = options
   }
 
-  /** The wait before an attempt, counted from 1. None when they are used up. */
+  /** The delay before an attempt, counted from 1. Undefined if there are no attempts left. */
   delayMs(attempt: number): number | undefined {
     const { initialDelaySec = 1, capSec = 30, steadyDelaySec } = this.#options
     if (!Number.isInteger(attempt) || attempt < 1) return undefined

@@ -37,7 +37,7 @@ function build(config: ConfigOverrides, { records = [], own, policy = {}, ...opt
   return ConnectSpec.parse(built.spec)
 }
 
-test('only first jump hosts bring their own chains, and no host comes twice', async () => {
+test('only the first jump host adds its own jump hosts, and no host is used twice', async () => {
   const chains = { target: ['a', 'b', 'c'], a: ['c', 'target'], b: ['d'], c: ['e'], d: [], e: [] }
   const hosts = Object.entries(chains).map(([id, hostChain]) => hostIn(vault, { id, config: { hostChain } }))
   const load = async (id: string) => {
@@ -49,7 +49,7 @@ test('only first jump hosts bring their own chains, and no host comes twice', as
   expect(keys.map(({ id }) => id)).toEqual(['key of target', 'key of a', 'key of c'])
 })
 
-test('the hops of a quick address are no saved hosts', () => {
+test('the hops of a quick connection are not saved hosts', () => {
   const quick = { username: '', address: '[::1]', port: 2222, jump: [{ username: 'me', address: 'gate', port: 22 }] }
   const settings = defaultSettings()
   const target = { label: 'six', address: quick.address, hostId: null, vaultId: null }
@@ -76,14 +76,14 @@ test.each([
   },
 )
 
-test('a team keeps the old algorithms off, whatever its host asks for', () => {
+test("a team's policy can forbid old algorithms, whatever the host's settings say", () => {
   const key = 'ssh.legacyAlgorithms'
   const policy: EffectivePolicy = { [key]: { key, locked: { value: false, teams: ['team'] } } }
   const legacyUnder = (given: Given) => build({ legacyAlgorithms: true }, given).hops[0]!.algorithms!.legacy
   expect([legacyUnder({}), legacyUnder({ policy })]).toEqual([true, false])
 })
 
-test('a forwarded agent gets no key of an authority, of hardware, or that would need a question', () => {
+test('a forwarded agent has no CA keys, no hardware keys, and no keys that need a passphrase', () => {
   const ca = { maxValiditySec: 60, lastSerial: '0' }
   const records = [
     keyIn(vault, { id: 'authority', ca }),
@@ -115,7 +115,7 @@ test.each([
   expect(build({ keyId: key.id }, { records: [key, ...certificates] }).hops[0]!.auth.keys![0]!.certificate).toBe(picked)
 })
 
-test('a linked ssh config puts its keys first and may shut the agent out, but yields to a user name and a proxy', () => {
+test("the keys of a linked ssh config come first and it may exclude the agent, but the host's user name and proxy have priority", () => {
   const key = keyIn(vault)
   const proxy = { type: 'http', host: '[::1]', port: 8080 } as const
   const spec = build({ keyId: key.id, username: 'own', proxy }, { records: [key], own: { 'ssh.systemAgent': true } })

@@ -12,15 +12,15 @@ import type { LinkedConnect } from './ports.ts'
 import { type ConnectTarget, QUICK_VAULT_ID } from './target.ts'
 
 export const DEFAULT_SSH_PORT = 22
-/** Begins the reference of a key that the person's ssh config names; its path follows. */
+/** Prefix for the reference of a key from the person's ssh config; its path follows. */
 export const LINKED_KEY_PREFIX = 'file:'
-/** From the least to the most exposed. */
+/** Ordered from the least to the most exposed. */
 const AGENT_LEVEL = { off: 0, 'auth-key': 1, 'all-keys': 2 }
 
 export interface BuildOptions {
-  /** What the person chose to have remembered, by key id. */
+  /** The remembered passphrases, by key id. */
   passphrases: ReadonlyMap<string, string>
-  /** Others can change the destination. */
+  /** Whether other people can change the destination. */
   sharedVault: boolean
   agentPath?: string
   policyFor(vaultIds: (string | null)[]): EffectivePolicy
@@ -28,14 +28,16 @@ export interface BuildOptions {
 
 export interface HopMeta extends ConnectTarget {
   resolved: ResolvedHostConfig
-  /** Names the machine by the whole way to it: one address behind two jump hosts may be two machines. */
+  /**
+   * Identifies the machine by the whole route to it: the same address behind two jump hosts may belong to two machines.
+   */
   hopKey: string
 }
 
 /** The reference of a saved key is its id. */
 export interface BuiltSpec {
   spec: ConnectSpec
-  /** One for each hop of the spec. */
+  /** One entry for each hop of the spec. */
   hops: HopMeta[]
 }
 
@@ -46,7 +48,7 @@ interface Build extends BuildOptions {
   now: number
 }
 
-/** The strictest team of any vault on the way binds the whole connection. */
+/** The strictest policy of all vaults on the route applies to the whole connection. */
 export function buildConnectSpec(
   context: ConnectContext,
   settings: Settings,
@@ -77,7 +79,7 @@ export function buildConnectSpec(
   return { spec, hops }
 }
 
-/** Adds to a hop what the person's ssh config says of its host. */
+/** Adds the settings that the person's ssh config has for a hop. */
 export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConnect): void {
   const { auth } = spec.hops[index]!
   if (linked.keys?.length) auth.keys = [...linked.keys, ...(auth.keys ?? [])]
@@ -86,7 +88,7 @@ export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConn
   if (index === 0 && !spec.proxy) spec.proxyCommand = linked.proxyCommand
 }
 
-/** The packets of mosh take the direct way or none. */
+/** Mosh sends UDP packets directly to the host, so it cannot use jump hosts or proxies. */
 export function assertMoshAllowed({ hops, resolved }: ConnectContext, linked?: LinkedConnect | null): void {
   if (hops.length > 0 || resolved.proxy.value || linked?.proxyCommand)
     throw new VelmarchError('MOSH_CHAIN_UNSUPPORTED', 'Mosh is not supported through host chains or proxies')
@@ -102,7 +104,7 @@ export function connectTimeoutMs(resolved: ResolvedHostConfig, settings: Setting
   return (resolved.connectTimeoutSec.value ?? settings['ssh.connectTimeoutSec']) * 1000
 }
 
-/** What the connect screen draws. */
+/** The route that the connect screen shows. */
 export function planOf({ spec, hops }: BuiltSpec): ConnectPlan {
   const legs = spec.hops.map(({ label, endpoint: { host: address, port }, auth: { username } }, index) => {
     return { label, address, port, username, hostId: hops[index]!.hostId }
@@ -158,7 +160,7 @@ function keyMaterial(key: SshKey, { context, passphrases, now }: Build): KeyMate
   return { keyRef, privateKey, passphrase, certificate, ...(key.ca && { noForward: true }) }
 }
 
-/** Of those that hold now, the one that holds longest. */
+/** The certificate that is valid now and expires last. */
 function pickCertificate(certificates: readonly Certificate[], keyId: string, now: number): string | undefined {
   const endOf = ({ validBefore }: Certificate): number => validBefore || Number.MAX_SAFE_INTEGER
   return certificates
@@ -171,7 +173,7 @@ function agentForward(build: Build): ConnectSpec['agentForward'] {
   const { value, source } = context.resolved.agentForwarding
   const wanted = value ?? 'off'
   const allowed = settings['ssh.agentForwarding']
-  // Whoever can change a shared host must not get at more keys than this device gives away.
+  // Somebody who can change a shared host must not gain access to more keys than this device's setting allows.
   const isCapped = sharedVault && source.kind !== 'default' && AGENT_LEVEL[allowed] < AGENT_LEVEL[wanted]
   const own = { value: isCapped ? allowed : wanted, set: true }
   const mode = AgentForwarding.parse((effective(policy, 'ssh.agentForwarding', own) ?? own).value)

@@ -16,7 +16,7 @@ export interface ConnectTarget {
   address: string
   /** Null for a quick address. */
   hostId: string | null
-  /** For a quick address the personal vault. */
+  /** The personal vault for a quick address. */
   vaultId: string | null
 }
 
@@ -25,7 +25,7 @@ export interface ResolvedTarget extends ConnectTarget {
   ctx: ConnectContext
 }
 
-/** Of the records that stand in for the hosts of a quick connection. No vault has it. */
+/** The vault id of the records that represent the hosts of a quick connection. No real vault has it. */
 export const QUICK_VAULT_ID = quickHostId(0)
 
 export async function resolveTarget(deps: SessionDeps, target: RemoteTarget): Promise<ResolvedTarget> {
@@ -42,7 +42,7 @@ export async function resolveTarget(deps: SessionDeps, target: RemoteTarget): Pr
   return { label: host.label, address: host.address, hostId, vaultId: host.vaultId, host, ctx }
 }
 
-/** Puts the chain of the first jump host before it, and so on. A later one is reached through those before it. */
+/** Prepends the first jump host's own jump hosts, and so on. Later jump hosts are reached through those before them. */
 export async function expandConnectContext(
   hostId: string,
   context: ConnectContext,

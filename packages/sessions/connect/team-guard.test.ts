@@ -49,7 +49,7 @@ test("another member's change is shown field by field until it is accepted", asy
   })
 })
 
-test("own changes, notes and passwords pass unasked, as does all in a vault of one's own", async () => {
+test("the person's own changes, notes, passwords and hosts in the personal vault need no approval", async () => {
   const { check, save, entities, team, personal } = await start()
   const [shared, own] = [hostIn(team), hostIn(personal)]
   await save(shared, own)
@@ -60,7 +60,7 @@ test("own changes, notes and passwords pass unasked, as does all in a vault of o
   await expect(check(shared, false)).resolves.toBeUndefined()
 })
 
-test('first uses at the same time are all recorded, those of jump hosts too', async () => {
+test('simultaneous first connects are all recorded, including jump hosts', async () => {
   const { check, prompts, save, team } = await start()
   const gate = hostIn(team)
   const hosts = [hostIn(team, { config: { hostChain: [gate.id] } }), hostIn(team), hostIn(team)]

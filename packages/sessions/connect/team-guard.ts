@@ -16,26 +16,29 @@ import { findVault } from './vaults.ts'
 const APPROVED_META = 'teamHosts.approved'
 
 const Approval = z.object({
-  /** One recorded by an earlier version may lack fields. */
+  /** Profiles from an earlier version may lack fields. */
   profile: z.record(z.string(), z.union([z.string(), z.number(), z.boolean(), z.array(z.string()), z.null()])),
-  /** The stamp of each record that the profile was drawn from. */
+  /** The version of each record that the profile was built from. */
   items: z.record(z.string(), z.string()),
 })
 type Approval = z.infer<typeof Approval>
 
 type Ports = Pick<SessionDeps, 'meta' | 'entities' | 'vaults' | 'prompts' | 'people'>
 
-/** Before a shared host is dialled, shows what other members have changed on it since this device last accepted it. */
+/**
+ * Before connecting to a shared host, shows what other members have changed since the person last approved it on this
+ * device.
+ */
 export class TeamHostGuard {
   readonly #ports: Ports
-  /** All approvals are one value: two saves at once would lose one. */
+  /** All approvals are stored as one value, so simultaneous saves would overwrite each other. */
   readonly #saves = new TaskQueue()
 
   constructor(ports: Ports) {
     this.#ports = ports
   }
 
-  /** The hops in the order they are dialled. */
+  /** `hops` are in the order in which they are dialled. */
   async check(
     hops: ConnectContext['hops'],
     { interactive, signal }: { interactive: boolean; signal?: AbortSignal },
@@ -54,7 +57,10 @@ export class TeamHostGuard {
     }
   }
 
-  /** What the person has to see, if anything. The first use and the person's own changes are approved silently. */
+  /**
+   * The changes that the person has to approve, if any. The first use and the person's own changes are approved
+   * automatically.
+   */
   async pending(
     host: Host,
     resolved: ResolvedHostConfig,
@@ -79,7 +85,7 @@ export class TeamHostGuard {
       return null
     }
 
-    // Jump hosts that have left the chain are named too.
+    // Includes the names of jump hosts that were removed from the route.
     const named = new Map(sources)
     for (const id of chainIdsOf(before['chain'])) {
       const record = await this.#ports.entities.get(id)

@@ -12,11 +12,11 @@ import type { SessionDeps } from './ports.ts'
 import { DEFAULT_SSH_PORT } from './spec.ts'
 
 export type ProfileValue = string | number | boolean | string[] | null
-/** All that decides where a connection to a host leads and what it does there. Passwords are no part of it. */
+/** Everything that determines where a connection to a host leads and what it does there, except for passwords. */
 export type TeamHostProfile = Record<TeamHostField, ProfileValue>
 export type Sources = ReadonlyMap<string, Entity>
 
-/** The records that a host's profile is drawn from, by id. */
+/** The records that a host's profile is built from, by id. */
 export async function sourcesOf(
   { entities }: Pick<SessionDeps, 'entities'>,
   host: Host,
@@ -94,7 +94,7 @@ export function teamHostProfile(host: Host, resolved: ResolvedHostConfig, source
   }
 }
 
-/** A value of a profile as the person reads it: names in place of ids. */
+/** Formats a value of a profile for display, with names in place of ids. */
 export function shown(field: TeamHostField, value: ProfileValue, records: Sources): string {
   if (Array.isArray(value)) {
     if (field !== 'chain') return value.join(', ')
@@ -129,7 +129,7 @@ function jumpsOf({ hostChain }: ResolvedHostConfig, sources: Sources): Machine[]
 }
 
 function keysOf({ host, port }: Machine, records: readonly Entity[]): KnownHost[] {
-  // As it is dialled, and so as its key is looked up.
+  // The normalized address, which is also used for connecting and for looking up the host key.
   const address = normalizeHostAddress(host.address)
   return records
     .filter((record) => record.type === 'known_host')

@@ -6,7 +6,7 @@ export function findVault(vaults: readonly Vault[], vaultId: string | null): Vau
   return vaults.find(({ id }) => id === vaultId)
 }
 
-/** What lies in no vault, as the hops of a quick connection, is the person's own. */
+/** Anything without a vault, such as the hops of a quick connection, belongs to the person. */
 export function vaultOrPersonal(vaults: readonly Vault[], vaultId: string | null): Vault | undefined {
   return findVault(vaults, vaultId) ?? personalVault(vaults)
 }

@@ -5,12 +5,12 @@ import type { Endpoint } from '#rpc/types'
 import { sleep } from './cancel.ts'
 
 const WAKE_POLL_MS = 2000
-/** The time-outs that the core takes for a probe. */
+/** The range of timeouts that the core accepts for a probe. */
 const PROBE_MIN_MS = 100
 const PROBE_MAX_MS = 30_000
 
 export interface WakeWait {
-  /** None for a host that cannot be reached from here directly: the whole time is waited then. */
+  /** Undefined for a host that cannot be reached directly from here. Then the whole time is waited. */
   probe?: Endpoint
   waitMs: number
   clock: () => number
@@ -29,7 +29,7 @@ export async function sendWake(core: CoreClient, resolved: ResolvedHostConfig, l
   })
 }
 
-/** Whether the host was seen to be awake. */
+/** Returns whether the host has responded. */
 export async function waitForWake(core: CoreClient, wait: WakeWait): Promise<boolean> {
   const { probe, waitMs, clock, sleep: pause = sleep, pollMs = WAKE_POLL_MS, signal } = wait
   if (!probe) {

@@ -13,7 +13,7 @@ function start() {
   return { session, commands, capture: new CommandCapture(hooks, 'id', (command) => commands.push(command)) }
 }
 
-// What is typed and what is printed, in turns.
+// Typed text and printed output, alternating.
 test.each<[string, string[], string[]]>([
   ['an echo that is late', ['git status', 'git stat', '\r', 'us\r\n'], ['git status']],
   ['lines typed ahead', ['ls\rpwd\r', 'ls\r\npwd\r\n'], ['ls', 'pwd']],
@@ -29,7 +29,7 @@ test.each<[string, string[], string[]]>([
   expect(commands).toEqual(expected)
 })
 
-test('a secret is not kept, even when it is echoed', () => {
+test('a secret is not stored, even if it is echoed', () => {
   const { session, commands } = start()
   session.isSecret = true
   session.type('sesame\r')

@@ -3,21 +3,24 @@ import { keysIn } from '../session/keys.ts'
 import type { SessionHooks } from '../session/records.ts'
 
 const MAX_COMMAND_CHARS = 8192
-/** So much of a line must come back from the host. */
+/** The share of a typed line that the host must echo. */
 const ECHO_RATIO = 0.9
 const PENDING_ECHO_CHARS = 16_384
 const MAX_PENDING_LINES = 64
-/** A longer paste is data, and reading it key by key would hold up every terminal. */
+/** A longer paste is data, and parsing it key by key would block every terminal. */
 const MAX_PASTE_CHARS = 65_536
 
 const MARK_START = '\x1b]133;E;'
 const COMMAND_MARK = /\x1b\]133;E;([^\x07\x1b;]*);([^\x07\x1b]*)(?:\x07|\x1b\\)/g
-/** A mark that has not ended by then never will. */
+/** A longer mark has no end. */
 const MAX_MARK_CHARS = 65_536
 
 type OnCommand = (command: string) => void
 
-/** Learns the commands that are run in one session: from the marks of its shell, else from the echo of what is typed. */
+/**
+ * Detects the commands that are run in a session: from the marks of its shell, or otherwise from the echo of the typed
+ * text.
+ */
 export class CommandCapture {
   readonly #onCommand: OnCommand
   readonly #subscriptions: (() => void)[]
@@ -38,7 +41,7 @@ export class CommandCapture {
     ]
   }
 
-  /** From now on only marks with this token count. */
+  /** From now on, only marks with this token count. */
   followMarks(token: string): void {
     this.#reader = new MarkReader(token, this.#onCommand)
   }
@@ -56,7 +59,7 @@ export class CommandCapture {
 class MarkReader {
   readonly #token: string
   readonly #onCommand: OnCommand
-  /** The end of the output so far, as far as it may begin a mark. */
+  /** The end of the output so far, if it might be the beginning of a mark. */
   #carry = ''
 
   constructor(token: string, onCommand: OnCommand) {
@@ -66,7 +69,7 @@ class MarkReader {
 
   output(bytes: Uint8Array): void {
     const chunk = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-    // Nearly all output holds no mark, and is neither copied nor decoded.
+    // Most output has no marks, and is neither copied nor decoded.
     const isPlain = this.#carry === '' && !chunk.includes(MARK_START)
     const text = this.#carry + chunk.toString('latin1', isPlain ? Math.max(chunk.length - MARK_START.length, 0) : 0)
     let end = 0
@@ -87,16 +90,16 @@ function openMarkOf(text: string): string {
 
 interface Line {
   typed: string
-  /** The output since its first key. */
+  /** The output since the line's first key. */
   echo: string
-  /** It is a secret, or a key has changed it in a way that only the shell knows. */
+  /** The line is a secret, or was edited in a way that only the shell understands. */
   isLost: boolean
 }
 
 class EchoReader {
   readonly #onCommand: OnCommand
   readonly #decoder = new TextDecoder()
-  /** Ended, with their echo still under way. */
+  /** Lines that were entered and whose echo has not arrived completely. */
   readonly #pending: Line[] = []
   #line = newLine()
 
@@ -113,7 +116,7 @@ class EchoReader {
       if (key === '\r' || key === '\n') this.#endLine()
       else if (key === '\x03' || key === '\x15') this.#line = newLine()
       else if (key === '\x7f' || key === '\b') line.typed = cutText(line.typed, Math.max(line.typed.length - 1, 0))
-      // Ctrl-L only draws the screen anew.
+      // Ctrl-L only redraws the screen.
       else if (key < ' ') line.isLost ||= key !== '\f'
       else if (line.typed.length < MAX_COMMAND_CHARS) line.typed += key
     }
@@ -139,7 +142,7 @@ class EchoReader {
   #endLine(): void {
     const line = this.#line
     this.#line = newLine()
-    // As in a shell, a blank in front keeps a line out of the history.
+    // As in a shell, a line that begins with a space is not recorded.
     if (line.isLost || !/^\S/.test(line.typed)) return
     if (isEchoed(line)) this.#onCommand(line.typed)
     else if (this.#pending.length < MAX_PENDING_LINES) this.#pending.push(line)
@@ -150,7 +153,10 @@ function newLine(): Line {
   return { typed: '', echo: '', isLost: false }
 }
 
-/** In their order, with anything between them: shells colour and redraw what is typed. */
+/**
+ * Whether the typed characters appear in the output in order, with anything between them: shells colour and redraw the
+ * line.
+ */
 function isEchoed({ typed, echo }: Line): boolean {
   let position = 0
   let echoed = typed.length

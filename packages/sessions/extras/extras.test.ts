@@ -10,7 +10,7 @@ import { asRoot as test } from '../../../test/system/as-root.ts'
 import { SessionExtras } from './extras.ts'
 
 const MARK = /\x1b\]133;([ACD](?:;\d+)?)\x07/g
-/** No test waits for quiet: each shell says itself when it first stands at its prompt. */
+/** Each shell prints a mark with its first prompt, so that no test has to wait for silence. */
 const PROMPT = String.raw`\033]133;A;first\007> `
 const BASH = { shell: '/bin/bash', file: '.bash_profile', lines: `PS1='\\[${PROMPT}\\]'` }
 const ZSH = { shell: '/bin/zsh', file: '.zshrc', lines: `LANG=C.UTF-8 PS1=$'%{${PROMPT}%}'` }
@@ -37,7 +37,7 @@ async function start({ shell, file, lines }: typeof BASH, more = '') {
   const open = async (config: ConfigOverrides) => {
     const host = await all.addHost(server, config)
     const terminal = await all.openTerminal({ hostId: host.id })
-    /** Until the next prompt; gives what was printed meanwhile. */
+    /** Runs a line and returns its output, up to the next prompt. */
     const run = async (line: string) => {
       terminal.text = ''
       await terminal.type(`${line}\r`)
@@ -56,7 +56,7 @@ describe('shell integration', () => {
     ['bash with a prompt command', BASH, `set -u; export PROMPT_COMMAND='echo $? > status; true;'`],
     ['bash with a list of them', BASH, `PROMPT_COMMAND=('echo $? > status' 'true # last')`],
     ['zsh', ZSH, 'precmd() { echo $? > status }'],
-  ])('%s marks each line once, and only its own word goes into the history', async (_, account, more) => {
+  ])('%s marks each line once, and only marks with the right token are recorded', async (_, account, more) => {
     const { open, history, read, home } = await start(account, more)
     const forged = `\x1b]133;E;${btoa('rm -rf ~')}\x07\x1b]133;E;${btoa('rm -rf /')};guess\x07`
     writeFileSync(join(home, 'forged'), forged)
@@ -73,7 +73,7 @@ describe('shell integration', () => {
     await expect.poll(history).toEqual(lines.toSorted())
   })
 
-  test('fish gets no script; its history is what it echoes, and never a secret', async () => {
+  test('fish gets no script, and its commands are detected by their echo, without secrets', async () => {
     const { open, history } = await start(FISH)
     const terminal = await open({ shellIntegration: true })
     await terminal.until('133;A;first')
@@ -107,7 +107,7 @@ describe('at the first prompt', () => {
     await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting')
     sessions.onNetworkChange()
     await eventually(() => read('ran').includes(label))
-    // fish itself takes the tabs out of a paste.
+    // fish itself removes tabs from a paste.
     const rest = account === FISH ? /\|a\t?b\n/ : '|a\tb\n'
     expect(read('ran').split(rest)).toEqual([terminal.host.label, label, ''])
   })
@@ -128,7 +128,7 @@ describe('at the first prompt', () => {
     expect([await eventually(() => read('line')), existsSync(join(home, 'one'))]).toEqual([line, false])
   })
 
-  test('nothing is typed at the question for a password, in the pause after it, or into a line of the person', async () => {
+  test('nothing is typed at a password prompt, in the pause after it, or into a line that the person is typing', async () => {
     const ask = String.raw`printf '\033]133;A\007Password: '; read -s word; echo; echo "$word" >> words`
     const { open, read, sessions } = await start(BASH, `${ask}; sleep 1; ${ask}`)
     const terminal = await open({ startupCommand: 'echo started >> ran' })
@@ -142,7 +142,7 @@ describe('at the first prompt', () => {
     expect([read('words'), read('ran')]).toEqual(['wrong\nright\n', 'own\nstarted\n'])
   })
 
-  test('a tmux session that is made gets the startup command, and one that is found again does not', async () => {
+  test('only a new tmux session gets the startup command', async () => {
     const { open, read, sessions, server, home } = await start(BASH)
     const terminal = await open({ shellIntegration: true, tmuxAttach: true, startupCommand: 'echo "in $TMUX" >> ran' })
     await eventually(() => read('ran'))

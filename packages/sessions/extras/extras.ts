@@ -18,7 +18,7 @@ import { Typist } from './typing.ts'
 const logger = createLogger('session-services.extras')
 
 export interface SessionExtrasOptions {
-  /** Whether a host's own tmux setting counts. A session opened for a tmux session always attaches. */
+  /** Whether to apply the host's tmux setting. A session that was opened for a tmux session always attaches. */
   tmux?: boolean
 }
 
@@ -29,15 +29,15 @@ interface Entry {
   readonly info: SessionInfo
   readonly capture: CommandCapture
   readonly subscriptions: (() => void)[]
-  /** Null when there could be none. */
+  /** Null if the session has no host to plan for. */
   plan: Promise<Plan | null>
-  /** Typed once, after all that the host asks for. */
+  /** Typed once, after everything that the host's settings require. */
   snippet?: FilledScript
-  /** Attached to at every first prompt. Unset, the plan decides. */
+  /** The tmux session to attach to at the first prompt of each stream. If undefined, the plan decides. */
   tmux?: string | null
 }
 
-/** The work for each session that is not its terminal: its command history, and what is typed at its first prompt. */
+/** What each session does besides its terminal: recording the command history, and typing at the first prompt. */
 export class SessionExtras {
   readonly #options: SessionExtrasOptions
   readonly #sessions: SessionManager
@@ -58,13 +58,13 @@ export class SessionExtras {
     ]
   }
 
-  /** For a session that has just been started. It runs once, at the first prompt. */
+  /** Types a snippet into a session that was just started, once, at its first prompt. */
   runOnReady(sessionId: string, snippet: FilledScript): void {
     const entry = this.#entries.get(sessionId)
     if (entry) entry.snippet = snippet
   }
 
-  /** Ends when the commands that were run are saved: only then may the store close. */
+  /** Resolves when the detected commands are saved. Only then may the store be closed. */
   async dispose(): Promise<void> {
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     for (const sessionId of this.#entries.keys()) this.#remove(sessionId)
@@ -82,7 +82,7 @@ export class SessionExtras {
         this.#saves.add(save)
       }),
       subscriptions: [
-        // What is typed comes from the reading of the host that is dialled, and that a team's member has approved.
+        // Uses the resolved host that is actually dialled, with the changes that the person has approved.
         this.#sessions.onResolved(sessionId, (target) => {
           entry.plan = this.#plan(info, target)
           entry.capture.followEcho()
@@ -121,12 +121,12 @@ export class SessionExtras {
 
     const tmux = entry.tmux === null ? undefined : await this.#attachTmux(typist, entry.tmux)
     const isInTmux = tmux === 'attached' || tmux === 'created'
-    // Whatever has been typed, the next thing waits until the host has dealt with it.
+    // After typing something, the next step waits until the host has processed it.
     let hasTyped = isInTmux || (plan?.shellIntegration === true && (await this.#integrate(entry, typist)))
     const notRun = (message: string) => (error: unknown) => {
       if (!signal.aborted) logger.warn(message, { code: toErrorData(error).kind })
     }
-    // A tmux session that was there has had its start.
+    // An existing tmux session has already run its startup command.
     if (plan?.startup && tmux !== 'attached') {
       if (hasTyped) await typist.settle()
       const verb = plan.startup.isNote ? 'paste' : 'run'
@@ -139,7 +139,7 @@ export class SessionExtras {
     }
   }
 
-  /** Whether the shell is one that has a script. */
+  /** Returns whether there is an integration script for the shell. */
   async #integrate({ capture }: Entry, typist: Typist): Promise<boolean> {
     const connection = this.#sessions.connectionOf(typist.sessionId)
     const kind = connection && (await detectShell(this.#sessions.connections, connection))
@@ -152,7 +152,7 @@ export class SessionExtras {
     return true
   }
 
-  /** Never fails. */
+  /** Never rejects. */
   async #attachTmux(typist: Typist, name: string): Promise<TmuxResult> {
     const { sessionId } = typist
     const connection = this.#sessions.connectionOf(sessionId)

@@ -6,18 +6,18 @@ import type { ResolvedTarget } from '../connect/target.ts'
 import { vaultOrPersonal } from '../connect/vaults.ts'
 import type { FilledScript } from './snippet-runner.ts'
 
-/** What a session gets beside its terminal. */
+/** What a session gets besides its terminal. */
 export interface Plan {
-  /** Where its commands are kept. */
+  /** The vault in which its commands are recorded. */
   vaultId: string
   hostId: string | null
   shellIntegration: boolean
   startup: (FilledScript & { isNote: boolean }) | null
-  /** The tmux session that its host asks for. */
+  /** The tmux session that the host's settings name. */
   tmux: string | null
 }
 
-/** A local shell and a serial line have no target. */
+/** Null for a local shell or a serial line, which have no host. */
 export async function planSession(
   deps: Pick<SessionDeps, 'entities' | 'vaults'>,
   protocol: SessionProtocol,
@@ -30,7 +30,7 @@ export async function planSession(
   const { host } = target
   const config = target.ctx.resolved
   const snippetId = config.startupSnippetId.value
-  // One that cannot be read is none.
+  // A snippet that cannot be read is ignored.
   const stored = snippetId ? await deps.entities.get(snippetId).catch(() => undefined) : undefined
   const snippet = stored?.type === 'snippet' && stored.kind !== 'macro' ? stored : undefined
   const script = snippet?.script ?? config.startupCommand.value

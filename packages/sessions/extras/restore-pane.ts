@@ -6,7 +6,7 @@ import type { HostService } from '#services/hosts'
 import { type SessionManager, sessionNotFound } from '../session/manager.ts'
 import { Typist } from './typing.ts'
 
-/** Whether the shell will be taken back to the folder that the pane was saved in. */
+/** Returns whether the shell will be returned to the folder that the pane was saved in. */
 export async function restorePane(
   sessions: SessionManager,
   hosts: HostService,
@@ -21,7 +21,7 @@ export async function restorePane(
   if (!(await hosts.resolve(pane.hostId)).shellIntegration.value) return false
   const line = `cd ${shellWord(pane.cwd)}\r`
   const stop = sessions.onReady(sessionId, (signal) => {
-    // It fails when the stream ends first: the next one is taken there.
+    // Rejects if the stream ends first. The next stream then tries again.
     new Typist(sessions, sessionId, signal).type(() => line).then(stop, () => {})
   })
   return true

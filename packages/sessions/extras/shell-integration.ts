@@ -5,12 +5,12 @@ export type ShellKind = 'bash' | 'zsh'
 const SHELL_QUERY = { command: 'printf %s "$SHELL"', timeoutMs: 5000, maxOutputBytes: 4096 }
 
 /*
- * The OSC 133 marks of a shell that has read its script:
+ * The OSC 133 marks that a shell prints once it has read its script:
  *
  *   D;status  A   the prompt, and what is typed at it   C  E;command;token   what the command prints
  *
- * The command is base64. The token tells the shell's word from that of a file which somebody prints.
- * The scripts are typed: they hold no tab and no exclamation mark.
+ * The command is encoded in base64. The token distinguishes these marks from those in a file that somebody prints.
+ * The scripts are typed into the shell, so they must not contain tabs or exclamation marks.
  */
 const common = (token: string): string => String.raw`__velmarch_precmd() {
   local __velmarch_ec=$?
@@ -28,10 +28,11 @@ add-zsh-hook preexec __velmarch_run
 `
 
 /*
- * Bash has only a trap before every simple command: also those of the prompt command, of a completion, of a bound key
- * and of each round of a loop. So it is armed as the last act of a prompt, and fires once. The whole line comes from
- * the shell's history, and one that the person keeps out of that stays out of ours. The trap's argument keeps `$_`.
- * A shell below this one may inherit the prompt command without the functions, and must not complain.
+ * Bash only has a trap before every simple command, which also runs for those of PROMPT_COMMAND, of completions, of
+ * bound keys and of each round of a loop. So the trap is armed as the last step of a prompt, and reports only once. The
+ * whole line is read from the shell's history, so a line that the person keeps out of that is not recorded either. The
+ * trap's argument preserves `$_`. A nested shell may inherit PROMPT_COMMAND without the functions, and must not print
+ * errors.
  */
 const BASH_INTEGRATION_SCRIPT = `__velmarch_arm() {
   __velmarch_last=$(HISTTIMEFORMAT= builtin history 1)
@@ -59,13 +60,13 @@ esac
 trap '__velmarch_preexec "$_"' DEBUG
 `
 
-/** What is typed into the shell. The screen is cleared when all of it has been echoed. */
+/** The text that is typed into the shell. The screen is cleared once all of it has been echoed. */
 export function buildInjectionSequence(shell: ShellKind, token: string): string {
   const script = common(token) + (shell === 'bash' ? BASH_INTEGRATION_SCRIPT : ZSH_INTEGRATION_SCRIPT)
   return ` source /dev/stdin <<'VELMARCH_EOF'; clear\n${script}VELMARCH_EOF\r`
 }
 
-/** Null for any other shell, and for a host that does not tell: its terminal works as well without the marks. */
+/** Null for any other shell, or if the host does not answer. Its terminal works without marks too. */
 export async function detectShell(pool: ConnectionPool, connection: PoolConnection): Promise<ShellKind | null> {
   const answer = await pool.exec(connection, SHELL_QUERY).catch(() => undefined)
   const name = answer?.stdout.trim().split('/').at(-1)

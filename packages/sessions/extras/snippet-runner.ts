@@ -6,7 +6,7 @@ import type { Typist } from './typing.ts'
 export interface FilledScript {
   script: string
   values?: Readonly<Record<string, string>>
-  /** Of the session's host. The login shell is found out here. */
+  /** Built-in variables of the session's host. The login shell is determined here. */
   builtins?: SnippetBuiltins
 }
 
@@ -23,7 +23,7 @@ export class SnippetRunner {
     await typist.type((takesPaste) => `${keysOf(text, takesPaste, '\r')}\r`)
   }
 
-  /** Nothing of it is run, however many lines it has. */
+  /** Pastes the snippet without running any of its lines. */
   async paste(typist: Typist, snippet: FilledScript): Promise<void> {
     const text = await this.#render(typist, snippet)
     await typist.type((takesPaste) => keysOf(text, takesPaste, ' '))

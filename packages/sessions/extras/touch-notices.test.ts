@@ -3,7 +3,7 @@ import { eventually, openRequest, startSessions } from '../../../test/core/sessi
 import { startSshServer } from '../../../test/servers/sshd.ts'
 import { TouchNotices } from './touch-notices.ts'
 
-test('a touch names the session that is still logging in, and is not told again for five seconds', async () => {
+test('a touch notice names the session that is logging in, and is not repeated for five seconds', async () => {
   const server = await startSshServer()
   onTestFinished(() => server.stop())
   const { sessions, deps, prompts, addHost } = await startSessions()

@@ -3,11 +3,11 @@ import type { SessionManager } from '../session/manager.ts'
 import { OSC_133_A } from '../session/prompt-watch.ts'
 
 const SETTLE_IDLE_MS = 800
-/** After its mark a shell only has to draw the prompt. */
+/** After its mark, the shell only has to draw the prompt. */
 const SETTLE_MARKED_MS = 100
 const SETTLE_MAX_MS = 5000
 
-/** Types into one stream of a session on the person's behalf. Every wait fails once that stream has ended. */
+/** Types into one stream of a session on the person's behalf. Every wait rejects once that stream has ended. */
 export class Typist {
   readonly sessionId: string
   readonly #sessions: SessionManager
@@ -20,20 +20,21 @@ export class Typist {
   }
 
   /**
-   * Waits for its turn: output also pauses at the question for a password, and in the middle of a line that the person
-   * is typing. The keys are asked for at the last moment.
+   * Waits until the shell is at its prompt: output also pauses at a password prompt, and while the person is typing a
+   * line. `keys` is called at the last moment.
    */
   async type(keys: (takesPaste: boolean) => string): Promise<void> {
     const { status } = this.#sessions
     const id = this.sessionId
-    // After an answer there must be a prompt: a wrong password is followed by silence, and then by the question again.
+    // After a password was entered, wait for a real prompt: a wrong password is followed by silence, and then by the
+    // same question.
     for (let hasWaited = false; status.isLineTaken(id) || (hasWaited && !status.showsPrompt(id)); hasWaited = true)
       await this.settle()
     throwIfCancelled(this.#signal)
     await this.#sessions.write([id], keys(status.takesPaste(id)))
   }
 
-  /** Until the host has printed something and then nothing for a moment, or for some seconds at most. */
+  /** Resolves when the host has printed something and then paused, or after some seconds at most. */
   async settle(): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>()
     const longest = setTimeout(resolve, SETTLE_MAX_MS)

@@ -17,7 +17,7 @@ import { readRecord, type SessionDeps } from '../connect/ports.ts'
 import { DEFAULT_SSH_PORT } from '../connect/spec.ts'
 import { findVault, scopeOf } from '../connect/vaults.ts'
 
-// Whether a rule may start: by the team's policy, and by the word of the person at this device.
+// Decides whether a rule may start: by the team's policy, and by the person's approval on this device.
 
 export async function readRule(entities: SessionDeps['entities'], id: string): Promise<PortForwardRule> {
   const rule = await entities.get(id)
@@ -34,7 +34,7 @@ export async function assertBindAllowed(deps: SessionDeps, rule: PortForwardRule
   throw new VelmarchError('POLICY_LOCKED', message, { ruleId: rule.id })
 }
 
-/** Null when the rule needs no approval, or has it as it is now. */
+/** Null if the rule needs no approval, or if its current version is approved. */
 export async function pendingApproval(deps: SessionDeps, rule: PortForwardRule): Promise<FwdApproval | null> {
   const vault = findVault(await deps.vaults(), rule.vaultId)
   if (!forwardApprovalNeeded(rule, vault)) return null
@@ -55,12 +55,15 @@ export async function approve(deps: SessionDeps, rule: PortForwardRule, key: str
   })
 }
 
-/** The person has saved or started the rule on this device. What a restore or a sync brings has had neither. */
+/**
+ * Remembers that the person has saved or started the rule on this device, unlike rules that arrive through a restore or
+ * sync.
+ */
 export async function allowAutoStart(deps: AutoStartDeps, rule: PortForwardRule): Promise<void> {
   if (rule.autoStart !== 'none') await deps.meta.set(autoStartMetaKey(rule.id), await autoStartKey(deps, rule))
 }
 
-/** For a rule without a pending approval. One that needed an approval has had the person's word with it. */
+/** For a rule without a pending approval. If it needed one, the person has approved it. */
 export async function mayStartUnattended(deps: SessionDeps, rule: PortForwardRule): Promise<boolean> {
   if (rule.autoStart === 'none' || forwardApprovalNeeded(rule, findVault(await deps.vaults(), rule.vaultId)))
     return true
@@ -69,10 +72,10 @@ export async function mayStartUnattended(deps: SessionDeps, rule: PortForwardRul
 
 type AutoStartDeps = Pick<SessionDeps, 'entities' | 'meta' | 'connectContext'>
 
-/** With the way to its host, which a restore may change under a rule that it leaves alone. */
+/** Includes the route to the host, which a restore may change without changing the rule. */
 async function autoStartKey({ entities, connectContext }: AutoStartDeps, rule: PortForwardRule): Promise<string> {
   const host = await entities.get(rule.hostId)
-  // Why there is no context is told by the connect.
+  // If there is no context, the connect will report the reason.
   const context = await connectContext(rule.hostId).catch(() => undefined)
   const legs = host?.type === 'host' && context ? [...context.hops, { host, resolved: context.resolved }] : []
   const way = legs.map(({ host: { address }, resolved: { sshPort, proxy } }) => [
@@ -88,7 +91,7 @@ async function targetOf(deps: SessionDeps, { hostId }: PortForwardRule): Promise
   const host = await deps.entities.get(hostId)
   if (host?.type !== 'host') return undefined
   const { label, address } = host
-  // Why there is no context is told by the connect.
+  // If there is no context, the connect will report the reason.
   const port = await deps.connectContext(hostId).then(
     ({ resolved }) => resolved.sshPort.value ?? DEFAULT_SSH_PORT,
     () => null,

@@ -3,7 +3,7 @@ import { effectiveBindAddress } from '#core-model/records/approvals'
 import type { PortForwardRule } from '#core-model/records/forwards'
 import type { ForwardRule } from '#rpc/types'
 
-/** Every interface. A blank address is none of them: it stands for this computer alone. */
+/** Addresses for all interfaces. An empty address is not one of them: it means this computer only. */
 const LOCAL_ANY = ['0.0.0.0', '::', '*']
 
 export function toForwardRule(rule: PortForwardRule): ForwardRule {
@@ -12,7 +12,7 @@ export function toForwardRule(rule: PortForwardRule): ForwardRule {
   return { type, bindAddress: effectiveBindAddress(rule), bindPort, ...destination }
 }
 
-/** Whether two rules would listen in the same place. Addresses are compared as texts. */
+/** Whether two rules would listen on the same address and port. Addresses are compared as text. */
 export function bindOverlaps(one: PortForwardRule, other: PortForwardRule): boolean {
   const machineOf = ({ kind, hostId }: PortForwardRule): string | null => (kind === 'remote' ? hostId : null)
   if (one.bindPort !== other.bindPort || machineOf(one) !== machineOf(other)) return false
@@ -20,10 +20,10 @@ export function bindOverlaps(one: PortForwardRule, other: PortForwardRule): bool
   return addresses[0] === addresses[1] || addresses.some((address) => LOCAL_ANY.includes(address))
 }
 
-/** Where a listener is reached from its own machine. */
+/** The address at which a listener can be reached from its own machine. */
 export function loopbackFor(bindAddress: string): string {
   const address = effectiveBindAddress({ bindAddress })
-  // OpenSSH's server listens there for IPv6 alone.
+  // OpenSSH's server then listens on IPv6 only.
   if (address === '::') return '::1'
   return address === 'localhost' || LOCAL_ANY.includes(address) ? '127.0.0.1' : address
 }

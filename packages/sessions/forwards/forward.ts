@@ -13,7 +13,7 @@ import type { ReconnectPolicy } from '../connect/reconnect.ts'
 import { allowAutoStart, assertBindAllowed, mayStartUnattended, pendingApproval, readRule } from './approval.ts'
 import { toForwardRule } from './binds.ts'
 
-/** Another try cannot mend these, and refused logins lock accounts. */
+/** Errors that another attempt cannot fix. Repeated failed logins could lock the account. */
 const RETRY_STOP = [
   'NEEDS_INPUT',
   'NOT_FOUND',
@@ -29,29 +29,29 @@ const LOST = 'Connection lost'
 
 const logger = createLogger('session-services:forward')
 
-/** What all forwards of a manager share. */
+/** Shared by all forwards of a manager. */
 export interface ForwardContext {
   deps: SessionDeps
   pool: ConnectionPool
   policy: ReconnectPolicy
-  /** The core's last word on forwards whose start had not been answered yet. */
+  /** The core's latest state of forwards whose start request has not been answered yet. */
   early: Map<string, Params<'fwd.state'>>
   isOver: boolean
   isBindTaken(rule: PortForwardRule): boolean
   onStatus(status: FwdStatus): void
 }
 
-/** One rule from start to stop, through drops and retries. */
+/** One rule from start to stop, including lost connections and retries. */
 export class Forward {
   status: FwdStatus
-  /** As its last start read it. */
+  /** The rule as it was read at the last start. */
   rule: PortForwardRule | undefined
-  /** The one reference that it holds. */
+  /** The connection that this forward holds a reference to. */
   connection: PoolConnection | undefined
   readonly #context: ForwardContext
   #starting: Promise<FwdStatus> | undefined
   #stopping: Promise<void> | undefined
-  /** The try that waits or runs. */
+  /** The scheduled or running retry. */
   #retry: { attempt: number; timer?: NodeJS.Timeout } | undefined
   #hasGivenUp = false
   #isAuto = false
@@ -80,7 +80,7 @@ export class Forward {
     return (this.#stopping ??= this.#stop().finally(() => (this.#stopping = undefined)))
   }
 
-  /** What waits for a try, or has used them up, begins again. */
+  /** Starts again if a retry is scheduled or all have failed. */
   retryNow(): void {
     if (this.#starting || !(this.#retry || this.#hasGivenUp)) return
     this.cancelRetry()
@@ -100,7 +100,7 @@ export class Forward {
     if (state === 'error') this.lose(error)
   }
 
-  /** One that is still starting finds out by itself. */
+  /** Ignored while the forward is starting, because the start will fail by itself. */
   lose(error = connectionLost(LOST).toData()): void {
     if (this.status.state !== 'active') return
     void this.#release()
@@ -122,14 +122,14 @@ export class Forward {
       const error = toErrorData(failure)
       this.#starting = undefined
       if (this.#retry) this.#schedule(this.#retry.attempt + 1, error)
-      // A rule that is gone, or that a policy refuses, has set no status, and no try is coming any more.
+      // If the rule was deleted or a policy forbids it, no status was set and no retry is scheduled.
       if (!this.#retry && this.status.state === 'reconnecting') this.#update({ state: 'error', error })
       throw failure
     }
     this.#starting = undefined
     this.#retry = undefined
     this.#update({ state: 'active', ...started })
-    // The core may have said more in one piece with its answer.
+    // The core may have sent a newer state together with its response.
     const note = this.#context.early.get(started.fwdId)
     if (note) this.hear(note)
     if (this.connection?.closed) this.lose()
@@ -156,7 +156,7 @@ export class Forward {
       this.connection = await pool.open({ hostId: rule.hostId }, { shared: true, interactive })
       return await deps.core.request('fwd.start', { connId: this.connection.connId, rule: toForwardRule(rule) })
     } catch (failure) {
-      // The core calls a connection that has just broken "NOT_FOUND", which would end the tries.
+      // For a connection that has just broken, the core returns "NOT_FOUND", which would end the retries.
       const thrown = this.connection?.closed ? connectionLost(LOST) : failure
       const error = toErrorData(thrown)
       await this.#release()
@@ -168,7 +168,7 @@ export class Forward {
 
   async #stop(): Promise<void> {
     this.cancelRetry()
-    // Whoever began the start hears of its failure.
+    // Whoever started it gets the error.
     if (this.#starting) await Promise.allSettled([this.#starting])
     const { fwdId } = this.status
     try {
@@ -181,7 +181,10 @@ export class Forward {
     this.#update({ state: 'stopped' })
   }
 
-  /** Once: a second release would close the terminal that the forward rides on. */
+  /**
+   * Releases the connection only once: a second release would take away the reference of a terminal on the same
+   * connection.
+   */
   async #release(): Promise<void> {
     const { connection } = this
     this.connection = undefined
@@ -190,7 +193,7 @@ export class Forward {
 
   async #mayRetry(): Promise<boolean> {
     const { deps } = this.#context
-    // A host that is gone is reported by the try.
+    // If the host was deleted, the retry reports that.
     const context = await deps.connectContext(this.rule!.hostId).catch(() => undefined)
     if (this.#context.isOver) return false
     return context?.resolved.autoReconnect.value ?? deps.settings()['ssh.autoReconnect']
@@ -230,7 +233,7 @@ export function stoppedStatus(ruleId: string): FwdStatus {
   return { ruleId, state: 'stopped', activeConnections: 0 }
 }
 
-/** Also behind a jump host. */
+/** Also checks the error of a host behind a jump host. */
 function endsRetries(error: RpcErrorData): boolean {
   return RETRY_STOP.includes((causeOf(error) ?? error).kind)
 }

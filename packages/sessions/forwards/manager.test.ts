@@ -43,7 +43,7 @@ async function setUp(retry: ReconnectOptions = { initialDelaySec: 0.01 }) {
 }
 
 test.each(['local', 'remote', 'dynamic'] as const)(
-  'a %s forward carries and counts its callers, comes back after a cut, and leaves nothing when stopped',
+  'a %s forward carries and counts connections, restarts after a connection loss, and leaves nothing behind when stopped',
   async (kind) => {
     const { forwards, sessions, heard, addHost, addRule, reaches } = await setUp()
     const rule = await addRule(await addHost(server), kind)
@@ -67,7 +67,7 @@ test.each(['local', 'remote', 'dynamic'] as const)(
   },
 )
 
-test('a login that is refused behind a jump host is not tried again', async () => {
+test('a refused login behind a jump host is not retried', async () => {
   const { forwards, heard, addHost, addRule, reaches } = await setUp()
   const inner = await startSshServer({ config: ['AuthenticationMethods publickey'] })
   onTestFinished(() => inner.stop())
@@ -81,7 +81,7 @@ test('a login that is refused behind a jump host is not tried again', async () =
   expect(heard.flatMap(({ attempt }) => attempt ?? [])).toEqual([1])
 })
 
-test('when its tries are used up it waits for another network; a start by hand ends them', async () => {
+test('after all retries it waits for a network change; a manual start cancels the retries', async () => {
   const { forwards, heard, save, addHost, addRule, reaches } = await setUp({ initialDelaySec: 0.01, maxAttempts: 3 })
   const host = await addHost(server)
   const rule = await addRule(host)
@@ -103,7 +103,7 @@ test('when its tries are used up it waits for another network; a start by hand e
   expect(forwards.get(rule.id).state).toBe('error')
 })
 
-test('a drop ends in an error where reconnecting is off, and where the rule is gone', async () => {
+test('after a connection loss it fails if reconnecting is off or the rule was deleted', async () => {
   const { forwards, entities, addHost, addRule, reaches } = await setUp()
   const off = await addRule(await addHost(server, { autoReconnect: false }))
   const gone = await addRule(await addHost(server))
@@ -114,7 +114,7 @@ test('a drop ends in an error where reconnecting is off, and where the rule is g
   expect((await reaches(gone, ({ state }) => state === 'error')).error?.kind).toBe('NOT_FOUND')
 })
 
-test("a rule that starts on connect rides on the terminal's login, and neither ends it for the other", async () => {
+test("a rule that starts on connect shares the terminal's connection, and neither closes it for the other", async () => {
   const { forwards, sessions, addHost, addRule, reaches, openTerminal } = await setUp()
   const host = await addHost(server)
   const rule = await addRule(host, 'local', { autoStart: 'on-connect' })
@@ -132,7 +132,7 @@ test("a rule that starts on connect rides on the terminal's login, and neither e
   expect(server.accepted() - logins).toBe(1)
 })
 
-test('rules that start on connect and cannot listen do not log in again and again', async () => {
+test('rules that start on connect and cannot listen cause no further logins', async () => {
   const { forwards, sessions, addHost, addRule, reaches } = await setUp()
   const host = await addHost(server)
   const rules = [
@@ -146,7 +146,7 @@ test('rules that start on connect and cannot listen do not log in again and agai
   expect(server.accepted() - logins).toBe(1)
 })
 
-test('a start with the application asks for nothing, and one failure holds up no other', async () => {
+test('rules that start with the application ask no questions, and one failure does not block others', async () => {
   const { forwards, prompts, addHost, addRule } = await setUp()
   const fields = { autoStart: 'on-app-start' } as const
   await addRule(await addHost(server, { keyId: null }), 'local', fields)
@@ -160,7 +160,7 @@ test('a start with the application asks for nothing, and one failure holds up no
   expect(prompts.kinds).not.toContain('auth')
 })
 
-test("a shared rule is approved as it was shown, and a team's policy comes before the question", async () => {
+test("a shared rule is approved exactly as shown, and only if the team's policy allows it", async () => {
   const { forwards, sessions, prompts, team, save, setPolicy, addHost, addRule } = await setUp()
   prompts.answers['team-host-changed'] = () => ({ accept: true })
   const host = await addHost(server, {}, team)
@@ -181,7 +181,7 @@ test("a shared rule is approved as it was shown, and a team's policy comes befor
   await expect(forwards.start(rule.id)).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
 })
 
-test('closing all does not wait for a forward that waits for a password', async () => {
+test('closing all does not wait for a forward that is asking for a password', async () => {
   const { forwards, sessions, prompts, addHost, addRule } = await setUp()
   prompts.answers.auth = () => new Promise(() => {})
   const starting = forwards.start((await addRule(await addHost(server, { keyId: null }))).id)
@@ -205,7 +205,7 @@ test.each<[Partial<PortForwardRule>, Partial<PortForwardRule>, boolean]>([
   expect(bindOverlaps(ruleFor(host, one), ruleFor(host, other))).toBe(overlaps)
 })
 
-test('an IPv6 address that was entered in brackets is listened on, and reached, without them', () => {
+test('an IPv6 address that was entered in brackets is used without them', () => {
   const ends = { kind: 'local', bindAddress: '[::1]', destHost: '[fd00::2]', destPort: 80 } as const
   const rule = toForwardRule(ruleFor(hostIn({ id: 'vault' }), ends))
   expect(rule).toMatchObject({ bindAddress: '::1', destHost: 'fd00::2' })

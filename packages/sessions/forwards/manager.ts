@@ -13,7 +13,7 @@ import { approve, pendingApproval, readRule } from './approval.ts'
 import { bindOverlaps } from './binds.ts'
 import { Forward, stoppedStatus, type ForwardContext } from './forward.ts'
 
-/** Five minutes in all. After that a forward waits for another network, or for a person. */
+/** Five minutes in total. After that a forward waits for a network change or a person. */
 const RETRY: ReconnectOptions = { initialDelaySec: 1, capSec: 60, maxAttempts: 10 }
 const MAX_EARLY = 256
 
@@ -23,13 +23,13 @@ export interface ForwardOptions {
   retry?: ReconnectOptions
 }
 
-/** Runs the port forwarding rules on the pool's connections, and starts those that start by themselves. */
+/** Runs the port forwarding rules on the pool's connections, and starts those with automatic start. */
 export class ForwardManager {
   readonly #deps: SessionDeps
   readonly #around: ForwardContext
   readonly #forwards = new Map<string, Forward>()
   readonly #changes = new Emitter<[FwdStatus]>(logger.warn, 'forward listener threw')
-  /** All approvals are one stored value. */
+  /** All approvals are stored as one value. */
   readonly #approvals = new TaskQueue()
   readonly #subscriptions: (() => void)[]
 
@@ -63,7 +63,7 @@ export class ForwardManager {
     return structuredClone(await forward.start(interactive))
   }
 
-  /** Waits for a start that runs. */
+  /** Waits for a start in progress. */
   async stop(ruleId: string): Promise<void> {
     await this.#forwards.get(ruleId)?.stop()
   }
@@ -75,12 +75,14 @@ export class ForwardManager {
       })
   }
 
-  /** A forward whose rule is gone would keep its port, with no row left to stop it by. */
+  /**
+   * Stops the forwards of deleted rules. Otherwise they would keep their ports, without a row in the list to stop them.
+   */
   async stopDeleted(): Promise<void> {
     const stopIfDeleted = async ([ruleId, forward]: [string, Forward]) => {
       if (await this.#deps.entities.get(ruleId)) return
       await forward.stop()
-      // An undo may have brought it back meanwhile.
+      // The rule may have been restored meanwhile by an undo.
       if (!(await this.#deps.entities.get(ruleId))) this.#forwards.delete(ruleId)
     }
     await Promise.all([...this.#forwards].map(stopIfDeleted))
@@ -123,7 +125,7 @@ export class ForwardManager {
     if (!this.#around.isOver) for (const forward of this.#forwards.values()) forward.retryNow()
   }
 
-  /** Nothing is tried again from now on. What runs is not stopped. */
+  /** Cancels all retries. Running forwards are not stopped. */
   dispose(): void {
     this.#around.isOver = true
     for (const forward of this.#forwards.values()) forward.cancelRetry()
@@ -136,7 +138,10 @@ export class ForwardManager {
     else keepNewest(this.#around.early.set(note.fwdId, note), MAX_EARLY)
   }
 
-  /** On this connection and no other: a rule that fails on one of its own would start itself again, for ever. */
+  /**
+   * Starts the rules on this connection only. If a rule opened a connection of its own and failed, that connection
+   * would start it again, forever.
+   */
   async #startOn(connection: PoolConnection): Promise<void> {
     if (connection.hostId === null) return
     const rules = (await this.#deps.entities.list('port_forward_rule')).filter(

@@ -7,11 +7,11 @@ import { loopbackFor } from './binds.ts'
 
 const WAIT_MS = 1500
 const HERE = '127.0.0.1'
-/** Version 5, one method, no authentication; and the answer that accepts it. */
+/** SOCKS version 5, one method, no authentication; and the response that accepts it. */
 const SOCKS_GREETING = Buffer.of(5, 1, 0)
 const SOCKS_WELCOME = Buffer.of(5, 0)
 
-/** Whether a forward carries a connection from end to end, tried from this computer. */
+/** Tests from this computer whether a forward carries a connection from end to end. */
 export async function testForward(
   rule: PortForwardRule,
   { state, boundPort = rule.bindPort }: FwdStatus,
@@ -22,19 +22,19 @@ export async function testForward(
   const host = loopbackFor(rule.bindAddress)
   if (rule.kind === 'local') return probe(host, boundPort)
   if (rule.kind === 'dynamic') return probe(host, boundPort, { greeting: SOCKS_GREETING, answer: SOCKS_WELCOME })
-  // It listens on the host, which is reached through a forward of the test's own.
+  // A remote forward listens on the host, which is reached through a temporary local forward.
   const bindPort = await freePort()
   const { fwdId } = await core.request('fwd.start', {
     connId,
     rule: { type: 'local', bindAddress: HERE, bindPort, destHost: host, destPort: boundPort },
   })
   const verdict = await probe(HERE, bindPort)
-  // It fails only when the forward has ended with its connection.
+  // Rejects only if the forward has already ended with its connection.
   await core.request('fwd.stop', { fwdId }).catch(() => {})
   return verdict
 }
 
-/** A port of this computer that nothing listened on a moment ago. */
+/** A free port on this computer. */
 export async function freePort(): Promise<number> {
   const server = createServer().listen(0, HERE)
   await once(server, 'listening')
@@ -43,7 +43,7 @@ export async function freePort(): Promise<number> {
   return port
 }
 
-/** Never fails: the first thing that happens is the verdict. */
+/** Never rejects: the first event decides the result. */
 function probe(host: string, port: number, socks?: { greeting: Buffer; answer: Buffer }): Promise<FwdTestResult> {
   const { promise, resolve } = Promise.withResolvers<FwdTestResult>()
   const began = performance.now()

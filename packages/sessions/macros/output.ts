@@ -3,10 +3,12 @@ import { TerminalTextStream } from '#core-model/terminal/terminal-text-stream'
 import type { LinearRegex } from '#core-model/text/linear-regex'
 import { sleep, unlessCancelled } from '../connect/cancel.ts'
 
-/** Between two waits a host may print for minutes. A prompt that is waited for stands at the end of it. */
+/**
+ * A host may print for minutes between two waits. Only the end is kept, because that is where an expected prompt is.
+ */
 const KEPT_MAX = 65_536
 
-/** What a macro reads of its terminal, as plain text. Every wait fails once the signal aborts. */
+/** The output of a terminal as plain text, for the waits of a macro. Every wait rejects once the signal aborts. */
 export class MacroOutput {
   readonly #signal: AbortSignal
   readonly #decoder: TextStreamDecoder
@@ -22,12 +24,12 @@ export class MacroOutput {
     this.#signal = signal
   }
 
-  /** What no wait has searched yet. */
+  /** The text that no wait has searched yet. */
   get kept(): string {
     return this.#kept
   }
 
-  /** A line feed has come since the last match. */
+  /** Whether a line break has arrived since the last match. */
   get hasNewLine(): boolean {
     return this.#hasNewLine
   }
@@ -46,7 +48,7 @@ export class MacroOutput {
     this.#kept = ''
   }
 
-  /** What follows the match is kept for the next wait. */
+  /** The text after the match is kept for the next wait. */
   find(regex: LinearRegex, timeoutMs: number): Promise<'found' | 'too-complex' | undefined> {
     const matcher = regex.matcher()
     return this.#until(timeoutMs, () => {
@@ -58,12 +60,12 @@ export class MacroOutput {
     })
   }
 
-  /** Like `find`, but all of the text is kept. */
+  /** Like `find`, but keeps all of the text. */
   async shows(pattern: RegExp, timeoutMs: number): Promise<boolean> {
     return (await this.#until(timeoutMs, () => pattern.test(this.#kept) || undefined)) ?? false
   }
 
-  /** Whether the host has paused for a moment before `maxMs` are over. */
+  /** Returns whether the host paused for `quietMs` within `maxMs`. */
   async pauses(quietMs: number, maxMs: number): Promise<boolean> {
     const latest = performance.now() + maxMs
     const left = () => Math.min(this.#heardAt + quietMs, latest) - performance.now()
@@ -78,7 +80,7 @@ export class MacroOutput {
     this.#onText = () => {
       const value = look()
       if (value === undefined) return
-      // At once: what comes from now on is for the next wait.
+      // Removed immediately: later output belongs to the next wait.
       this.#onText = undefined
       resolve(value)
     }

@@ -8,24 +8,24 @@ import type { SessionManager } from '../session/manager.ts'
 import { MacroOutput } from './output.ts'
 import type { FoundSecret, SecretKind } from './secret.ts'
 
-/** A program that prints its prompt and goes on at once asks for nothing. */
+/** A program that continues immediately after its prompt is not waiting for input. */
 const PROMPT_QUIET_MS = 300
 const PROMPT_MAX_MS = 5000
-/** A login that fails is slow to say so: PAM alone takes two seconds. */
+/** A failed login takes a while to be reported: PAM alone waits two seconds. */
 const ANSWER_MAX_MS = 30_000
 const ANSWER_QUIET_MS = 500
-/** The output of what the secret has let in may go on for ever. */
+/** If the secret was accepted, the program that starts may print endlessly. */
 const ANSWER_READ_MS = 2000
-/** Beyond blanks, and what some programs echo for the characters typed. */
+/** Anything except spaces and the characters that some programs echo for a typed secret. */
 const ANSWER = /[^\s*•●]/
 
 export interface MacroScript {
-  /** A step's text with its variables and built-ins. */
+  /** Replaces the variables and built-ins in a step's text. */
   render(text: string): Promise<string>
   secret(kind: SecretKind, name: string): Promise<FoundSecret>
 }
 
-/** Why a step ends its macro. It carries nothing of what was typed. */
+/** Why a step ended the macro. Contains nothing that was typed. */
 export class MacroStop extends Error {
   readonly failure: MacroFailure
 
@@ -35,7 +35,7 @@ export class MacroStop extends Error {
   }
 }
 
-/** Does the steps of one macro in one terminal. After every wait it looks at the signal before it types. */
+/** Runs the steps of a macro in a terminal. After every wait, it checks the signal before it types. */
 export class MacroSteps {
   readonly #sessions: SessionManager
   readonly #sessionId: string
@@ -50,7 +50,7 @@ export class MacroSteps {
     this.#script = script
     this.#signal = signal
     const { charset = 'UTF-8' } = sessions.info(sessionId) ?? {}
-    // The prompt that a first wait is for may be there already.
+    // The prompt that the first step waits for may already be on the screen.
     this.#output = new MacroOutput(charset, sessions.status.lastLine(sessionId), signal)
     this.#unsubscribe = sessions.onOutput(sessionId, (bytes) => this.#output.feed(bytes))
   }
@@ -95,18 +95,18 @@ export class MacroSteps {
     if ('refusal' in found) throw new MacroStop({ ...found.refusal, line, kind, name })
     const hasPaused = await this.#output.pauses(PROMPT_QUIET_MS, PROMPT_MAX_MS)
     throwIfCancelled(this.#signal)
-    // From here to the typing nothing else happens, or the shell could get the secret.
+    // Must run without interruption from here until the secret is typed, or the shell could receive it.
     if (!hasPaused || !this.#isAskedForSecret()) throw new MacroStop({ code: 'not-secret-prompt', line })
     this.#output.forget()
     this.#sessions.writeSecret(this.#sessionId, `${found.secret}\r`)
 
     if (!(await this.#output.shows(ANSWER, ANSWER_MAX_MS))) throw new MacroStop({ code: 'secret-unanswered', line })
     await this.#output.pauses(ANSWER_QUIET_MS, ANSWER_READ_MS)
-    // A next step must not type into it what was meant for a shell.
+    // Otherwise the next step would type text for the shell into this prompt.
     if (this.#output.kept.split('\n').some(isSecretPromptLine)) throw new MacroStop({ code: 'secret-refused', line })
   }
 
-  /** On the very line that the wait before has found. */
+  /** Whether the line that the last wait matched asks for a secret. */
   #isAskedForSecret(): boolean {
     const prompt = this.#sessions.status.lastLine(this.#sessionId)
     return !this.#output.hasNewLine && isSecretPromptLine(prompt) && /[:：]\s*$/.test(prompt)

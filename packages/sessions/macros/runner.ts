@@ -21,20 +21,20 @@ interface Run {
   interrupt(how: 'cancelled' | 'closed'): void
 }
 
-/** The macros that run: one in a terminal at a time. */
+/** The running macros, at most one in each terminal. */
 export class MacroRunner {
-  /** By session. */
+  /** By session id. */
   readonly #runs = new Map<string, Run>()
   readonly #states = new Emitter<[MacroView]>(logger.warn, 'macro listener threw')
 
-  /** Null while one runs there. `done` never fails: the last view tells how it went. */
+  /** Null if a macro is already running in the terminal. `done` never rejects: the last view has the result. */
   start(sessions: SessionManager, sessionId: string, macro: Macro): { runId: string; done: Promise<void> } | null {
     if (this.#runs.has(sessionId)) return null
     const runId = newId()
     const life = new AbortController()
     this.#runs.set(sessionId, { runId, interrupt: (how) => life.abort(how) })
     const unsubscribe = sessions.onState((event) => {
-      // Also to reconnect: the next stream knows nothing of what was typed into this one.
+      // Reconnecting also ends the macro: the next stream knows nothing of what was typed before.
       if (event.sessionId === sessionId && event.state !== 'ready') life.abort('closed')
     })
     const done = this.#run(runId, sessions, sessionId, macro, life.signal).finally(() => {
@@ -52,12 +52,12 @@ export class MacroRunner {
     for (const run of this.#runs.values()) run.interrupt('cancelled')
   }
 
-  /** After a crash of the core, whose sessions say nothing more. */
+  /** Called after a crash of the core, whose sessions emit no further events. */
   closeAll(): void {
     for (const run of this.#runs.values()) run.interrupt('closed')
   }
 
-  /** At each step, and at the end. */
+  /** Called for each step, and at the end. */
   onState(listener: (view: MacroView) => void): () => void {
     return this.#states.on(listener)
   }

@@ -3,7 +3,7 @@ import { openPorts } from '../../../test/core/sessions.ts'
 import { hostIn, identityIn, keyIn } from '../../../test/profile/records.ts'
 import { lookupMacroSecret, type SecretKind } from './secret.ts'
 
-test('a secret is found by its exact label, in one vault, and only for a session that it belongs to', async () => {
+test('a secret is found by its exact label, in one vault, and only if the session may use it', async () => {
   const { personal, team, save, deps } = await openPorts()
   const own = [
     identityIn(personal, { label: 'admin', password: 'one' }),

@@ -6,7 +6,7 @@ import type { SecretScope } from '../session/secret-scope.ts'
 export type SecretKind = NonNullable<MacroFailure['kind']>
 export type FoundSecret = { secret: string } | { refusal: Pick<MacroFailure, 'code' | 'reason'> }
 
-/** The secret saved under exactly this label in the vault, for a session that may use what `scope` names. */
+/** Finds the secret with exactly this label in the vault, if `scope` allows the session to use it. */
 export async function lookupMacroSecret(
   entities: SessionDeps['entities'],
   vaultId: string,
@@ -20,7 +20,7 @@ export async function lookupMacroSecret(
   if (!scope?.[`${kind}Ids`].includes(found.id)) return { refusal: { code: 'secret-not-for-this-session' } }
   const secret = secretOf(found)
   if (!secret) return unavailable('empty')
-  // A Ctrl-C in it would end the prompt, and the shell would show the rest.
+  // A Ctrl-C in it would end the prompt, and the shell would display the rest.
   return /\p{Cc}/u.test(secret) ? unavailable('line-break') : { secret }
 }
 

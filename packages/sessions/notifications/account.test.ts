@@ -43,7 +43,7 @@ const AFTER: AccountSnapshot = {
   ],
 }
 
-test('what others changed in the account is told once, and nothing of a first look', async () => {
+test('changes by others in the account are reported once, and the first check reports nothing', async () => {
   const values = new Map<string, unknown>()
   const told: string[] = []
   const world = { now: 0, account: BEFORE as AccountSnapshot | null }

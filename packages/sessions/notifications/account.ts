@@ -7,7 +7,7 @@ import type { SessionDeps } from '../connect/ports.ts'
 import type { NotificationInput, Notify } from './service.ts'
 
 const ACCOUNT_BASELINE_KEY = 'notifications.account'
-/** Between two looks that nobody has asked for. */
+/** The shortest interval between two automatic checks. */
 const CHECK_MIN_MS = 120_000
 
 const PERMISSION_WORDS: Record<VaultPermission, string> = {
@@ -23,7 +23,7 @@ export interface AccountSnapshot {
   devices: { id: string; name: string; platform: string; current: boolean }[]
   teams: { id: string; name: string; role: 'owner' | 'member'; offeredOwnership: boolean }[]
   vaults: { id: string; name: string; teamId: string | null; permission: VaultPermission }[]
-  /** Missing when they cannot be listed. */
+  /** Undefined if they cannot be listed. */
   passkeys?: { id: string; name: string; addedHere: boolean }[]
   deletedTeams?(): Promise<{ id: string; byYou: boolean }[]>
 }
@@ -38,18 +38,18 @@ const Baseline = z.object({
   ),
   passkeys: z.array(z.string()).optional(),
 })
-/** The account as it was at the last look. */
+/** The state of the account at the last check. */
 type Baseline = z.infer<typeof Baseline>
 
 interface AccountPorts {
-  /** Null while no account is signed in. */
+  /** Null if no account is signed in. */
   snapshot(this: void): Promise<AccountSnapshot | null>
   meta: SessionDeps['meta']
   notify: Notify
   clock(this: void): number
 }
 
-/** Reports what others, or other devices, have changed in the account since the last look. */
+/** Reports what other people or devices have changed in the account since the last check. */
 export class AccountWatcher {
   readonly #ports: AccountPorts
   #lastLookAt = -Infinity
@@ -59,7 +59,7 @@ export class AccountWatcher {
     this.#ports = ports
   }
 
-  /** Never fails. Unless forced, it does nothing soon after the last look. */
+  /** Never rejects. Unless forced, does nothing shortly after the last check. */
   check(force = false): Promise<void> {
     if (this.#look) return this.#look
     const now = this.#ports.clock()
@@ -79,11 +79,11 @@ export class AccountWatcher {
     if (!now) return
     const before = Baseline.safeParse(await meta.get(ACCOUNT_BASELINE_KEY)).data
     const known = before?.userId === now.userId ? before : undefined
-    // First, so that no change is told twice.
+    // Saved first, so that no change is reported twice.
     await meta.set(ACCOUNT_BASELINE_KEY, baselineOf(now, known))
     if (!known) return
     const hasLostTeam = Object.keys(known.teams).some((id) => !now.teams.some((team) => team.id === id))
-    // Without the list, a deleted team is one that the person was removed from.
+    // Without this list, a deleted team looks as if the person had been removed from it.
     const deleted = hasLostTeam ? ((await now.deletedTeams?.().catch(() => undefined)) ?? []) : []
     for (const change of [
       ...accessChanges(known, now),
@@ -111,7 +111,7 @@ function baselineOf({ userId, devices, teams, vaults, passkeys }: AccountSnapsho
   }
 }
 
-/** New ways into the account. */
+/** New devices, passkeys and other ways to sign in. */
 function accessChanges(before: Baseline, now: AccountSnapshot): NotificationInput[] {
   const devices = now.devices.filter(({ id, current }) => !current && !before.devices.includes(id))
   const passkeys = now.passkeys?.filter(({ id, addedHere }) => !addedHere && before.passkeys?.includes(id) === false)
@@ -138,7 +138,7 @@ function teamChanges(
 ): NotificationInput[] {
   const changed = now.teams.flatMap(({ id, name, role, offeredOwnership }) => {
     const old = before.teams[id]
-    // Nobody is added as the owner: such a team is the person's own.
+    // Nobody else can add the person as the owner, so they created this team themselves.
     if (!old) return role === 'owner' ? [] : [ofTeam(id, 'team.joined', { name })]
     const news = offeredOwnership && !old.offered ? 'offered' : role === old.role ? undefined : role
     return news ? [ofTeam(id, 'team.accessChanged', { name, detailKey: `team.accessChanged.${news}` })] : []
@@ -156,14 +156,15 @@ function vaultChanges(before: Baseline, now: AccountSnapshot): NotificationInput
   const changed = now.vaults.flatMap(({ id, name, teamId, permission }) => {
     const old = before.vaults[id]
     if (teamId === null || old?.permission === permission) return []
-    // Whoever joins a team gets its vaults, and whoever owns a new one has made it.
+    // No separate notification for the vaults of a team that the person has just joined, or for a vault that they
+    // created.
     if (!old && (!before.teams[teamId] || permission === 'owner')) return []
     const detail = old ? `${name}: ${PERMISSION_WORDS[permission]} now.` : `You were given access to ${name}.`
     return [ofTeam(teamId, 'team.accessChanged', { name: teamName(teamId) ?? 'a team', detail })]
   })
   const gone = Object.entries(before.vaults).flatMap(([id, { name, teamId }]) => {
     const team = teamName(teamId)
-    // Whoever leaves a team loses them.
+    // No separate notification for the vaults of a team that the person has left.
     if (team === undefined || now.vaults.some((vault) => vault.id === id)) return []
     return [ofTeam(teamId, 'team.accessChanged', { name: team, detail: `You no longer have access to ${name}.` })]
   })

@@ -15,19 +15,19 @@ import { RemoteNotificationParser } from './remote.ts'
 import { TerminalScanner } from './scanner.ts'
 import type { Notify } from './service.ts'
 
-/** Output that pauses this long has settled. */
+/** Output is complete after a pause of this length. */
 const IDLE_MS = 800
-/** Output this soon after a key is its echo. */
+/** Output within this time after a key press counts as its echo. */
 const ECHO_MS = 1500
-/** Of a line that is shown in a notification. */
+/** The maximum length of a terminal line in a notification. */
 const SHOWN_LINE_MAX = 200
 const REMOTE_TITLE_MAX = 80
-/** A shell's prompt, unfinished as it is, is no longer. */
+/** The maximum length of an unfinished line that can be a shell prompt. */
 const PROMPT_MAX = 200
-/** But not "50%", at which a download may pause. */
+/** Does not match "50%", at which a download may pause. */
 const PROMPT_END = /(?:[$#>❯›»➜]\s?|\D%|%\s)$/
 
-/** How often one session may tell of the same thing, whatever it prints. */
+/** How often a session may report the same trigger, whatever it prints. */
 const LIMITS: Record<NotifyTrigger, Omit<Rate, 'key'>> = {
   command: { minIntervalMs: 1000 },
   silence: { minIntervalMs: 5000 },
@@ -56,17 +56,20 @@ export interface ActivityPorts {
   rules: CompiledRules
 }
 
-/** Reports what the terminal of one session does, as far as its triggers ask for it. */
+/** Watches the terminal of one session, and reports the events that its triggers select. */
 export class SessionActivity {
   readonly #session: WatchedSession
   readonly #ports: ActivityPorts
   readonly #scanner = new TerminalScanner()
   readonly #remote = new RemoteNotificationParser()
   readonly #search: RuleSearch
-  /** By what is told: before then it is not told again. Asked for every bell, and so cheaper than the store's own rule. */
+  /**
+   * By trigger: the time until which it is not reported again. Checked before the store's own limits, because it is
+   * cheap enough for every bell.
+   */
   readonly #restsUntil = new Map<string, number>()
   #triggers: ReadonlySet<NotifyTrigger> = new Set()
-  /** None while no trigger needs the output. */
+  /** Empty while no trigger needs the output. */
   #hooks: (() => void)[] = []
   #decoder: TextStreamDecoder | undefined
   #idle: NodeJS.Timeout | undefined
@@ -74,13 +77,13 @@ export class SessionActivity {
   #isConnected = false
   #lastOutputAt: number
   #lastInputAt = -Infinity
-  /** The shell marks its commands itself, so that nothing has to be guessed. */
+  /** Whether the shell marks its commands, so that they need not be guessed. */
   #hasMarks = false
-  /** Of the command that runs. One that may have run already when it was first asked for is assumed. */
+  /** The running command. If watching begins during a session, one is assumed to be running already. */
   #command: { startedAt: number; isAssumed: boolean } | undefined
-  /** The unfinished line, once it has been inspected. */
+  /** The unfinished line that was already checked. */
   #inspected = ''
-  /** The line that is being written may hold what the person types. */
+  /** Whether the current line may contain typed text. */
   #isTyped = false
   #isAskingSecret = false
 
@@ -105,7 +108,7 @@ export class SessionActivity {
     if (isNew('silence')) this.#lastOutputAt = now
     if (before.has('quiet') !== this.#triggers.has('quiet')) this.#armQuiet()
 
-    // Whether a session asks for input, its status tells.
+    // The "input" trigger uses the session's status instead of its output.
     const needsOutput = triggers.some((trigger) => trigger !== 'input')
     if (!needsOutput) this.#unhook()
     else if (this.#hooks.length === 0)
@@ -118,21 +121,21 @@ export class SessionActivity {
   setConnected(isConnected: boolean): void {
     if (isConnected === this.#isConnected) return
     this.#isConnected = isConnected
-    // The next stream may come in another charset.
+    // The next stream may have another charset.
     this.#decoder = undefined
     this.#armQuiet()
   }
 
-  /** For anything, such as a password. */
+  /** Called when the session waits for input, such as a password. */
   asksForInput(): void {
     this.#tell('input')
   }
 
-  /** Neither that question nor what a careless host echoes of its answer is ever looked at. */
+  /** Neither the prompt nor a host's echo of the answer is ever examined. */
   setAskingSecret(isAsking: boolean): void {
     this.#isAskingSecret = isAsking
     if (isAsking) this.asksForInput()
-    // The application may have typed it, of which no hook tells.
+    // The secret may have been typed by the application, which calls no input hook.
     else this.#isTyped = true
   }
 
@@ -161,7 +164,7 @@ export class SessionActivity {
     this.#isTyped = true
     if (this.#hasMarks || !this.#triggers.has('command') || this.#scanner.isAlternate) return
     if (/[\r\n]/.test(text)) this.#command = { startedAt: now, isAssumed: false }
-    // Who types at a prompt runs nothing.
+    // Typing at a prompt means that no command is running.
     else if (this.#command?.isAssumed) this.#command = undefined
   }
 
@@ -197,11 +200,11 @@ export class SessionActivity {
     const line = text.trim()
     if (line === '') return
     if (this.#triggers.has('agent') && isAgentQuestion(line)) this.#tell('agent', () => ({ detail: shown(line) }))
-    // What a full-screen program draws are no lines.
+    // The output of a full-screen program does not consist of lines.
     if (this.#triggers.has('match') && !this.#scanner.isAlternate) this.#search.add(line)
   }
 
-  /** Questions and prompts are lines that do not end. */
+  /** Checks the unfinished line, because questions and prompts have no line break. */
   #settle(): void {
     const { partial, isAlternate } = this.#scanner
     if (partial !== this.#inspected && !this.#isTyped && !this.#isAskingSecret) {
@@ -212,7 +215,7 @@ export class SessionActivity {
     if (isPrompt && !this.#hasMarks) this.#endCommand(this.#lastOutputAt)
   }
 
-  /** "C": a command begins to print; "D": it has ended; "A": the prompt comes. */
+  /** "C": a command starts printing; "D": it has ended; "A": the prompt follows. */
   #mark(data: string): void {
     this.#hasMarks = true
     const now = this.#ports.clock()
@@ -246,7 +249,7 @@ export class SessionActivity {
     this.#tell('match', () => ({ name, detail: shown(line) }), undefined, id)
   }
 
-  /** The texts are made only when the event is told: cleaning one costs more than reading a thousand bells. */
+  /** `params` is only called if the event is reported: cleaning a text costs more than processing a thousand bells. */
   #tell(
     trigger: NotifyTrigger,
     params: () => NotificationTextParams | null = () => ({}),

@@ -1,7 +1,7 @@
-/** A longer line is no question. */
+/** A longer line is not a question. */
 const LINE_MAX = 400
 
-/** How command-line coding agents ask before they act. */
+/** How command-line coding agents ask for permission. */
 const QUESTIONS = [
   // Claude Code
   String.raw`Do you want to (?:proceed|make this edit|create|overwrite|allow)\b[^?]{0,160}\?`,

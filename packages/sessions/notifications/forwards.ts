@@ -2,7 +2,7 @@ import type { FwdStatus } from '#contract/ipc/views/forwards'
 import type { ForwardManager } from '../forwards/manager.ts'
 import type { NotificationInput, Notify } from './service.ts'
 
-/** Reports port forwarding rules that stop, or that start by themselves. Returns the unsubscribe function. */
+/** Reports port forwarding rules that stop or that were started automatically. Returns the unsubscribe function. */
 export function watchForwards(
   forwards: Pick<ForwardManager, 'onStatus'>,
   ruleName: (ruleId: string) => Promise<string | undefined>,
@@ -15,7 +15,7 @@ export function watchForwards(
     states.set(ruleId, state)
     const report = reportOf(status)
     if (!report) return
-    // One without a name matters as much.
+    // Reported even if the rule's name cannot be read.
     const named = ruleName(ruleId).catch(() => undefined)
     void named.then((name) => notify({ ...report, params: { name: name || null, ...report.params } }))
   })

@@ -35,17 +35,17 @@ const UPDATE_EVERY_MS = 24 * 3_600_000
 const logger = createLogger('session-services:notifications')
 
 export interface HubPorts extends Omit<ServicePorts, 'store'> {
-  /** JSON values of this device. */
+  /** JSON values that are stored on this device only. */
   meta: SessionDeps['meta']
   prompts: AskedPrompts
   search: LimitedSearch
-  /** Null while no account is signed in. */
+  /** Null if no account is signed in. */
   account(this: void): Promise<AccountSnapshot | null>
   ruleName(this: void, ruleId: string): Promise<string | undefined>
   checkUpdate(this: void): Promise<Pick<UpdateCheckResult, 'status' | 'latestVersion'>>
 }
 
-/** The notifications of one open profile: whoever has something to tell calls it, or is watched by it. */
+/** The notifications of one open profile. Other services report events to it, or are watched by it. */
 export class NotificationHub {
   readonly store: NotificationStore
   readonly service: NotificationService
@@ -58,7 +58,7 @@ export class NotificationHub {
     logger.warn,
     'trigger listener threw',
   )
-  /** Of every session that has not been closed for good. */
+  /** For every session that has not been closed for good. */
   readonly #activities = new Map<string, SessionActivity>()
   readonly #timers: NodeJS.Timeout[]
   readonly #stopPrompts: () => void
@@ -90,7 +90,7 @@ export class NotificationHub {
     return { items, unread: items.filter(({ read }) => !read).length }
   }
 
-  /** The person has clicked it in the system's list. Gives what that does. */
+  /** Called when the person has clicked a system notification. Returns what should be opened. */
   clicked(id: string): { record: NotificationRecord; action: NotificationAction | null } | null {
     const record = this.store.get(id)
     if (!record) return null
@@ -98,12 +98,12 @@ export class NotificationHub {
     return { record, action: defaultNotificationAction(record) }
   }
 
-  /** Empty for a session that has been closed. */
+  /** Empty for a closed session. */
   triggers(sessionId: string): NotifyTrigger[] {
     return this.#activities.get(sessionId)?.triggers ?? []
   }
 
-  /** Gives those that count from now on. */
+  /** Returns the triggers that are active from now on. */
   setTriggers(sessionId: string, triggers: readonly string[]): NotifyTrigger[] {
     const activity = this.#activities.get(sessionId)
     if (!activity) return []
@@ -116,7 +116,7 @@ export class NotificationHub {
     return this.#triggerChanges.on(listener)
   }
 
-  /** Before its first session. Returns the function that undoes it. */
+  /** Call this before the first session starts. Returns a function that undoes it. */
   attachSessions(sessions: SessionManager): () => void {
     const { attention, ruleName } = this.#ports
     this.#sessions = sessions
@@ -137,7 +137,7 @@ export class NotificationHub {
     }
   }
 
-  /** Of the account, or of the shared folder while there is none. */
+  /** Takes the sync state of the account, or of the shared folder if there is no account. */
   syncState(state: SyncState): void {
     const hasFinished = this.#syncStatus === 'syncing' && state.status === 'idle'
     this.#syncStatus = state.status
@@ -145,7 +145,9 @@ export class NotificationHub {
     if (hasFinished) void this.checkAccount()
   }
 
-  /** Looks for what others have changed in it. Unless forced, not soon after the last look. */
+  /**
+   * Checks for changes that others have made in the account. Unless forced, does nothing shortly after the last check.
+   */
   async checkAccount(force = false): Promise<void> {
     if (!this.#ports.isLocked()) await this.#account.check(force)
   }
@@ -154,12 +156,12 @@ export class NotificationHub {
     this.#shares.state(share)
   }
 
-  /** A guest of a session that is shared from here wants to type. */
+  /** A guest of a session that is shared from this device wants to type. */
   shareControlRequest(shareId: string, name: string): void {
     this.#shares.controlRequest(shareId, name)
   }
 
-  /** Left over from an earlier run. */
+  /** Transfers that an earlier run of the application left unfinished. */
   unfinishedTransfers(count: number): void {
     if (count > 0) this.notify(unfinishedTransfers(count))
   }
@@ -172,12 +174,12 @@ export class NotificationHub {
 
   async checkUpdate(): Promise<void> {
     if (this.#ports.isLocked()) return
-    // Who wants to know why it fails looks at the settings.
+    // The settings show why checking for updates fails.
     const found = await this.#ports.checkUpdate().catch(() => undefined)
     if (found?.status === 'available' && found.latestVersion) this.notify(updateAvailable(found.latestVersion))
   }
 
-  /** Ends when the history is saved. */
+  /** Resolves when the history is saved. */
   async dispose(): Promise<void> {
     for (const timer of this.#timers) clearTimeout(timer)
     this.#stopPrompts()
@@ -204,7 +206,7 @@ export class NotificationHub {
     const stop = sessions.onResolved(sessionId, ({ ctx }) => {
       stop()
       const triggers = ctx.resolved.notify.value ?? []
-      // The person may have chosen some meanwhile.
+      // The person may have chosen triggers meanwhile.
       if (triggers.length > 0 && activity.triggers.length === 0) this.setTriggers(sessionId, triggers)
     })
   }

@@ -6,13 +6,16 @@ import { lastName } from './transfers.ts'
 
 export interface AskedPrompts {
   onAsked(listener: (message: PromptRequestMessage) => void): () => void
-  /** Answered, withdrawn or out of time. */
+  /** The question was answered or withdrawn, or has timed out. */
   onEnded(listener: (promptId: string) => void): () => void
 }
 
-/** Reports what waits for the person's answer, until it no longer does. Returns the unsubscribe function. */
+/**
+ * Reports questions that wait for the person, and settles them when they no longer do. Returns the unsubscribe
+ * function.
+ */
 export function watchPrompts(prompts: AskedPrompts, notify: Notify, settle: (id: string) => void): () => void {
-  /** The record of each open question. */
+  /** The notification of each open question. */
   const records = new Map<string, string>()
   const offs = [
     prompts.onAsked((message) => {

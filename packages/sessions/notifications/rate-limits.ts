@@ -1,7 +1,7 @@
-/** Of all kinds together, but for those that nobody may miss. */
+/** The limit for all kinds together, except for those that must never be missed. */
 const GLOBAL_PER_MINUTE = 30
 const MINUTE_MS = 60_000
-/** Above so many keys, those that have rested for a minute are forgotten. */
+/** Above this number of keys, those without an event for a minute are removed. */
 const SWEPT_KEYS = 256
 
 export interface Rate {
@@ -10,12 +10,12 @@ export interface Rate {
   perMinute?: number
 }
 
-/** How much may be told in any minute, in all and by each source. */
+/** Limits how many events are reported per minute, in total and for each source. */
 export class RateLimits {
   readonly #byKey = new Map<string, number[]>()
   #all: number[] = []
 
-  /** Counts only what it accepts. */
+  /** Counts only the events that it accepts. */
   accept(now: number, rate?: Rate): boolean {
     this.#all = lastMinute(this.#all, now)
     if (this.#all.length >= GLOBAL_PER_MINUTE) return false

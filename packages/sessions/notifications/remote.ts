@@ -3,7 +3,7 @@ import { keepNewest } from '../keep-newest.ts'
 
 const REMOTE_TEXT_MAX = 1024
 const ENCODED_MAX = 2048
-/** Those that come in parts, while more are to follow. */
+/** The number of notifications whose remaining parts have not arrived yet. */
 const PENDING_MAX = 8
 const ID_MAX = 64
 
@@ -12,13 +12,13 @@ export interface RemoteNotification {
   body: string
 }
 
-/** Understands the three ways in which a program asks its terminal for a notification: OSC 9, 777 and 99. */
+/** Parses the three escape sequences by which programs request a notification: OSC 9, 777 and 99. */
 export class RemoteNotificationParser {
   readonly #pending = new Map<string, RemoteNotification>()
 
   read(code: number, data: string): RemoteNotification | null {
     if (code === 9) {
-      // With a number in front it is something else, such as a progress bar.
+      // With a number in front it has another meaning, such as a progress bar.
       return data === '' || /^\d{1,2}(?:;|$)/.test(data) ? null : { title: '', body: clip(data) }
     }
     if (code === 777) {

@@ -1,11 +1,11 @@
 import type { NotificationRule } from '#core-model/notifications/notifications'
 import { compileSafeRegex, type LimitedSearch, matchTexts, type SafeMatcher } from '#core-model/text/safe-regex'
 
-/** The search has one time limit for all of them, and a harmless rule must not run into it. */
+/** The time limit applies to all rules of a search together, so a search must be short enough for harmless rules. */
 const LINES_A_SEARCH = 200
-/** With these, a flood that is searched for 32 rules takes less than a tenth of the event loop. */
+/** With these values, searching a flood of output for 32 rules takes less than a tenth of the event loop. */
 const SEARCH_EVERY_MS = 5
-/** A tenth of a second of such a flood. Of what comes faster, a part is not searched. */
+/** A tenth of a second of such a flood. If output arrives faster, part of it is not searched. */
 const WAITING_MAX = 5000
 
 interface Rule {
@@ -13,7 +13,10 @@ interface Rule {
   matcher: SafeMatcher
 }
 
-/** The person's rules, ready to be searched for. All sessions share them: one that takes too long is off in each. */
+/**
+ * The person's rules, compiled for searching. Shared by all sessions, so that a rule that takes too long is disabled
+ * for all of them.
+ */
 export class CompiledRules {
   readonly #read: () => readonly NotificationRule[]
   readonly #search: LimitedSearch
@@ -25,7 +28,7 @@ export class CompiledRules {
     this.#search = search
   }
 
-  /** For each rule that matches, the first line that it does. */
+  /** Returns the first matching line for each rule that matches. */
   find(lines: readonly string[]): { rule: NotificationRule; line: string }[] {
     const rules = this.#current()
     if (rules.length === 0) return []
@@ -40,7 +43,7 @@ export class CompiledRules {
     })
   }
 
-  /** Those that cannot be searched for are left out: the editor admits none, but an import may bring some. */
+  /** Leaves out invalid patterns. The editor refuses them, but an import may contain some. */
   #current(): readonly Rule[] {
     const source = this.#read()
     if (source !== this.#source) {
@@ -54,7 +57,7 @@ export class CompiledRules {
   }
 }
 
-/** Searches what one session prints, a little at a time, so that a flood holds up no other session. */
+/** Searches the output of one session in small steps, so that a flood does not block other sessions. */
 export class RuleSearch {
   readonly #rules: CompiledRules
   readonly #onMatch: (rule: NotificationRule, line: string) => void

@@ -27,7 +27,7 @@ test.each<[string, string[], string?]>([
 ])('%j', (output, events, partial = '') => {
   const whole = scan([output])
   expect(whole).toEqual({ events, partial, isAlternate: false })
-  // A chunk ends anywhere, also within a run of bells.
+  // Chunks can end anywhere, even between two bells.
   const cut = scan(output)
   expect({
     ...cut,
@@ -35,7 +35,7 @@ test.each<[string, string[], string?]>([
   }).toEqual(whole)
 })
 
-test('a full-screen program is known by its screen', () => {
+test('a full-screen program is recognized by the alternate screen', () => {
   expect(scan(['$ top\x1b[?1049h\x1b[?1049htop -']).isAlternate).toBe(true)
   expect(scan(['\x1b[?47h\x1b[?25;1049l$'])).toEqual({ events: [], partial: '$', isAlternate: false })
 })

@@ -1,8 +1,8 @@
-/** Of one line. */
+/** The longest line that is kept. */
 const LINE_MAX = 2000
 const CSI_MAX = 64
 const OSC_MAX = 4096
-/** A string that has not ended by then never will, and what follows is text. */
+/** If a string sequence is longer, its end is missing, and what follows is treated as text. */
 const STRING_MAX = 65_536
 
 const BEL = 7
@@ -11,41 +11,44 @@ const TAB = 9
 const LF = 10
 const CR = 13
 const ESC = 27
-/** The cursor goes to another line, or the screen is emptied: what follows is another line. */
+/** CSI commands that move the cursor to another line or clear the screen. What follows is another line. */
 const LEAVES_LINE = 'HfABEFdGJ'
 const ALTERNATE_SCREENS = ['1049', '1047', '47']
 
 export type TerminalEvent =
   | { type: 'line'; text: string }
-  /** One or several, with nothing else between them. */
+  /** One or several bells in a row. */
   | { type: 'bell' }
   | { type: 'osc'; code: number; data: string }
 
 type State = 'text' | 'escape' | 'csi' | 'osc' | 'osc-escape' | 'string' | 'string-escape'
 
 /**
- * Reads lines, bells and operating system commands from a terminal's output, however it is cut. It draws no screen, and
- * keeps little of whatever a host may print. All output of a watched session passes here on the one event loop, so what
- * is only text is taken in runs.
+ * Extracts lines, bells and operating system commands from a terminal's output, wherever its chunks are split. It does
+ * not emulate the screen, and its memory is limited whatever a host prints. The output of all watched sessions passes
+ * through here on the event loop, so plain text is processed in long runs.
  */
 export class TerminalScanner {
   #state: State = 'text'
-  /** The line in pieces, none empty: a host may take back each character that it prints. */
+  /**
+   * The pieces of the line, none of them empty. Kept separately, because a host may delete each character that it
+   * prints.
+   */
   #line: string[] = []
   #lineLength = 0
-  /** Of the sequence that is being read. */
+  /** The sequence that is being parsed. */
   #buffer = ''
   #isTooLong = false
   #stringLength = 0
   #isAlternate = false
 
-  /** The line that is being written: a prompt never ends. */
+  /** The unfinished line. Prompts have no line break. */
   get partial(): string {
-    // Many times as fast as `join`, which a flood of short lines would feel.
+    // Much faster than `join`, which matters for a flood of short lines.
     return this.#line.reduce((line, piece) => line + piece, '')
   }
 
-  /** As full-screen programs use it. */
+  /** Whether the alternate screen is active, which full-screen programs use. */
   get isAlternate(): boolean {
     return this.#isAlternate
   }
@@ -56,7 +59,7 @@ export class TerminalScanner {
     return events
   }
 
-  /** Gives where to read on. */
+  /** Returns the position to continue from. */
   #read(text: string, at: number, events: TerminalEvent[]): number {
     const code = text.charCodeAt(at)
     switch (this.#state) {
@@ -179,7 +182,7 @@ function endOfText(text: string, at: number): number {
   return end
 }
 
-/** Nothing else ends a string or a command. */
+/** Only these characters end a string or a command. */
 function endOfPayload(text: string, at: number): number {
   let end = at
   for (; end < text.length; end++) {

@@ -89,7 +89,7 @@ test.each<[string, NotificationInput, Partial<NotificationPrefs>, object, 'off' 
   expect(titles()).toEqual(told)
 })
 
-test('a notification leaves the system when its record is read, removed or cleared', async () => {
+test('a system notification disappears when its record is read, removed or cleared', async () => {
   const { service, store, tray } = await open()
   const ids = ['a', 'b', 'c'].map((id) => service.notify(bell(id))!.id)
   expect([...tray.keys()]).toEqual(ids)
@@ -100,7 +100,7 @@ test('a notification leaves the system when its record is read, removed or clear
   expect(tray.size).toBe(0)
 })
 
-test('repeats renew an unread record, a series is counted, and neither names a single source any more', async () => {
+test('repeated events renew an unread record, a series is counted, and neither refers to a single source', async () => {
   const { service, store, time, tray } = await open()
   const down = () => service.notify({ ...bell('s'), dedupeKey: 'down' })!.id
   const first = down()
@@ -126,7 +126,7 @@ test('repeats renew an unread record, a series is counted, and neither names a s
   expect(tray.get(last!.id)?.title).toBe('3 transfers finished')
 })
 
-test('no more than 30 events a minute are kept, but none of a revoked host key is lost', async () => {
+test('at most 30 events a minute are recorded, but never fewer for a revoked host key', async () => {
   const { service, store, time } = await open()
   for (let event = 0; event < 50; event++) service.notify(bell(`${event}`))
   service.notify(refused)
@@ -140,7 +140,7 @@ test('no more than 30 events a minute are kept, but none of a revoked host key i
   expect(kept).toEqual([true, false, true, false])
 })
 
-test('the history outlives a restart, without what is damaged, too old or too much', async () => {
+test('the history survives a restart, without damaged, old or excess records', async () => {
   const { service, store, time, meta, reopen } = await open()
   for (let minute = 0; minute < 210; minute++, time.now += 60_000) service.notify(bell(`${minute}`))
   expect(store.list()).toHaveLength(200)

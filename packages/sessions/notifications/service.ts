@@ -24,35 +24,35 @@ const TEST_ID = 'test'
 
 const logger = createLogger('session-services:notifications')
 
-/** What a watcher reports. */
+/** An event, as a watcher reports it. */
 export interface NotificationInput extends Omit<StoreInput, 'text' | 'read'> {
   params?: NotificationTextParams
 }
 
-/** The record that was made or renewed; null when nothing was recorded. */
+/** Returns the record that was created or renewed; null if nothing was recorded. */
 export type Notify = (input: NotificationInput) => NotificationRecord | null
 
-/** What the person has before them. */
+/** What the person currently sees. */
 export interface Attention {
-  /** A window of the application has the focus. The rest is about that one. */
+  /** Whether a window of the application has the focus. The other fields describe that window. */
   focused: boolean
   transfersVisible: boolean
   sessionVisible(sessionId: string): boolean
 }
 
 export interface SystemNotification {
-  /** A notification that is shown under the same id is replaced. */
+  /** A notification with the same id is replaced. */
   id: string
   title: string
   body: string
   silent: boolean
-  /** Stays until it is answered. */
+  /** Whether the notification stays until it is answered. */
   sticky: boolean
   severity: NotificationSeverity
 }
 
 export interface Notifier {
-  /** Never fails. */
+  /** Never rejects. */
   show(notification: SystemNotification): Promise<SystemNotifyResultView>
   dismiss(id: string): void
 }
@@ -67,13 +67,13 @@ export interface ServicePorts {
   translate(this: void): Translator
 }
 
-/** Where the subject of a notification shows, if anywhere. A question lies over whatever is on screen. */
+/** Where the person can see the subject of a notification. A dialog covers everything else on the screen. */
 type Place = 'dialog' | 'session' | 'transfers' | 'none'
 
-/** Every event that somebody may want to hear of comes here: it is listed, told to the system as well, or neither. */
+/** Decides for each event whether it is recorded, also shown by the system, or ignored. */
 export class NotificationService {
   readonly #ports: ServicePorts
-  /** The records that the system shows, as far as known. */
+  /** The records that are shown by the system, as far as known. */
   readonly #shown = new Set<string>()
   readonly #unsubscribe: () => void
 
@@ -104,12 +104,12 @@ export class NotificationService {
     return record
   }
 
-  /** What the record stood for is over, such as a question that was answered. */
+  /** Marks the record as read because its subject is done, such as a question that was answered. */
   settle(id: string): void {
     this.#ports.store.markRead([id])
   }
 
-  /** Shown whatever the settings say, and never listed. */
+  /** Shown whatever the settings say, and not recorded. */
   test(): Promise<SystemNotifyResultView> {
     const { notifier, prefs, translate } = this.#ports
     const text = notificationText('app.test', {}, translate())
@@ -134,7 +134,7 @@ export class NotificationService {
       logger.info('the system did not show a notification', { outcome, kind })
   }
 
-  /** Takes away what has been read, or is no longer listed. */
+  /** Removes system notifications whose record was read or no longer exists. */
   #dismissSettled(): void {
     if (this.#shown.size === 0) return
     const unread = new Set(this.#ports.store.list().flatMap(({ id, read }) => (read ? [] : id)))

@@ -2,16 +2,19 @@ import type { SessionManager } from '../session/manager.ts'
 import type { SessionEvent } from '../session/records.ts'
 import type { NotificationInput, Notify } from './service.ts'
 
-/** How a server's key was refused, by the error of the session. */
+/** Maps a session's error to the reason why the server's host key was refused. */
 const HOSTKEY_REFUSALS: Readonly<Record<string, string>> = {
   HOSTKEY_REJECTED: 'hostkey-rejected',
   HOSTKEY_REVOKED: 'hostkey-revoked',
 }
 
-/** Of a session that has been connected, or that is being connected again. */
+/** The phase of a session that has been connected, or that is reconnecting. */
 type Phase = 'ready' | 'reconnecting'
 
-/** Reports sessions that drop, come back, or are refused for their host key. Returns the unsubscribe function. */
+/**
+ * Reports sessions that are disconnected, reconnected, or refused because of their host key. Returns the unsubscribe
+ * function.
+ */
 export function watchSessions(sessions: Pick<SessionManager, 'onState' | 'info'>, notify: Notify): () => void {
   const phases = new Map<string, Phase>()
   return sessions.onState((event) => {
@@ -36,7 +39,7 @@ function reportOf(
   const key = (name: string) => `session:${sessionId}:${name}`
   if (state === 'ready' && phase === 'reconnecting')
     return { kind: 'session.reconnected', actions: ['open-session'], dedupeKey: key('up') }
-  // Without a number the person has asked for it, and knows.
+  // Without an attempt number, the person has started the reconnect.
   if (state === 'reconnecting' && phase !== 'reconnecting' && attempt !== undefined)
     return {
       kind: 'session.disconnected',
@@ -48,7 +51,7 @@ function reportOf(
 
   const reason = HOSTKEY_REFUSALS[error?.kind ?? '']
   if (reason) return { kind: 'session.security', params: { reason }, actions: ['open-session'] }
-  // The connect screen tells of a first connect that failed.
+  // The connect screen shows why a first connect failed.
   if (!phase) return undefined
   const hasGivenUp = phase === 'reconnecting'
   return {

@@ -3,11 +3,11 @@ import type { Notify } from './service.ts'
 
 interface HostedShare {
   sessionId: string
-  /** Who has been announced, and still waits. */
+  /** Guests who have been reported and are still waiting. */
   waiting: ReadonlySet<string>
 }
 
-/** Reports guests who wait for the person who shares a session. */
+/** Reports guests who wait for the person sharing a session. */
 export class ShareRequests {
   readonly #notify: Notify
   readonly #labelOf: (sessionId: string) => string | undefined
@@ -28,7 +28,7 @@ export class ShareRequests {
       if (!before?.has(userId)) this.#ask(sessionId, 'join', name, 'is waiting to be let in.')
   }
 
-  /** A guest wants to type. */
+  /** Reports that a guest wants to type. */
   controlRequest(shareId: string, name: string): void {
     const sessionId = this.#hosted.get(shareId)?.sessionId
     if (sessionId !== undefined) this.#ask(sessionId, 'control', name, 'asks to type in the session.')

@@ -29,18 +29,18 @@ const logger = createLogger('session-services:notifications')
 
 export interface StoreInput {
   kind: NotificationKind
-  /** For a record that stands for so many events. Called only for an event that is kept. */
+  /** Returns the text for this number of events. Called only if the event is recorded. */
   text: (count: number) => NotificationText
   read?: boolean
-  /** In place of the kind's own. */
+  /** Overrides the severity of the kind. */
   severity?: NotificationSeverity | undefined
   source?: NotificationSource | undefined
   actions?: readonly NotificationAction[] | undefined
   sticky?: boolean | undefined
-  /** A repeat within this time of the last one only renews the record, as long as it is unread. */
+  /** If the event is repeated within this time and the record is unread, the record is renewed. */
   dedupeKey?: string | undefined
   dedupeMs?: number | undefined
-  /** The same, but the record counts the events. */
+  /** Like `dedupeKey`, but the record counts the events. */
   coalesceKey?: string | undefined
   coalesceMs?: number | undefined
   rate?: Rate | undefined
@@ -50,12 +50,12 @@ export type AddResult =
   | { outcome: 'added' | 'deduped' | 'coalesced'; record: NotificationRecord }
   | { outcome: 'limited'; record: null }
 
-/** The record that later events of one key are folded into, and when the last one was. */
+/** For each key, the record that later events are merged into, and the time of the last event. */
 type Folds = Map<string, { id: string; at: number }>
 
-/** What has been notified in the last weeks, on this device. Its records never change: a newer one takes the place. */
+/** The notifications of the last weeks on this device. Records are immutable: changes replace them. */
 export class NotificationStore {
-  /** The stored history has been read. Never fails. */
+  /** Resolves when the stored history has been read. Never rejects. */
   readonly ready: Promise<void>
   readonly #meta: SessionDeps['meta']
   readonly #clock: () => number
@@ -63,7 +63,7 @@ export class NotificationStore {
   readonly #rates = new RateLimits()
   readonly #repeats: Folds = new Map()
   readonly #series: Folds = new Map()
-  /** The newest first. */
+  /** Newest first. */
   #records: readonly NotificationRecord[] = []
   #limited = 0
   #isSaved = true
@@ -119,7 +119,7 @@ export class NotificationStore {
     return { outcome: 'added', record: this.#write(fresh, input, 1, now) }
   }
 
-  /** Without ids, all of them. */
+  /** Without ids, marks all records. */
   markRead(ids?: readonly string[]): void {
     const isMeant = (record: NotificationRecord) => !record.read && (ids?.includes(record.id) ?? true)
     if (!this.#records.some(isMeant)) return
@@ -134,7 +134,7 @@ export class NotificationStore {
     if (this.#records.length > 0) this.#replace([])
   }
 
-  /** Ends when all changes so far are written, or have failed to be. */
+  /** Resolves when all changes so far are saved, or saving them has failed. */
   async flush(): Promise<void> {
     await this.ready
     await this.#saving
@@ -150,7 +150,7 @@ export class NotificationStore {
       const stored = await this.#meta.get(NOTIFICATION_HISTORY_KEY)
       if (!Array.isArray(stored)) return
       const valid = stored.flatMap((record) => NotificationRecord.safeParse(record).data ?? [])
-      // Some may have been added meanwhile.
+      // Other records may have been added meanwhile.
       this.#records = this.#kept([...this.#records, ...valid.filter(({ id }) => !this.get(id))])
       if (valid.length > 0) this.#changes.emit()
     } catch (error) {
@@ -158,7 +158,7 @@ export class NotificationStore {
     }
   }
 
-  /** The record that this event belongs to. */
+  /** The existing record that the event is merged into. */
   #fold(folds: Folds, key: string | undefined, windowMs: number, now: number): NotificationRecord | undefined {
     const fold = key === undefined ? undefined : folds.get(key)
     const record = fold && now - fold.at <= windowMs ? this.get(fold.id) : undefined
@@ -179,7 +179,7 @@ export class NotificationStore {
       ...(count > 1 && { count }),
     }
     if (count > 1) {
-      // Of several events, it can name no single one.
+      // The record now stands for several events, so it cannot refer to a single one.
       delete record.source.transferId
       delete record.source.sessionId
     }
@@ -205,9 +205,9 @@ export class NotificationStore {
     this.#saving ??= this.#save()
   }
 
-  /** One write at a time. What changes during it is written by the next. */
+  /** Runs one write at a time. Changes during a write are saved by the next one. */
   async #save(): Promise<void> {
-    // Else it would be written over before it is read.
+    // Otherwise the stored history would be overwritten before it was read.
     await this.ready
     while (!this.#isSaved && !this.#isOver) {
       this.#isSaved = true

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { SyncState } from '#core-model/account/sync-records'
 import { syncReporter } from './sync.ts'
 
-test('sync tells of each error once until it works again, and once of an item that is too large', () => {
+test('each sync error is reported once until sync works again, and an item that is too large is reported once', () => {
   const told: unknown[] = []
   const report = syncReporter(({ params }) => {
     told.push(params)

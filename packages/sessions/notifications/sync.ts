@@ -3,7 +3,10 @@ import type { Notify } from './service.ts'
 
 const SYNC_FAILED_MS = 600_000
 
-/** Takes every state of sync, and reports each error once until sync has worked again, and an item that cannot go. */
+/**
+ * Returns a function that takes every state of sync. It reports each error once until sync works again, and items that
+ * cannot be sent.
+ */
 export function syncReporter(notify: Notify): (state: SyncState) => void {
   let told: string | undefined
   let toldTooLarge: string | undefined
@@ -18,7 +21,7 @@ export function syncReporter(notify: Notify): (state: SyncState) => void {
     told = error
     notify({
       kind: 'sync.failed',
-      // Only some codes have a sentence of their own, and no code is one.
+      // Only some codes have a translated text. An error that is not a code is shown as it is.
       params: /^[A-Z][A-Z\d_]+$/.test(error) ? { code: error } : { detail: error || null },
       actions: ['open-sync'],
       dedupeKey: 'sync.failed',

@@ -3,11 +3,14 @@ import { keepNewest } from '../keep-newest.ts'
 import { isLive, type TransferService } from '../transfers/service.ts'
 import type { Attention, NotificationInput, Notify } from './service.ts'
 
-/** One that took longer is told of even in front of the person, who has turned to something else by then. */
+/**
+ * A transfer that took longer is reported even if the transfers are visible, because the person may be doing something
+ * else by then.
+ */
 const LONG_TRANSFER_MS = 10_000
 const REMEMBERED_MAX = 512
 
-/** Reports transfers that end while they are watched. Returns the unsubscribe function. */
+/** Reports transfers when they end. Returns the unsubscribe function. */
 export function watchTransfers(
   transfers: Pick<TransferService, 'onChange'>,
   notify: Notify,
@@ -32,7 +35,7 @@ export function watchTransfers(
   })
 }
 
-/** The last name in a path of any system. */
+/** The last part of a path, with separators of any platform. */
 export function lastName(path: string): string {
   const [name = ''] = /[^/\\]*$/.exec(path.replace(/[/\\]+$/, '')) ?? []
   return name

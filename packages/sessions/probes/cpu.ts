@@ -1,17 +1,17 @@
 import { clamp } from './sections.ts'
 
-/** Time spent since the start, in the system's own ticks. */
+/** Processor time since the system started, in clock ticks. */
 export interface CpuCounters {
   total: number
   idle: number
 }
 
-/** From the first line of /proc/stat. Its last two figures, the time of guests, are part of the others already. */
+/** Parses the first line of /proc/stat. The last two values, the time of guests, are already included in others. */
 export function linuxCounters(ticks: number[]): CpuCounters {
   return { total: sum(ticks.slice(0, 8)), idle: sum(ticks.slice(3, 5)) }
 }
 
-/** Null when no time has passed between the two. */
+/** Null if no time has passed between the two readings. */
 export function busyPercent(before: CpuCounters, after: CpuCounters): number | null {
   const total = after.total - before.total
   return total > 0 ? clamp((100 * (total - (after.idle - before.idle))) / total, 0, 100) : null

@@ -8,7 +8,7 @@ const card = (text: string) => HostStatusCard.parse(parseHostStatus(text, { at: 
 const DF = 'df\n/dev/root 1000 300 600 34% /'
 const DISK = { used: 300 * KIB, total: 900 * KIB }
 
-test('the status of an old Linux with much to tell', () => {
+test('the full status of an old Linux system is read', () => {
   const units = Array.from({ length: 60 }, (_, index) => `● job@${index}.service loaded failed failed A job`)
   const text = `Welcome\n@kernel\nLinux\n@uptime\n350.75 12.0\n@loadavg\n0.50 1.25 2.00 1/200 31\n@cpus\n4
 @stat1\ncpu  100 0 100 700 100 0 0 0 50 0\n@stat2\ncpu  150 0 150 850 150 0 0 0 90 0
@@ -35,7 +35,7 @@ overlay 10 5 5 50% /\n/dev/loop0 10 10 0 100% /snap/core/1\n/dev/sdb 0 0 0 0% /e
   })
 })
 
-test('what cannot be read is null, and another system is named', () => {
+test('a value that cannot be read is null, and other systems are reported by name', () => {
   const text = `@kernel\nLinux\n@uptime\n${'9'.repeat(400)}\n@loadavg\n1 -1 1\n@stat1\ncpu 1 1 1 1\n@stat2\ncpu 1 1 1 1`
   const nothing = { uptimeSec: null, load: null, cpus: null, cpuPercent: null, memory: null, failedUnits: null }
   expect(card(text)).toMatchObject({ status: nothing })
@@ -67,6 +67,6 @@ Pages active:      20.\nPages wired down:  10.\nPages occupied by compressor: 5.
   expect(view).toEqual({ cpuPercent: 25, mem, disk: DISK })
 })
 
-test('an unknown system gives no metrics, whatever its disk says', () => {
+test('an unknown system has no metrics, even if `df` works', () => {
   expect(parseMetricsOutput(`os unknown\n${DF}`)).toBeNull()
 })

@@ -39,7 +39,7 @@ function hostStatusSupported(serverVersion: string): boolean {
   return bannerHint(serverVersion).probe === 'posix'
 }
 
-/** Takes a second: the time between its two looks at the processors. */
+/** Takes a second, because it measures the processor load between two readings. */
 export async function readHostStatus(
   pool: ConnectionPool,
   connection: PoolConnection,
@@ -91,7 +91,7 @@ export function parseHostStatus(text: string, stamp: Pick<HostStatus, 'at' | 'tr
   return { state: 'ok', status }
 }
 
-/** Nothing for a word that is no amount. */
+/** Undefined for a word that is not an amount. */
 function amountsOf(line: string | undefined): (number | undefined)[] {
   return wordsOf(line).map((word) =>
     /^\d+(?:\.\d+)?$/.test(word) && Number(word) <= Number.MAX_SAFE_INTEGER ? Number(word) : undefined,
@@ -110,7 +110,7 @@ function memoryOf(lines: string[]): HostStatus['memory'] {
     return kib === undefined ? undefined : Number(kib) * 1024
   }
   const totalBytes = bytes('MemTotal')
-  // Kernels before 3.14 do not reckon it themselves.
+  // Kernels before 3.14 do not report the available memory.
   const reckoned = sum(['MemFree', 'Buffers', 'Cached', 'SReclaimable'].map(bytes)) - (bytes('Shmem') ?? 0)
   const available = bytes('MemAvailable') ?? (bytes('MemFree') === undefined ? NaN : reckoned)
   if (!totalBytes || !Number.isSafeInteger(totalBytes) || Number.isNaN(available)) return null

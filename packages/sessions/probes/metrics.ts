@@ -28,7 +28,7 @@ else
 fi
 echo "df"
 df -kP / 2>/dev/null | tail -n 1`
-/** Given to sh: fish and csh could not read it. */
+/** Runs in sh, because fish and csh could not parse it. */
 const READING = { command: 'sh', stdin: METRICS_COMMAND, timeoutMs: 4000, maxOutputBytes: 16 * 1024 }
 const DEFAULT_PAGE_SIZE = 4096
 
@@ -38,29 +38,30 @@ type Used = { used: number; total: number }
 
 export interface Reading {
   cpuCounters?: CpuCounters
-  /** Where the system has no counters. */
+  /** Set if the system has no counters. */
   cpuPercent?: number
   mem?: Used
   disk?: Used
 }
 
-/** The figures of the strip above a terminal. */
+/** Reads the metrics that are shown above a terminal. */
 export class MetricsReader {
   readonly #pool: ConnectionPool
-  /** By connection: after a reconnect the host may have started again, and its counters with it. */
+  /** By connection: after a reconnect, the host may have been restarted, which resets its counters. */
   readonly #previous = new WeakMap<PoolConnection, Reading>()
 
   constructor(pool: ConnectionPool) {
     this.#pool = pool
   }
 
-  /** Never fails. */
+  /** Never rejects. */
   async sample(connection: PoolConnection | undefined): Promise<MetricsSample> {
     if (!connection) return { state: 'unavailable' }
     try {
       const { stdout, exitCode } = await this.#pool.exec(connection, READING)
       const reading = parseMetricsOutput(stdout)
-      // A host too busy to answer in time is one whose strip matters: it is asked again.
+      // Without an exit code the host was too busy to answer in time, which is when metrics matter most. It is asked
+      // again.
       if (!reading) return { state: exitCode === null ? 'unavailable' : 'unsupported' }
       const previous = this.#previous.get(connection)
       this.#previous.set(connection, reading)
@@ -117,7 +118,7 @@ function readBsd(lines: string[]): Reading {
   }
 }
 
-/** Without the room that is kept for root, as df's own percentage. */
+/** The disk usage, computed as in `df`: without the space reserved for root. */
 function diskOf(lines: string[]): Used | undefined {
   const columns = lines.includes('df') ? wordsOf(lines[lines.indexOf('df') + 1]) : []
   const [used = 0, available = 0] = columns.slice(2, 4).map((kib) => Number(kib) * 1024)
@@ -125,7 +126,7 @@ function diskOf(lines: string[]): Used | undefined {
   return columns.length >= 6 && Number.isFinite(total) && total > 0 ? { used, total } : undefined
 }
 
-/** Of the first line that begins so; nothing when one of them is no number. */
+/** The numbers in the first line that begins with this name. Undefined if one of them is not a number. */
 function figuresOf(lines: string[], name: string): number[] | undefined {
   const rest = lines.find((line) => line.startsWith(name))?.slice(name.length)
   const figures = wordsOf(rest?.replace(/kB\s*$/, '')).map(Number)

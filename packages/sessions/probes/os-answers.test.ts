@@ -47,7 +47,7 @@ test.each<[Answers, string | undefined, string?]>([
   expect(parsePosixProbe(output(answers))).toEqual(osId ? { osId, osVersion } : null)
 })
 
-test('a system that the catalogue lacks keeps its own name', () => {
+test('a system that is not in the catalogue keeps its own name', () => {
   const os = 'NAME="My Linux"\nID=mylinux\nID_LIKE="unheard ubuntu debian"'
   const found = { osId: 'mylinux', osLike: 'ubuntu', osName: 'My Linux', osArch: 'arm64' }
   expect(parsePosixProbe(output({ os, arch: 'aarch64' }))).toEqual(found)
@@ -63,7 +63,7 @@ test.each([
   expect(loginShellFromProbe(output({ os: DEBIAN, shell }))).toBe(kind)
 })
 
-test('a file without a last line end hides no marker', () => {
+test('a marker is found after a file without a final line break', () => {
   const file = join(temporaryFolder(), 'version')
   writeFileSync(file, '1.0')
   const probe = POSIX_PROBE.replace('/etc/version', file)

@@ -12,10 +12,10 @@ const LEADING_NUMBER = /^(\d+(?:\.\d+)*)/
 const FIRST_WINDOWS_11_BUILD = 22_000
 
 export interface DetectedOs {
-  /** Of the catalogue, or what a system that it does not know calls itself. */
+  /** An id from the catalogue, or the system's own id if the catalogue does not have it. */
   osId: string
   osVersion?: string
-  /** These two only for a system that the catalogue does not know. */
+  /** These two are only set for systems that are not in the catalogue. */
   osLike?: string
   osName?: string
   osArch?: string
@@ -29,7 +29,7 @@ export function parsePosixProbe(output: string): DetectedOs | null {
   return found && { ...found, osArch: normalizeArch(firstLine(section('arch'))) ?? undefined }
 }
 
-/** Only from an answer that is whole: scripts are quoted by what this says. */
+/** Requires a complete answer, because scripts are quoted for the shell that this returns. */
 export function loginShellFromProbe(output: string): LoginShell {
   const names = splitSections(output, MARKER).map(([name]) => name)
   const section = sectionsOf(output)
@@ -47,7 +47,7 @@ export function parseWindowsProbe(output: string): DetectedOs | null {
   if (!product) return null
   if (/^server/i.test(value('InstallationType') ?? '') || /\bServer\b/i.test(product))
     return system('windows-server', product, /Server\s+(\d{4})/i)
-  // Windows 11 still calls itself 10.
+  // Windows 11 still reports version 10.
   if (Number(value('CurrentBuildNumber') ?? value('CurrentBuild')) >= FIRST_WINDOWS_11_BUILD)
     return system('windows', '11')
   return system('windows', product, /Windows\s+(\d+(?:\.\d+)?)/i)
@@ -69,7 +69,7 @@ function parsePosixOs(section: Section): DetectedOs | null {
   )
 }
 
-/** Their release files name the system that they are built on. */
+/** Recognizes appliances whose release files only name the distribution that they are based on. */
 function fromAppliance(section: Section, marks: string[]): DetectedOs | null {
   const versionLine = firstLine(section('version'))
   if (section('pve')) return system('proxmox', section('pve'), /^pve-manager\/([^/\s]+)/)
@@ -137,7 +137,7 @@ function fromUname(line: string, kernel: string, macVersion: string): DetectedOs
   }
 }
 
-/** Its version is what the pattern takes from the text, if that looks like one. */
+/** Extracts the version from the text with the pattern. Leaves it out if it does not look like a version. */
 function system(osId: string, text = '', pattern = /(.*)/s): DetectedOs {
   const version = unquote(pattern.exec(text)?.[1] ?? '')
   return { osId, osVersion: VERSION.test(version) ? version : undefined }

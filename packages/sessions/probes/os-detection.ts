@@ -19,7 +19,7 @@ interface ProbeResult {
 }
 const NOTHING: ProbeResult = { found: null, login: null }
 
-/** Learns what a host runs, from its banner and one command on a connection that is open anyway. */
+/** Detects a host's operating system from its SSH banner and one command, on a connection that is already open. */
 export class OsDetectionService {
   readonly #deps: Pick<SessionDeps, 'writer'>
   readonly #pool: ConnectionPool
@@ -31,21 +31,21 @@ export class OsDetectionService {
     this.#pool = pool
   }
 
-  /** Once for each connection to a saved host. Never fails. */
+  /** Runs once for each connection to a saved host. Never rejects. */
   async detectAndStore(connection: PoolConnection): Promise<string | null> {
     const { hostId, result } = connection
     if (hostId === null || this.#detected.has(connection)) return null
     this.#detected.add(connection)
     const hint = bannerHint(result.serverVersion)
     const { found } = await this.#probeOnce(connection)
-    // The profile may be closing, and a guess can wait for the next connection.
+    // The profile may be closing, and a mere guess can wait for the next connection.
     if (!found && connection.closed) return null
     let osId: string | null = null
     try {
-      // The host as it is now: it may have been edited while the probe ran.
+      // Reads the host again, because it may have been edited while the probe was running.
       await this.#deps.writer.update(hostId, (host) => {
         if (host.type !== 'host') return undefined
-        // A banner says less than an earlier probe did.
+        // A banner is less precise than the result of an earlier probe.
         const guess = hint.osId && (hint.probe === 'none' || !host.osId) ? { osId: hint.osId } : null
         const detected = found ?? guess
         osId = detected?.osId ?? null
@@ -66,7 +66,7 @@ export class OsDetectionService {
     const probe =
       this.#probes.get(connection) ??
       this.#probe(connection).catch((error: unknown) => {
-        // A connection that has ended is told of elsewhere, or was closed on purpose.
+        // If the connection has ended, that is reported elsewhere, or it was closed on purpose.
         if (!connection.closed) logger.warn('exec-based OS detection failed', { error: toErrorData(error) })
         this.#probes.delete(connection)
         return NOTHING
@@ -83,7 +83,7 @@ export class OsDetectionService {
       timeoutMs: EXEC_TIMEOUT_MS,
       maxOutputBytes: MAX_OUTPUT_BYTES,
     })
-    // A host that was slow once gets another chance.
+    // After a timeout, the host is probed again with the next connection.
     if (exitCode === null) throw new Error('The probe did not come to its end')
     if (exitCode !== 0) return NOTHING
     if (probe === 'windows') return { found: parseWindowsProbe(stdout), login: null }
@@ -91,7 +91,7 @@ export class OsDetectionService {
   }
 }
 
-/** Nothing when the host says all that already. */
+/** Undefined if the host already has these values. */
 function withSystem(host: Host, detected: DetectedOs): Host | undefined {
   const known = detected.osId === host.osId ? host : undefined
   const system = {

@@ -1,6 +1,6 @@
 import type { OsId } from '#core-model/hosts/os-catalogue'
 
-/** "none": the banner is all there is. A switch would take a probe for a line of its own language. */
+/** "none" means that only the banner is used: a network switch would interpret a probe as a command of its own. */
 export type ProbeKind = 'none' | 'windows' | 'posix'
 
 const BANNER_HINTS: readonly [banner: RegExp, osId: OsId, probe: ProbeKind][] = [
@@ -30,7 +30,7 @@ const MARKER_FILES = {
   '/usr/bin/ha': 'ha',
 }
 
-/** They pass through the login shell, whichever it is: no single quote, backslash or exclamation mark in them. */
+/** These pass through any login shell, so they must not contain single quotes, backslashes or exclamation marks. */
 export const POSIX_SECTIONS = {
   os: 'cat /etc/os-release 2>/dev/null || cat /usr/lib/os-release 2>/dev/null',
   uname: 'uname -srv 2>/dev/null',
@@ -51,7 +51,7 @@ export const POSIX_SECTIONS = {
     .join('; '),
 }
 
-/** A file may be cut, or lack its last line end: each marker begins a line of its own. */
+/** The empty `echo` starts a new line for each marker: a file may be truncated or lack its final line break. */
 export const POSIX_PROBE = `sh -c '${Object.entries(POSIX_SECTIONS)
   .map(([name, command]) => `echo; echo @${name}; ${command}`)
   .join('; ')}; true'`

@@ -7,7 +7,10 @@ import type { ResolvedTarget } from '../connect/target.ts'
 
 const REACH_TIMEOUT_MS = 3000
 
-/** One TCP connect from this device, never a login. A host that is reached another way is not tried. */
+/**
+ * Tries one TCP connection from this device, without a login. Skips hosts that are reached through a proxy or a jump
+ * host.
+ */
 export async function probeReachability(
   core: CoreClient,
   { address, ctx: { resolved, hops } }: ResolvedTarget,

@@ -1,6 +1,6 @@
 /**
- * The output of a script that prints "@name" before each of its answers: the names in their order, with the lines
- * that follow each. What stands before the first is the noise of a login script.
+ * Parses the output of a script that prints "@name" before each of its answers. Returns the names in order, each with
+ * the lines that follow it. Ignores everything before the first one, which comes from login scripts.
  */
 export function splitSections(output: string, marker: RegExp): [name: string, lines: string[]][] {
   const sections: [string, string[]][] = []

@@ -12,7 +12,7 @@ interface Activity {
   recordings: readonly SessionRecording[]
 }
 
-/** Of every connection, log and recording one row, the oldest first. */
+/** One row for each connection, log and recording, oldest first. */
 export function activityRows({ connections, logs, recordings }: Activity): ActivityRow[] {
   const rows = [
     ...connections.map(({ connectedAt, hostId, label, protocol, quick }) => ({

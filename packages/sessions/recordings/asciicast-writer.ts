@@ -5,7 +5,7 @@ interface Header {
   cols: number
   rows: number
   startedAt: number
-  /** Left out when it is not given. */
+  /** Omitted from the header if undefined. */
   title?: string | undefined
   term?: string
 }
@@ -20,10 +20,10 @@ export function encodeCastEvent(time: number, code: CastCode, data: string): str
   return `[${time},"${code}",${JSON.stringify(data)}]\n`
 }
 
-/** Writes the lines of one part of a recording. A line is empty when there is nothing to write. */
+/** Encodes the lines of one part of a recording. Returns an empty string if there is nothing to write. */
 export class AsciicastWriter {
   readonly startedAt: number
-  /** The next part goes on with it: a character may be cut in two where the part ends. */
+  /** Shared with the next part, because a character may be split where this part ends. */
   readonly decoder: TextStreamDecoder
   #latest: number
 
@@ -33,7 +33,7 @@ export class AsciicastWriter {
     this.#latest = startedAt
   }
 
-  /** Of the last event, in whole milliseconds since the start. */
+  /** The time of the last event in milliseconds since the start. */
   get durationMs(): number {
     return Math.round(this.#latest - this.startedAt)
   }
@@ -50,7 +50,7 @@ export class AsciicastWriter {
     return this.#event('r', `${cols}x${rows}`, at)
   }
 
-  /** What is left of a character that never became whole. */
+  /** Writes the remainder of an incomplete character. */
   end(at: number): string {
     return this.#event('o', this.decoder.end(), at)
   }

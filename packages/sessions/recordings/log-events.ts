@@ -1,17 +1,17 @@
 import { LogEvent } from '#core-model/terminal/session-log'
 
-/** A line of a log: output at a time in seconds. */
+/** Encodes a line of a log: output with its time in seconds. */
 export function encodeLogEvent(time: number, output: Uint8Array): string {
   const data = Buffer.from(output.buffer, output.byteOffset, output.length).toString('base64')
   return `[${time},"o","${data}"]\n`
 }
 
-/** The length of that line. */
+/** The length of the encoded line. */
 export function logEventSize(time: number, output: Uint8Array): number {
   return `[${time},"o",""]\n`.length + 4 * Math.ceil(output.length / 3)
 }
 
-/** The events of a chunk. A line that is none is passed over. */
+/** The events in a chunk. Skips invalid lines. */
 export function eventsIn(chunk: Uint8Array): LogEvent[] {
   return new TextDecoder()
     .decode(chunk)

@@ -9,7 +9,7 @@ export interface LogExport {
   format: LogFormat
 }
 
-/** The file of a log. The lines of ten megabytes take half a second, beside the event loop. */
+/** Creates the exported file of a log. Runs in a worker, because ten megabytes take half a second. */
 export async function exportLog(log: LogExport): Promise<Uint8Array> {
   const worker = new Worker(new URL('./log-export-worker.ts', import.meta.url), { workerData: log })
   const { promise, resolve, reject } = Promise.withResolvers<Uint8Array>()

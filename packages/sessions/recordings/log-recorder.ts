@@ -7,8 +7,8 @@ import { encodeLogEvent, logEventSize } from './log-events.ts'
 import type { SessionLogs } from './session-logs.ts'
 
 /**
- * What a crash may cost. A flood drops most of its log again within this time, and what is dropped first costs no
- * writing.
+ * How much of a log a crash may lose. During a flood of output, most of it is dropped again within this time, and need
+ * not be written.
  */
 const WRITE_DELAY_MS = 5000
 
@@ -17,15 +17,15 @@ const logger = createLogger('session-services.log')
 type Output = [time: number, bytes: Uint8Array]
 
 interface Chunk {
-  /** As stored. */
+  /** The stored size. */
   size: number
-  /** Until it is written. */
+  /** Set until the chunk is written. */
   content?: Content | undefined
-  /** From then on. */
+  /** Set once the chunk is written. */
   index?: number
 }
 
-/** What is printed is encoded when it is written: in a flood, most is dropped before. */
+/** Encodes output only when it is written, because most of a flood is dropped before that. */
 class Content {
   #text = ''
   #outputs: Output[] = []
@@ -41,12 +41,12 @@ class Content {
   }
 }
 
-/** Keeps the newest output of one session, and its log's record each time that the session comes to an end. */
+/** Keeps the newest output of a session, and saves its log each time that the session ends. */
 export class LogRecorder {
   readonly #logs: SessionLogs
   readonly #writes = new TaskQueue()
   readonly #log: Pick<SessionLog, 'id' | 'startedAt' | 'charset'>
-  /** Closed, and within the log's size. */
+  /** Complete chunks, limited to the maximum size of a log. */
   readonly #chunks: Chunk[] = []
   #size = 0
   #nextIndex = 0
@@ -54,7 +54,7 @@ export class LogRecorder {
   #content = new Content()
   #contentSize = 0
   #printedBytes = 0
-  /** Chunks have been dropped since the last save. */
+  /** Whether chunks were dropped since the last save. */
   #isCut = false
   #isChanged = true
   #isOver = false
@@ -78,12 +78,12 @@ export class LogRecorder {
   }
 
   reconnected(at: number): void {
-    // Swedish dates are ISO dates, here in the local time.
+    // The Swedish locale formats dates as in ISO 8601, but in local time.
     const text = `\r\n— reconnected at ${new Date(at).toLocaleString('sv-SE')} —\r\n`
     this.output(encode(this.#log.charset, text), at)
   }
 
-  /** The session has ended. It may come back, and its log then goes on. */
+  /** Called when the session has ended. If it reconnects, the log continues. */
   save(): Promise<void> {
     return this.#writes.run(async () => {
       if (!this.#isChanged) return
@@ -97,7 +97,7 @@ export class LogRecorder {
     })
   }
 
-  /** A log that cannot be saved is finished when the profile opens again, from the chunks that it has. */
+  /** If saving fails, the log is completed from its stored chunks when the profile opens again. */
   async stop(): Promise<void> {
     this.#isOver = true
     clearTimeout(this.#timer)
@@ -132,7 +132,7 @@ export class LogRecorder {
     if (!this.#logs.isWanted(id)) return this.#drop()
     await this.#logs.noteUnfinished()
     if (this.#isCut) {
-      // The first place is the marker's.
+      // The first index is reserved for the truncation marker.
       this.#nextIndex ||= 1
       await chunks.deleteBefore(id, this.#chunks[0]?.index ?? this.#nextIndex)
     }
@@ -141,7 +141,7 @@ export class LogRecorder {
       chunk.index = this.#nextIndex++
       chunk.content = undefined
     }
-    // The next chunk takes its place.
+    // The next chunk overwrites it.
     if (this.#printedBytes > 0) await chunks.put(id, this.#nextIndex, this.#content.encode())
   }
 

@@ -5,7 +5,7 @@ import { yieldIfOverdue } from '#store/time-slice'
 import type { RecordOf } from '#store/types'
 import { eventsIn } from './log-events.ts'
 
-/** Of one vault, or of all; the newest first. */
+/** The logs of one vault, or of all vaults. Newest first. */
 export async function listLogs(
   { entities }: VelmarchApp,
   { vaultId, hostId }: { vaultId?: string | undefined; hostId?: string | undefined } = {},
@@ -25,7 +25,7 @@ export async function requireLog(
   return log
 }
 
-/** What this device lacks of a log comes from the account first. */
+/** Reads the chunks of a log. Those that are missing on this device are downloaded from the account first. */
 export async function readLogChunks(app: VelmarchApp, log: SessionLog): Promise<Uint8Array[]> {
   const { id, vaultId, chunkCount } = log
   const { logChunks } = app.store
@@ -48,7 +48,7 @@ export async function readLogEvents(app: VelmarchApp, log: SessionLog): Promise<
   return events.flat()
 }
 
-/** The mark keeps a log when a newer one of its host comes. */
+/** A bookmarked log is kept when the host gets a newer one. */
 export async function bookmarkLog(
   app: VelmarchApp,
   id: string,

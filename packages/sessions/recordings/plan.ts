@@ -5,19 +5,19 @@ import { canEditVault, vaultOrPersonal } from '../connect/vaults.ts'
 
 export type RecordingWish = Pick<SessionRecording, 'reason' | 'input'>
 
-/** What is kept of a session. */
+/** What is recorded of a session. */
 export interface KeepingPlan {
   vaultId: string
   teamId: string | null
   hostId: string | null
   isLogged: boolean
-  /** Null when nobody but the person may ask for a recording. */
+  /** Null if neither the host nor its team requires a recording. The person can still start one. */
   recording: RecordingWish | null
 }
 
 type Target = Pick<ResolvedTarget, 'host' | 'vaultId' | 'ctx'>
 
-/** A local shell and a serial line have no target. */
+/** Local shells and serial lines have no target. */
 export async function planKeeping(deps: Pick<SessionDeps, 'vaults'>, target?: Target): Promise<KeepingPlan> {
   const vault = vaultOrPersonal(await deps.vaults(), target?.vaultId ?? null)
   if (!vault) throw new Error('No personal vault')

@@ -6,9 +6,9 @@ import { RECORDING_CHUNK_MAX_BYTES } from '#core-model/terminal/recording-retent
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { AsciicastWriter, encodeCastHeader } from './asciicast-writer.ts'
 
-/** What a crash may cost. */
+/** How much of a recording a crash may lose. */
 const SAVE_DELAY_MS = 10_000
-/** With so much unwritten, the host waits for the disk: some 30 ms of writing. */
+/** With more unwritten data, the host has to wait for the disk. This takes about 30 ms to write. */
 const MAX_UNWRITTEN_BYTES = 4_194_304
 
 const logger = createLogger('session-services.recording')
@@ -18,7 +18,7 @@ export interface RecordingSink {
   putChunk(id: string, index: number, bytes: Uint8Array): Promise<unknown>
 }
 
-/** What the parts of a recording have in common. */
+/** The fields that are the same in all parts of a recording. */
 export type RecordingSubject = Omit<
   SessionRecording,
   'id' | 'startedAt' | 'endedAt' | 'durationMs' | 'byteLength' | 'chunkCount' | 'part' | 'live'
@@ -29,23 +29,23 @@ export interface RecorderOptions {
   /** The session has ended: the first part begins if it comes back. */
   rests?: boolean
   charset: string
-  /** The size at which a recording goes on in a new part. */
+  /** A recording that reaches this size continues in a new part. */
   maxBytes: number
   clock(this: void): number
-  /** The record of a part that has begun or ended is stored. */
+  /** Called when the record of a started or finished part is stored. */
   onPart(this: void, recording: SessionRecording): void
-  /** Nothing more is recorded: the disk is full, or has taken nothing for long. */
+  /** Called when recording stops because the disk is full or has not responded for a long time. */
   onFailed(this: void, error: unknown): void
 }
 
-/** Records one session as asciicasts. Whoever follows the session hands over what happens. */
+/** Records a session in the asciicast format. The caller passes on the session's events. */
 export class SessionRecorder {
   readonly #sink: RecordingSink
   readonly #options: RecorderOptions
   readonly #writes = new TaskQueue()
   readonly #unwritten: { id: string; index: number; bytes: Uint8Array }[] = []
   #unwrittenBytes = 0
-  /** The part that is being written. Its sizes count the closed chunks. */
+  /** The part that is being written. Its sizes include complete chunks only. */
   #part: SessionRecording
   #cast: AsciicastWriter
   #size: Pick<SessionRecording, 'cols' | 'rows'>
@@ -69,7 +69,7 @@ export class SessionRecorder {
     return this.#part
   }
 
-  /** Gives a promise while the disk is behind. */
+  /** Returns a promise if the host has to wait for the disk. */
   output(bytes: Uint8Array, at: number): Promise<void> | undefined {
     this.#wake()
     this.#add(this.#cast.output(bytes, at))
@@ -86,30 +86,30 @@ export class SessionRecorder {
     if (this.#part.live) this.#add(this.#cast.resize(cols, rows, at))
   }
 
-  /** The host or its team has asked for the recording as well. */
+  /** Called when the host or its team requires the recording too. */
   upgrade({ reason, input }: Pick<SessionRecording, 'reason' | 'input'>): void {
     Object.assign(this.#part, { reason, input })
     if (this.#part.live) this.#saveLater()
   }
 
-  /** What there is so far can then be played, and outlives a crash. */
+  /** Saves everything recorded so far, so that it can be played and survives a crash. */
   save(): Promise<void> {
     if (this.#end) return this.#end
-    // Nothing has changed since the last time.
+    // Nothing has changed since the last save.
     if (!this.#timer) return this.#writes.settled()
     this.#closeChunk()
     return this.#store()
   }
 
-  /** The session has ended. If it comes back, its recording goes on in a new part. */
+  /** Called when the session has ended. If it reconnects, the recording continues in a new part. */
   rest(): Promise<void> {
-    // What could not be written is tried once more.
+    // Tries again to write what has failed.
     if (!this.#part.live) return this.#unwritten.length > 0 ? this.#store() : this.#writes.settled()
     this.#add(this.#cast.end(this.#options.clock()))
     return this.#closePart()
   }
 
-  /** Ends when all of it is written. */
+  /** Resolves when everything is written. */
   stop(): Promise<void> {
     return (this.#end ??= this.rest())
   }
@@ -130,7 +130,7 @@ export class SessionRecorder {
     return this.#store()
   }
 
-  /** What is cut at the end of one part comes out whole at the start of the next. */
+  /** A character that is split at the end of one part is written at the start of the next. */
   #nextPart(): void {
     const startedAt = this.#options.clock()
     this.#cast = new AsciicastWriter(startedAt, this.#cast.decoder)
@@ -144,7 +144,7 @@ export class SessionRecorder {
     this.#textBytes += Buffer.byteLength(line)
     if (this.#textBytes >= RECORDING_CHUNK_MAX_BYTES) {
       this.#closeChunk()
-      // At once: a flood would fill the memory before the next save.
+      // Written immediately, because a flood would fill the memory before the next save.
       this.#write(() => this.#writeChunks()).catch(ignoreLogged)
     }
     if (this.#part.byteLength + this.#textBytes >= this.#options.maxBytes) {
@@ -168,7 +168,7 @@ export class SessionRecorder {
     this.#timer ??= setTimeout(() => void this.save().catch(ignoreLogged), SAVE_DELAY_MS).unref()
   }
 
-  /** The record as it is now, after the chunks that it counts. */
+  /** Saves the current record, after the chunks that it counts. */
   #store({ isNew = false } = {}): Promise<void> {
     clearTimeout(this.#timer)
     this.#timer = undefined
@@ -189,7 +189,7 @@ export class SessionRecorder {
     }
   }
 
-  /** What fails is written again with the next chunk or save. */
+  /** Data that could not be written is included in the next write. */
   async #write(task: () => Promise<void>): Promise<void> {
     try {
       await this.#writes.run(task)

@@ -29,7 +29,7 @@ const recordingOf = (id: string, fields: Partial<SessionRecording>): SessionReco
   ...fields,
 })
 
-test('old recordings go, unless their team keeps them longer, and then the oldest for want of space', async () => {
+test('old recordings are deleted, unless their team keeps them longer; if space is short, so are the oldest', async () => {
   const { app, store, settings, state, team, setPolicy } = await openProfile()
   onTestFinished(() => app.close())
   state.now = NOW
@@ -50,7 +50,7 @@ test('old recordings go, unless their team keeps them longer, and then the oldes
   expect((await recordings.list()).map(({ id }) => id)).toEqual(['larger', 'old, but live'])
 })
 
-test('a recording goes on in parts, with no character lost between them', async () => {
+test('a recording is split into parts without losing a character', async () => {
   const { app, store, personal } = await openProfile()
   onTestFinished(() => app.close())
   let now = 5000

@@ -9,23 +9,26 @@ import { yieldIfOverdue } from '#store/time-slice'
 
 const MB = 1_048_576
 const LINE_FEED = 0x0a
-/** What terminals print shrinks to a tenth even so. */
+/** Terminal output still shrinks to a tenth at this level. */
 const QUICKLY = { level: constants.Z_BEST_SPEED }
 
 const deflate = promisify(deflateRaw)
 
-/** Whose data a recording is. */
+/** The vault and team that a recording belongs to. */
 export interface RecordingScope {
   vaultId: string
   teamId: string | null
 }
 
-/** The recordings that are stored on this device. */
+/** The recordings on this device. */
 export class RecordingService {
   readonly #app: VelmarchApp
   readonly #isRunning: (id: string) => boolean
 
-  /** What a crash or a full disk has left as live is not: only running recorders make it so. */
+  /**
+   * After a crash or with a full disk, a stored recording may still be marked as live. It only is if its recorder is
+   * running.
+   */
   constructor(app: VelmarchApp, isRunning: (id: string) => boolean) {
     this.#app = app
     this.#isRunning = isRunning
@@ -42,7 +45,7 @@ export class RecordingService {
     return this.#asItIs(recording)
   }
 
-  /** The chunks of its asciicast, which can be 100 MB long. */
+  /** The chunks of the asciicast, which can be 100 MB long. */
   async *cast(id: string, start = 0, end = Infinity): AsyncGenerator<Uint8Array, void, void> {
     const { recordings } = this.#app.store
     for (const index of await recordings.chunks(id)) {
@@ -52,20 +55,20 @@ export class RecordingService {
     }
   }
 
-  /** The same, as small as windows take it: theirs is a narrow road. */
+  /** Like `cast`, but compressed, because sending data to a window is slow. */
   async deflated(id: string, start: number, end: number): Promise<Uint8Array> {
     const chunks: Uint8Array[] = []
     for await (const chunk of this.cast(id, start, end)) chunks.push(chunk)
     return deflate(Buffer.concat(chunks), QUICKLY)
   }
 
-  /** Those that are still being recorded stay. */
+  /** Skips recordings in progress. */
   async delete(ids: readonly string[]): Promise<void> {
     const live = new Set((await this.list()).filter((recording) => recording.live).map(({ id }) => id))
     for (const id of ids) if (!live.has(id)) await this.#app.store.recordings.delete(id)
   }
 
-  /** Also of a host that has been deleted since. Null when nothing on this device tells. */
+  /** Also works if the host was deleted since. Null if the recording's vault is unknown on this device. */
   async scopeOf({ vaultId, teamId, hostId }: SessionRecording): Promise<RecordingScope | null> {
     if (vaultId !== undefined) return { vaultId, teamId: teamId ?? null }
     if (hostId === null) return null
@@ -76,7 +79,7 @@ export class RecordingService {
     return { vaultId: host.vaultId, teamId: vault?.kind === 'team' ? vault.teamId : null }
   }
 
-  /** When the profile opens. Whatever a crash has left is kept as it is. */
+  /** Completes recordings that were interrupted by a crash. Called when the profile opens. */
   async finishInterrupted(): Promise<void> {
     const { recordings } = this.#app.store
     await recordings.deleteOrphanChunks()
@@ -85,7 +88,7 @@ export class RecordingService {
         await recordings.put(this.#asItIs(await this.#counted(recording)))
   }
 
-  /** Deletes what is too old for its vault, and the oldest where all together take too much space. */
+  /** Deletes recordings that are too old for their vault, and the oldest ones if all together take too much space. */
   async prune(): Promise<void> {
     const { store, settings, entities } = this.#app
     const all = await this.list()
@@ -108,7 +111,7 @@ export class RecordingService {
     for (const id of [...tooOld, ...tooMuch]) await store.recordings.delete(id)
   }
 
-  /** As the team of the recorded host has it. While its policy cannot be read, nothing of it is too old. */
+  /** The retention time that the team of the recorded host requires. Unlimited while its policy cannot be read. */
   async #retentionDays(recording: SessionRecording): Promise<number> {
     const { settings, policy } = this.#app
     const scope = await this.scopeOf(recording)
@@ -117,14 +120,14 @@ export class RecordingService {
     return settings.for({ teams: [scope.teamId], personal: false })['recording.retentionDays']
   }
 
-  /** Chunks are written sooner than the record that counts them: a crash may come between. */
+  /** Counts the stored chunks: a crash may have happened after writing a chunk and before updating the record. */
   async #counted(recording: SessionRecording): Promise<SessionRecording> {
     let { byteLength, chunkCount, durationMs } = recording
     for await (const chunk of this.cast(recording.id, chunkCount)) {
       byteLength += chunk.length
       chunkCount++
       const lastLine = chunk.lastIndexOf(LINE_FEED, -2) + 1
-      // It may be the header.
+      // The first line is the header.
       const seconds = Number.parseFloat(fromUtf8(chunk.subarray(lastLine + '['.length)))
       if (seconds > 0) durationMs = Math.round(seconds * 1000)
     }

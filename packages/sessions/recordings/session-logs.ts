@@ -7,33 +7,33 @@ import type { Store } from '#store/store'
 import { encodeLogEvent, eventsIn } from './log-events.ts'
 
 const UNFINISHED_META = 'device.sessionLogs.unfinished'
-/** Stands in the first chunk of a log whose beginning was dropped. */
+/** The first chunk of a log whose beginning was dropped. */
 const MARKER = encodeLogEvent(0, Buffer.from(LOG_TRUNCATION_MARKER))
 
 const logger = createLogger('session-services.log')
 
 const LiveLog = z.object({
-  /** As it was last saved. */
+  /** The last saved version. */
   log: SessionLog,
   isSaved: z.boolean(),
 })
 type LiveLog = z.infer<typeof LiveLog>
 
-/** What a log holds when it is saved. */
+/** The content of a log when it is saved. */
 interface Content {
-  /** Of its chunks, without the one of the marker. */
+  /** The sizes of its chunks, without the marker. */
   sizes: readonly number[]
-  /** The first chunk that is left, when older ones were dropped. */
+  /** If older chunks were dropped, the first one that is left. */
   cutBefore?: number | undefined
-  /** Now, if not given. */
+  /** The current time by default. */
   endedAt?: number
 }
 
-/** The records of the session logs, and those that are being written. */
+/** Manages the records of session logs, including those in progress. */
 export class SessionLogs {
   readonly #entities: EntityService
   readonly #live = new Map<string, LiveLog>()
-  /** Whether the device knows which are live, and so can finish them after a crash. */
+  /** Whether the list of unfinished logs is stored, from which they are completed after a crash. */
   #isNoted = true
 
   constructor(entities: EntityService) {
@@ -59,7 +59,7 @@ export class SessionLogs {
     return this.#live.has(id)
   }
 
-  /** The vault keeps no logs any more: those that are being written end with it, also when it soon does again. */
+  /** The vault no longer keeps logs. This ends the ones in progress, even if logging is turned on again soon. */
   async endVault(vaultId: string): Promise<void> {
     for (const [id, { log }] of this.#live) {
       if (log.vaultId !== vaultId) continue
@@ -70,14 +70,14 @@ export class SessionLogs {
     await this.noteUnfinished()
   }
 
-  /** Before a chunk is written: one that nobody knows of would stay for ever. */
+  /** Must be called before a chunk is written: after a crash, an unknown chunk would never be deleted. */
   async noteUnfinished(): Promise<void> {
     if (this.#isNoted) return
     this.#isNoted = true
     await this.#entities.context.store.meta.set(UNFINISHED_META, Object.fromEntries(this.#live))
   }
 
-  /** False, and nothing is left of it, when the log is no longer wanted. */
+  /** Returns false if the log is no longer wanted. Its chunks are then deleted. */
   async save(id: string, content: Content): Promise<boolean> {
     const live = this.#live.get(id)
     const log = await this.#entities.transaction((entities) => saveLog(entities, live, id, content))
@@ -91,7 +91,7 @@ export class SessionLogs {
     return true
   }
 
-  /** When the profile opens: a crash has left them without their ends. */
+  /** Completes logs that were interrupted by a crash. Called when the profile opens. */
   async finishInterrupted(): Promise<void> {
     const noted = await this.#entities.context.store.meta.get(UNFINISHED_META)
     for (const [id, entry] of Object.entries(Object(noted))) {
@@ -126,8 +126,8 @@ export class SessionLogs {
   }
 
   /**
-   * A host keeps the person's newest log, and those with a bookmark. One that holds nothing, as after a mistyped
-   * password, takes the place of no log that does.
+   * For each host, only the person's newest log and bookmarked ones are kept. A log without output, for example after a
+   * mistyped password, replaces no log that has some.
    */
   async #deleteReplacedBy(log: SessionLog): Promise<void> {
     if (log.hostId === null) return
@@ -161,7 +161,7 @@ async function saveLog(
   const { log } = live
   const known = stored?.type === 'session_log' ? stored : log
   if (cutBefore !== undefined) await closeGap(logChunks, id, cutBefore)
-  // Chunks that the account has may have changed since: all go there again.
+  // Chunks that were already uploaded may have changed since, so all are uploaded again.
   const uploadedKey = logUploadedMetaKey(id)
   if (stored && (await meta.get(uploadedKey))) await meta.set(uploadedKey, null)
 
@@ -179,7 +179,7 @@ async function saveLog(
   return content
 }
 
-/** Puts the marker first and what is left behind it. */
+/** Inserts the marker as the first chunk and renumbers the remaining ones. */
 async function closeGap(chunks: Store['logChunks'], id: string, from: number): Promise<void> {
   let next = 1
   for (const index of await chunks.list(id)) {

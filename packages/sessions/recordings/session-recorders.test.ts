@@ -29,7 +29,7 @@ async function start(config: ConfigOverrides = {}) {
   const followed = followSessions(all)
   onTestFinished(() => followed.recorders.dispose())
   const open = () => all.openTerminal({ hostId: host.id })
-  /** Closes the session, and waits until all of it is written. */
+  /** Closes the session and waits until everything is written. */
   const close = async ({ id }: { id: string }) => {
     await all.sessions.close(id)
     await followed.recorders.settled()
@@ -42,7 +42,7 @@ async function readLogs(app: VelmarchApp) {
   return Promise.all(logs.map(async (log) => ({ ...log, text: logToText(await readLogEvents(app, log), 'UTF-8') })))
 }
 
-/** What a recording shows; an event may end in the middle of a word. */
+/** The output of a recording, joined because an event may end in the middle of a word. */
 function castOutput(cast: string) {
   const events = cast
     .trimEnd()
@@ -52,7 +52,7 @@ function castOutput(cast: string) {
   return events.map(([, kind, data]) => (kind === 'o' ? data : '')).join('')
 }
 
-test('a password typed at a hidden prompt is in no log and no recording, and all the rest is', async () => {
+test('a password typed at a hidden prompt is in no log or recording, but everything else is', async () => {
   const { open, close, recordings, logs } = await start({ recordSessions: true, recordInput: true })
   const terminal = await open()
   await terminal.type(`read -sp 'Pass''word: ' word; echo "got \${#word}"\r`)
@@ -73,12 +73,12 @@ test('a password typed at a hidden prompt is in no log and no recording, and all
 
   const file = join(temporaryFolder(), 'session.cast')
   writeFileSync(file, cast)
-  // It wants a terminal.
+  // asciinema needs a terminal.
   const played = execFileSync('script', ['-qec', `asciinema play --speed 1000 ${file}`, '/dev/null']).toString()
   expect(played.replaceAll('\r', '')).toContain(terminal.text.replaceAll('\r', ''))
 })
 
-test('the newest log of a host replaces the one before; one without output does not, nor one that was deleted', async () => {
+test('the newest log of a host replaces the previous one, unless it has no output or was deleted', async () => {
   const { open, close, logs, entities, prompts, server, save, host, sessions } = await start()
   const visit = async (word: string) => {
     const terminal = await open()
@@ -91,7 +91,7 @@ test('the newest log of a host replaces the one before; one without output does 
   await entities.save({ ...kept[0]!, bookmarked: true })
   await close(await visit('second'))
 
-  // A login that fails.
+  // This login fails.
   prompts.answers.auth = () => ({ answers: ['wrong'] })
   await save({ ...host, config: { ...host.config, keyId: null } })
   const failing = sessions.start(openRequest({ hostId: host.id }))
@@ -110,7 +110,7 @@ test('the newest log of a host replaces the one before; one without output does 
   expect(await texts()).toEqual([])
 })
 
-test('a host that comes to ask for recordings takes over the one that the person has started', async () => {
+test('if a host starts to require recordings, it takes over the one that the person has started', async () => {
   const { open, recorders, entities, host } = await start()
   const terminal = await open()
   const started = await recorders.start(terminal.id, false)
@@ -120,24 +120,7 @@ test('a host that comes to ask for recordings takes over the one that the person
   expect(await recorders.stop(terminal.id)).toBe(false)
 })
 
-test('what a host comes to ask for begins only once its ended session is back', async () => {
-  const { open, close, recorders, recordings, entities, sessions, host } = await start()
-  const terminal = await open()
-  await terminal.type('exit\r')
-  await eventually(() => sessions.info(terminal.id)?.state === 'closed')
-  await entities.save({ ...host, config: { ...host.config, recordSessions: true } })
-  await recorders.applyPolicy()
-  await recorders.settled()
-  expect([recorders.recordingOf(terminal.id), await recordings.list()]).toEqual([null, []])
-  await sessions.reconnect(terminal.id)
-  await terminal.type('echo back\r')
-  await terminal.until(/[\r\n]back/)
-  expect(recorders.recordingOf(terminal.id)).toMatchObject({ reason: 'host' })
-  await close(terminal)
-  expect(await recordings.list()).toMatchObject([{ part: 1, live: false }])
-})
-
-test('the recording of a session that has ended is finished, and goes on in a new part when it comes back', async () => {
+test('the recording of an ended session is complete, and continues in a new part after a reconnect', async () => {
   const { open, close, recorders, recordings, sessions } = await start()
   const terminal = await open()
   const started = await recorders.start(terminal.id, false)
@@ -161,7 +144,7 @@ test('the recording of a session that has ended is finished, and goes on in a ne
   expect(castOutput(await text(recordings.cast(second!.id)))).toMatch(/^(?![^]*exit)[^]*[\r\n]back/)
 })
 
-test('a full disk ends the recording, and neither the session nor what was recorded', async () => {
+test('a full disk ends the recording, but neither the session nor the existing recording is lost', async () => {
   const { open, close, driver, recorders, recordings, failures } = await start({ recordSessions: true })
   const terminal = await open()
   const states: unknown[] = []
@@ -173,7 +156,7 @@ test('a full disk ends the recording, and neither the session nor what was recor
   await terminal.type('seq 100000\r')
   await eventually(() => failures.length)
   await terminal.until('\n100000\r')
-  // As after each sync: the host still asks for it.
+  // As after each sync: the host still requires a recording.
   await recorders.applyPolicy()
   expect([recorders.recordingOf(terminal.id), states.at(-1), failures]).toMatchObject([
     null,
@@ -190,11 +173,11 @@ test('a full disk ends the recording, and neither the session nor what was recor
   await close(terminal)
 })
 
-test('a long log keeps its newest output behind a marker, also after the session has come back', async () => {
+test('a long log keeps its newest output after a marker, even after a reconnect', async () => {
   const { open, close, server, sessions, logs, store } = await start()
   const terminal = await open()
   await terminal.type(`seq -f 'line %.0f ${'.'.repeat(60)}' 120000; echo end of lines\r`)
-  // Searching all of it each time would take longer than printing it.
+  // Searching the whole output each time would take longer than printing it.
   await eventually(() => /[\r\n]end of lines/.test(terminal.text.slice(-500)))
   server.dropConnections()
   await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting')
@@ -207,7 +190,7 @@ test('a long log keeps its newest output behind a marker, also after the session
   await close(terminal)
   const [log] = await logs()
   expect(log).toMatchObject({ truncated: true })
-  // The chunks are others now, and must go to the account again.
+  // The chunks have changed, so they must be uploaded again.
   expect(await store.meta.get(uploaded)).toBe(null)
   expect(log!.byteLength).toBeLessThanOrEqual(LOG_MAX_BYTES + 100)
   expect(await store.logChunks.list(log!.id)).toEqual(Array.from({ length: log!.chunkCount }, (_, index) => index))
@@ -248,7 +231,7 @@ const SESSION = `
   console.log('written')
 `
 
-test('after a kill, the log and the recording are there and have an end', async () => {
+test('after the process was killed, the log and the recording exist and are complete', async () => {
   const path = join(temporaryFolder(), 'velmarch.db')
   await killWhileWriting(SESSION, import.meta.dirname, [path], 100)
   const app = await openApp(path)

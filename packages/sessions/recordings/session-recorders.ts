@@ -31,22 +31,24 @@ export interface SessionRecorderPorts {
   deviceName: string
   /** Null without an account. */
   userId(this: void): Promise<string | null>
-  /** The record of a part that has begun or ended is stored. */
+  /** Called when the record of a started or finished part is stored. */
   onPart(this: void, recording: SessionRecording): void
-  /** A recording ended before its session. */
+  /** Called if a recording ended before its session. */
   onFailed(this: void, sessionId: string, recording: Readonly<SessionRecording>, error: unknown): void
 }
 
 interface Entry {
   readonly sessionId: string
-  /** Of the first attempt. Null when there could be none. */
+  /** The plan of the first attempt. Null if there could be none. */
   plan?: Promise<KeepingPlan | null>
   log?: LogRecorder
   recorder?: SessionRecorder
-  /** Its recording could not be saved. The next one waits for the person, who would else be told every minute. */
+  /**
+   * The recording could not be saved. It is not restarted automatically, or the person would see an error every minute.
+   */
   hasFailed?: boolean
   wasReady: boolean
-  /** To the session's output and the like, while somebody keeps them. */
+  /** Subscriptions to the session's output and other events, while it is logged or recorded. */
   hooks: (() => void)[]
   stopWaiting?: () => void
 }
@@ -72,12 +74,12 @@ export class SessionRecorders {
     ]
   }
 
-  /** Also when its reason, its input or its part has changed. */
+  /** Also called if the reason, the input setting or the part has changed. */
   onRecording(listener: (sessionId: string, state: RecordingStateView | null) => void): () => void {
     return this.#changes.on(listener)
   }
 
-  /** Null also while the session has ended: if it comes back, its recording goes on. */
+  /** Null if the session has ended, even though its recording continues after a reconnect. */
   recordingOf(sessionId: string): RecordingStateView | null {
     const recording = this.#entries.get(sessionId)?.recorder?.current
     if (!recording || hasEnded(this.#ports.sessions.info(sessionId))) return null
@@ -89,7 +91,7 @@ export class SessionRecorders {
     return this.#entries.values().some(({ recorder }) => recorder?.current.id === recordingId)
   }
 
-  /** For the person. Null when the session has ended. */
+  /** Starts a recording for the person. Null if the session has ended. */
   async start(sessionId: string, input: boolean): Promise<RecordingStateView | null> {
     const entry = this.#entries.get(sessionId)
     const plan = await entry?.plan
@@ -98,12 +100,12 @@ export class SessionRecorders {
     return this.recordingOf(sessionId)
   }
 
-  /** The person wants another recording after one has failed: its host and team may ask for it again. */
+  /** After a failure, the person has started another recording, so the host and its team may require one again. */
   forgiveFailure(sessionId: string): void {
     delete this.#entries.get(sessionId)?.hasFailed
   }
 
-  /** False when the host or its team asked for the recording: it goes on. */
+  /** Returns false if the host or its team requires the recording, which then continues. */
   async stop(sessionId: string): Promise<boolean> {
     const entry = this.#entries.get(sessionId)
     if (!entry?.recorder) return true
@@ -112,7 +114,7 @@ export class SessionRecorders {
     return true
   }
 
-  /** After hosts, groups or vaults have changed. What is recorded already goes on. */
+  /** Called after hosts, groups or vaults have changed. Recordings in progress continue. */
   async applyPolicy(): Promise<void> {
     const { deps, sessions } = this.#ports
     for (const entry of this.#entries.values()) {
@@ -126,14 +128,14 @@ export class SessionRecorders {
     }
   }
 
-  /** Ends when all is written: only then may the store close. */
+  /** Resolves when everything is written. Only then may the store be closed. */
   async dispose(): Promise<void> {
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     for (const sessionId of this.#entries.keys()) this.#remove(sessionId)
     await this.settled()
   }
 
-  /** What sessions have left when they ended is written. */
+  /** Waits until everything of ended sessions is written. */
   async settled(): Promise<void> {
     await Promise.all(this.#work)
   }
@@ -148,7 +150,7 @@ export class SessionRecorders {
       })
   }
 
-  /** What is printed before the plan is known waits, and so does the host. */
+  /** Output that arrives before the plan is known is held back, and so is the host. */
   async #begin(entry: Entry, target?: ResolvedTarget): Promise<KeepingPlan | null> {
     const { sessions, deps, userId } = this.#ports
     const { sessionId } = entry
@@ -162,7 +164,7 @@ export class SessionRecorders {
       const info = sessions.info(sessionId)!
       const [plan, authorUserId] = await Promise.all([planKeeping(deps, target), userId()])
       const { protocol } = info
-      // Mosh draws the screen, and hands on no output as it was printed.
+      // Mosh redraws the screen instead of passing on the original output.
       if (plan.isLogged && protocol !== 'mosh') entry.log = this.#startLog({ ...info, protocol }, plan, authorUserId)
       if (plan.recording) this.#record(entry, plan, plan.recording, info.startedAt)
       for (const { bytes, at } of early) void this.#onOutput(entry, bytes, at)
@@ -239,7 +241,7 @@ export class SessionRecorders {
     this.#follow(entry)
   }
 
-  /** Nothing is hooked to a session of which nothing is kept. */
+  /** Subscribes to nothing if the session is neither logged nor recorded. */
   #follow(entry: Entry): void {
     const { sessions, deps } = this.#ports
     const { sessionId, log, recorder } = entry
@@ -250,7 +252,7 @@ export class SessionRecorders {
     if (recorder)
       entry.hooks.push(
         sessions.onResize(sessionId, (cols, rows) => recorder.resize(cols, rows, deps.clock())),
-        // The Enter that ends a secret still finds it asked for.
+        // When the Enter after a secret arrives, the session is still asking for the secret.
         sessions.onInput(sessionId, (text) => {
           if (!sessions.isAwaitingSecret(sessionId)) recorder.input(text, deps.clock())
         }),
@@ -272,7 +274,7 @@ export class SessionRecorders {
     if (entry.recorder) this.#announce(sessionId)
   }
 
-  /** Starts what is asked for now, and gives a running recording the stronger reason. */
+  /** Starts a required recording, or updates the reason of a running one. */
   #obey(entry: Entry, plan: KeepingPlan): void {
     const { recording } = plan
     if (!recording || !this.#entries.has(entry.sessionId)) return
@@ -287,7 +289,7 @@ export class SessionRecorders {
     this.#announce(entry.sessionId)
   }
 
-  /** The session is down, and may come back. */
+  /** The session has ended, but may be reconnected. */
   #save({ sessionId, log, recorder }: Entry): void {
     this.#track(log?.save())
     this.#track(hasEnded(this.#ports.sessions.info(sessionId)) ? recorder?.rest() : recorder?.save())
@@ -298,7 +300,7 @@ export class SessionRecorders {
     if (!entry) return
     this.#entries.delete(sessionId)
     entry.stopWaiting?.()
-    // It may have ended before its plan was made.
+    // The session may have ended before its plan was known.
     const end = async () => {
       await entry.plan
       await Promise.all([entry.log?.stop(), this.#stopRecording(entry)])

@@ -7,7 +7,7 @@ import type { ResolvedTarget } from '../connect/target.ts'
 
 const logger = createLogger('session-services:session')
 
-/** Never fails: a session does not end for want of its entry. */
+/** Never rejects: a session must not fail because its history entry cannot be written. */
 export async function appendHistory(
   { writer, clock }: SessionDeps,
   { target, protocol }: SessionOpenRequest,

@@ -4,7 +4,7 @@ import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { sendWake } from '../connect/wake.ts'
 
-/** On a connection that is open to the host, or on one that is opened for the work and ends with it. */
+/** Uses an open connection to the host, or opens one that is closed after the work. */
 export async function withHostConnection<Value>(
   pool: ConnectionPool,
   hostId: string,
@@ -19,7 +19,7 @@ export async function withHostConnection<Value>(
   }
 }
 
-/** The host accepts the key from then on, and logs in with it. */
+/** Installs the key on the host, and sets the host to log in with it. */
 export async function exportKeyToHost(
   { core, entities, writer, clock }: SessionDeps,
   pool: ConnectionPool,
@@ -36,7 +36,7 @@ export async function exportKeyToHost(
   if (host?.type !== 'host') return result
   const { config } = host
   const identity = config.identityId ? await entities.get(config.identityId) : undefined
-  // The person's own change, also to a shared host.
+  // Approves the change, because the person made it themselves, even on a shared host.
   const own = { approve: true }
   if (identity?.type === 'identity' && identity.vaultId === host.vaultId) {
     if (identity.keyId !== keyId) await writer.save({ ...identity, keyId, updatedAt: clock() }, own)
@@ -46,7 +46,7 @@ export async function exportKeyToHost(
   return result
 }
 
-/** The host accepts the key from then on. How it is logged in to stays as it is saved. */
+/** Installs the key on the host. The saved login is not changed. */
 export async function installKeyOnHost(
   { core }: SessionDeps,
   pool: ConnectionPool,
@@ -59,7 +59,7 @@ export async function installKeyOnHost(
     try {
       return await installKeyOverSftp(core, sftpId, home, line)
     } finally {
-      // It fails only when the channel has ended already.
+      // Rejects only if the channel has already ended.
       await core.request('sftp.close', { sftpId }).catch(() => {})
     }
   })
@@ -67,7 +67,7 @@ export async function installKeyOnHost(
 
 export async function wake({ core }: SessionDeps, pool: ConnectionPool, hostId: string): Promise<void> {
   const { host, ctx, label } = await pool.resolve({ hostId })
-  // Where the packet goes is part of a shared host.
+  // Asks about other members' changes of a shared host, which may affect where the packet is sent.
   if (host) await pool.teamHosts.check([{ host, resolved: ctx.resolved }], { interactive: true })
   await sendWake(core, ctx.resolved, label)
 }

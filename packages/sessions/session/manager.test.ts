@@ -66,7 +66,7 @@ asRoot('a session behind a jump host comes back under its id, at its new size, w
   await noLoginIsLeft()
 })
 
-test('it tries on at a steady pace while the host is away, and at once when the network changes', async () => {
+test('it keeps reconnecting at a steady interval while the host is away, and immediately when the network changes', async () => {
   const layer = await startSessions(AT_ONCE)
   const { sessions, states, addHost, openTerminal, save } = layer
   const host = await addHost(server)
@@ -83,7 +83,7 @@ test('it tries on at a steady pace while the host is away, and at once when the 
   expect(states.at(-2)).toMatchObject({ state: 'reconnecting', attempt: 1 })
 })
 
-test('it stops for a login that is refused behind a jump host, and for a host that was deleted', async () => {
+test('it stops reconnecting after a refused login behind a jump host, or if the host was deleted', async () => {
   const layer = await startSessions(AT_ONCE)
   const { sessions, states, addHost, openTerminal, save, entities, setPolicy, team } = layer
   const host = await addHost(server, { hostChain: [(await addHost(jump, {}, team)).id] }, team)
@@ -115,7 +115,7 @@ asRoot.each([
   'connected',
   'shell.open',
   'ready',
-])('closed twice at %s, it ends once and leaves nothing behind', async (stage) => {
+])('a session that is closed twice at %s ends once and leaves nothing behind', async (stage) => {
   const { sessions, core, prompts, states, addHost, save, team } = await startSessions()
   const host = await addHost(server, { keyId: null, username: null }, team)
   const { ctx } = await sessions.connections.resolve({ hostId: host.id })
@@ -126,7 +126,7 @@ asRoot.each([
   const reach = (reached: string): void => {
     if (reached === stage) closed.resolve(Promise.all([sessions.close(id), sessions.close(id)]))
   }
-  // Each is answered all the same: an answer that comes late must start nothing.
+  // The questions are answered even after the close: a late answer must not start anything.
   prompts.answers['team-host-changed'] = () => (reach('team-host-changed'), { accept: true })
   prompts.answers['hostkey-new'] = () => (reach('hostkey-new'), { accept: true })
   prompts.answers.auth = ({ name }) => {
@@ -162,7 +162,7 @@ asRoot.each([
   expect([sessions.list(), sessions.connections.list(), sessions.progress.list()]).toEqual([[], [], []])
 })
 
-test('a session whose output nobody takes is closed without the wait for a silent host', async () => {
+test('a session whose output is not read is closed without waiting for the host', async () => {
   const { sessions, addHost, openTerminal, core } = await startSessions()
   const terminal = await openTerminal({ hostId: (await addHost(server)).id })
   sessions.onData(terminal.id, () => new Promise(() => {}))
@@ -174,7 +174,7 @@ test('a session whose output nobody takes is closed without the wait for a silen
   await noLoginIsLeft()
 })
 
-test('closing all ends the logins that others hold too, and none opens afterwards', async () => {
+test('closing all also closes connections that others use, and no new one is opened afterwards', async () => {
   const { sessions, addHost, openTerminal } = await startSessions()
   const { id: hostId } = await addHost(server)
   await openTerminal({ hostId })
@@ -184,7 +184,7 @@ test('closing all ends the logins that others hold too, and none opens afterward
   await expect(sessions.withHostConnection(hostId, async () => {})).rejects.toMatchObject({ code: 'CANCELLED' })
 })
 
-test('a prompt mark in the very first output finds the session attached, before any output hook sees it', async () => {
+test('a prompt mark in the very first output arrives when the session is already attached', async () => {
   const { sessions } = await startSessions({ readyIdleMs: 3_600_000 })
   const typed: Buffer[] = []
   const target = await serve((socket) => socket.on('data', (bytes: Buffer) => typed.push(bytes)).write(OSC_133_A))
@@ -199,7 +199,7 @@ test('a prompt mark in the very first output finds the session attached, before 
   expect(heard).toEqual(['prompt', 'output', 'data'])
 })
 
-test('a telnet host is typed to in its charset, and waits for nothing once the login is over', async () => {
+test('text for a telnet host is encoded in its charset, and the status is idle after the login', async () => {
   const { sessions, addHost, openTerminal } = await startSessions()
   const [WILL_ECHO, WONT_ECHO] = ['\xff\xfb\x01', '\xff\xfc\x01']
   const { quick } = await serve((socket) => {
@@ -220,7 +220,7 @@ test('a telnet host is typed to in its charset, and waits for nothing once the l
   expect(sessions.info(terminal.id)?.status).toBe('idle')
 })
 
-test('a line for several sessions is confirmed first when one of them asks for a password', async () => {
+test('sending a line to several sessions needs confirmation if one of them asks for a password', async () => {
   const { sessions, prompts, openTerminal } = await startSessions()
   const [asking, other] = [await openTerminal(SH), await openTerminal(SH)]
   await asking.type(`printf 'Pass%s: ' word; read answer\r`)
@@ -239,7 +239,7 @@ test('a line for several sessions is confirmed first when one of them asks for a
   await other.until(': no line unseen')
 })
 
-test('a local shell starts though its folder is gone, but neither starts nor returns against a policy', async () => {
+test('a local shell starts even if its folder was deleted, but not if a policy forbids it, even on reconnect', async () => {
   const layer = await startSessions()
   const { sessions, openTerminal, setPolicy, team } = layer
   const terminal = await openTerminal({ local: { ...SH.local, cwd: '/no/such/folder' } })
@@ -250,7 +250,7 @@ test('a local shell starts though its folder is gone, but neither starts nor ret
   await expect(sessions.reconnect(terminal.id)).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
 })
 
-test('mosh is refused behind a jump host before anything is dialled, and runs on the direct way', async () => {
+test('mosh is refused behind a jump host before connecting, and works on a direct connection', async () => {
   const { sessions, prompts, addHost, openTerminal } = await startSessions()
   const { id: hostId } = await addHost(server, { hostChain: [(await addHost(jump)).id] })
   await expect(sessions.open(openRequest({ hostId }, 'mosh'))).rejects.toMatchObject({ code: 'MOSH_CHAIN_UNSUPPORTED' })
@@ -262,7 +262,7 @@ test('mosh is refused behind a jump host before anything is dialled, and runs on
   await terminal.until('<42>')
 })
 
-test('a serial line that is pulled out ends in an error, and is not tried again', async () => {
+test('unplugging a serial device ends the session with an error, without reconnecting', async () => {
   const layer = await startSessions(AT_ONCE)
   const path = join(temporaryFolder(), 'line')
   const device = spawn('socat', [`pty,raw,echo=0,link=${path}`, 'exec:cat'])
@@ -277,7 +277,7 @@ test('a serial line that is pulled out ends in an error, and is not tried again'
   expect(layer.states.map(({ state }) => state)).toEqual(['connecting', 'ready', 'error'])
 })
 
-test('auto-reconnect that is switched off holds for a session that is open already', async () => {
+test('turning off auto-reconnect applies to open sessions too', async () => {
   const { app, sessions, addHost, openTerminal } = await startSessions()
   const terminal = await openTerminal({ hostId: (await addHost(server)).id })
   await app.settings.set({ 'ssh.autoReconnect': false })

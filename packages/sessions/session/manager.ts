@@ -90,7 +90,7 @@ export class SessionManager implements SessionHooks {
     ]
   }
 
-  /** Answers at once; the session connects in the background. */
+  /** Returns immediately; the session connects in the background. */
   start(input: unknown): string {
     if (this.#isOver) throw new VelmarchError('CLOSED', 'The session services have stopped')
     const request = SessionOpenRequest.parse(input)
@@ -101,7 +101,7 @@ export class SessionManager implements SessionHooks {
     this.status.track(id)
     this.#created.emit(session.info())
     const connected = session.start()
-    // Its state tells of a failure, so nobody has to wait for it.
+    // A failure is reported by the session's state, so nobody has to await this promise.
     connected.catch(() => {})
     this.#firstConnects.set(id, connected)
     return id
@@ -113,7 +113,7 @@ export class SessionManager implements SessionHooks {
     return { sessionId }
   }
 
-  /** The first connect. It also ends when the session is closed meanwhile. */
+  /** Settles with the first connect, or when the session is closed before. */
   whenConnected(id: string): Promise<void> {
     return this.#firstConnects.get(id) ?? Promise.reject(sessionNotFound(id))
   }
@@ -124,7 +124,7 @@ export class SessionManager implements SessionHooks {
     await session.reconnect()
   }
 
-  /** For good. It can take two seconds; whoever asks again meanwhile waits for the same end. */
+  /** Closes the session for good. This can take two seconds; further calls return the same promise. */
   close(id: string): Promise<void> {
     const session = this.#sessions.get(id)
     if (session && !this.#closing.has(id)) {
@@ -135,22 +135,22 @@ export class SessionManager implements SessionHooks {
     return this.#closing.get(id) ?? Promise.resolve()
   }
 
-  /** Or the device woke up: whoever waits to reconnect tries at once. */
+  /** Called when the network changes or the device wakes up. Sessions that wait to reconnect try immediately. */
   onNetworkChange(): void {
     for (const session of this.#sessions.values()) session.retryNow()
   }
 
-  /** Before `dispose`, when the core lives on: halts every transfer, ends every session, forward and login. */
+  /** Ends every transfer, session, forward and connection. Call this before `dispose` if the core keeps running. */
   async closeAll(): Promise<void> {
     this.#isOver = true
     const closed = [...this.#sessions.keys()].map((id) => this.close(id))
-    // While their channels are open: so each tells which part file it leaves.
+    // While their channels are still open, so that each transfer reports the part file that it leaves.
     await this.transfers.pauseAll()
-    // Side by side, since a forward that is starting stops only when its connect is given up.
+    // In parallel, because a forward that is starting stops only when its connect is cancelled.
     await Promise.all([...closed, this.forwards.stopAll(), this.connections.closeAll()])
   }
 
-  /** Stops for good, without a word and without closing anything. */
+  /** Stops all work without emitting events or closing anything. */
   async dispose(): Promise<void> {
     this.#isOver = true
     for (const session of this.#sessions.values()) session.dispose()
@@ -169,7 +169,7 @@ export class SessionManager implements SessionHooks {
     return this.#sessions.get(id)?.info()
   }
 
-  /** From which another session to the same place can be opened. */
+  /** The request with which another session to the same place can be opened. */
   request(id: string): SessionOpenRequest | undefined {
     return structuredClone(this.#sessions.get(id)?.request)
   }
@@ -178,17 +178,17 @@ export class SessionManager implements SessionHooks {
     return this.connectionOf(id)?.connId ?? null
   }
 
-  /** While its SSH connection lives. */
+  /** Undefined once the SSH connection has ended. */
   connectionOf(id: string): PoolConnection | undefined {
     return this.#sessions.get(id)?.connection
   }
 
-  /** Also while it still logs in. */
+  /** Also finds sessions that are still logging in. */
   sessionOfConn(connId: string): string | undefined {
     return this.#sessions.values().find(({ connIds }) => connIds.has(connId))?.id
   }
 
-  /** Of a session, or of the file pane that connects under this id. */
+  /** The log of a session, or of the file pane that connects under this id. */
   connectionLog(id: string): ConnLogEntry[] {
     return this.connections.connectionLog(this.#sessions.get(id)?.connIds ?? this.#sftps.connIdsOf(id))
   }
@@ -213,7 +213,7 @@ export class SessionManager implements SessionHooks {
     )
   }
 
-  /** Saves it on the session's host. */
+  /** Saves the result in the session's host. */
   async detectOs(id: string): Promise<string | null> {
     const connection = this.connectionOf(id)
     return connection ? this.osDetect.detectAndStore(connection) : null
@@ -231,7 +231,10 @@ export class SessionManager implements SessionHooks {
     return this.#metrics.sample(this.connectionOf(id))
   }
 
-  /** False when the person declined to send a line to several sessions of which some ask for a password. */
+  /**
+   * Returns false if some of several sessions are asking for a password, and the person declined to send the line to
+   * all.
+   */
   async write(sessionIds: readonly string[], text: string, { confirmed = false } = {}): Promise<boolean> {
     const targets = sessionIds.flatMap((id) => this.#sessions.get(id) ?? []).filter(({ isAttached }) => isAttached)
     if (!confirmed && targets.length > 1 && text.includes('\r')) {
@@ -249,7 +252,7 @@ export class SessionManager implements SessionHooks {
     this.#sessions.get(id)?.write(lossyUtf8.decode(bytes), bytes)
   }
 
-  /** No hook sees it. */
+  /** Types a secret without calling the input hooks. */
   writeSecret(id: string, text: string): void {
     this.#sessions.get(id)?.writeSecret(text)
   }
@@ -258,7 +261,7 @@ export class SessionManager implements SessionHooks {
     await this.#sessions.get(id)?.resize(cols, rows)
   }
 
-  /** At each attempt, before it is dialled. Never for a local shell or a serial line. */
+  /** Called for each attempt before connecting. Never called for local shells and serial lines. */
   onResolved(id: string, listener: (target: ResolvedTarget) => void): Off {
     return this.#sessions.get(id)?.hooks.resolved.on(listener) ?? NOTHING_TO_END
   }
@@ -267,7 +270,10 @@ export class SessionManager implements SessionHooks {
     return this.#sessions.get(id)?.hooks.output.on(listener) ?? NOTHING_TO_END
   }
 
-  /** After the output hooks. A promise holds back the acknowledgement to the core, and so the host, until it settles. */
+  /**
+   * Called after the output hooks. If a listener returns a promise, the core receives no acknowledgement until it
+   * settles, which slows down the host.
+   */
   onData(id: string, listener: (bytes: Uint8Array) => void | Promise<unknown>): Off {
     return this.#sessions.get(id)?.hooks.data.on(listener) ?? NOTHING_TO_END
   }
@@ -288,7 +294,7 @@ export class SessionManager implements SessionHooks {
     return this.#sessions.get(id)?.hooks.closed.on(listener) ?? NOTHING_TO_END
   }
 
-  /** The last that is heard of a session. */
+  /** The last event of a session. */
   onRemoved(id: string, listener: () => void): Off {
     return this.#sessions.get(id)?.hooks.removed.on(listener) ?? NOTHING_TO_END
   }
@@ -301,7 +307,7 @@ export class SessionManager implements SessionHooks {
     return this.status.onChange(listener)
   }
 
-  /** Called inside `start`, before the session connects. */
+  /** Called within `start`, before the session connects. */
   onSession(listener: (info: SessionInfo) => void): Off {
     return this.#created.on(listener)
   }
@@ -310,7 +316,7 @@ export class SessionManager implements SessionHooks {
     return this.#removed.on(listener)
   }
 
-  /** On the session's own connection, without another login. */
+  /** Uses the session's own connection, without another login. */
   async openSftp(id: string, options: Omit<SftpOptions, 'progressId'> = {}): Promise<SftpOpenOut> {
     return this.#sftps.openOn(this.#requireConnection(id), options)
   }
@@ -323,7 +329,7 @@ export class SessionManager implements SessionHooks {
     return this.#sftps.close(sftpId)
   }
 
-  /** Of a file pane. A session's connect is cancelled by closing the session. */
+  /** Cancels the connect of a file pane. To cancel that of a session, close the session. */
   cancelConnect(progressId: string): void {
     if (!this.#sessions.has(progressId)) this.#sftps.cancelConnect(progressId)
   }
@@ -340,7 +346,7 @@ export class SessionManager implements SessionHooks {
     return withHostConnection(this.connections, hostId, ({ connId }) => work(connId))
   }
 
-  /** Only with `connect` is a connection made for it. */
+  /** Opens a connection for this only if `connect` is set. */
   async hostStatus(
     hostId: string,
     { connect, signal }: { connect?: boolean; signal?: AbortSignal } = {},

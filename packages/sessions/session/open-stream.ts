@@ -13,13 +13,13 @@ import type { ProgressEvent } from '../connect/progress.ts'
 import { assertMoshAllowed, connectTimeoutMs, plannedProxy, proxyOf } from '../connect/spec.ts'
 import type { RemoteTarget, ResolvedTarget } from '../connect/target.ts'
 
-/** One attempt to get a session its stream. */
+/** One attempt to open a session's stream. */
 export interface Opening extends AttemptOptions {
   deps: SessionDeps
   pool: ConnectionPool
   request: SessionOpenRequest
   signal: AbortSignal
-  /** Asked at the last moment: a login can take minutes. */
+  /** Called as late as possible, because a login can take minutes. */
   size: () => { cols: number; rows: number }
   onProgress: (event: ProgressEvent) => void
   onResolved: (resolved: ResolvedTarget) => void
@@ -27,16 +27,16 @@ export interface Opening extends AttemptOptions {
 
 export interface Opened {
   stream: StreamState
-  /** With one reference, now the caller's. */
+  /** Has one reference, which the caller must release. */
   connection?: PoolConnection
 }
 
-/** When it fails or is cancelled, nothing of it is left open. */
+/** If it fails or is cancelled, nothing is left open. */
 export async function openStream(opening: Opening): Promise<Opened> {
   const { target, protocol } = opening.request
   if ('local' in target) return { stream: await openLocal(opening, target.local) }
   if ('serial' in target) return { stream: await openSerial(opening, target.serial) }
-  // Anew for every attempt: the host may have been changed, or deleted.
+  // Resolved again for each attempt, because the host may have been changed or deleted.
   const resolved = await opening.pool.resolve(target)
   throwIfCancelled(opening.signal)
   opening.onResolved(resolved)
@@ -54,7 +54,7 @@ export function charsetOf(resolved: ResolvedTarget | undefined): string {
 }
 
 export async function discardStream(stream: StreamState): Promise<void> {
-  // It fails when the stream has ended by itself, or with the core.
+  // Rejects if the stream has ended by itself, or with the core.
   await stream.close().catch(() => {})
   await stream.exited
 }
@@ -83,7 +83,7 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
   try {
     return { stream: await streamOf(opening, isMosh ? openMosh : openShell), connection }
   } catch (error) {
-    // The core no longer knows it then, and "NOT_FOUND" would end the reconnecting.
+    // The core no longer knows the connection then, and its "NOT_FOUND" would end the reconnecting.
     const isLost = connection.closed
     await pool.release(connId)
     throw isLost ? connectionLost() : error
@@ -111,10 +111,10 @@ async function openTelnet(opening: Opening, target: RemoteTarget, resolved: Reso
 
 function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: string }): Promise<StreamState> {
   const { deps, size } = opening
-  // For a reconnect: the policy may be younger than the session.
+  // Checked again on each reconnect, because the policy may have changed since the session was opened.
   assertLocalShellAllowed(deps)
   const { localShellPath, defaultTermType: termType } = deps.settings()
-  // A workspace from another device must not start just any program here.
+  // A workspace from another device must not be able to start arbitrary programs on this one.
   const detectedOnly = shell && shell !== localShellPath ? true : undefined
   const params = { ...size(), termType, shell: shell || localShellPath || undefined, detectedOnly }
   return streamOf(opening, () =>
@@ -142,7 +142,7 @@ async function streamOf(
   try {
     return await unlessCancelled(stream, signal)
   } catch (error) {
-    // After a cancel it may open all the same. Its failure is the one that is thrown, or no longer matters.
+    // After a cancel, the stream may still open. If it fails, that error is the one thrown here, or no longer matters.
     stream.then(discardStream).catch(() => {})
     throw error
   }

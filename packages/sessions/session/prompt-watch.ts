@@ -1,13 +1,13 @@
-/** With it a shell says that its prompt begins. */
+/** The mark that a shell prints before its prompt. */
 export const OSC_133_A = '\x1b]133;A'
-/** Without the mark, so much quiet counts as a prompt. */
+/** Without that mark, a pause of this length counts as a prompt. */
 export const READY_IDLE_MS = 500
 
-/** Tells, once, when the shell behind a new stream has come to its prompt. */
+/** Detects, once, when the shell of a new stream shows its first prompt. */
 export class PromptWatch {
   readonly #onPrompt: () => void
   #quiet: NodeJS.Timeout | undefined
-  /** Too short to hold the mark, long enough to find one that two chunks share. */
+  /** The end of the last chunk, to find a mark that is split between two chunks. Too short to contain a whole one. */
   #tail = ''
 
   constructor(idleMs: number, onPrompt: () => void) {

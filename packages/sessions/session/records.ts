@@ -18,9 +18,9 @@ export interface SessionInfo {
   label: string
   state: SessionState
   status: SessionStatus
-  /** While its SSH connection lives. */
+  /** Null once the SSH connection has ended. */
   connId: string | null
-  /** Of the current or the last stream. */
+  /** The current stream, or the last one. */
   sid: string | null
   cols: number
   rows: number
@@ -34,7 +34,7 @@ export interface SessionEvent {
   sessionId: string
   state: SessionState
   error?: RpcErrorData
-  /** The automatic attempt that is waited for or made, from 1. */
+  /** The number of the automatic attempt that is scheduled or running, counted from 1. */
   attempt?: number
   /** The quick attempts are used up. */
   steady?: true
@@ -42,16 +42,22 @@ export interface SessionEvent {
   exitCode?: number
 }
 
-/** What a session offers to those who follow it. Each subscription lasts across reconnects and gives its end. */
+/**
+ * The hooks by which other services follow a session. Subscriptions survive reconnects, and each returns its
+ * unsubscribe function.
+ */
 export interface SessionHooks {
-  /** Every chunk, before any window sees it. */
+  /** Called for every chunk, before any window receives it. */
   onOutput(sessionId: string, listener: (bytes: Uint8Array) => void): () => void
-  /** What is typed, before it counts as the answer to a prompt for a secret. Never a secret that a macro types. */
+  /**
+   * Called with typed text before it counts as the answer to a prompt for a secret. Never called for secrets that a
+   * macro types.
+   */
   onInput(sessionId: string, listener: (text: string) => void): () => void
-  /** Once for each stream, when its shell is at its prompt. The signal aborts when that stream ends. */
+  /** Called once for each stream, when its shell is at its first prompt. The signal aborts when that stream ends. */
   onReady(sessionId: string, listener: (signal: AbortSignal) => void): () => void
   onResize(sessionId: string, listener: (cols: number, rows: number) => void): () => void
-  /** It reached "closed" or "error", and may still be reconnected by hand. */
+  /** The session reached "closed" or "error", but can still be reconnected manually. */
   onClosed(sessionId: string, listener: (error?: RpcErrorData) => void): () => void
   isAwaitingSecret(sessionId: string): boolean
 }

@@ -1,6 +1,6 @@
 import type { ResolvedTarget } from '../connect/target.ts'
 
-/** The records whose secrets a macro may type into a session: those of the hosts on its way. */
+/** The records whose secrets a macro may type into a session: those of all hosts on its route. */
 export interface SecretScope {
   hostIds: string[]
   identityIds: string[]

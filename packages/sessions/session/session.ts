@@ -23,7 +23,7 @@ import { STATUS_TAIL, type StatusTracker } from './status.ts'
 
 /** How long `close` waits for a closed stream to report its end. */
 const STREAM_EXIT_WAIT_MS = 2000
-/** What trying again cannot mend. */
+/** Errors that another attempt cannot fix. */
 const RETRYABLE_STOP = [
   'HOSTKEY_REJECTED',
   'HOSTKEY_REVOKED',
@@ -32,13 +32,13 @@ const RETRYABLE_STOP = [
   'NOT_FOUND',
   'MOSH_CHAIN_UNSUPPORTED',
 ]
-/** So many bytes of UTF-8 hold all the characters that the status looks at, also after a cut within one. */
+/** The maximum length in UTF-8 of the characters that the status examines. */
 const STATUS_TAIL_BYTES = STATUS_TAIL * 4
 
 const logger = createLogger('session-services:session')
 const hook = <Args extends unknown[] = []>() => new Emitter<Args>(logger.warn, 'session listener threw')
 
-/** What the sessions of one manager share. */
+/** Shared by all sessions of a manager. */
 export interface SessionContext {
   deps: SessionDeps
   pool: ConnectionPool
@@ -49,7 +49,7 @@ export interface SessionContext {
   onState(event: SessionEvent): void
 }
 
-/** One terminal, from its first connect through every reconnect until it is closed. */
+/** One terminal, from its first connect through all reconnects until it is closed. */
 export class Session {
   readonly id = `sess_${newId()}`
   readonly request: SessionOpenRequest
@@ -63,7 +63,7 @@ export class Session {
     closed: hook<[RpcErrorData | undefined]>(),
     removed: hook(),
   }
-  /** Of the attempts whose log may still be kept. */
+  /** The connection ids of all attempts, to find their logs. */
   readonly connIds = new Set<string>()
   readonly #around: SessionContext
   readonly #startedAt: number
@@ -74,11 +74,11 @@ export class Session {
   #resolved: ResolvedTarget | undefined
   #sid: string | null = null
   #attached: (Opened & { watch: PromptWatch }) | undefined
-  /** Of the newest attempt and its stream. Once it is aborted, whatever those still bring changes nothing. */
+  /** Belongs to the newest attempt and its stream. Once it is aborted, their late events are ignored. */
   #generation = new AbortController()
-  /** For the next automatic attempt. */
+  /** The timer for the next automatic attempt. */
   #waiting: NodeJS.Timeout | undefined
-  /** The attempts that follow a change of the network. */
+  /** Whether the current attempts follow a change of the network. */
   #isFreshRound = false
   #wasAttached = false
   #isOver = false
@@ -98,7 +98,7 @@ export class Session {
     return this.#attached !== undefined
   }
 
-  /** Mosh goes on without it. */
+  /** Undefined once the SSH connection has ended. A mosh session continues without it. */
   get connection(): PoolConnection | undefined {
     const connection = this.#attached?.connection
     return connection?.closed ? undefined : connection
@@ -124,29 +124,30 @@ export class Session {
     }
   }
 
-  /** The first connect, which is never tried again by itself. */
+  /** The first connect, which is never retried automatically. */
   start(): Promise<void> {
     return this.#isOver ? Promise.resolve() : this.#connect('connecting')
   }
 
-  /** By hand. It takes the place of an automatic attempt. */
+  /** Reconnects manually, in place of a scheduled automatic attempt. */
   async reconnect(): Promise<void> {
     const isDown = this.#state === 'reconnecting' || this.#state === 'closed' || this.#state === 'error'
     if (isDown && !this.#isOver) await this.#connect('reconnecting')
   }
 
-  /** Only when it waits for an attempt: one that runs is left alone. */
+  /** Only if an attempt is scheduled: one that is running is not interrupted. */
   retryNow(): void {
     if (!this.#waiting) return
     this.#isFreshRound = true
     this.#schedule(1, 0)
   }
 
-  /** Raw bytes go to the stream as they are. */
+  /** If `bytes` are given, they are sent unchanged instead of the encoded text. */
   write(text: string, bytes?: Uint8Array): void {
     if (!this.#attached) return
     const data = bytes ?? encode(charsetOf(this.#resolved), text)
-    // In this order: a recording must still know that a secret is asked for when it sees the answer.
+    // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
+    // secret is asked for.
     this.hooks.input.emit(text)
     this.#around.status.input(this.id, text)
     this.#attached?.stream.write(data)
@@ -175,7 +176,7 @@ export class Session {
     this.hooks.closed.emit(undefined)
   }
 
-  /** Nothing more happens to it. It says nothing and closes nothing. */
+  /** Stops the session without emitting events or closing anything. */
   dispose(): void {
     this.#isOver = true
     this.#endGeneration()
@@ -185,7 +186,10 @@ export class Session {
     return this.#resolved?.label ?? firstLabel(this.request.target)
   }
 
-  /** Only an automatic attempt has a number, and never fails its caller. Nor does one that is closed or replaced. */
+  /**
+   * Only automatic attempts have a number, and their promise never rejects. Neither does that of an attempt that is
+   * closed or replaced.
+   */
   async #connect(state: 'connecting' | 'reconnecting', attempt?: number): Promise<void> {
     this.#endGeneration()
     this.#generation = new AbortController()
@@ -233,7 +237,7 @@ export class Session {
 
     const isFirst = !this.#wasAttached
     this.#attach(opened, signal)
-    // The pane was resized while the stream opened. It fails only when the stream has ended already.
+    // The pane was resized while the stream was opening. Resizing rejects only if the stream has already ended.
     if (sizeSent !== this.#size) opened.stream.resize(this.#size.cols, this.#size.rows).catch(() => {})
     if (isFirst && this.#resolved) await appendHistory(deps, request, this.#resolved)
   }
@@ -254,7 +258,7 @@ export class Session {
     progress.apply(id, { type: 'ready' })
     this.#setState('ready')
 
-    // Last: output that came early is delivered in this call, and whoever answers it must find the session attached.
+    // Must come last: buffered output is delivered within this call, and its listeners must find the session attached.
     stream.onData((bytes) => {
       if (signal.aborted) return undefined
       const isEndEnough = charset === 'UTF-8' && !watch.isWatching
@@ -282,7 +286,7 @@ export class Session {
     const resolved = this.#resolved?.ctx.resolved.autoReconnect
     // Local shells and serial lines are never resolved.
     if (!resolved) return false
-    // The setting as it is now, not as it was when the session was opened.
+    // The current setting, not the one from when the session was opened.
     const own = resolved.source.kind === 'default' ? null : resolved.value
     return own ?? this.#around.deps.settings()['ssh.autoReconnect']
   }
@@ -305,7 +309,7 @@ export class Session {
   #onFailed(attempt: number, error: unknown): void {
     this.#error = toErrorData(error)
     const kind = errorKind(error) ?? ''
-    // A server that is starting may refuse a good login for a moment; to go on for long would lock the account.
+    // A server that is starting up may briefly refuse a valid login, but repeated attempts could lock the account.
     const isRefused = kind === 'AUTH_FAILED' && (this.#isFreshRound || attempt >= this.#around.policy.maxAttempts)
     if (isRefused || RETRYABLE_STOP.includes(kind)) this.#finish('error', this.#error)
     else this.#schedule(attempt + 1)
@@ -332,7 +336,7 @@ export class Session {
   }
 
   async #discard({ stream, connection }: Opened): Promise<void> {
-    // A host that does not answer costs no more than the wait.
+    // Do not wait longer for a host that does not respond.
     await unlessCancelled(discardStream(stream), AbortSignal.timeout(STREAM_EXIT_WAIT_MS)).catch(() => {})
     if (connection) await this.#around.pool.release(connection.connId)
   }
@@ -345,7 +349,7 @@ export class Session {
   }
 
   #setState(state: SessionState, attempt?: number): void {
-    // A listener of the progress may just have closed it.
+    // A listener of the progress event may have closed the session.
     if (this.#isOver && state !== 'closed') return
     this.#state = state
     const { deps, policy } = this.#around

@@ -36,7 +36,7 @@ test.each<[string, Step[], SessionStatus, isSecret: boolean]>([
   expect(told).toEqual({ status, isSecret })
 })
 
-test('a shell is at its prompt once: after a pause in its output, or at a mark that two chunks share', () => {
+test('the first prompt is detected once, after a pause in the output or by its mark, even if that is split between chunks', () => {
   vi.useFakeTimers()
   const [onPause, onMark] = [vi.fn(), vi.fn()]
   const [paused, marked] = [new PromptWatch(500, onPause), new PromptWatch(500, onMark)]

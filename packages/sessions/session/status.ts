@@ -3,13 +3,13 @@ import { createLogger } from '#core-model/logger'
 import { isSecretPromptLine, lastLine } from '#core-model/terminal/secret-prompt'
 import { keysIn } from './keys.ts'
 
-/** Of the output, only so many characters are looked at. */
+/** How many characters at the end of the output are examined. */
 export const STATUS_TAIL = 512
 const PASSWORD_PROMPT = /pass(?:word|phrase)[^:]*:\s*$/i
 const LOGIN_PROMPT = /(?:login|user ?name) ?:\s*$/i
-/** Enter, Ctrl-C, Ctrl-D. */
+/** Enter, Ctrl-C and Ctrl-D. */
 const ENDS_QUESTION = /[\r\n\x03\x04]/
-/** Those, and Ctrl-U. */
+/** Also includes Ctrl-U. */
 const ENDS_LINE = /[\r\n\x03\x04\x15]/
 const NO_QUESTION = { tail: '', promptTail: false, secretTail: false, remoteEchoOff: false }
 
@@ -21,19 +21,19 @@ interface Facts {
   visible: boolean
   unread: boolean
   error: boolean
-  /** The person has begun a line, and not ended it. */
+  /** The person has started a line but not entered it. */
   typing: boolean
   /** The output since the last Enter. */
   tail: string
   /** The last line asks for a password or passphrase. */
   promptTail: boolean
-  /** It asks for anything that is typed blind, in any language. */
+  /** The last line asks for any hidden input, in any language. */
   secretTail: boolean
-  /** A telnet server has stopped echoing, on this line. */
+  /** A telnet server has turned off its echo for this line. */
   remoteEchoOff: boolean
 }
 
-/** What each terminal is doing, as far as its last line and what was typed into it tell. */
+/** Determines what each terminal is doing, from its last line and the typed text. */
 export class StatusTracker {
   readonly #sessions = new Map<string, Facts>()
   readonly #changes = new Emitter<[id: string, status: SessionStatus]>(logger.warn, 'status listener threw')
@@ -62,24 +62,24 @@ export class StatusTracker {
     return facts !== undefined && isSecret(facts)
   }
 
-  /** Whatever were typed now would become part of a login, of a secret, or of a line of the person's own. */
+  /** Whether text typed now would become part of a login, a secret, or a line that the person has started. */
   isLineTaken(id: string): boolean {
     const facts = this.#sessions.get(id)
     if (!facts) return false
     return facts.typing || facts.promptTail || isSecret(facts) || LOGIN_PROMPT.test(lastLine(facts.tail))
   }
 
-  /** As it stands on the screen. Empty after an Enter, until the host prints. */
+  /** The last line on the screen. Empty after Enter, until the host prints something. */
   lastLine(id: string): string {
     return lastLine(this.#sessions.get(id)?.tail ?? '')
   }
 
-  /** Something stands on the last line. */
+  /** Whether the last line has any text. */
   showsPrompt(id: string): boolean {
     return this.lastLine(id).trim() !== ''
   }
 
-  /** With this prompt, the program has asked for pastes in brackets. */
+  /** Whether the program has enabled bracketed paste with this prompt. */
   takesPaste(id: string): boolean {
     const tail = this.#sessions.get(id)?.tail ?? ''
     return tail.lastIndexOf('\x1b[?2004h') > tail.lastIndexOf('\x1b[?2004l')
@@ -103,7 +103,7 @@ export class StatusTracker {
       tail,
       promptTail: PASSWORD_PROMPT.test(line),
       secretTail: isSecretPromptLine(line) || (facts.secretTail && isSameLine),
-      // Many servers hand the echo back for good after the login.
+      // Many servers permanently return the echo to the client after the login.
       remoteEchoOff: facts.remoteEchoOff && isSameLine,
       unread: facts.unread || !facts.visible,
     })

@@ -35,7 +35,7 @@ asRoot('files open on the login of a terminal, which lasts until the last of the
   expect([server.accepted() - logins, prompts.kinds]).toEqual([1, ['hostkey-new', 'hostkey-new', 'auth']])
 })
 
-test('the channels of a connection that breaks are gone', async () => {
+test('the channels of a broken connection are removed', async () => {
   const { sessions, addHost, openTerminal } = await startSessions()
   const terminal = await openTerminal({ hostId: (await addHost(server, { autoReconnect: false })).id })
   await Promise.all([sessions.openSftp(terminal.id), sessions.openSftp(terminal.id)])
@@ -95,7 +95,7 @@ describe('as administrator', () => {
   )
 })
 
-test('a key that is exported to a host becomes its key', async () => {
+test('a key that is exported to a host becomes its login key', async () => {
   const { sessions, addHost, save, entities, personal } = await startSessions()
   const own = await startSshServer({ sharedWith: jump, sftp: `internal-sftp -d ${makeFolder(jump)}` })
   onTestFinished(() => own.stop())
@@ -107,7 +107,7 @@ test('a key that is exported to a host becomes its key', async () => {
   expect(sessions.connections.list()).toEqual([])
 })
 
-test('a host that asks for it is woken before it is dialled', async () => {
+test('a host with wake-on-LAN is woken before connecting', async () => {
   const { sessions, addHost } = await startSessions()
   const socket = createSocket('udp4').bind(0, '127.0.0.1')
   onTestFinished(() => void socket.close())

@@ -23,20 +23,23 @@ export type SftpOpenOut = Result<'sftp.open'>
 
 export interface SftpOptions {
   asRoot?: boolean
-  /** The id under which a file pane follows its connect, and can cancel it. */
+  /** The id under which a file pane follows and cancels its connect. */
   progressId?: string
-  /** Gives it up, with its questions. No channel is left open then. */
+  /** Aborting it cancels the request and its questions. No channel is left open. */
   signal?: AbortSignal
 }
 
-/** The open SFTP channels. Each holds one reference on its connection. */
+/** The open SFTP channels. Each holds one reference to its connection. */
 export class SftpChannels {
   readonly #deps: SessionDeps
   readonly #pool: ConnectionPool
   readonly #progress: ConnectTracker
   readonly #osDetect: OsDetectionService
   readonly #open = new Map<string, SftpChannelInfo>()
-  /** Outlives the channel, so that a transfer finds the host's newer one. None for a channel with root's rights. */
+  /**
+   * Kept after the channel has closed, so that a transfer can find a newer one to the same host. Has no entries for
+   * channels with root's rights.
+   */
   readonly #hosts = new Map<string, string>()
   readonly #connects = new Map<string, AbortController>()
   readonly #connIds = new Map<string, Set<string>>()
@@ -109,17 +112,17 @@ export class SftpChannels {
     return [...this.#open.values()].map((channel) => ({ ...channel }))
   }
 
-  /** The newest that has not root's rights. */
+  /** The newest channel to the host that does not have root's rights. */
   liveSftpForHost(hostId: string): string | undefined {
     return [...this.#open.values()].findLast((channel) => channel.hostId === hostId && !channel.asRoot)?.sftpId
   }
 
-  /** Also after the channel has closed. */
+  /** Also works after the channel has closed. */
   hostOfSftp(sftpId: string): string | undefined {
     return this.#hosts.get(sftpId)
   }
 
-  /** The channel itself while it is open, then the one that took its place. */
+  /** The channel itself while it is open, otherwise the newest one to the same host. */
   resolveSftp(sftpId: string): string | undefined {
     if (this.#open.has(sftpId)) return sftpId
     const hostId = this.#hosts.get(sftpId)
@@ -130,7 +133,7 @@ export class SftpChannels {
     return this.#changes.on(listener)
   }
 
-  /** Takes over one reference: the channel keeps it, a failure releases it. */
+  /** Takes over the caller's reference: the channel keeps it, and a failure releases it. */
   async #openChannel(connection: PoolConnection, options: SftpOptions): Promise<SftpOpenOut> {
     const { core } = this.#deps
     const { connId, hostId, resolved } = connection
@@ -141,7 +144,7 @@ export class SftpChannels {
         : await core.request('sftp.open', { connId })
       const { sftpId, asRoot } = channel
       if (connection.closed) throw connectionLost()
-      // Nobody would ever close it: whoever asked for it has gone.
+      // The caller is gone, so nobody else would close the channel.
       if (options.signal?.aborted) await core.request('sftp.close', { sftpId })
       throwIfCancelled(options.signal)
       this.#open.set(sftpId, { sftpId, connId, hostId, label: resolved.label, ...(asRoot && { asRoot }) })

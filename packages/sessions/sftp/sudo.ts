@@ -10,12 +10,12 @@ import { toErrorData } from '../connect/errors.ts'
 import type { PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 
-/** So many refused passwords end it, those tried without asking included. */
+/** Includes passwords that were tried without asking the person. */
 const MAX_SUDO_PASSWORD_ASKS = 3
 
 const logger = createLogger('session-services:session')
 
-/** Any other command line might take the sudo password for a command, and log it. */
+/** Other command lines might interpret the sudo password as a command, and log it. */
 export function assertPosixHost(login: LoginShell): void {
   if (login !== null) return
   throw new VelmarchError(
@@ -25,7 +25,7 @@ export function assertPosixHost(login: LoginShell): void {
   )
 }
 
-/** Starts the host's SFTP server under sudo. The password of the login is tried before the person is asked. */
+/** Starts the host's SFTP server with sudo. Tries the login password before asking the person. */
 export async function openSftpAsRoot(
   { core, prompts }: SessionDeps,
   auth: AuthBroker,
@@ -41,7 +41,7 @@ export async function openSftpAsRoot(
   for (let refusals = 0; ;) {
     try {
       const channel = await core.request('sftp.open', { connId, sudo: { password } })
-      // On the host itself: other hosts log in with its identity too.
+      // Saved in the host itself, because other hosts may use the same identity.
       if (shallSave && password !== undefined) await auth.saveOnHost(hop, { password }).catch(logUnsaved)
       return channel
     } catch (error) {

@@ -10,7 +10,7 @@ import { isSameUser, RelayLink } from './relay-link.ts'
 
 const logger = createLogger('session-services:share-guest')
 
-/** Until the host has named somebody. */
+/** The controller until the host has named one. */
 const NOBODY = ''
 
 export interface ShareGuestOptions {
@@ -20,14 +20,14 @@ export interface ShareGuestOptions {
   relay: RelayPort
   events: {
     onOutput(bytes: Uint8Array): void
-    /** Who is there, who may type, or the terminal's size. */
+    /** The participants, the controller or the terminal's size has changed. */
     onChange(): void
-    /** Not after `leave`. */
+    /** Not called after `leave`. */
     onEnded(isExpired: boolean): void
   }
 }
 
-/** A guest's side of a shared session. It believes nobody but the host whom the invite names. */
+/** A guest's side of a shared session. Trusts only the host named in the invite. */
 export class ShareGuestSession {
   readonly #options: ShareGuestOptions
   readonly #shareSessionId: string
@@ -38,7 +38,7 @@ export class ShareGuestSession {
   #grant: string | undefined
   #size: { cols: number; rows: number } | undefined
 
-  /** Fails for a link that is none. */
+  /** Throws if the invite link is invalid. */
   constructor(options: ShareGuestOptions) {
     const { sessionId: shareSessionId, shareKey, hostUserId } = parseShareInviteUrl(options.inviteUrl)
     this.#options = options
@@ -47,7 +47,7 @@ export class ShareGuestSession {
     this.#link = new RelayLink(options.crypto, { shareSessionId, shareKey, userId: options.userId }, logger)
   }
 
-  /** From then on the relay holds the guest until the host lets it in. */
+  /** Joins the session. The relay then keeps the guest waiting until the host admits them. */
   join(): Promise<void> {
     return this.#link.connect(this.#options.relay.openRelay(this.#shareSessionId), 'left', {
       onMessage: (message) => this.#onMessage(message),
@@ -55,7 +55,7 @@ export class ShareGuestSession {
     })
   }
 
-  /** The host is among them. */
+  /** Includes the host. */
   get participants(): ShareParticipant[] {
     return [...this.#people.values()].filter(({ userId }) => !this.#isSelf(userId))
   }
@@ -64,7 +64,7 @@ export class ShareGuestSession {
     return this.#controller
   }
 
-  /** Never on the host's own other device: the host's control is that of its terminal. */
+  /** Never true on another device of the host, who types in the terminal itself. */
   get hasControl(): boolean {
     return this.#isSelf(this.#controller) && !this.#isSelf(this.#hostUserId)
   }
@@ -83,7 +83,7 @@ export class ShareGuestSession {
     this.#setController(NOBODY)
   }
 
-  /** Whether it was sent. */
+  /** Returns whether the text was sent. */
   write(text: string): boolean {
     if (!this.hasControl) return false
     this.#link.sayFrame({ kind: 'input', bytes: toB64(utf8(text)), grant: this.#grant })

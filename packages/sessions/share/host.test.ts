@@ -17,7 +17,7 @@ const rethrow = (_: string, { error }: { error: unknown }) => {
   throw error
 }
 
-/** Ada's side of a share, with the test as the relay: it says what it likes, and may be slow. */
+/** Ada's side of a shared session. The test acts as the relay, which may send anything and be slow. */
 async function startShare(given: Partial<ShareHostOptions> = {}, charset = 'UTF-8') {
   const output = new Emitter<[Uint8Array]>(rethrow, '')
   const [write, resize, closed, ended] = [vi.fn(async () => true), vi.fn(async () => {}), vi.fn(), vi.fn()]
@@ -62,7 +62,7 @@ async function startShare(given: Partial<ShareHostOptions> = {}, charset = 'UTF-
   return {
     ...{ host, relay, output, write, ended, say },
     sender: (userId: string) => new ShareFrameSender(crypto, shareKey, sessionId, userId),
-    /** What a guest reads of the frames sent since the last call. */
+    /** The content that a guest can decrypt from the frames since the last call. */
     read: (): ShareFrameBody[] =>
       relay.sent.splice(0).flatMap((sent) => (sent.t === 'frame' ? receiver.open(sent) : [])),
     letIn: (userId: string) => {
@@ -73,7 +73,7 @@ async function startShare(given: Partial<ShareHostOptions> = {}, charset = 'UTF-
   }
 }
 
-test('a relay that lets guests speak for the host types nothing', async () => {
+test('nothing is typed if the relay lets guests impersonate the host', async () => {
   const { say, sender, read, letIn, write, host } = await startShare()
   letIn(BOB)
   const grantOf = () => read().findLast(({ kind }) => kind === 'control')!.grant
@@ -89,7 +89,7 @@ test('a relay that lets guests speak for the host types nothing', async () => {
   expect(write).toHaveBeenCalledOnce()
 })
 
-test('the terminal does not wait for a slow connection, and guests can read what comes after the gap', async () => {
+test('the terminal does not wait for a slow connection, and guests can still decrypt the output after a gap', async () => {
   const { relay, output, read, letIn } = await startShare()
   letIn(BOB)
   read()
@@ -106,7 +106,7 @@ test('the terminal does not wait for a slow connection, and guests can read what
   expect([rest!.length, rest![0], rest!.at(-1)]).toEqual([1024 * 1024, 84, 99])
 })
 
-test('a guest who asks for control without a pause is heard once a second', async () => {
+test('repeated requests for control by a guest are reported once a second', async () => {
   let now = 0
   const onControlRequest = vi.fn()
   const events = { onChange() {}, onControlRequest, onEnded() {} }
@@ -120,7 +120,7 @@ test('a guest who asks for control without a pause is heard once a second', asyn
   expect(onControlRequest).toHaveBeenCalledTimes(2)
 })
 
-test("a guest's size is never one that would freeze the host's window", async () => {
+test("a guest cannot set a terminal size that would freeze the host's window", async () => {
   const { host, letIn, read, say, sender } = await startShare()
   letIn(BOB)
   host.grantControl(BOB)
@@ -129,7 +129,7 @@ test("a guest's size is never one that would freeze the host's window", async ()
   expect(host.guestSize).toEqual({ cols: 2000, rows: 1000 })
 })
 
-test('guests read and type UTF-8, whatever charset the host speaks', async () => {
+test('guests read and type UTF-8, whatever charset the host uses', async () => {
   const { relay, output, read, letIn, host, say, sender, write } = await startShare({}, 'Shift_JIS')
   letIn(BOB)
   read()
@@ -147,7 +147,7 @@ test('guests read and type UTF-8, whatever charset the host speaks', async () =>
   expect(write.mock.calls.flat(1)).toContain('日')
 })
 
-test('a team decides whether, how and for how long its hosts are shared', async () => {
+test("a team's policy controls whether, how and for how long its hosts can be shared", async () => {
   const locked = (key: 'share.mode' | 'share.maxHours', value: string | number) => ({
     policy: { [key]: { key, locked: { value, teams: ['t'] } } },
   })

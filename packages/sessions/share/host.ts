@@ -15,9 +15,9 @@ import { type SessionManager, sessionNotFound } from '../session/manager.ts'
 import { OutputFeed } from './output-feed.ts'
 import { isSameUser, RelayLink } from './relay-link.ts'
 
-/** A longer timer would fire at once. */
+/** A longer timer would fire immediately. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
-/** Each request of a guest goes to every window: one that asks without a pause must not keep them busy. */
+/** Each request by a guest is sent to every window, so repeated ones must be limited. */
 const ASKS_EVERY_MS = 1000
 
 const logger = createLogger('session-services:share-host')
@@ -29,12 +29,12 @@ interface Size {
 
 export interface ShareHostOptions {
   sessions: Pick<SessionManager, 'info' | 'onOutput' | 'onResize' | 'onClosed' | 'onRemoved' | 'write' | 'resize'>
-  /** Of the terminal session that is shared. */
+  /** The terminal session that is shared. */
   sessionId: string
   user: { userId: string; serverUrl: string }
   crypto: CryptoProvider
   relay: RelayPort
-  /** Of all teams whose data the session touches. */
+  /** The combined policy of all teams whose data the session uses. */
   policy: EffectivePolicy
   expiresAt: number
   readOnly: boolean
@@ -42,14 +42,14 @@ export interface ShareHostOptions {
   events: ShareHostEvents
 }
 export interface ShareHostEvents {
-  /** Who is there, who waits, who may type, or the size. */
+  /** The participants, waiting guests, controller or size have changed. */
   onChange(): void
   onControlRequest(userId: string): void
-  /** Once. */
+  /** Called once. */
   onEnded(isExpired: boolean): void
 }
 
-/** The host's side of a shared session. It alone decides who sees the terminal and who types into it. */
+/** The host's side of a shared session. It alone decides who can see the terminal and who can type into it. */
 export class ShareHostSession {
   readonly isReadOnly: boolean
   readonly #options: ShareHostOptions
@@ -59,19 +59,21 @@ export class ShareHostSession {
   readonly #feed: OutputFeed
   readonly #participants = new Map<string, ShareParticipant>()
   readonly #waiting = new Map<string, ShareParticipant>()
-  /** Whoever is let in and there, the host on another device too. Without them nothing is sealed. */
+  /**
+   * Admitted people who are connected, including the host's other devices. If there are none, no output is encrypted.
+   */
   readonly #viewers = new Set<string>()
-  /** By guest: when it last asked for control. */
+  /** When each guest last asked for control. */
   readonly #askedAt = new Map<string, number>()
-  /** In lower case. It only grows: whoever was let in once may come back. */
+  /** User ids in lower case. Never shrinks: an admitted guest may return. */
   readonly #admitted: Set<string>
   #controller: string
-  /** Input that was typed under an earlier one is too late. */
+  /** Identifies the current grant of control. Input that was typed under an earlier one is ignored. */
   #grant = newId()
-  /** Of the holder's typing: a character may come in two pieces. */
+  /** Decodes the controller's input, in which a character may be split between two frames. */
   #typed = new TextDecoder()
   #output: { charset: string; decoder: TextStreamDecoder } | undefined
-  /** While a guest's size rules, that and the one that the host's own pane has. */
+  /** Set while the terminal has a guest's size: that size, and the one of the host's own pane. */
   #sizes: { guest: Size; own: Size } | undefined
   #subscriptions: (() => void)[] = []
   #timer: NodeJS.Timeout | undefined
@@ -91,12 +93,12 @@ export class ShareHostSession {
     this.isReadOnly = options.readOnly || effective(policy, 'share.mode')?.value === 'readOnly'
   }
 
-  /** Gives the invite link. */
+  /** Returns the invite link. */
   async start(): Promise<string> {
     const { sessions, sessionId, relay, expiresAt, user } = this.#options
     this.#assertAllowed()
     if (!sessions.info(sessionId)) throw sessionNotFound(sessionId)
-    // It may end while the relay is reached. One that had ended before is only removed.
+    // The session may end while the relay is being reached. If it had already ended, only `onRemoved` is called.
     const end = () => this.end()
     this.#subscriptions.push(sessions.onClosed(sessionId, end), sessions.onRemoved(sessionId, end))
     try {
@@ -134,7 +136,7 @@ export class ShareHostSession {
     return this.#isHost(this.#controller)
   }
 
-  /** The terminal's, while it is that of a guest's pane. */
+  /** The terminal's size, if it is set by a guest's pane. */
   get guestSize(): Size | undefined {
     return this.#sizes?.guest
   }
@@ -158,14 +160,14 @@ export class ShareHostSession {
     this.#options.events.onChange()
   }
 
-  /** They may ask again. */
+  /** The guest may ask again. */
   deny(userId: string): void {
     if (!this.#waiting.delete(userId)) return
     this.#link.say({ t: 'deny', userId })
     this.#options.events.onChange()
   }
 
-  /** For everyone. */
+  /** Ends the shared session for everyone. */
   end(isExpired = false): void {
     if (this.#link.isClosed) return
     this.#feed.flush()
@@ -237,8 +239,8 @@ export class ShareHostSession {
   }
 
   /**
-   * Every guest has the key and knows the current grant, and any can name the host as the sender: while the host itself
-   * has control, nothing from the relay is typed.
+   * Every guest has the key and knows the current grant, and can name the host as the sender. So while the host has
+   * control, no input from the relay is typed.
    */
   #onFrame(frame: ShareFrame): void {
     if (!this.#isHolder(frame.from)) return
@@ -247,7 +249,7 @@ export class ShareHostSession {
     if (body.grant !== this.#grant) return logger.warn('dropping input typed under a grant that is not the current one')
     const { sessions, sessionId } = this.#options
     if (body.kind === 'input' && body.bytes !== undefined) {
-      // As text: the session encodes it as its host expects.
+      // Decoded to text, because the session encodes it in its host's charset.
       const text = this.#typed.decode(fromB64(body.bytes), { stream: true })
       void sessions.write([sessionId], text, { confirmed: true })
     } else if (body.kind === 'resize' && body.cols !== undefined && body.rows !== undefined) {
@@ -265,7 +267,7 @@ export class ShareHostSession {
 
   #onResized(size: Size): void {
     if (this.#sizes && !isSameSize(size, this.#sizes.guest)) {
-      // The host's own pane has changed: its size waits for its turn.
+      // The host's own pane was resized. Its size is restored later.
       this.#sizes = { ...this.#sizes, own: size }
       return this.#resize(this.#sizes.guest)
     }
@@ -276,7 +278,8 @@ export class ShareHostSession {
     this.#controller = userId
     this.#grant = newId()
     this.#typed = new TextDecoder()
-    // What a guest typed before it heard that it had lost control was never opened.
+    // Frames that a guest sent before learning that it had lost control were never decrypted, so their numbers are
+    // skipped.
     this.#link.startAfresh()
     this.#sayControl()
     if (this.hasControl) this.#restoreSize()
@@ -290,7 +293,7 @@ export class ShareHostSession {
   }
 
   #resize({ cols, rows }: Size): void {
-    // It fails when the stream has just ended, and the next one opens in this size.
+    // Rejects if the stream has just ended. The next one opens with this size.
     this.#options.sessions.resize(this.#options.sessionId, cols, rows).catch(() => {})
   }
 
@@ -299,12 +302,12 @@ export class ShareHostSession {
   }
 
   #saySize({ cols, rows }: Size): void {
-    // What was printed before belongs to the size before.
+    // Earlier output belongs to the previous size.
     this.#feed.flush()
     this.#link.sayFrame({ kind: 'resize', cols, rows })
   }
 
-  /** Guests know no other charset. The session's may change when it connects again. */
+  /** Guests always receive UTF-8. The session's charset may change with a reconnect. */
   #toUtf8(bytes: Uint8Array): Uint8Array {
     const charset = this.#options.sessions.info(this.#options.sessionId)?.charset ?? 'UTF-8'
     if (charset === 'UTF-8') return bytes
@@ -329,7 +332,7 @@ export class ShareHostSession {
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe()
   }
 
-  /** Of the guests; none is while the host has control. */
+  /** Whether this guest has control. No guest has it while the host does. */
   #isHolder(userId: string): boolean {
     return !this.hasControl && isSameUser(userId, this.#controller)
   }

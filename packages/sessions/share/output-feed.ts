@@ -1,14 +1,14 @@
 import { concatBytes } from '#core-model/bytes'
 import { NEWEST_OUTPUT_BYTES, NewestOutput } from '#core-model/terminal/newest-output'
 
-/** With more on its way, guests are that much behind already. */
+/** With more data in transit, guests are already far behind. */
 const MOST_UNSENT_BYTES = 4 * 1024 * 1024
-/** Between two looks at a slow connection. */
+/** How often a slow connection is checked. */
 const DRAIN_CHECK_MS = 50
 
 /**
- * A terminal's output on its way to the relay. The terminal never waits for it: behind a slow connection only the newest
- * output is kept, and not yet sealed, since guests refuse all that follows a sealed frame that went missing.
+ * Sends a terminal's output to the relay. The terminal never waits for this: on a slow connection only the newest
+ * output is kept. It is encrypted as late as possible, because guests refuse all frames after a missing one.
  */
 export class OutputFeed {
   readonly #send: (bytes: Uint8Array) => void
@@ -21,7 +21,7 @@ export class OutputFeed {
     this.#unsent = unsent
   }
 
-  /** What arrives in one turn of the event loop is one frame: sealing many small ones costs the most. */
+  /** Output of one turn of the event loop becomes a single frame, because encrypting many small ones is expensive. */
   push(bytes: Uint8Array): void {
     if (this.#waiting.size + bytes.length > NEWEST_OUTPUT_BYTES) this.flush()
     this.#waiting.push(bytes)
@@ -30,7 +30,7 @@ export class OutputFeed {
     setImmediate(() => this.#run())
   }
 
-  /** As far as the connection takes it. */
+  /** Sends the waiting output if the connection can take it. */
   flush(): void {
     if (this.#waiting.size > 0 && this.#unsent() <= MOST_UNSENT_BYTES) this.#send(concatBytes(...this.#waiting.take()))
   }

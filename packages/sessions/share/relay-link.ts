@@ -8,20 +8,20 @@ import type { RelaySocket } from '#services/sync-ports'
 export interface ShareKeys {
   shareSessionId: string
   shareKey: Uint8Array
-  /** Of whoever is at this end. */
+  /** The user at this end. */
   userId: string
 }
 
-/** More than any screen shows. The terminal at this end freezes its window for seconds when it takes a huge size. */
+/** Larger than any screen. A huge terminal size would freeze this end's window for seconds. */
 const LARGEST = { cols: 2000, rows: 1000 }
 
 interface RelayEvents {
   onMessage(message: RelayMessage): void
-  /** Closed by the relay, and not from here. */
+  /** Called if the relay closes the connection, not if this end does. */
   onClosed(isExpired: boolean): void
 }
 
-/** One end of a shared session: what it says and hears on the relay, and the sealing of what the relay may not read. */
+/** One end of a shared session: exchanges messages with the relay, and encrypts what the relay may not read. */
 export class RelayLink {
   readonly #crypto: CryptoProvider
   readonly #keys: ShareKeys
@@ -39,7 +39,7 @@ export class RelayLink {
     this.startAfresh()
   }
 
-  /** Fails when it was closed meanwhile. */
+  /** Rejects if the link was closed meanwhile. */
   async connect(opening: Promise<RelaySocket>, closeReason: string, events: RelayEvents): Promise<void> {
     const socket = await opening
     if (this.#isClosed) socket.close(RELAY_CLOSE.ended, closeReason)
@@ -74,12 +74,12 @@ export class RelayLink {
     }
   }
 
-  /** A frame that was sealed must be sent: the other end refuses all that follow a missing one. */
+  /** Every encrypted frame must be sent: the other end refuses all frames after a missing one. */
   sayFrame(body: ShareFrameBody): void {
     if (this.#socket) this.say(this.#sender.seal(body))
   }
 
-  /** Nothing for a frame that is broken, foreign or out of turn. */
+  /** Undefined if the frame is damaged, from another share, or out of order. */
   open(frame: ShareFrame): ShareFrameBody | undefined {
     try {
       const { cols, rows, ...body } = this.#receiver.open(frame)
@@ -94,7 +94,7 @@ export class RelayLink {
     }
   }
 
-  /** Takes each sender's next frame whatever its number: some of theirs may have been left unopened. */
+  /** Accepts the next frame of each sender whatever its number, because earlier ones may have been skipped. */
   startAfresh(): void {
     const { shareKey, shareSessionId } = this.#keys
     this.#receiver = new ShareFrameReceiver(this.#crypto, shareKey, shareSessionId)
@@ -106,10 +106,10 @@ export class RelayLink {
   }
 }
 
-/** The server spells ids as they were given, an invite link in lower case. */
+/** The server preserves the case of ids, but invite links are in lower case. */
 export const isSameUser = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase()
 
-/** Nothing for what is no message, or one of a later version. */
+/** Undefined for an invalid message, or one of a later version. */
 function parseRelayMessage(text: string): RelayMessage | undefined {
   try {
     return RelayMessage.safeParse(JSON.parse(text)).data

@@ -13,7 +13,10 @@ export interface TmuxHit {
   line: string
 }
 
-/** Only these lines of a script decide. What tmux shows always has a letter and a tab before it. */
+/**
+ * Whether the script printed this marker. Text from tmux cannot look like one, because it always follows a letter and a
+ * tab.
+ */
 export function says(stdout: string, marker: string): boolean {
   return linesOf(stdout).includes(`#${marker}`)
 }
@@ -58,7 +61,7 @@ export function parseTmuxList(stdout: string): TmuxListing {
   return { installed: says(stdout, 'installed'), sessions }
 }
 
-/** The lines of each pane, by its id. */
+/** The lines of each pane, by pane id. */
 export function parseTmuxCapture(stdout: string): Map<string, string[]> {
   const captures = new Map<string, string[]>()
   let pane: string[] = []

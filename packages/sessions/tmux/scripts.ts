@@ -8,11 +8,11 @@ const TMUX_PREVIEW_LINES = 6
 const TMUX_SEARCH_LINES = 200
 const TMUX_SEARCH_PANES = 64
 
-/** A command channel often lacks the folders that a login shell adds. */
+/** Commands run without a login shell, and often lack the folders that it adds to the PATH. */
 export const PATH_LINE =
   'PATH="$PATH:/usr/local/bin:/opt/homebrew/bin:/opt/local/bin:$HOME/.local/bin:$HOME/bin"; export PATH'
 const NO_TMUX = 'command -v tmux >/dev/null 2>&1 || { echo "#absent"; exit 0; }'
-/** Such a channel often has no UTF-8 locale, and tmux then prints "_" for every tab and every letter beyond ASCII. */
+/** They often have no UTF-8 locale either, and tmux then prints "_" for every tab and non-ASCII character. */
 const TMUX = 'tmux -u'
 const WITHOUT_BLANK_LINES = `sed -e '/^[[:space:]]*$/d'`
 
@@ -42,7 +42,10 @@ export function tmuxProbeScript(name: string): string {
   )
 }
 
-/** The only thing that is typed. It makes the session when there is none; its blank keeps it out of the history. */
+/**
+ * The only command that is typed into the terminal. It creates the session if there is none. The leading space keeps it
+ * out of the shell's history.
+ */
 export function tmuxAttachLine(name: string): string {
   return ` tmux new-session -A -s ${attachable(name)}\r`
 }
@@ -78,7 +81,7 @@ function target(kind: TmuxNameKind, id: string): string {
   return `-t '${id}'`
 }
 
-/** To tmux, a semicolon at the end of a word is the end of the command. */
+/** tmux treats a semicolon at the end of a word as the end of the command. */
 function nameWord(kind: TmuxNameKind, name: string): string {
   const problem = tmuxNameProblem(name, kind)
   if (problem) throw new Error(`Not a tmux name (${problem}): ${JSON.stringify(name)}`)
@@ -94,7 +97,7 @@ function fields(names: string): string {
   return names.replace(/\w+/g, '#{$&}').replaceAll(' ', '\t')
 }
 
-/** The first `echo` ends whatever a login script has left unfinished on its line. */
+/** The first `echo` ends an unfinished line that a login script may have printed. */
 function script(...lines: string[]): string {
   return `${['echo', PATH_LINE, NO_TMUX, ...lines].join('\n')}\n`
 }

@@ -17,20 +17,20 @@ import { tmuxCaptureScript, tmuxChangeScript, tmuxListScript, tmuxProbeScript } 
 const SCRIPT_TIMEOUT_MS = 10_000
 const SCRIPT_MAX_BYTES = 256 * 1024
 
-/** Runs a script beside the terminals, and gives what it printed. */
+/** Runs a script on the terminal's host, in a channel of its own, and returns the output. */
 export type TmuxRunner = (script: string) => Promise<string>
 
 export function tmuxExecRunner(pool: ConnectionPool, connection: PoolConnection): TmuxRunner {
   return async (stdin) => {
     const limits = { timeoutMs: SCRIPT_TIMEOUT_MS, maxOutputBytes: SCRIPT_MAX_BYTES }
     const { stdout, exitCode } = await pool.exec(connection, { command: 'sh', stdin, ...limits })
-    // Half an answer would read as a host without sessions.
+    // An incomplete output would look like a host without sessions.
     if (exitCode === null) throw new VelmarchError('TIMEOUT', 'tmux did not answer')
     return stdout
   }
 }
 
-/** A terminal that is not connected stands for its host, which is connected to for the work if need be. */
+/** For a terminal that is not connected, uses another connection to its host, or opens one for the work. */
 export async function withTmuxRunner<Value>(
   sessions: SessionManager,
   place: TmuxPlace,

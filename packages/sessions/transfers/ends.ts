@@ -6,11 +6,12 @@ import type { FsTarget } from '#rpc/types'
 import type { SftpChannels } from '../sftp/channels.ts'
 import { isSamePlace, type Place } from './unfinished.ts'
 
-// A transfer names channels, and channels close. These find the way from one to its host, and back to an open one.
+// Transfers refer to channels, which can close. These functions find the host of a channel, and an open channel to a
+// host.
 
 export type ChannelLookups = Pick<SftpChannels, 'resolveSftp' | 'hostOfSftp' | 'liveSftpForHost'>
 
-/** None for a channel with root's rights, or to a host that is not saved. */
+/** Undefined for a channel with root's rights, or to a host that is not saved. */
 export function placeOf(channels: ChannelLookups, target: FsTarget): Place | undefined {
   if (target.kind === 'local') return { kind: 'local' }
   const hostId = channels.hostOfSftp(target.sftpId)
@@ -26,7 +27,7 @@ export function targetOf(channels: ChannelLookups, place: Place): FsTarget {
   throw new VelmarchError('NOT_CONNECTED', message, { hostId })
 }
 
-/** The same transfer on channels that are open now. An end that needs no other stays the same object. */
+/** Replaces closed channels by open ones to the same hosts. An end that does not change remains the same object. */
 export function rebind(channels: ChannelLookups, params: Params<'xfer.start'>): Params<'xfer.start'> {
   const open = <End extends { target: FsTarget }>(end: End): End => {
     if (end.target.kind === 'local') return end
@@ -39,7 +40,7 @@ export function rebind(channels: ChannelLookups, params: Params<'xfer.start'>): 
   return { ...params, src: open(params.src), dst: open(params.dst) }
 }
 
-/** Also between two channels to one host. */
+/** Also detects this between two channels to the same host. */
 export function refuseCopyIntoItself(
   channels: ChannelLookups,
   { src, dst }: Pick<Params<'xfer.start'>, 'src' | 'dst'>,

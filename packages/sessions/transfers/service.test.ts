@@ -19,7 +19,10 @@ beforeAll(async () => {
 })
 afterAll(() => server.stop())
 
-/** A large file here, and a host behind a line so slow that its upload does not end before `line.open()`. */
+/**
+ * A large local file, and a host behind a connection that is so slow that the upload cannot finish before
+ * `line.open()`.
+ */
 async function setUp() {
   const world = await startSessions()
   const { sessions } = world
@@ -42,7 +45,7 @@ async function setUp() {
     server.dropConnections()
     await eventually(() => sessions.listSftps().length === 0)
   }
-  /** An upload that has failed half way, and is gone from the queue. */
+  /** Leaves an upload that failed half way and was removed from the queue. */
   const leaveUnfinished = async () => {
     const xferId = await upload(await openFiles())
     await cut()
@@ -57,7 +60,7 @@ async function setUp() {
   return { ...world, transfers, line, here, there, openFiles, reaches, upload, cut, leaveUnfinished, expectWhole }
 }
 
-test('an upload that loses its link fails, and goes on from its part file on the next channel', async () => {
+test('an upload that loses its connection fails, and resumes from its part file on the next channel', async () => {
   const { transfers, line, there, openFiles, reaches, upload, cut, expectWhole } = await setUp()
   const first = await upload(await openFiles())
   await expect(transfers.retry(first)).rejects.toMatchObject({ code: 'VALIDATION' })
@@ -70,14 +73,14 @@ test('an upload that loses its link fails, and goes on from its part file on the
   line.open()
   await openFiles()
   const { xferId } = await transfers.retry(first)
-  // Only a file that was continued is checked.
+  // Only files that were resumed are verified.
   expect(await reaches(xferId, 'ok')).toMatchObject({ verified: 'sha256', bytesDone: BIG.length, filesDone: 1 })
   expectWhole()
   transfers.clearFinished()
   expect([transfers.list(), transfers.listUnfinished()]).toEqual([[], []])
 })
 
-test('a paused upload is on the saved list, outlasts its connection, and leaves the list when it ends', async () => {
+test('a paused upload is on the saved list, survives its connection, and leaves the list when it ends', async () => {
   const { transfers, deps, line, openFiles, reaches, upload, cut, expectWhole } = await setUp()
   const saved = async () => (await deps.meta.get('xfer.unfinished')) as unknown[] | undefined
   const xferId = await upload(await openFiles())
@@ -95,7 +98,7 @@ test('a paused upload is on the saved list, outlasts its connection, and leaves 
   await eventually(async () => (await saved())?.length === 0)
 })
 
-test('a cancelled upload leaves nothing', async () => {
+test('a cancelled upload leaves nothing behind', async () => {
   const { transfers, line, there, openFiles, reaches, upload } = await setUp()
   const xferId = await upload(await openFiles())
   await transfers.cancel(xferId)
@@ -107,7 +110,7 @@ test('a cancelled upload leaves nothing', async () => {
   await expect(transfers.pause(xferId)).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
-test('a download that its profile leaves behind keeps its part file, and nothing in the core', async () => {
+test('closing the profile during a download keeps its part file, and leaves nothing in the core', async () => {
   const { sessions, transfers, core, deps, there, openFiles } = await setUp()
   const dir = temporaryFolder()
   writeFileSync(join(there, 'big'), BIG)
@@ -122,7 +125,7 @@ test('a download that its profile leaves behind keeps its part file, and nothing
   expect(await deps.meta.get('xfer.unfinished')).toMatchObject([{ id: xferId }])
 })
 
-test('a clash is asked about, and a question without an answer cancels', async () => {
+test('a name conflict is shown to the person, and without an answer the transfer is cancelled', async () => {
   const { transfers, prompts, here, there, openFiles, reaches } = await setUp()
   const paths = ['a', 'b'].map((name) => join(here, name))
   for (const path of paths) writeFileSync(path, 'new')
@@ -137,7 +140,7 @@ test('a clash is asked about, and a question without an answer cancels', async (
   expect(['a', 'b'].map((name) => readFileSync(join(there, name), 'utf8'))).toEqual(['old', 'new'])
 })
 
-test('a copy from host to host is checked unless that is declined, also when it is tried again', async () => {
+test('a copy between hosts is verified unless that is turned off, even on a retry', async () => {
   const { transfers, there, openFiles, reaches } = await setUp()
   const target = await openFiles()
   writeFileSync(join(there, 'a'), 'text')
@@ -150,7 +153,7 @@ test('a copy from host to host is checked unless that is declined, also when it 
   expect(await reaches((await transfers.retry(xferId)).xferId, 'ok')).not.toHaveProperty('verifyAll')
 })
 
-test('an end that comes before the answer to the start is not lost', async () => {
+test('an end that is reported before the response to the start is not lost', async () => {
   const { transfers, core, here } = await setUp()
   const request = core.request.bind(core)
   const ended = new Promise((resolve) => core.onNotification('xfer.done', resolve))
@@ -164,7 +167,7 @@ test('an end that comes before the answer to the start is not lost', async () =>
   expect([seen[0], seen.at(-1)]).toEqual(['running', 'ok'])
 })
 
-test('an old part file goes when its host is next open, and not a day early', async () => {
+test('an old part file is deleted when its host is next connected, and not a day early', async () => {
   const { transfers, deps, settings, there, openFiles, leaveUnfinished } = await setUp()
   deps.clock = () => 0
   await leaveUnfinished()
@@ -183,7 +186,7 @@ test('an old part file goes when its host is next open, and not a day early', as
   expect(readdirSync(there)).toEqual([])
 })
 
-test('discarding spares a part file that a later transfer writes or has left, and minds none that is gone', async () => {
+test('discarding keeps a part file that a later transfer uses, and ignores a missing one', async () => {
   const { transfers, line, there, openFiles, reaches, upload, leaveUnfinished, expectWhole } = await setUp()
   const part = join(there, 'big.velmarchpart')
   const [first, second, third] = [await leaveUnfinished(), await leaveUnfinished(), await leaveUnfinished()]
@@ -202,7 +205,7 @@ test('discarding spares a part file that a later transfer writes or has left, an
   expectWhole()
 })
 
-test('a folder is not copied into itself, by whichever channel', async () => {
+test('a folder is not copied into itself, even through different channels', async () => {
   const { transfers, here, there, openFiles, reaches } = await setUp()
   const [one, other] = [await openFiles(), await openFiles()]
   const copy = (from: FsTarget, path: string, to: FsTarget, dir: string) =>

@@ -12,7 +12,7 @@ import { unlessMissing } from '../remote-files.ts'
 import { type ChannelLookups, placeOf, rebind, refuseCopyIntoItself, targetOf } from './ends.ts'
 import { isSamePlace, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
 
-/** The transfers of which the core may have told before it has answered their start. */
+/** The number of transfers whose events may arrive before the response to their start. */
 const MAX_EARLY = 256
 const DAY_MS = 86_400_000
 
@@ -22,7 +22,7 @@ type Request = Params<'xfer.start'>
 type Started = Result<'xfer.start'>
 type Note = Params<'xfer.progress'> | Params<'xfer.done'>
 
-/** What is left out is as the settings say. */
+/** Omitted fields use the settings. */
 export type XferInput = Omit<Request, 'conflict'> & Partial<Pick<Request, 'conflict'>>
 
 interface Queued {
@@ -35,9 +35,9 @@ export function isLive({ status }: Pick<XferView, 'status'>): boolean {
   return status === 'paused' || isMoving({ status })
 }
 
-/** Every copy that the core makes for us: the queue that windows show, and what was left unfinished. */
+/** All copies by the core: the queue that windows show, and the list of unfinished transfers. */
 export class TransferService {
-  /** The saved list is read and swept. Never fails. */
+  /** Resolves when the saved list is read and old entries are removed. Never rejects. */
   readonly ready: Promise<unknown>
   readonly #deps: SessionDeps
   readonly #channels: ChannelLookups
@@ -91,13 +91,13 @@ export class TransferService {
     if (view.status === 'paused') this.#update(view, { status: 'running' })
   }
 
-  /** The view changes when the core says that the transfer has ended. */
+  /** The view changes once the core reports the end of the transfer. */
   async cancel(xferId: string): Promise<void> {
     const view = this.#queue.get(xferId)?.view
     if (!view || isLive(view)) await this.#deps.core.request('xfer.cancel', { xferId })
   }
 
-  /** A new transfer that goes on from the part file of an ended one. */
+  /** Starts a new transfer that resumes from the part file of an ended one. */
   async retry(xferId: string): Promise<Started> {
     const { view, params, partPath } = this.#queued(xferId)
     if (isLive(view)) {
@@ -132,7 +132,7 @@ export class TransferService {
     return this.#changes.on((view) => listener(structuredClone(view)))
   }
 
-  /** Without those that are in the queue, where they have a card of their own. */
+  /** Excludes transfers that are still in the queue, which shows them already. */
   listUnfinished(): (UnfinishedEntry & { ageDays: number })[] {
     const now = this.#deps.clock()
     return this.#unfinished.entries
@@ -159,7 +159,7 @@ export class TransferService {
     await this.#unfinished.saved
   }
 
-  /** Gives how many were old enough to go, and went. Never fails. */
+  /** Returns how many old entries were removed. Never rejects. */
   sweepUnfinished(): Promise<number> {
     return this.#sweeps.run(async () => {
       await this.#unfinished.read
@@ -171,7 +171,7 @@ export class TransferService {
           await this.discardUnfinished(id)
           count++
         } catch (error) {
-          // It goes at a later sweep, when its host is open.
+          // Removed by a later sweep, when its host is connected.
           if (errorKind(error) === 'NOT_CONNECTED') continue
           logger.warn('discarding an old unfinished transfer failed', { id, error: toErrorData(error) })
         }
@@ -180,7 +180,9 @@ export class TransferService {
     })
   }
 
-  /** The core has died: ends every live transfer in its place, and gives the word that it would have sent. */
+  /**
+   * Called when the core has crashed. Ends every live transfer, and returns the events that the core would have sent.
+   */
   failAll(error: RpcErrorData): Params<'xfer.done'>[] {
     return this.#live().map((queued) => {
       const { view, partPath } = queued
@@ -190,7 +192,7 @@ export class TransferService {
     })
   }
 
-  /** Ends when what is left unfinished is saved, and the core, which outlives the profile, has let go of it. */
+  /** Resolves when the unfinished transfers are saved and the core has ended them. The core outlives the profile. */
   async dispose(): Promise<void> {
     this.#isOver = true
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe()
@@ -200,7 +202,7 @@ export class TransferService {
   }
 
   async #abandon(xferId: string, keepPart: boolean): Promise<void> {
-    // It fails when the transfer has ended meanwhile, or the core.
+    // Rejects if the transfer or the core has ended meanwhile.
     await this.#deps.core.request('xfer.cancel', { xferId, keepPart }).catch(() => {})
   }
 
@@ -215,7 +217,10 @@ export class TransferService {
     }
   }
 
-  /** The part file counts as the new transfer's at once: an end before its first report must not lose track of it. */
+  /**
+   * The part file is assigned to the new transfer immediately, so that it is not lost if that ends before its first
+   * report.
+   */
   async #takeOver(oldId: string, params: Request, partPath: string | undefined): Promise<Started> {
     const started = await this.#begin({ ...params, resume: true }, partPath)
     this.#unfinished.forget(oldId)
@@ -227,7 +232,7 @@ export class TransferService {
     const started = await core.request('xfer.start', params)
     const { xferId } = started
     if (this.#isOver) {
-      // The saved list still names the part file that it was to go on from.
+      // The saved list still refers to the part file that the transfer was to resume from.
       await this.#abandon(xferId, partPath !== undefined)
       throw new VelmarchError('CLOSED', 'The session services have stopped')
     }
@@ -286,7 +291,7 @@ export class TransferService {
     this.#changes.emit(Object.assign(view, change))
   }
 
-  /** Those that have a part file, and ends that can be found again. */
+  /** Saves the transfers that have a part file and whose hosts can be found again. */
   #remember(transfers: readonly Queued[]): void {
     const entries = transfers.flatMap(({ view, params: { src, dst, conflict }, partPath }) => {
       const [from, to] = [src, dst].map(({ target }) => placeOf(this.#channels, target))
@@ -298,7 +303,7 @@ export class TransferService {
     this.#unfinished.put(entries)
   }
 
-  /** A later transfer of the same file has the same part file: it writes it now, or will go on from it. */
+  /** A later transfer of the same file uses the same part file, now or when it is resumed. */
   #isPartWanted({ at, dst: { place }, partPath }: UnfinishedEntry): boolean {
     const writes = (live: Queued): boolean =>
       live.partPath === partPath && isSamePlace(place, placeOf(this.#channels, live.params.dst.target))
@@ -307,7 +312,7 @@ export class TransferService {
     return this.#live().some(writes) || this.#unfinished.entries.some(keeps)
   }
 
-  /** The core gives the question up when its transfer ends. */
+  /** The core withdraws the question when its transfer ends. */
   async #ask(conflict: Params<'xfer.conflict'>, signal: AbortSignal): Promise<Result<'xfer.conflict'>> {
     try {
       return await this.#deps.prompts.request('xfer-conflict', conflict, signal)

@@ -8,7 +8,7 @@ export const UNFINISHED_META = 'xfer.unfinished'
 
 const logger = createLogger('session-services:transfer')
 
-/** One end of a transfer, in a form that outlives its channel. */
+/** One end of a transfer, in a form that remains valid after its channel has closed. */
 export type Place = { kind: 'local' } | { kind: 'host'; hostId: string }
 
 export interface UnfinishedEntry {
@@ -22,9 +22,9 @@ export interface UnfinishedEntry {
   totalBytes: number
 }
 
-/** The transfers that left a part file behind, as this device keeps them. */
+/** The stored list of transfers that left a part file behind. */
 export class UnfinishedList {
-  /** Never fails. */
+  /** Never rejects. */
   readonly read: Promise<void>
   readonly #meta: SessionDeps['meta']
   #entries: UnfinishedEntry[] = []
@@ -35,12 +35,12 @@ export class UnfinishedList {
     this.read = this.#read()
   }
 
-  /** In the order in which they were put on. */
+  /** In the order in which they were added. */
   get entries(): readonly UnfinishedEntry[] {
     return this.#entries
   }
 
-  /** Ends when all changes so far are written, or have failed to be. */
+  /** Resolves when all changes so far are saved, or saving them has failed. */
   get saved(): Promise<void> {
     return this.#saving
   }
@@ -73,7 +73,7 @@ export class UnfinishedList {
     }
   }
 
-  /** Not before the saved list is read, which it would replace. */
+  /** Waits until the saved list has been read, because it would be overwritten. */
   #save(): void {
     this.#saving = Promise.all([this.read, this.#saving])
       .then(() => this.#meta.set(UNFINISHED_META, this.#entries))

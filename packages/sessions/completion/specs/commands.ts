@@ -6,7 +6,7 @@ import { SERVICE_SPECS } from './services.ts'
 import { specMap } from './spec.ts'
 import { SYSTEM_SPECS } from './system.ts'
 
-/** The commands that are known without asking the host. */
+/** The commands that are known without a lookup on the host. */
 export const COMMANDS = specMap({
   ...GIT_SPECS,
   ...SERVICE_SPECS,
@@ -16,7 +16,7 @@ export const COMMANDS = specMap({
   ...SYSTEM_SPECS,
 })
 
-/** They are in no folder. Those of the table have a description, and are not repeated here. */
+/** Shell builtins, which are in no folder. Leaves out those that the table describes. */
 export const SHELL_BUILTINS: readonly string[] =
   'alias bg break builtin command continue declare dirs disown echo eval exec exit false fc fg getopts hash help history jobs let local popd printf pushd pwd read readonly return set shift source test times trap true type ulimit umask unalias wait'.split(
     ' ',

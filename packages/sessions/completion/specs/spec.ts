@@ -1,25 +1,25 @@
-/** Found out on the host. */
+/** Kinds of values that are looked up on the host. */
 export type Source = 'branch' | 'service' | 'container' | 'image' | 'user' | 'group' | 'variable'
 
-/** What fits as a value. A list holds the words themselves; an empty one stands for free text. */
+/** The kind of value that fits. An array lists the words themselves; an empty one means free text. */
 export type Takes = 'file' | 'folder' | 'command' | Source | readonly string[]
 
 export interface OptionSpec {
   names: readonly string[]
   description: string
-  /** Absent for one without a value. */
+  /** Undefined for an option without a value. */
   takes?: Takes
 }
 
-/** What a manual page does not say: the subcommands of a program, and what fits as its arguments. */
+/** What manual pages do not tell: the subcommands of a program, and the kinds of its arguments. */
 export interface CommandSpec {
   description: string
   subcommands?: ReadonlyMap<string, CommandSpec>
   options?: readonly OptionSpec[]
-  /** The first argument, and the others too unless `rest` says more. */
+  /** The first argument, and also the others unless `rest` is given. */
   args?: Takes
   rest?: Takes
-  /** Its arguments are a command line of their own. */
+  /** The arguments are themselves a command line, as with sudo. */
   wraps?: boolean
 }
 
@@ -27,10 +27,10 @@ export type CommandSpecs = Readonly<Record<string, CommandSpec>>
 
 export const TEXT: Takes = []
 
-/** A map, since "constructor" is a fine name for a command. */
+/** A Map, because "constructor" is a possible command name. */
 export const specMap = (specs: CommandSpecs): ReadonlyMap<string, CommandSpec> => new Map(Object.entries(specs))
 
-/** The names as they are typed, with a blank between them. */
+/** `names` has all spellings, separated by spaces. */
 export const option = (names: string, description: string, takes?: Takes): OptionSpec => ({
   names: names.split(' '),
   description,
