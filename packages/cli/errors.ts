@@ -1,4 +1,4 @@
-/** The only codes that an answer carries. */
+/** All error codes that a response can have. */
 export const CLI_ERROR_CODES = [
   'BAD_REQUEST',
   'UNAUTHORIZED',
@@ -11,10 +11,10 @@ export const CLI_ERROR_CODES = [
 ] as const
 export type CliErrorCode = (typeof CLI_ERROR_CODES)[number]
 
-/** The request has not the shape that the protocol gives it. */
+/** The request does not follow the protocol. */
 export class CliProtocolError extends Error {}
 
-/** An operation refuses, for a reason that it expects. */
+/** An expected error of an operation. */
 export class CliHandlerError extends Error {
   readonly code: CliErrorCode
 
@@ -24,5 +24,5 @@ export class CliHandlerError extends Error {
   }
 }
 
-/** For the person who makes a token. */
+/** An error for the person who creates a token. */
 export class CliUsageError extends Error {}

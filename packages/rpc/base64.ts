@@ -1,4 +1,5 @@
-// `atob` checks and decodes several times faster than a pattern or `Buffer.from`, and output is all base64.
+// `atob` validates and decodes several times faster than a regular expression or `Buffer.from`, and all terminal output
+// is base64.
 
 export function encodeBase64(bytes: Uint8Array): string {
   return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64')
@@ -14,7 +15,7 @@ export function isBase64(value: unknown): value is string {
   if (typeof value !== 'string' || value.length % 4 !== 0) return false
   const padding = value.endsWith('==') ? 2 : value.endsWith('=') ? 1 : 0
   try {
-    // Blanks, which `atob` skips, show in the length.
+    // `atob` ignores whitespace, which makes the result too short.
     return atob(value).length === (value.length / 4) * 3 - padding
   } catch {
     return false

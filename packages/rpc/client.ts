@@ -18,14 +18,14 @@ import {
 import { StreamState } from './stream.ts'
 import { type ExitInfo, PROTOCOL_VERSION } from './types.ts'
 
-/** How long an ended stream can still be asked for. */
+/** How long an ended stream can still be looked up. */
 const ENDED_STREAM_MS = 60_000
 
 type Methods = {
   [Method in RequestMethod]: (params: Params<Method>, options?: RequestOptions) => Promise<Result<Method>>
 }
 
-/** The running core, as the main process talks to it. */
+/** The main process's client for the running core. */
 export class CoreClient {
   readonly peer: JsonRpcPeer
   readonly clientName: string | undefined
@@ -78,7 +78,9 @@ export class CoreClient {
     this.peer.setRequestHandler(method, handler)
   }
 
-  /** Output may come before the answer that names the stream, so whoever meets the id first makes it. */
+  /**
+   * Output may arrive before the response that contains the stream's id, so whichever comes first creates the stream.
+   */
   stream(sid: string): StreamState {
     const known = this.#streams.get(sid)
     if (known) return known

@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../test/system/folder.ts'
 
-/** Both end at once: the one refuses its argument, the other has no input. */
+/** Both programs end immediately: the first refuses its argument, the second has no input. */
 const PROGRAMS = [['app/main/main.ts', '--smoke-test=unknown'], ['core/main.ts']]
 
-test.each(PROGRAMS)('%s keeps compiled code only where no other user can write', (...args) => {
+test.each(PROGRAMS)('%s stores compiled code only where no other user can write', (...args) => {
   const [TMPDIR, own, open] = [temporaryFolder(), temporaryFolder(), temporaryFolder()]
   mkdirSync(join(open, 'velmarch'))
   chmodSync(join(open, 'velmarch'), 0o777)

@@ -6,18 +6,19 @@ import { isAbsolute, join } from 'node:path'
 const WRITABLE_BY_OTHERS = 0o022
 
 /**
- * For the main process and the core, before the rest loads: from the cache their modules come up in half the time.
- * What lies there is run, so it is never Node's own choice, a folder that any user can lay out under the temporary one.
+ * Makes modules load in half the time. The main process and the core call this before loading the others. Cached code
+ * is executed, so it must not be in Node's default folder: any user could have created that in the temporary folder.
  */
 export function enablePrivateCompileCache(): void {
   try {
     const folder = join(cacheFolder(), 'velmarch')
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     const { uid, mode } = statSync(folder)
-    // Under sudo the home folder may be another user's. Windows has no such numbers, and guards the folder itself.
+    // With sudo, the home folder may belong to another user. On Windows there are no such ids, and the system protects
+    // the folder.
     if (!process.getuid || (uid === process.getuid() && !(mode & WRITABLE_BY_OTHERS))) enableCompileCache(folder)
   } catch {
-    // Without a cache the start is only slower.
+    // Without the cache, starting only takes longer.
   }
 }
 

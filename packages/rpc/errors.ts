@@ -65,7 +65,7 @@ export function rpcErrorKindOf(code: number): RpcErrorKind {
   return KIND_BY_CODE.get(code) ?? 'INTERNAL'
 }
 
-/** The error object of a JSON-RPC response: the details stand beside the kind. */
+/** The error object of a JSON-RPC response. `data` has the details next to the kind. */
 export interface WireError {
   code: number
   message: string
@@ -74,7 +74,7 @@ export interface WireError {
 
 type Details = Record<string, unknown>
 
-/** Every failure of the core and of the way to it. Its kind may be one that `RpcErrorCode` does not list. */
+/** Any error of the core or of the connection to it. Its kind may be one that `RpcErrorCode` does not list. */
 export class RpcError extends VelmarchError {
   readonly rpcCode: number
   declare readonly details?: Details
@@ -109,7 +109,7 @@ export class RpcError extends VelmarchError {
   }
 }
 
-/** A protocol error as it is; anything else under "INTERNAL". */
+/** Returns protocol errors unchanged; all others get the kind "INTERNAL". */
 export function toRpcError(failure: unknown): RpcError {
   if (failure instanceof RpcError) return failure
   return new RpcError('INTERNAL', messageOf(failure))

@@ -1,11 +1,11 @@
 import { RpcError } from './errors.ts'
 
-/** In either direction, without the line feed. */
+/** The limit in both directions, without the line break. */
 export const MAX_LINE_BYTES = 8 * 1024 * 1024
 
 const LINE_FEED = 10
 
-/** Gives a function that takes the chunks of one byte stream and calls `onLine` for each line with text. */
+/** Returns a function that takes the chunks of a byte stream and calls `onLine` for each line that is not empty. */
 export function lineSplitter(
   maxBytes: number,
   onLine: (text: string) => void,
@@ -44,7 +44,7 @@ export function lineSplitter(
   }
 }
 
-/** Refuses a message that the other side would drop or misread. */
+/** Throws if the other side would drop or misread the message. */
 export function checkMessage(text: string): void {
   const bytes = Buffer.byteLength(text)
   if (bytes > MAX_LINE_BYTES) {

@@ -1,9 +1,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { z } from 'zod'
 
-/** More than any result that has a bound may hold. */
+/** Longer than any result with a fixed limit. */
 const LONG_LIST = 2000
-/** About 5 ms of checking for hosts. */
+/** Validating this many hosts takes about 5 ms. */
 const SLICE_LENGTH = 500
 
 type Parsed = z.ZodSafeParseResult<unknown>
@@ -12,8 +12,8 @@ interface Schema {
 }
 
 /**
- * Checks a long list, or a record with one as a member, and gives the event loop its turns in between: in one go, a large
- * library or folder would hold up every terminal. Gives nothing for any other value.
+ * Validates a long list, or a record that contains one, in several turns of the event loop: in one go, a large library
+ * or folder would block every terminal. Returns undefined for any other value.
  */
 export function parseIfLong(schema: Schema, value: unknown): Promise<Parsed> | undefined {
   if (isLong(value)) return parseList(schema, value)

@@ -37,7 +37,7 @@ test.each<[string, unknown, boolean]>([
   expect(paramsSchema(method)!.safeParse(params).success).toBe(valid)
 })
 
-test('only the tables name methods', () => {
+test('only methods in the tables are known', () => {
   expect(REQUEST_METHODS).toHaveLength(58)
   expect(paramsSchema('toString')).toBeUndefined()
   expect(resultSchema('constructor')).toBeUndefined()
@@ -53,7 +53,7 @@ test.each([
   expect([error.kind, error.rpcCode, error.details]).toEqual([kind, rpcCode, details])
 })
 
-test('an error crosses the wire with its details', () => {
+test('an error is transmitted with its details', () => {
   const error = new RpcError('HOP_FAILED', 'Hop 1 failed', { hop: 1, kind: 'lost' })
   expect(RpcError.fromWire(error.toWire())).toMatchObject({ code: 'HOP_FAILED', rpcCode: 1110, details: { hop: 1 } })
   expect(RpcError.fromData(error.toData()).toData()).toEqual(error.toData())
@@ -61,7 +61,7 @@ test('an error crosses the wire with its details', () => {
   expect([rpcErrorKindOf(2101), rpcErrorKindOf(4242)]).toEqual(['TRANSFER_FAILED', 'INTERNAL'])
 })
 
-test('bytes survive base64', () => {
+test('bytes survive encoding and decoding', () => {
   const bytes = Uint8Array.from({ length: 256 }, (_, index) => index)
   for (const end of [0, 1, 2, 3, 256]) {
     const text = encodeBase64(bytes.subarray(0, end))

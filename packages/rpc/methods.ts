@@ -5,7 +5,7 @@ import { fileMethods } from './methods/files.ts'
 import { keyMethods } from './methods/keys.ts'
 import { networkMethods } from './methods/network.ts'
 
-// The joined type is written out: inferred, it is too long for a declaration file.
+// Declared explicitly, because the inferred type is too long for a declaration file.
 type RequestMethods = typeof connectionMethods & typeof fileMethods & typeof networkMethods & typeof keyMethods
 
 export const requestMethods: RequestMethods = {
@@ -22,11 +22,11 @@ export type RequestMethod = keyof RequestMethods
 export type ReverseMethod = keyof typeof reverseRequests
 export type CoreNotification = keyof typeof coreNotifications
 
-/** What a request or notification carries: `Params<'conn.open'>`. */
+/** The params of a request or notification, as in `Params<'conn.open'>`. */
 export type Params<Method extends string> = Method extends keyof Messages
   ? z.infer<Messages[Method]['params']>
   : unknown
-/** What a request is answered with. */
+/** The result of a request. */
 export type Result<Method extends string> = Method extends keyof Requests
   ? z.infer<Requests[Method]['result']>
   : unknown

@@ -7,7 +7,7 @@ import { JsonRpcPeer } from './peer.ts'
 const settled = () => new Promise((resolve) => setImmediate(resolve))
 afterEach(() => void vi.useRealTimers())
 
-test('answers reach their requests in any order', async () => {
+test('responses are matched to their requests in any order', async () => {
   const { transport, receive, sent } = wire()
   const peer = new JsonRpcPeer(transport)
   const first = peer.request('fs.roots', {})
@@ -22,7 +22,7 @@ test('answers reach their requests in any order', async () => {
   await expect(second).rejects.toMatchObject({ code: 'SFTP_NO_SUCH_FILE', details: { path: '/x' } })
 })
 
-test('a long answer is checked to its end, and others do not wait for it', async () => {
+test('a long response is validated completely, without delaying others', async () => {
   const { transport, receive } = wire()
   const peer = new JsonRpcPeer(transport)
   const entry = { type: 'file', size: 0, mode: 0, mtime: 0, hidden: false }
@@ -40,7 +40,7 @@ test('a long answer is checked to its end, and others do not wait for it', async
   }
 })
 
-test('an aborted or late request is cancelled at the other end, once', async () => {
+test('a request that is aborted or times out is cancelled at the other end, once', async () => {
   vi.useFakeTimers()
   const { transport, receive, sent } = wire()
   const peer = new JsonRpcPeer(transport)
@@ -86,7 +86,7 @@ test.each<[string, object | string, object[], number]>([
   expect(heard).not.toHaveBeenCalled()
 })
 
-test('the other side can cancel what it asked', async () => {
+test('the other side can cancel its requests', async () => {
   const { transport, receive, sent } = wire()
   const peer = new JsonRpcPeer(transport)
   const signals: AbortSignal[] = []
@@ -102,7 +102,7 @@ test('the other side can cancel what it asked', async () => {
   expect(sent).toMatchObject([{ id: 7, error: { code: 1003 } }])
 })
 
-test('an answer that cannot be sent becomes an error', async () => {
+test('a response that cannot be sent becomes an error', async () => {
   const { transport, receive, sent } = wire()
   const peer = new JsonRpcPeer({
     ...transport,
@@ -117,7 +117,7 @@ test('an answer that cannot be sent becomes an error', async () => {
   expect(sent).toMatchObject([{ id: 1, error: { message: 'too long', data: { kind: 'INVALID_PARAMS' } } }])
 })
 
-test('output waits for its first consumer, and acknowledgement for its last', async () => {
+test('output waits for the first consumer, and is acknowledged after the last one', async () => {
   const { transport, receive, sent } = wire()
   const client = new CoreClient(transport)
   const data = (seq: number, text: string) =>
@@ -145,7 +145,7 @@ test('output waits for its first consumer, and acknowledgement for its last', as
   expect(seen).toBe('abcdef')
 })
 
-test('when the core dies every request and open stream ends', async () => {
+test('if the core crashes, every request and open stream ends', async () => {
   const { transport, receive, lose, sent } = wire()
   const client = new CoreClient(transport)
   const request = client.methods['fs.roots']({})

@@ -6,9 +6,9 @@ import { type Params, paramsSchema, type Result, resultSchema } from './methods.
 const CANCEL_METHOD = '$/cancel'
 const PROTOCOL_ERROR_LOG_SIZE = 20
 
-/** Carries one JSON text a message. */
+/** Transmits one JSON text per message. */
 export interface LineTransport {
-  /** Throws when the text cannot be sent. */
+  /** Throws if the text cannot be sent. */
   send(text: string): void
   onMessage(callback: (text: string) => void): () => void
   onClose(callback: (error?: Error) => void): () => void
@@ -16,7 +16,7 @@ export interface LineTransport {
 }
 
 export interface PeerOptions {
-  /** "full" also checks the results that the other side gives. */
+  /** "full" also validates the results of the other side. */
   validation?: 'params' | 'full'
   requestTimeoutMs?: number
   onProtocolError?: (error: Error, line?: string) => void
@@ -48,16 +48,16 @@ interface Pending {
   cleanUp: () => void
 }
 
-/** One end of a JSON-RPC 2.0 conversation: either side may ask, answer, notify and cancel. */
+/** One end of a JSON-RPC 2.0 connection. Either side can send requests, responses, notifications and cancellations. */
 export class JsonRpcPeer {
   readonly #transport: LineTransport
   readonly #options: PeerOptions
   readonly #unsubscribe: (() => void)[]
   readonly #pending = new Map<number, Pending>()
-  /** By the JSON text of the id, so that 7 and "7" are two requests. */
+  /** By the id as JSON text, because 7 and "7" are different ids. */
   readonly #inbound = new Map<string, AbortController>()
   readonly #handlers = new Map<string, RequestHandler<string>>()
-  /** The lists are replaced, never changed: whoever walks one keeps it. */
+  /** The arrays are replaced instead of changed, so that a loop over one is not affected. */
   readonly #subscribers = new Map<string, readonly ((params: unknown) => void)[]>()
   readonly #closeListeners = new Set<(error?: Error) => void>()
   readonly #protocolErrors: ProtocolErrorRecord[] = []
@@ -108,7 +108,7 @@ export class JsonRpcPeer {
         reject(failure instanceof Error ? failure : toRpcError(failure))
       }
     })
-    // The result was checked against the method's schema, or is taken as the other side gave it.
+    // The result was validated with the method's schema, unless the options say to trust the other side.
     return answer as Promise<Result<Method>>
   }
 
@@ -125,7 +125,7 @@ export class JsonRpcPeer {
     return () => this.#subscribers.set(method, others())
   }
 
-  /** One handler a method; none removes it. */
+  /** A method has one handler. Without `handler`, removes it. */
   setRequestHandler<Method extends string>(method: Method, handler?: NoInfer<RequestHandler<Method>>): void {
     if (handler) this.#handlers.set(method, handler as RequestHandler<string>)
     else this.#handlers.delete(method)
@@ -236,7 +236,7 @@ export class JsonRpcPeer {
       try {
         this.#send({ id, result })
       } catch (failure) {
-        // Too long, most likely. The caller must learn of it, or it waits for ever.
+        // Most likely the result is too long. The caller must get an error, or it would wait forever.
         this.#report(failure, { method })
         refuse(toRpcError(failure))
       }
@@ -267,7 +267,7 @@ export class JsonRpcPeer {
       reject(invalid)
       this.#report(invalid, { line, method })
     }
-    // Any other result is settled at once, and so keeps its place among the messages.
+    // Any other result is processed immediately, which preserves the order of messages.
     const long = parseIfLong(schema, result)
     if (long) long.then(conclude, reject)
     else conclude(schema.safeParse(result))
@@ -326,12 +326,12 @@ function summarizeIssues(issues: unknown): string {
     .join('; ')
 }
 
-/** For callbacks whose failures are their own affair. */
+/** Calls a callback whose errors must not affect the caller. */
 function attempt(callback: () => void): void {
   try {
     callback()
   } catch {
-    // The others must still be called.
+    // The remaining callbacks must still be called.
   }
 }
 

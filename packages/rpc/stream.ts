@@ -2,19 +2,22 @@ import { decodeBase64, encodeBase64 } from './base64.ts'
 import type { JsonRpcPeer } from './peer.ts'
 import type { ExitInfo } from './types.ts'
 
-/** Well below the protocol's limit for one line, which a paste may exceed. */
+/** Far below the protocol's limit for a message, which a paste can exceed. */
 const WRITE_BYTES = 1024 * 1024
 
-/** Gives a promise when it has not finished with the bytes at its return: they are acknowledged after it. */
+/** Returns a promise if it needs more time for the bytes. They are acknowledged once it settles. */
 export type StreamConsumer = (bytes: Uint8Array) => void | Promise<unknown>
 
-/** One terminal's stream: output in, input out, held back until its consumers have kept up. */
+/**
+ * The stream of a terminal. Output is acknowledged only when all consumers have processed it, which slows down the
+ * source if needed.
+ */
 export class StreamState {
   readonly sid: string
   readonly exited: Promise<ExitInfo>
   readonly #peer: JsonRpcPeer
   readonly #settleExit: (info: ExitInfo) => void
-  /** Replaced, never changed: a delivery under way keeps its list. */
+  /** Replaced instead of changed, so that a delivery in progress is not affected. */
   #consumers: readonly StreamConsumer[] = []
   #backlog: Uint8Array[] = []
   #hasExited = false
@@ -51,14 +54,14 @@ export class StreamState {
     if (!this.#hasExited) await this.#peer.request('stream.close', { sid: this.sid })
   }
 
-  /** For the client that owns the stream. */
+  /** Called only by the client that owns the stream. */
   receive(data: string): void {
     const bytes = decodeBase64(data)
     if (this.#consumers.length > 0) this.#deliver(bytes)
     else this.#backlog.push(bytes)
   }
 
-  /** For the client that owns the stream. Only the first end counts: true. */
+  /** Called only by the client that owns the stream. Returns true for the first call; later ones are ignored. */
   end(info: ExitInfo): boolean {
     if (this.#hasExited) return false
     this.#hasExited = true
@@ -91,7 +94,7 @@ function consume(consumer: StreamConsumer, bytes: Uint8Array): Promise<unknown> 
   try {
     return consumer(bytes)
   } catch {
-    // A consumer that fails has finished: it must not hold the output back.
+    // A consumer that fails has finished with the bytes: it must not block the output.
   }
 }
 

@@ -40,11 +40,11 @@ export const KeyType = z.enum([
 export const KeyFormat = z.enum(['openssh', 'pkcs1', 'pkcs8', 'sec1', 'ppk2', 'ppk3'])
 export const ConflictPolicy = z.enum(['ask', 'replace', 'skip', 'keepBoth'])
 export const EnvMap = z.record(z.string(), z.string())
-/** From text to any JSON value. */
+/** An object with arbitrary JSON values. */
 export const OpenMap = z.record(z.string(), z.unknown())
 export const Empty = z.strictObject({})
 export const CancelResponse = z.strictObject({ cancel: z.literal(true) })
-/** Written into every record that carries a terminal size. */
+/** Included in every record with a terminal size. */
 export const TermSize = { cols: z.int().min(1), rows: z.int().min(1) }
 
 export const RpcErrorData = z.strictObject({
@@ -66,12 +66,12 @@ export const ProxySpec = z.strictObject({
 
 export const KeyMaterial = z.strictObject({
   keyRef: Text,
-  /** The content of the key file; empty for a key that the hardware key provider holds. */
+  /** The content of the key file; empty if the key is in a hardware key store. */
   privateKey: Text,
   passphrase: Text.optional(),
   certificate: Text.optional(),
   hardwareKeyId: NonEmptyText.optional(),
-  /** Serves the login, but a forwarded agent never offers it. */
+  /** The key can be used for the login, but a forwarded agent never offers it. */
   noForward: z.boolean().optional(),
 })
 
@@ -94,7 +94,7 @@ export const AlgorithmPrefs = z.strictObject({
   ciphers: z.array(Text).optional(),
   macs: z.array(Text).optional(),
   hostKeys: z.array(Text).optional(),
-  /** The types of the keys that the host is known by: their algorithms are offered first. */
+  /** The types of the host's known keys. Their algorithms are offered first. */
   knownKeyTypes: z.array(Text).optional(),
 })
 
@@ -139,12 +139,12 @@ export const FsTarget = z.discriminatedUnion('kind', [
 
 export const FsEntry = z.strictObject({
   name: Text,
-  /** The raw bytes of a name that is not UTF-8. */
+  /** The raw bytes of a name that is not valid UTF-8. */
   nameB64: B64.optional(),
   path: Text,
   type: FsEntryType,
   size: UInt,
-  /** Permission bits and file type bits together. */
+  /** Permission bits and file type bits. */
   mode: UInt,
   mtime: UInt,
   uid: UInt.optional(),
@@ -174,7 +174,7 @@ export const HwKeyInfo = z.strictObject({
   userPresence: z.boolean(),
 })
 
-/** An unsigned 64-bit number, which a JSON number cannot hold. */
+/** An unsigned 64-bit integer, which a JSON number cannot represent. */
 export const Serial = z.string().regex(/^[0-9]+$/)
 export const CertType = z.enum(['user', 'host'])
 
@@ -184,7 +184,7 @@ export const CertInfo = z.strictObject({
   serial: Serial,
   principals: z.array(Text),
   validAfter: UInt,
-  /** 0 means for ever. */
+  /** 0 means forever. */
   validBefore: UInt,
   caFingerprintSha256: Text,
   publicKeyFingerprintSha256: Text,

@@ -9,7 +9,7 @@ import { base, hostIn } from '../../test/profile/records.ts'
 import type { AccountPort } from './account.ts'
 import type { SyncContext } from './sync-ports.ts'
 
-/** A profile whose sync only notes what it is told. */
+/** A profile whose sync only records the calls that it receives. */
 async function signedIn(locked: boolean, answers: Partial<AccountPort> = {}) {
   const steps: string[] = []
   const note = (step: string) => async () => void steps.push(step)
@@ -48,7 +48,7 @@ async function signedIn(locked: boolean, answers: Partial<AccountPort> = {}) {
   return { ...profile, whileSigningIn, steps, heard, end: (code: string) => end(code), tell }
 }
 
-test('an account that needs its password syncs once it has it; its policies hold from the start', async () => {
+test('an account that needs its password syncs once that is entered; its policies apply from the start', async () => {
   const { app, steps } = await signedIn(true)
   expect([app.sync, app.policy.current().personalOptIn]).toEqual([null, ['account']])
   await app.account.unlock('password')
@@ -58,7 +58,7 @@ test('an account that needs its password syncs once it has it; its policies hold
   expect(steps).toEqual(['made', 'init', 'start', 'follow', 'stop', 'close'])
 })
 
-test('a sign-out ends the account once, and is no revocation', async () => {
+test('signing out ends the account once, and does not count as a revocation', async () => {
   const { app, steps, heard } = await signedIn(false)
   await app.account.logout()
   expect(steps).toEqual(['made', 'init', 'start', 'follow', 'stop', 'made', 'follow'])
@@ -74,14 +74,14 @@ test('an account is not reset twice at once', async () => {
   expect(resetAccount).toHaveBeenCalledTimes(2)
 })
 
-test('folder sync rests while an account takes the data in, and goes on if that fails', async () => {
+test('folder sync pauses while an account takes over the data, and continues if that fails', async () => {
   const { steps, whileSigningIn } = await signedIn(false)
   steps.length = 0
   await expect(whileSigningIn(async () => Promise.reject(new Error(steps.join())))).rejects.toThrow('pause')
   expect(steps).toEqual(['pause', 'follow'])
 })
 
-test('a revoked device goes on by itself, without the policies, and everybody reads anew', async () => {
+test('a revoked device continues without an account and its policies, and all windows reload', async () => {
   const { app, context, heard, end } = await signedIn(false)
   context.onChange((event) => heard.push(event))
   await end('ACCOUNT_DELETED')
@@ -92,7 +92,7 @@ test('a revoked device goes on by itself, without the policies, and everybody re
   expect([app.sync, app.policy.current().personalOptIn]).toEqual([null, ['local']])
 })
 
-test('everybody reads anew once a vault is held back, or no longer is', async () => {
+test('all windows reload when a vault is hidden or shown again', async () => {
   const { app, context, addVault, tell } = await signedIn(false)
   const vault = await addVault()
   const heard: unknown[] = []
@@ -109,7 +109,7 @@ test('everybody reads anew once a vault is held back, or no longer is', async ()
   }
 })
 
-test('the summary counts what synchronises, also without the server', async () => {
+test('the summary counts the items that sync, even offline', async () => {
   const { app, entities, personal, addVault } = await signedIn(false)
   await entities.save(hostIn(personal))
   await entities.save(hostIn(personal), { localOnly: true })

@@ -10,7 +10,7 @@ import type { FolderSyncFactory, FolderSyncPort, SyncFactory, SyncGuard, SyncPor
 
 const logger = createLogger('core-services')
 
-/** The account has ended on this device, and not because the person signed out here. */
+/** The account has ended on this device, without the person signing out here. */
 export interface AccountEvent {
   status: AccountStatus
   reason: 'device-revoked'
@@ -24,7 +24,7 @@ export interface SyncSummary {
   items: number
 }
 
-/** As long as nothing has synchronised. */
+/** The state before the first sync. */
 const AT_REST: SyncState = { status: 'idle', pending: 0 }
 
 interface Profile {
@@ -33,14 +33,14 @@ interface Profile {
   sync: SyncFactory | undefined
   folderSync: FolderSyncFactory
   readPolicies(): Promise<void>
-  /** Sync has turned the account's data into local data. */
+  /** Called when sync has converted the account's data into local data. */
   readEverything(): Promise<void>
-  /** The records of some vault appear, or are gone, though none was written. */
+  /** Called when the records of a vault appear or disappear without being changed. */
   onVisibilityChange(): void
   onEnded(code: string | null): void
 }
 
-/** Decides when account sync and folder sync run: the first while an account is signed in, the second while none is. */
+/** Decides when account sync and folder sync run: the first while an account is signed in, the second otherwise. */
 export class AccountLink {
   readonly account
   readonly folderSync: FolderSyncPort
@@ -90,7 +90,7 @@ export class AccountLink {
   async open(): Promise<void> {
     this.#held = await heldVaultIds(this.#profile.context)
     this.#createPort()
-    // Only now: without the account's port every team would count as unavailable.
+    // Must come after the port is set: without it, the policies of every team would count as unavailable.
     await this.#profile.readPolicies()
     await this.folderSync.init()
     const { mode, locked } = await this.account.status()
@@ -106,7 +106,7 @@ export class AccountLink {
   }
 
   async handleAccountEnded(code = 'DEVICE_REVOKED'): Promise<void> {
-    // Sync reports the end of a sign-out too, which sees to the rest itself.
+    // Sync also reports the end when the person signs out, which is handled in `logout`.
     if (this.#isLoggingOut) return
     await this.#afterAccountEnded(code)
     this.#events.emit({ status: { mode: 'local', locked: false }, reason: 'device-revoked', code })
@@ -182,7 +182,7 @@ export class AccountLink {
   }
 
   async #reset(reset: () => Promise<void>): Promise<void> {
-    // Each makes new keys: after two at once, the server and this device could hold different ones.
+    // Each reset creates new keys. After two at the same time, the server and this device could have different ones.
     if (this.#isResetting) throw new VelmarchError('CONFLICT', 'The account is being reset already')
     this.#isResetting = true
     try {
@@ -193,7 +193,7 @@ export class AccountLink {
     }
   }
 
-  /** Nothing is deleted: the profile goes on by itself, with all that it had. */
+  /** Nothing is deleted: the profile continues without an account, with all its data. */
   async #afterAccountEnded(code: string | null): Promise<void> {
     this.#isActive = false
     await this.#port?.stop()
@@ -202,7 +202,7 @@ export class AccountLink {
     await this.#profile.readEverything()
     this.#tellState(AT_REST)
     this.#profile.onEnded(code)
-    // Last: what was told of the account goes with it, and this must stay.
+    // Comes last, because `onEnded` clears everything that was reported about the account, and this error must stay.
     if (code !== null) this.#tellState({ status: 'error', error: code, pending: 0 })
     await this.folderSync.follow()
   }

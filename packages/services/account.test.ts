@@ -12,7 +12,7 @@ function serviceOf(port: ReturnType<typeof fakeAccount> | null) {
   return { ...profile, account: createAccountService({ port: () => port, ...profile }) }
 }
 
-test('without account sync a profile is local, and refuses whatever needs an account', async () => {
+test('without account sync a profile is local, and operations that need an account are refused', async () => {
   const { account, onSignedOut } = serviceOf(null)
   expect([account.available, account.kdfFloor(), await account.status()]).toEqual([
     false,
@@ -24,7 +24,7 @@ test('without account sync a profile is local, and refuses whatever needs an acc
   expect(onSignedOut).not.toHaveBeenCalled()
 })
 
-test('calls reach the account, and a sign-in is told once the account is there', async () => {
+test('calls reach the account, and a sign-in is reported once the account is set up', async () => {
   const status = { mode: 'local', locked: false } as const
   const port = fakeAccount({ login: vi.fn(async () => status), 'vaults.update': vi.fn(async () => VAULT_ON_SERVER) })
   const { account, onSignedIn } = serviceOf(port)
@@ -40,14 +40,14 @@ test('calls reach the account, and a sign-in is told once the account is there',
   expect(onSignedIn).toHaveBeenCalledTimes(2)
 })
 
-test('a short new password is sent nowhere', async () => {
+test('a new password that is too short is not sent', async () => {
   const { account } = serviceOf(fakeAccount())
   const short = { code: 'PASSWORD_TOO_SHORT', details: { minLength: 8 } }
   await expect(account.signup({ ...credentials, name: 'A', password: '1234567' })).rejects.toMatchObject(short)
   await expect(account.changePassword('long enough', '1234567')).rejects.toMatchObject(short)
 })
 
-test('the account ends on this device even when the server does not hear of it', async () => {
+test('signing out works on this device even if the server cannot be reached', async () => {
   const { account, onSignedOut } = serviceOf(
     fakeAccount({ 'auth.logout': async () => Promise.reject(new Error('offline')) }),
   )
@@ -55,7 +55,7 @@ test('the account ends on this device even when the server does not hear of it',
   expect(onSignedOut).toHaveBeenCalledOnce()
 })
 
-test("the personal vault is the account's, or else the primary local one", async () => {
+test("the personal vault is the account's, or the primary local one without an account", async () => {
   const { store, context, personal, addVault } = await openProfile()
   expect(await getPersonalVault(context)).toEqual(personal)
   await store.deleteVault(personal.id)

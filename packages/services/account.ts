@@ -39,7 +39,10 @@ import { KDF_FLOOR, type KdfCost } from '#crypto/kdf'
 
 const logger = createLogger('core-services.account')
 
-/** What the account answers itself: routes of its server, and what this device knows and signs of its teams. */
+/**
+ * The operations that the account itself handles: routes of its server, and changes that this device signs for its
+ * teams.
+ */
 export const ROUTE_METHODS = [
   'auth.prelogin',
   'auth.logout',
@@ -137,7 +140,7 @@ export const ROUTE_METHODS = [
 ] as const
 type RouteMethod = (typeof ROUTE_METHODS)[number]
 
-/** What a route is called with: its path's parameters, then its body or its query. A record without members is left out. */
+/** The arguments of a route: the parameters of its path, then its body or query. Empty records are omitted. */
 type RouteArgument<Id extends HttpRouteId, Part extends 'params' | 'body'> =
   RoutePart<Id, Part> extends undefined | Record<string, never> ? [] : [RoutePart<Id, Part>]
 type RouteQuery<Id extends HttpRouteId> =
@@ -155,7 +158,7 @@ interface OnServer {
 interface Credentials extends OnServer {
   password: string
 }
-/** What stands in for the code of a second factor, if anything does. */
+/** What can replace the code of a second factor. */
 export interface SignInFactors extends SecondFactor {
   passkeyTicket?: string | undefined
 }
@@ -163,12 +166,12 @@ export interface Reauth extends SecondFactor {
   password: string
 }
 
-/** The account as account sync provides it. What changes a team signs the change on this device first. */
+/** The account, as account sync provides it. Changes of a team are signed on this device first. */
 export interface AccountPort extends RouteCalls, SignInPort, TeamPort {
   status(): Promise<AccountStatus>
-  /** The chunks of a session log that this device lacks. */
+  /** Downloads the chunks of a session log that are missing on this device. */
   downloadLog?(logId: string, vaultId: string, chunkCount: number): Promise<unknown>
-  /** The weakest key derivation that it accepts. */
+  /** The lowest cost of the key derivation that is accepted from a server. */
   kdfFloor?(): KdfCost
   sessionInfo(): Promise<GetSessionResponse>
   stepUp(proof: Reauth | { passkeyTicket: string }): Promise<{ until: number }>
@@ -185,12 +188,12 @@ export interface AccountPort extends RouteCalls, SignInPort, TeamPort {
   removePasskey(id: string, reauth: Reauth): Promise<void>
 
   recoveryStatus(): Promise<RouteResponse<'account.recovery.get'>>
-  /** Nothing of the kit is kept. */
+  /** Nothing of the kit is stored on this device. */
   createRecoveryKit(): Promise<{ printable: string; text: string; createdAt: number }>
   disableRecoveryKit(): Promise<void>
 
   syncNow(): Promise<SyncReport>
-  /** Carries out the deletions that wait, or sends the items back. */
+  /** Applies the deletions that wait for the person, or sends the items to the server again. */
   resolveHeld(choice: 'keep' | 'apply'): Promise<void>
 }
 
@@ -202,7 +205,7 @@ interface SignInPort {
   recoverWithKit(
     input: OnServer & SecondFactor & { recoveryKey: string; newPassword: string; ssoTicket?: string | undefined },
   ): Promise<AccountStatus>
-  /** After a change of the password elsewhere it is a new sign-in, which may ask for a second factor. */
+  /** After the password was changed on another device, this is a new sign-in, which may require a second factor. */
   unlock(password: string, factors?: SignInFactors): Promise<void>
   changePassword(oldPassword: string, newPassword: string): Promise<void>
   resetAccount(currentPassword?: string): Promise<void>
@@ -211,7 +214,7 @@ interface SignInPort {
 interface TeamPort {
   createTeam(name: string, vaultName?: string): Promise<{ teamId: string; vaultId: string }>
   teamTrust(): Promise<TeamTrustView[]>
-  /** `shown`: the owner whom the person saw when they accepted. */
+  /** `shown` is the owner that the person saw when they accepted the team. */
   acceptTeam(teamId: string, shown?: { ownerId: string; fingerprint: string | null }): Promise<void>
   forgetTeam(teamId: string): Promise<void>
   acceptOwnerKeyChange(teamId: string, fingerprint: string): Promise<void>
@@ -227,12 +230,12 @@ interface TeamPort {
   restoreAccessCandidates(teamId: string): Promise<RestoreAccessCandidate[]>
   restoreTeamAccess(teamId: string, members: RestoreAccessChoice[]): Promise<void>
 
-  /** Gives the new vault's id. */
+  /** Returns the new vault's id. */
   createTeamVault(teamId: string, name: string): Promise<string>
   acceptTeamVault(vaultId: string): Promise<void>
   signTeamVaultIn(vaultId: string): Promise<void>
   signTeamVaultOut(vaultId: string): Promise<void>
-  /** Null: without an end; "keep": with the end that the access has. */
+  /** Null means no expiry; "keep" leaves the expiry time as it is. */
   shareVault(
     vaultId: string,
     userId: string,
@@ -241,13 +244,13 @@ interface TeamPort {
   ): Promise<void>
   rotationRecipients(vaultId: string): Promise<RotationRecipient[]>
   rotateVault(vaultId: string): Promise<void>
-  /** Also closes the key version of now. */
+  /** Also prevents writing with the current key version. */
   rotateVaultNow(vaultId: string): Promise<void>
-  /** `proposed`: the owner decides. */
+  /** `proposed` means that the owner has to decide. */
   deleteTeamVault(vaultId: string): Promise<{ proposed: boolean }>
   deletedTeamVaults(teamId: string): Promise<DeletedVaultView[]>
   restoreDeletedTeamVault(teamId: string, vaultId: string): Promise<void>
-  /** Gives the new vault's id. */
+  /** Returns the new vault's id. */
   restoreTeamVaultFromCopy(teamId: string, vaultId: string, name: string): Promise<string>
 
   teamUpgradePreflight(teamId: string): Promise<TeamUpgradePreflightView>
@@ -257,7 +260,7 @@ interface TeamPort {
   ): Promise<void>
   setTeamRoles(teamId: string, roles: TeamRoleView[]): Promise<void>
   setTeamGovernance(teamId: string, governance: TeamGovernanceView): Promise<void>
-  /** A value of null removes the item, which needs no mode. */
+  /** A value of null removes the policy, and needs no mode. */
   setTeamPolicyItem(
     teamId: string,
     key: string,
@@ -270,14 +273,14 @@ interface TeamPort {
   devicePolicies(): Promise<DevicePolicies>
 
   teamChainStatus(teamId: string): Promise<TeamChainStatus>
-  /** Whether this device's signature is now the newest, and a place to start from. */
+  /** Returns whether this device's signature is now the newest one, from which other devices can start. */
   checkpointTeam(teamId: string): Promise<boolean>
-  /** Goes back to a statement, or else to the newest that the owner signed. */
+  /** Continues from the statement with this epoch, or from the newest one that the owner signed. */
   supersedeTeam(teamId: string, epoch?: number): Promise<void>
   teamProposals(teamId: string): Promise<TeamProposalView[]>
   proposeTeamChange(teamId: string, op: ProposalOpInput): Promise<{ proposalId: string }>
   resolveTeamProposal(teamId: string, proposalId: string, accept: boolean): Promise<void>
-  /** The window came to the front: the teams hear how this device applies their policies. */
+  /** Called when a window comes to the front. Reports to the teams how this device applies their policies. */
   foreground(): Promise<void>
 
   teamReports(teamId: string, ids?: ReportId[]): Promise<TeamReport[]>
@@ -306,7 +309,7 @@ interface Profile {
 
 export type AccountService = ReturnType<typeof createAccountService>
 
-/** The profile's one way to its account. Without account sync, whatever needs an account is refused. */
+/** The profile's access to its account. Without account sync, operations that need an account are refused. */
 export function createAccountService({ port: currentPort, onSignedIn, onSignedOut }: Profile) {
   const port = () => {
     const account = currentPort()
@@ -350,7 +353,7 @@ export function createAccountService({ port: currentPort, onSignedIn, onSignedOu
     resetAccount: async (currentPassword?: string) => port().resetAccount(currentPassword),
     shareVault: async (...share: Parameters<AccountPort['shareVault']>) => port().shareVault(...share),
     rotateVault: async (vaultId: string) => port().rotateVault(vaultId),
-    /** The account ends on this device whether or not the server hears of it. */
+    /** The account ends on this device even if the server cannot be reached. */
     logout: async () => {
       const account = port()
       await account['auth.logout']().catch((error: unknown) => {

@@ -3,7 +3,7 @@ import { openProfile } from '../../test/profile/profile.ts'
 import { groupIn, hostIn, keyIn } from '../../test/profile/records.ts'
 import { aiVaultSecrets } from './ai-secrets.ts'
 
-test('secrets that are kept apart from their records are known too', async () => {
+test('secrets that are stored separately from their records are included', async () => {
   const { app, personal, save, store, settings } = await openProfile()
   await settings.set({ 'sync.syncCredentials': false })
   const cloud = groupIn(personal, { cloudSync: { provider: 'aws-ec2', enabled: true } })

@@ -2,7 +2,7 @@ import { AI_SECRET_ENTITY_TYPES, entitySecretValues } from '#core-model/records/
 import { cloudCredentialSecretNames } from './cloud-secrets.ts'
 import type { EntityService } from './context.ts'
 
-/** Every secret that the vaults hold, to be cut out of what goes to an AI provider. */
+/** All secrets in the vaults. They are removed from whatever is sent to an AI provider. */
 export async function aiVaultSecrets(entities: EntityService): Promise<string[]> {
   const lists = await Promise.all(AI_SECRET_ENTITY_TYPES.map((type) => entities.list(type)))
   const records = lists.flat()

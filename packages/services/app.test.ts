@@ -7,7 +7,7 @@ import { KILLS, killWhileWriting } from '../../test/system/kill.ts'
 import { crypto, openApp, PROFILE_KEY } from '../../test/profile/profile.ts'
 import { hostIn } from '../../test/profile/records.ts'
 
-test('an empty folder gives one local vault, and keeps it', async () => {
+test('a new profile gets one local vault, and keeps it', async () => {
   const path = join(temporaryFolder(), 'velmarch.db')
   const first = await openApp(path)
   const vault = await first.vaults.personal()
@@ -20,7 +20,7 @@ test('an empty folder gives one local vault, and keeps it', async () => {
   await second.close()
 })
 
-test('retired settings go at the next opening; a damaged password costs only itself', async () => {
+test('retired settings are removed when the profile opens, and a damaged password does not affect others', async () => {
   const path = join(temporaryFolder(), 'velmarch.db')
   const rows = new RowSeal(crypto, PROFILE_KEY)
   const first = await openApp(path)
@@ -60,15 +60,19 @@ const WRITER = `
   }
 `
 
-test('killed at any moment, a profile opens with whole batches only', { timeout: KILLS * 20_000 }, async () => {
-  const path = join(temporaryFolder(), 'velmarch.db')
-  for (let kill = 1; kill <= KILLS; kill++) {
-    await killWhileWriting(WRITER, import.meta.dirname, [path], 100)
-    const app = await openApp(path)
-    const hosts = await app.entities.list('host')
-    await app.close()
-    expect(hosts.length).toBeGreaterThanOrEqual(kill * BATCH)
-    expect(hosts.length % BATCH).toBe(0)
-    expect(hosts.every(({ config }) => config.password === 'kept')).toBe(true)
-  }
-})
+test(
+  'after being killed at any moment, a profile contains only complete batches',
+  { timeout: KILLS * 20_000 },
+  async () => {
+    const path = join(temporaryFolder(), 'velmarch.db')
+    for (let kill = 1; kill <= KILLS; kill++) {
+      await killWhileWriting(WRITER, import.meta.dirname, [path], 100)
+      const app = await openApp(path)
+      const hosts = await app.entities.list('host')
+      await app.close()
+      expect(hosts.length).toBeGreaterThanOrEqual(kill * BATCH)
+      expect(hosts.length % BATCH).toBe(0)
+      expect(hosts.every(({ config }) => config.password === 'kept')).toBe(true)
+    }
+  },
+)

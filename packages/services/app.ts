@@ -33,25 +33,25 @@ const logger = createLogger('core-services')
 export interface AppOpenOptions extends StoreOptions {
   deviceName: string
   platform: string
-  /** The secrets file is sealed by a passphrase, which is then the app lock's as well. */
+  /** The secrets file is encrypted with a passphrase, which then also unlocks the application. */
   secretStoreFallback: boolean
   importer: ImporterPort
   parseKey?: KeyParser
   signCert?: CertSigner
-  /** Without it the profile keeps none. */
+  /** Without this option, the profile keeps no snapshots. */
   snapshots?: SnapshotOptions
   sync?: SyncFactory
   folderSync: FolderSyncFactory
   clipboard?: PlatformClipboard
   lockKdf?: KdfCost
   backupKdf?: KdfCost
-  /** In place of the account's. */
+  /** Replaces the policies of the account. */
   policies?: () => Promise<DevicePolicies>
   clock?: () => number
   fontPlatform?: DeviceKind
 }
 
-/** One open profile: its store and its services. */
+/** An open profile with its store and services. */
 export class VelmarchApp {
   readonly deviceName: string
   readonly platform: string
@@ -82,7 +82,7 @@ export class VelmarchApp {
   #tidying: Promise<void> | undefined
   #closing: Promise<void> | undefined
 
-  /** When it fails, the driver is the caller's to close; afterwards `close` does that. */
+  /** If this rejects, the caller has to close the driver; otherwise `close` does. */
   static async open(options: AppOpenOptions): Promise<VelmarchApp> {
     const store = await Store.open(options)
     const isFresh = await bootstrapLocalVault({ store, crypto: options.crypto })
@@ -164,7 +164,7 @@ export class VelmarchApp {
     return this.#link.sync
   }
 
-  /** However the account has left this device. The code is null when the person did it here. */
+  /** Called whenever an account has ended on this device. The code is null if the person signed out here. */
   onAccountEnded(listener: (code: string | null) => void): () => void {
     return this.#accountEnds.on(listener)
   }
@@ -185,7 +185,7 @@ export class VelmarchApp {
     return this.#link.summary()
   }
 
-  /** Whatever is about to remove data asks it for a snapshot first. */
+  /** Used by sync to request a snapshot before it removes data. */
   syncGuard(): SyncGuard {
     return {
       snapshot: (reason) => this.snapshots.create(reason, { dedupe: reason === 'sync' }),
@@ -207,7 +207,7 @@ export class VelmarchApp {
     })
     this.settings.afterSet = async (previous, next) => {
       if (previous['sync.syncCredentials'] !== next['sync.syncCredentials']) await applyCredentialPolicy(this.entities)
-      // Teams may demand one, and keep their vaults closed without it.
+      // A team may require the app lock, and keep its vaults closed without it.
       if (previous['security.appLock'].enabled !== next['security.appLock'].enabled)
         this.sync?.account.syncNow().catch((error: unknown) => {
           logger.warn('teams did not hear of the app lock', { error })
@@ -215,7 +215,7 @@ export class VelmarchApp {
     }
     await this.lock.init()
     await this.#link.open()
-    // Last, since it reads the whole library: that goes on while the first window is being drawn.
+    // Starts last and is not awaited, because it reads the whole library while the first window is being drawn.
     this.#tidying = this.#dropRetiredSettings().catch((error: unknown) => {
       logger.warn('dropping retired host settings failed', { error })
     })
@@ -232,12 +232,12 @@ export class VelmarchApp {
     } finally {
       this.lock.close()
       this.#stopListening?.()
-      // Nobody would be left to take a copied secret off the clipboard.
+      // After closing, nothing would clear a copied secret from the clipboard.
       await Promise.all([this.clipboard.clearDue(), this.settings.settled(), this.snapshots.close(), this.#tidying])
     }
   }
 
-  /** A save leaves them out. Those of view-only vaults wait for a member who can write. */
+  /** Saving a record removes the retired settings. Those in view-only vaults wait for a member who can write. */
   async #dropRetiredSettings(): Promise<void> {
     const ids = await this.store.itemsWithRetiredConfig()
     const writable = (await this.vaults.list()).filter(({ permission }) => permission !== 'view')

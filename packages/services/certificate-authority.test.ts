@@ -36,7 +36,7 @@ async function authorityIn(vault: Vault, subjectVault = vault) {
   return { authority, subject, request }
 }
 
-test('OpenSSH lets a key in on a certificate signed here', async () => {
+test('OpenSSH accepts a certificate that was signed here', async () => {
   const { authority, subject, request } = await authorityIn(profile.personal)
   const first = await startSshServer()
   onTestFinished(first.stop)
@@ -56,7 +56,7 @@ test('OpenSSH lets a key in on a certificate signed here', async () => {
   expect(await profile.entities.list('ca_issued')).toEqual([])
 })
 
-test('nothing is saved when the person says no, or the authority changes meanwhile', async () => {
+test('nothing is saved if the person declines, or if the authority changes meanwhile', async () => {
   const { authority, request } = await authorityIn(profile.team)
   await expect(service.sign(request, async () => false)).rejects.toMatchObject({ code: 'CANCELLED' })
   const shorten = async () => Boolean(await service.makeAuthority(authority.id, 60))
@@ -64,7 +64,7 @@ test('nothing is saved when the person says no, or the authority changes meanwhi
   expect(await profile.store.listItems({ type: ['certificate', 'ca_issued'] })).toEqual([])
 })
 
-test("a member signs within the team's rules, and each signing is on record until long after its end", async () => {
+test("a member can sign within the team's rules, and each signing stays recorded long after the certificate has expired", async () => {
   const { team, personal, entities, state } = profile
   const { request } = await authorityIn(team)
   const own = await newKey(personal)
@@ -84,13 +84,13 @@ test("a member signs within the team's rules, and each signing is on record unti
   expect(await entities.get(request.caKeyId)).toMatchObject({ ca: { lastSerial: serial } })
 })
 
-test('a key that logs in signs nothing', async () => {
+test('a key that is used for logins cannot sign certificates', async () => {
   const key = await newKey(profile.personal)
   await profile.save(hostIn(profile.personal, { config: { keyId: key.id } }))
   await expect(service.makeAuthority(key.id, 60)).rejects.toThrow('Hosts log in with this key')
 })
 
-test('in a shared vault, no authority is trusted for every host', async () => {
+test('in a shared vault, no authority can be trusted for all hosts', async () => {
   const { team, personal } = profile
   const { authority } = await authorityIn(personal)
   for (const pattern of ['*', '**', '?*', '*.*', 'web,*'])
@@ -100,7 +100,7 @@ test('in a shared vault, no authority is trusted for every host', async () => {
   expect(await service.trustAsHostCa(authority.id, personal.id, '*')).toMatchObject({ marker: 'cert-authority' })
 })
 
-test('a step-ca server is saved in one form, and reached in the clear only on this computer', async () => {
+test('the URL of a step-ca server is normalized, and http is allowed only for this computer', async () => {
   const { id } = await newKey(profile.personal)
   const link = {
     rootFingerprint: 'AB:'.repeat(32),

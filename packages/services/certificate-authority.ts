@@ -28,7 +28,7 @@ type Issued = Result<'keys.signCert'>
 export type CertSigner = (request: Params<'keys.signCert'>) => Promise<Issued>
 export type CertSignRequest = InvokeInput<'ca.sign'>
 
-/** What the person approves before anything is signed. */
+/** What the person approves before a certificate is signed. */
 export interface CertSignSummary extends Omit<CertSignFields, 'keyId' | 'maxValiditySec'> {
   caLabel: string
   subjectLabel: string
@@ -37,7 +37,10 @@ export interface CertSignSummary extends Omit<CertSignFields, 'keyId' | 'maxVali
 
 type Authority = SshKey & { ca: NonNullable<SshKey['ca']> }
 
-/** Saved keys as SSH certificate authorities, and the certificates that keys get from one or from a step-ca server. */
+/**
+ * Manages saved keys as SSH certificate authorities, and the certificates that keys get from them or from a step-ca
+ * server.
+ */
 export class CertificateAuthorityService {
   readonly #entities: EntityService
   readonly #signer: CertSigner | undefined
@@ -63,7 +66,7 @@ export class CertificateAuthorityService {
     return this.#entities.save({ ...key, ca: { lastSerial: '0', ...key.ca, maxValiditySec } })
   }
 
-  /** What it has signed stays valid. */
+  /** Certificates that were already signed stay valid. */
   async removeAuthority(keyId: string): Promise<void> {
     const key = await this.#entities.require(keyId)
     if (key.type === 'key' && key.ca) await this.#entities.save({ ...key, ca: undefined })
@@ -116,7 +119,7 @@ export class CertificateAuthorityService {
 
     return this.#entities.transaction(async (inner) => {
       const current = await unchangedAuthority(inner, authority)
-      // Written at every signing, so that each reaches a team's audit with its author.
+      // Saved for each signing, so that the team's audit log shows who signed.
       await inner.save({
         ...current,
         ca: { ...current.ca, lastSerial: serial, lastIssuedSerial: serial, lastIssuedAt: now },
@@ -135,7 +138,7 @@ export class CertificateAuthorityService {
     return this.#entities.save({ ...key, stepCa: link ? checkedStepCa(link) : undefined })
   }
 
-  /** For a server's file of trusted authorities, or a known_hosts line. */
+  /** The line for a server's list of trusted authorities, or for known_hosts. */
   publicLine({ publicKey, label }: SshKey): string {
     return [...publicKey.trim().split(/\s+/).slice(0, 2), label].join(' ')
   }
@@ -166,7 +169,7 @@ export class CertificateAuthorityService {
     return trusted
   }
 
-  /** The longest validity that a team lets its members grant. Fails for a key that they may not sign at all. */
+  /** The longest validity that a team allows its members to grant. Throws if they may not sign this key at all. */
   #teamLimitSec(vault: Vault, subjectVault: Vault): number {
     const { context } = this.#entities
     const { teamId } = vault
@@ -233,7 +236,7 @@ function checkedStepCa(link: NonNullable<SshKey['stepCa']>): SshKey['stepCa'] {
   return { url, rootFingerprint, provisioner, provisionerType: link.provisionerType, principals }
 }
 
-/** Sync goes on while the person decides and the core signs. */
+/** Checks that the authority was not changed by sync while the person decided and the core signed. */
 async function unchangedAuthority(entities: EntityService, before: Authority): Promise<Authority> {
   const now = await entities.get(before.id)
   const isSame =

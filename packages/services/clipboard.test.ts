@@ -31,7 +31,7 @@ test.each([
   expect(await after(1)).toBe(due === 'never' ? 'secret' : '')
 })
 
-test("a team's policy shortens the time of its own secrets; an unknown item is not copied", async () => {
+test("a team's policy shortens the time for its own secrets; an unknown item is not copied", async () => {
   const { app, after, team, setPolicy } = await open()
   await setPolicy(team, { 'clipboard.maxClearSec': 5 })
   await app.clipboard.writeSecret('secret', { from: { itemId: (await app.entities.save(keyIn(team))).id } })
@@ -39,7 +39,7 @@ test("a team's policy shortens the time of its own secrets; an unknown item is n
   expect([await after(4), await after(1)]).toEqual(['secret', ''])
 })
 
-test('a second copy starts the time anew, and what the person copied since stays', async () => {
+test('copying again restarts the timer, and text that the person copied since is kept', async () => {
   const { app, after, held } = await open()
   for (let copy = 0; copy < 2; copy++) {
     await app.clipboard.writeSecret('secret', { from: 'none' })
@@ -49,7 +49,7 @@ test('a second copy starts the time anew, and what the person copied since stays
   expect(await after(1)).toBe('a recipe')
 })
 
-test('a secret that fell due in the background goes when the application is back', async () => {
+test('a secret whose time is up in the background is cleared when the application returns to the foreground', async () => {
   let isInFront = false
   let comeBack = () => {}
   const onForeground = (listener: () => void) => ((comeBack = listener), () => {})

@@ -9,29 +9,29 @@ const logger = createLogger('core-services.clipboard')
 export interface PlatformClipboard {
   readText(): Promise<string>
   writeText(text: string): Promise<void>
-  /** Marked so that clipboard histories leave it alone. */
+  /** Marks the text so that clipboard managers do not store it. */
   writeSecretText?(text: string): Promise<void>
-  /** For a system that lets only the application in front read the clipboard. */
+  /** For platforms on which only the foreground application can read the clipboard. */
   isForeground?(): boolean
   onForeground?(listener: () => void): () => void
 }
 
-/** Whose secret it is, and so whose policy says how long it may stay. */
+/** Identifies the data that the secret belongs to, whose policy determines how long it may stay on the clipboard. */
 export type SecretSource = 'none' | { scope: PolicyScope } | { vaultId: string } | { itemId: string }
 
 interface WriteOptions {
   from: SecretSource
-  /** Holds also where the person turned clearing off. */
+  /** Applies even if the person has turned clearing off. */
   clearWithinSec?: number
 }
 
-/** Puts a secret on the clipboard, and takes it off again unless the person has copied something else. */
+/** Copies secrets to the clipboard, and clears them after a while unless the person has copied something else. */
 export class ClipboardService {
   readonly #clipboard: PlatformClipboard | undefined
   readonly #clearAfterSec: (from: SecretSource) => Promise<number>
   #pending: { text: string; stop(): void } | undefined
 
-  /** A delay of 0 means never. */
+  /** A delay of 0 means that the clipboard is never cleared. */
   constructor(clipboard: PlatformClipboard | undefined, clearAfterSec: (from: SecretSource) => Promise<number>) {
     this.#clipboard = clipboard
     this.#clearAfterSec = clearAfterSec
@@ -63,7 +63,7 @@ export class ClipboardService {
     }
   }
 
-  /** Clears now what would be cleared later. */
+  /** Immediately clears what is scheduled to be cleared. */
   async clearDue(): Promise<void> {
     const pending = this.#pending
     this.cancel()
@@ -71,7 +71,7 @@ export class ClipboardService {
   }
 
   async clearIfUnchanged(text: string): Promise<void> {
-    // What cannot be read may still be the secret.
+    // If the clipboard cannot be read, it may still contain the secret.
     const held = await this.#clipboard?.readText().catch(() => '')
     if (held && held !== text)
       return logger.info('clipboard auto-clear skipped: the clipboard no longer holds the copied secret')

@@ -1,4 +1,4 @@
-/** The local secrets in which a cloud host group's credentials are kept. */
+/** The names of the local secrets that hold the credentials of a cloud host group. */
 export function cloudCredentialSecretNames(groupId: string): string[] {
   return ['accessKeyId', 'secretAccessKey', 'sessionToken'].map((field) => `cloud:aws:${groupId}:${field}`)
 }

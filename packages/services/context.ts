@@ -11,54 +11,59 @@ import type { CryptoProvider } from '#crypto/provider'
 import type { Store } from '#store/store'
 import type { ChangeEvent, RecordOf, StoredRecord } from '#store/types'
 
-/** What the services of an open profile have at hand. */
+/** What the services of an open profile share. */
 export interface ServiceContext {
-  /** Within a transaction, the store of that transaction. */
+  /** Within a transaction, this is the transaction's own store. */
   readonly store: Store
   readonly crypto: CryptoProvider
   readonly platform: string
   clock(): number
-  /** As they apply to the member's own data. */
+  /** The settings that apply to the member's own data. */
   settings(): Settings
-  /** Fails for a team whose policy cannot be read now. */
+  /** Throws if the policy of a team cannot be determined now. */
   policy(scope: PolicyScope): EffectivePolicy
-  /** Also hears, with every type and no id, that an account ended on this device. Gives the way to stop. */
+  /**
+   * Also called, with all types and no ids, when an account has ended on this device. Returns the unsubscribe function.
+   */
   onChange(listener: (event: ChangeEvent) => void): () => void
 }
 
 export interface SaveOptions {
-  /** The record never leaves the device. */
+  /** The record is never synced. */
   localOnly?: boolean
-  /** The person saved it in its editor, so that no other member's change is suspected behind it. */
+  /** The person saved the record in an editor, so this does not count as a change by another member. */
   approve?: boolean
-  /** Off keeps the record's own times, as a restore does. */
+  /** If false, the record keeps its own times, as in a restore. */
   touch?: boolean
 }
 
 /**
- * The one door to the records of a profile. They come with their secrets and without those of held vaults, and are
- * never changed in place.
+ * The only access to the records of a profile. Records are returned with their secrets, are never changed in place, and
+ * exclude those of hidden vaults.
  */
 export interface EntityService {
   readonly context: ServiceContext
   list<Type extends EntityType>(type: Type, vaultId?: string): Promise<RecordOf<Type>[]>
   get(id: string): Promise<StoredRecord | undefined>
-  /** Fails when there is none. */
+  /** Throws if there is no such record. */
   require(id: string): Promise<StoredRecord>
   save<Saved extends Entity>(record: Saved, options?: SaveOptions): Promise<RecordOf<Saved['type']>>
-  /** What depends on a record goes with it, or moves up when it lay in a deleted group. `cascade` deletes that too. */
+  /**
+   * Also deletes records that belong to a deleted one. The content of a deleted group moves one level up, unless
+   * `cascade` deletes it too.
+   */
   delete(ids: readonly string[], options?: { cascade?: boolean }): Promise<void>
-  /** A copy beside it, with another name. */
+  /** Creates a copy next to the original, with another name. */
   duplicate(id: string): Promise<StoredRecord>
   /**
-   * Everything that the body does through the service it is given commits together, and is heard of once; when the body
-   * fails, nothing of it was done. The body uses only that service and its `context`. A transaction within it can fail
+   * Everything that the body does with the given service is committed together and reported as one change. If the body
+   * throws, nothing is changed. The body may use only that service and its `context`. A nested transaction can fail
    * alone.
    */
   transaction<Result>(body: (entities: EntityService) => Promise<Result>): Promise<Result>
 }
 
-/** What a plaintext export is written from. */
+/** The records for an export in plain text. */
 export interface ExportSource {
   hosts: Host[]
   groups: Group[]
@@ -66,24 +71,24 @@ export interface ExportSource {
   identities: Identity[]
   keys: SshKey[]
   resolve(hostId: string): ResolvedHostConfig
-  /** The file that may be named for a key. */
+  /** The file name to write for a key. */
   keyPath?(keyId: string): string
 }
 
 export interface ImportInput {
-  /** Empty for a folder of session files. */
+  /** Empty when importing a folder of session files. */
   content: string
-  /** As the person gave it. */
+  /** As entered by the person. */
   path?: string
-  /** Texts that were read beforehand, by path. */
+  /** Files that were already read, by path. */
   files?: Record<string, string>
-  /** From the header of a CSV column to the field it stands for. */
+  /** Maps the headers of CSV columns to fields. */
   mapping?: Record<string, string>
-  /** The paths that a pattern of an Include line names. */
+  /** Returns the paths that match the pattern of an Include line. */
   glob?: (pattern: string) => Promise<string[]>
 }
 
-/** For a path as an import writes it. Null when the file cannot or may not be read. */
+/** Reads a path that occurs in an import. Null if the file cannot or must not be read. */
 export type ReadFile = (path: string) => Promise<string | null>
 
 /** Reads and writes the formats of other programs. */

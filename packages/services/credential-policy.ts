@@ -14,19 +14,19 @@ export const CREDENTIAL_TYPES: ReadonlySet<EntityType> = new Set([
   'personal_credential',
 ])
 
-/** Whether the person keeps the credentials of this vault on the device while the rest of it synchronises. */
+/** Whether the credentials of this vault stay on the device although the vault is synced. */
 export function credentialPolicyActive({ settings }: Pick<ServiceContext, 'settings'>, vault: Vault): boolean {
   return !settings()['sync.syncCredentials'] && isPersonalKind(vault)
 }
 
-/** Such a record never leaves the device, whatever the person chose. */
+/** Whether the record can never leave the device, whatever the settings say. */
 export function isBoundToDevice(entity: Readonly<Entity>): boolean {
   return entity.type === 'ca_issued' || (entity.type === 'key' && entity.keyType === 'hardware')
 }
 
 /**
- * Moves what is stored already to where the person now wants credentials kept. A record that cannot follow is
- * logged, and holds back no other.
+ * Applies the person's choice of where to keep credentials to all stored records. A record that cannot be changed is
+ * logged, and does not block the others.
  */
 export function applyCredentialPolicy(entities: EntityService): Promise<void> {
   return entities.transaction(async (inner) => {
@@ -35,7 +35,7 @@ export function applyCredentialPolicy(entities: EntityService): Promise<void> {
       const types = [...CREDENTIAL_TYPES, 'group', 'host'] as const
       for (const stored of await inner.context.store.listItems({ type: types, vaultId: vault.id })) {
         const record = await inner.require(stored.id)
-        // With passwords from elsewhere, the record is another than the stored one.
+        // If the record's passwords are stored separately, `require` returns a merged copy and not the stored object.
         const hasToMove =
           'config' in stored
             ? isActive

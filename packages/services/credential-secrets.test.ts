@@ -6,7 +6,7 @@ import { CredentialSecrets } from './credential-secrets.ts'
 const proxy = { type: 'socks5', host: 'proxy.example.com', port: 1080 } as const
 const config = { password: 'horse', proxy: { ...proxy, password: 'staple' } }
 
-test('passwords that stay on the device stand apart from their record, and come back with it', async () => {
+test('passwords that stay on the device are stored separately from their record, and returned with it', async () => {
   const { entities, personal, settings, store, context } = await openProfile()
   await settings.set({ 'sync.syncCredentials': false })
   const host = await entities.save(hostIn(personal, { config }))
@@ -21,14 +21,14 @@ test('passwords that stay on the device stand apart from their record, and come 
   expect(reopened.merge((await store.getItem(host.id))!)).toEqual(host)
   expect(await store.secrets.get(`cred:${host.id}:telnetPassword`)).toBeNull()
 
-  // A password that the person removed does not come back.
+  // A password that the person removed does not return.
   expect((await entities.save({ ...host, config: { proxy: config.proxy } })).config).toEqual({ proxy: config.proxy })
   expect((await entities.save({ ...host, config: { password: null } })).config).toEqual({ password: null })
   expect(await store.meta.get('cred.index')).toEqual([])
   expect(await store.secrets.get(`cred:${host.id}:proxy.password`)).toBeNull()
 })
 
-test('a new choice moves what is stored, and touches nothing else', async () => {
+test('changing the setting moves the stored passwords, and changes nothing else', async () => {
   const { entities, personal, team, settings, store } = await openProfile()
   const moved = [
     await entities.save(hostIn(personal, { config })),

@@ -7,7 +7,7 @@ import type { ServiceContext } from './context.ts'
 
 const logger = createLogger('core-services:entities')
 
-/** The passwords of a host or a group that may stand apart from it. */
+/** The passwords of a host or a group that can be stored separately. */
 export const SECRET_FIELDS = ['password', 'proxy.password'] as const
 export type Secrets = { [Field in (typeof SECRET_FIELDS)[number]]?: string }
 
@@ -15,11 +15,11 @@ const INDEX_META_KEY = 'cred.index'
 export const secretName = (itemId: string, field: (typeof SECRET_FIELDS)[number] | 'telnetPassword') =>
   `cred:${itemId}:${field}`
 
-/** The passwords of hosts and groups that stay on this device, apart from their records. */
+/** Stores the passwords of hosts and groups that stay on this device, separately from their records. */
 export class CredentialSecrets {
   readonly #context: Pick<ServiceContext, 'store'>
   readonly #outer: CredentialSecrets | undefined
-  /** Those of a transaction hold what it changed; an empty entry stands for secrets that are gone. */
+  /** Within a transaction, contains only its own changes; an empty entry means that the secrets were deleted. */
   #byItem = new Map<string, Secrets>()
 
   constructor(context: Pick<ServiceContext, 'store'>, outer?: CredentialSecrets) {
@@ -32,7 +32,7 @@ export class CredentialSecrets {
     const loaded = new Map<string, Secrets>()
     const index = await meta.get(INDEX_META_KEY)
     for (const itemId of Array.isArray(index) ? index.map(String) : []) {
-      // An earlier version kept one here.
+      // An earlier version stored a password under this name.
       await secrets.delete(secretName(itemId, 'telnetPassword'))
       const found: Secrets = {}
       for (const field of SECRET_FIELDS) {
@@ -45,7 +45,7 @@ export class CredentialSecrets {
       }
       if (!isEmpty(found)) loaded.set(itemId, found)
     }
-    // In one step: a record that is read meanwhile, and saved again, would lose its passwords.
+    // Replaced in one step: a record that was read without its passwords in between, and then saved, would lose them.
     this.#byItem = loaded
   }
 
@@ -53,19 +53,19 @@ export class CredentialSecrets {
     return !isEmpty(this.#of(itemId) ?? {})
   }
 
-  /** The record with its passwords, unless it carries its own. */
+  /** Adds the stored passwords to a record, unless it has its own. */
   merge<Shown extends Readonly<Entity>>(record: Shown): Shown {
     const secrets = this.#of(record.id)
     if (!secrets || isEmpty(secrets) || !('config' in record)) return record
     return { ...record, config: withSecrets(record.config, secrets) }
   }
 
-  /** As `merge`, for thousands of records that mostly have none. */
+  /** Like `merge`, for thousands of records of which most have no passwords. */
   mergeAll<Shown extends Readonly<Entity>>(records: Shown[]): Shown[] {
     return this.#byItem.size > 0 || this.#outer ? records.map((record) => this.merge(record)) : records
   }
 
-  /** Makes the secrets kept for an item exactly these. */
+  /** Replaces all secrets of an item. */
   async replace(itemId: string, secrets: Secrets): Promise<void> {
     const { store } = this.#context
     const kept = this.#of(itemId) ?? {}
@@ -79,7 +79,7 @@ export class CredentialSecrets {
     this.#byItem.set(itemId, secrets)
   }
 
-  /** Gives the body secrets of its own, which take the place of these when the store commits. */
+  /** Passes the body its own instance, whose changes are applied here when the store commits. */
   async transaction<Result>(body: (store: Store, secrets: CredentialSecrets) => Promise<Result>): Promise<Result> {
     const { store } = this.#context
     let stop = () => {}
@@ -90,7 +90,8 @@ export class CredentialSecrets {
         if (this.#outer) this.#take(secrets)
         else {
           await secrets.#saveIndex()
-          // Together with the records, so that whoever hears of a new password does not read the old one.
+          // Applied together with the records, so that a listener that is notified of a new password does not read the
+          // old one.
           stop = store.onChange(() => {
             stop()
             this.#take(secrets)
@@ -135,7 +136,7 @@ export function hasSecrets(config: ConfigOverrides): boolean {
   return !isEmpty(secretsOf(config))
 }
 
-/** A password of null is kept: it ends the inheritance and tells nothing. */
+/** Keeps a password of null: it stops the inheritance, and reveals nothing. */
 export function withoutSecrets(config: ConfigOverrides): ConfigOverrides {
   const open = { ...config }
   if (typeof open.password === 'string') delete open.password
@@ -146,7 +147,7 @@ export function withoutSecrets(config: ConfigOverrides): ConfigOverrides {
   return open
 }
 
-/** A password that the record carries itself holds, and so does null. */
+/** Values in the record itself have priority, including null. */
 export function withSecrets(config: ConfigOverrides, secrets: Secrets): ConfigOverrides {
   const { password = secrets.password, proxy } = config
   return {

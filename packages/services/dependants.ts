@@ -11,7 +11,7 @@ const DEPENDANT_TYPES: { readonly [Type in EntityType]?: readonly EntityType[] }
   host: ['port_forward_rule', 'personal_credential'],
 }
 
-/** The record that this one lies in or belongs to. */
+/** The record that contains this one, or that it belongs to. */
 export function ownerIdOf(record: Readonly<Entity>): string | null {
   switch (record.type) {
     case 'group':
@@ -31,8 +31,8 @@ export function ownerIdOf(record: Readonly<Entity>): string | null {
 }
 
 /**
- * Finds what lies in a record or belongs to it; what belongs to a host, in whatever vault it lies. Each list is read
- * once, when it is first needed.
+ * Returns a function that finds the content and the dependants of a record; those of a host may be in any vault. Each
+ * type is read once, when it is first needed.
  */
 export function dependantsIn(entities: EntityService): (owner: StoredRecord) => Promise<StoredRecord[]> {
   const byOwner = new Map<EntityType, Map<string | null, StoredRecord[]>>()
@@ -56,7 +56,7 @@ const OUTLIVING_TYPES: { readonly [Type in EntityType]?: readonly EntityType[] }
 
 type Records = ReadonlyMap<string, StoredRecord>
 
-/** What outlives these records and changes for it: it moves one level up, and loses their tags. */
+/** The records that remain but have to change after the deletion: they move one level up, or lose a tag. */
 export async function outlivingRecords(entities: EntityService, deleted: Records): Promise<StoredRecord[]> {
   const deletedTypes = new Set(deleted.values().map(({ type }) => type))
   const isConcerned = (record: StoredRecord) =>
@@ -85,7 +85,7 @@ function withoutDeleted(record: StoredRecord, deleted: Records): StoredRecord {
 }
 
 function survivingOwner(ownerId: string | null, deleted: Records): string | null {
-  // Two devices can have put two groups into each other.
+  // Sync can create a cycle if two devices move two groups into each other.
   const passed = new Set<string>()
   while (ownerId !== null) {
     const owner = deleted.get(ownerId)

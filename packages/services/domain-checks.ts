@@ -19,8 +19,8 @@ interface Write {
 }
 
 /**
- * Refuses a write that would leave the library inconsistent. What the record held before is not judged again: else a
- * deleted jump host, or two devices at odds, would keep a person from changing anything else about it.
+ * Refuses a write that would make the library inconsistent. Values that the record already had are not checked again:
+ * otherwise a deleted jump host, or conflicting changes by two devices, would block every other change of the record.
  */
 export async function validateDomain(store: Store, { entity, vault, stored }: Write): Promise<void> {
   const targets = await referencedBy(entity, store)
@@ -59,7 +59,7 @@ export async function validateDomain(store: Store, { entity, vault, stored }: Wr
   }
 }
 
-/** The stored records that this one names. One that is gone, or not there yet, hinders nothing. */
+/** The stored records that this one refers to. Missing ones are ignored. */
 async function referencedBy(entity: Entity, store: Store): Promise<Map<string, StoredRecord>> {
   const targets = new Map<string, StoredRecord>()
   for (const id of idsIn(entity)) {

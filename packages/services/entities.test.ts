@@ -16,7 +16,7 @@ import {
   tagIn,
 } from '../../test/profile/records.ts'
 
-test('a saved record keeps its birth, and its last change always moves on', async () => {
+test('a saved record keeps its creation time, and its modification time always increases', async () => {
   const { entities, personal, state } = await openProfile()
   const first = await entities.save(hostIn(personal, { createdAt: 5 }))
   expect(first).toMatchObject({ createdAt: 5, updatedAt: state.now, dirty: true })
@@ -27,7 +27,7 @@ test('a saved record keeps its birth, and its last change always moves on', asyn
   expect(restored).toMatchObject({ createdAt: 3, updatedAt: 4 })
 })
 
-test('what would leave the library inconsistent is refused, and nothing is written', async () => {
+test('changes that would make the library inconsistent are refused, and nothing is written', async () => {
   const { entities, personal, team, store, addVault } = await openProfile()
   const [host, foreign] = [hostIn(personal), hostIn(team)]
   const [outer, tag] = [groupIn(personal), tagIn(personal, 'Prod')]
@@ -61,7 +61,7 @@ test('what would leave the library inconsistent is refused, and nothing is writt
   await entities.save(tagIn(team, 'prod'))
 })
 
-test('a flaw from before keeps nobody from changing something else', async () => {
+test('an existing inconsistency does not block other changes of the record', async () => {
   const { entities, personal, store, addVault } = await openProfile()
   const [jump, tag] = [hostIn(personal), tagIn(personal, 'prod')]
   const host = hostIn(personal, { config: { hostChain: [jump.id] } })
@@ -70,7 +70,7 @@ test('a flaw from before keeps nobody from changing something else', async () =>
   await entities.delete([jump.id])
   await entities.save({ ...host, label: 'renamed' })
 
-  // As synchronising leaves it when two devices were at odds.
+  // The result of sync after conflicting changes by two devices.
   await store.putItems([
     { entity: { ...one, parentGroupId: other.id } },
     { entity: { ...other, parentGroupId: one.id } },
@@ -86,7 +86,7 @@ test('a flaw from before keeps nobody from changing something else', async () =>
   await entities.save({ ...credential, username: 'admin' })
 })
 
-test('records of a held vault are neither listed, found nor deleted', async () => {
+test('records of a hidden vault are neither listed, found nor deleted', async () => {
   const { entities, team, store } = await openProfile()
   const host = await entities.save(hostIn(team))
   await store.upsertVault({ ...team, held: 'deleted' })
@@ -96,7 +96,7 @@ test('records of a held vault are neither listed, found nor deleted', async () =
   expect(await store.getItem(host.id)).toBeDefined()
 })
 
-test('what belongs to a deleted record goes with it, and the rest moves up', async () => {
+test('dependants of a deleted record are deleted too, and the content of a group moves up', async () => {
   const { entities, personal, team, store } = await openProfile()
   const top = groupIn(personal)
   const middle = groupIn(personal, { parentGroupId: top.id })
@@ -120,7 +120,7 @@ test('what belongs to a deleted record goes with it, and the rest moves up', asy
   expect(await entities.list('host')).toEqual([])
 })
 
-test("a host's forwarding rules go with it from every vault that can be written", async () => {
+test('deleting a host deletes its forwarding rules in all writable vaults', async () => {
   const { entities, personal, team, addVault, store } = await openProfile()
   const host = await entities.save(hostIn(team))
   const viewed = await addVault({ permission: 'view' })
@@ -138,7 +138,7 @@ test('a deletion that fails half-way deletes nothing', async () => {
   expect(await entities.get(host.id)).toBeDefined()
 })
 
-test('what lies in or under a local record stays on the device, like issued certificates and hardware keys', async () => {
+test('dependants of a local record stay on the device, like issued certificates and hardware keys', async () => {
   const { entities, personal } = await openProfile()
   const group = await entities.save(groupIn(personal), { localOnly: true })
   const host = await entities.save(hostIn(personal, { parentGroupId: group.id }))
@@ -149,7 +149,7 @@ test('what lies in or under a local record stays on the device, like issued cert
   expect([host, rule, moved, key, other].map(({ localOnly }) => localOnly)).toEqual([true, true, true, true, false])
 })
 
-test('a copy has its own name, within bounds, and does not bind the same port', async () => {
+test('a copy gets its own name, within the length limit, and does not listen on the same port', async () => {
   const { entities, personal } = await openProfile()
   const tag = await entities.save(tagIn(personal, 'x'.repeat(64)))
   expect(await entities.duplicate(tag.id)).toMatchObject({ name: `${'x'.repeat(57)} (copy)` })
@@ -159,7 +159,7 @@ test('a copy has its own name, within bounds, and does not bind the same port', 
   expect(await entities.duplicate(rule.id)).toMatchObject({ hostId: host.id, autoStart: 'none' })
 })
 
-test('what the person approved in a shared vault is known as their own', async () => {
+test('a change in a shared vault that the person approved counts as their own', async () => {
   const { entities, personal, team, store } = await openProfile()
   const stamps = () => store.meta.get('device.teamHosts.ownWrites')
   await entities.save(hostIn(personal), { approve: true })

@@ -23,13 +23,13 @@ export function createEntityService(context: ServiceContext, secrets: Credential
 
 const COPY_SUFFIX = ' (copy)'
 
-/** Stamps of the records that the person saved in a transaction. */
+/** The versions of the records that the person has saved in a transaction. */
 type Approved = Map<string, string>
 
 class Entities implements EntityService {
   readonly context: ServiceContext
   readonly #secrets: CredentialSecrets
-  /** Only within a transaction. */
+  /** Set only within a transaction. */
   readonly #approved: Approved | undefined
 
   constructor(context: ServiceContext, secrets: CredentialSecrets, approved?: Approved) {
@@ -72,7 +72,7 @@ class Entities implements EntityService {
 
     if (options.touch ?? true) {
       entity.createdAt = stored?.createdAt ?? entity.createdAt
-      // Also under a clock that stands still or goes back.
+      // Increases even if the clock stands still or is set back.
       entity.updatedAt = Math.max(context.clock(), stored ? stored.updatedAt + 1 : 0)
     }
     const localOnly = options.localOnly || (await this.#staysOnDevice(entity, vault, stored))
@@ -103,13 +103,13 @@ class Entities implements EntityService {
     const viewOnly = new Set(
       (await store.listVaults()).filter(({ permission }) => permission === 'view').map(({ id }) => id),
     )
-    // Grows while it is walked.
+    // The loop also visits the entries that it adds.
     for (const record of doomed.values()) {
       await yieldIfOverdue()
       assertWritable(await getVault(context, record.vaultId))
       const outlived = !cascade && (record.type === 'group' || record.type === 'snippet_package')
       for (const dependant of outlived ? [] : await dependantsOf(record))
-        // What others have put into a view-only vault must not keep a person from deleting their own host.
+        // Records that others have put into a view-only vault must not prevent the person from deleting their own host.
         if (!viewOnly.has(dependant.vaultId)) doomed.set(dependant.id, dependant)
     }
 
@@ -160,7 +160,7 @@ function parseEntity(record: Entity): Entity {
   return data
 }
 
-/** Named so that it can be told from its source, which it does not disturb. */
+/** Creates a copy with a distinguishable name, which does not conflict with its source. */
 function copyOf(source: Entity): Entity {
   const name = (text: string, max = 256) => `${cutText(text, max - COPY_SUFFIX.length)}${COPY_SUFFIX}`
   switch (source.type) {
@@ -169,7 +169,7 @@ function copyOf(source: Entity): Entity {
     case 'key':
       return { ...source, label: name(source.label) }
     case 'port_forward_rule':
-      // It would bind the same port.
+      // The copy would listen on the same port.
       return { ...source, label: name(source.label), autoStart: 'none' }
     case 'group':
     case 'snippet':

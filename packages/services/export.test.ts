@@ -26,7 +26,7 @@ afterEach(() => Promise.all([here.app.close(), there.app.close()]))
 const recordsOf = async ({ entities, personal }: Profile) =>
   (await readVaults(entities, [personal.id]))[0]!.entities.map(({ vaultId: _vaultId, ...record }) => record)
 
-test('a backup opens in another profile, record for record, and only with its password', async () => {
+test('a backup can be restored in another profile, completely, and only with its password', async () => {
   const { personal } = here
   await here.settings.set({ 'sync.syncCredentials': false })
   const key = keyIn(personal)
@@ -52,7 +52,7 @@ test('a backup opens in another profile, record for record, and only with its pa
   expect(await there.app.exporter.restore(file, 'secret')).toMatchObject({ created: {}, skipped: 0 })
 })
 
-test("an owner's team vault joins the personal one, a member's stays in its team", async () => {
+test("an owner's team vault is restored into the personal one, a member's only into its team", async () => {
   const joined = await here.addVault()
   const tags = await here.save(tagIn(here.personal, 'prod'), tagIn(here.team, 'PROD'))
   await here.save(...tags.map(({ id, vaultId }) => hostIn({ id: vaultId }, { tagIds: [id] })), hostIn(joined))
@@ -69,20 +69,20 @@ test("an owner's team vault joins the personal one, a member's stays in its team
   expect(await there.app.exporter.restore(without, 'secret')).toMatchObject({ skipped: 0 })
 })
 
-test('a shared host that joins the personal vault gains none of its logins', async () => {
+test('a shared host that is restored into the personal vault gets no access to personal logins', async () => {
   const [mine, theirs] = [identityIn(here.personal, { password: 'mine' }), identityIn(here.team, { password: 'ours' })]
   const hosts = [{ identityId: theirs.id }, { identityId: mine.id }, { credentialsFromPersonal: true }].map((config) =>
     hostIn(here.team, { config }),
   )
   const planted = credentialFor(hosts[2]!, here.team, { identityId: mine.id })
-  // As a sync brings them: no save would take them.
+  // As if they arrived through sync: saving them here would be refused.
   for (const record of [mine, theirs, planted, ...hosts]) await here.store.putItem(record)
   await there.app.exporter.restore(await here.app.exporter.backup('secret'), 'secret')
   const resolved = await Promise.all(hosts.map(({ id }) => there.app.hosts.resolve(id)))
   expect(resolved.map(({ effectivePassword }) => effectivePassword.value)).toEqual(['ours', null, null])
 })
 
-test('a record that this build cannot read costs no other', async () => {
+test('a record that this version cannot read does not affect others', async () => {
   const entities = [{ type: 'hologram', id: 'h' }, hostIn(here.personal)]
   const file = await here.app.exporter.seal({ exportedAt: 1, vaults: [{ vault: here.personal, entities }] }, 'secret')
   expect(await there.app.exporter.restore(file, 'secret')).toEqual({
@@ -94,7 +94,7 @@ test('a record that this build cannot read costs no other', async () => {
   await expect(there.app.exporter.restore(utf8('{}'), 'secret')).rejects.toThrow('wrong format')
 })
 
-test('a team that blocks plaintext, or whose policy is unknown, is in no such export', async () => {
+test('plain text exports exclude teams that forbid them or whose policy is unknown', async () => {
   const { personal, team, app, state } = here
   await here.save(hostIn(personal, { label: 'mine' }), hostIn(team, { label: 'theirs' }), snippetIn(team))
   expect(await app.exporter.csv()).toBe('mine,theirs')
@@ -110,7 +110,7 @@ test('a team that blocks plaintext, or whose policy is unknown, is in no such ex
   expect(await app.exporter.sshConfig()).toBe('mine')
 })
 
-test('snippets go round with their packages, and a second import makes nothing', async () => {
+test('exported snippets are imported with their packages, and a second import adds nothing', async () => {
   const { personal, app } = here
   const [tools, empty] = [packageIn(personal), { ...packageIn(personal), name: 'empty' }]
   const note = snippetIn(personal, { name: 'note', kind: 'note', packageId: tools.id })

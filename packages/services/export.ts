@@ -19,10 +19,10 @@ interface ExportOptions {
   beforeOverwrite: () => Promise<unknown>
 }
 
-/** Without a vault: every vault that may be exported. */
+/** Without a vault id, includes every vault that may be exported. */
 type HostSelection = { vaultId?: string | undefined } & Pick<ExportSource, 'keyPath'>
 
-/** The library as files: in the clear for other programs, and as an encrypted backup that comes back whole. */
+/** Exports the library as plain text for other programs, or as an encrypted backup that can be restored. */
 export class ExportService {
   readonly #entities: EntityService
   readonly #options: ExportOptions
@@ -69,7 +69,7 @@ export class ExportService {
     return this.seal({ exportedAt: this.#entities.context.clock(), vaults, device: options.device }, password)
   }
 
-  /** A team can keep its items out of the backups of all but their owner. */
+  /** A team's policy can exclude its items from the backups of everybody except the owner. */
   async seal(payload: BackupPayload, password: string): Promise<Uint8Array> {
     const { context } = this.#entities
     const staysInTeam = (vault: Vault) =>
@@ -108,7 +108,7 @@ export class ExportService {
     }
   }
 
-  /** A blocked vault is left out of an export of all, and fails one of itself. */
+  /** When exporting all vaults, those with a policy against it are skipped. Exporting one of them alone throws. */
   async #plaintextFilter(vaultId: string | undefined): Promise<(record: { vaultId: string }) => boolean> {
     const { context } = this.#entities
     const vaults = await context.store.listVaults()
@@ -123,7 +123,7 @@ export class ExportService {
   }
 }
 
-/** A policy that cannot be read counts as one that forbids. */
+/** A policy that cannot be determined counts as forbidding the export. */
 function orUnknown(forbids: () => boolean): boolean {
   try {
     return forbids()

@@ -3,7 +3,7 @@ import { newId } from '#core-model/ids'
 import { openProfile } from '../../test/profile/profile.ts'
 import { base } from '../../test/profile/records.ts'
 
-test("clearing a host's history leaves that of others, and what the person may only view", async () => {
+test("clearing a host's history keeps that of other hosts, and records in view-only vaults", async () => {
   const { app, store, personal, addVault } = await openProfile()
   const [web, db, viewed] = [newId(), newId(), await addVault({ permission: 'view' })]
   for (const [vault, hostId, executedAt] of [

@@ -5,7 +5,7 @@ import type { EntityService } from './context.ts'
 export type HistoryKind = 'connection' | 'command'
 type HistoryRecord = RecordOf<`${HistoryKind}_history`>
 
-/** The connections that were opened and the commands that were typed. */
+/** The history of connections and of commands. */
 export class HistoryService {
   readonly #entities: EntityService
 
@@ -22,7 +22,7 @@ export class HistoryService {
       .sort((a, b) => timeOf(b) - timeOf(a))
   }
 
-  /** What lies in a vault that the person may only view stays. */
+  /** Keeps records in view-only vaults. */
   async clear(kind: HistoryKind, hostId?: string): Promise<void> {
     const vaults = await visibleVaults(this.#entities.context)
     const writable = new Set(vaults.filter(({ permission }) => permission !== 'view').map(({ id }) => id))

@@ -9,7 +9,7 @@ afterEach(() => profile.app.close())
 
 const library = async () => (await profile.store.listItems()).map(({ updatedAt: _updatedAt, ...record }) => record)
 
-test('a bulk edit is undone exactly, and the undo of the undo does it again', async () => {
+test('a bulk edit can be undone exactly, and redone', async () => {
   const { entities, personal } = profile
   const [kept, dropped, added] = [tagIn(personal, 'kept'), tagIn(personal, 'dropped'), tagIn(personal, 'added')]
   const identity = identityIn(personal)
@@ -41,7 +41,7 @@ test('a bulk edit is undone exactly, and the undo of the undo does it again', as
   expect(await library()).toEqual(after)
 })
 
-test('two groups can change places in one step, and what is gone is passed over', async () => {
+test('two groups can be swapped in one step, and deleted records are skipped', async () => {
   const { entities, personal } = profile
   const outer = groupIn(personal)
   const inner = groupIn(personal, { parentGroupId: outer.id })

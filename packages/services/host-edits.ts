@@ -7,12 +7,12 @@ import { assertWritable, getVault, throwIfInvalid, validationError } from './vau
 import type { EntityService } from './context.ts'
 import { sortForWrite } from './write-order.ts'
 
-// Each operation is one transaction and answers its inverse, so that Undo and Redo are the same call.
+// Each operation is one transaction and returns its inverse, so that undo and redo are the same call.
 
 const BULK_CONFIG_KEYS = ['identityId', 'sshPort'] as const
 type HostFields = Extract<InverseOp, { kind: 'hostFields' }>['changes'][number]
 
-/** Moves hosts and groups within their vault; null is its top level. */
+/** Moves hosts and groups within their vault. Null moves them to the top level. */
 export function moveToGroup(entities: EntityService, ids: string[], parentGroupId: string | null): Promise<InverseOp> {
   return entities.transaction(async (inner) => {
     const moves: Move[] = []
@@ -41,7 +41,7 @@ export function bulkEditHosts(entities: EntityService, ids: string[], edit: Bulk
   })
 }
 
-/** What has been deleted meanwhile is passed over. */
+/** Skips records that were deleted meanwhile. */
 export function undo(entities: EntityService, operation: InverseOp): Promise<InverseOp> {
   return entities.transaction(async (inner) => {
     if (operation.kind === 'hostFields') return applyHostFields(inner, operation.changes)
@@ -72,7 +72,8 @@ async function applyParents(entities: EntityService, moves: Move[]): Promise<Inv
   }
   for (const { id, parentGroupId } of moved) throwIfInvalid(validateGroupParent(id, parentGroupId, groups))
 
-  // From the top of the new tree down, so that no state on the way has a circle that the last one has not.
+  // Ordered from the top of the new tree downwards, so that no intermediate state has a cycle that the result does not
+  // have.
   const order = new Map(sortForWrite([...groups.values()]).map(({ id }, index) => [id, index]))
   moved.sort((a, b) => (order.get(a.id) ?? order.size) - (order.get(b.id) ?? order.size))
   for (const record of moved) await entities.save(record)

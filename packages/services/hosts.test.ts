@@ -12,7 +12,7 @@ import {
 } from '../../test/profile/records.ts'
 import { HostService, loadResolveSnapshot } from './hosts.ts'
 
-test('a jump host within the group that it serves is reached through those before it', async () => {
+test('a jump host inside the group that it serves is reached through the jump hosts before it', async () => {
   const { entities, personal } = await openProfile()
   const group = groupIn(personal)
   const [a, b, c, d] = ['a', 'b', 'c', 'd'].map((label) => hostIn(personal, { label, parentGroupId: group.id }))
@@ -27,7 +27,7 @@ test('a jump host within the group that it serves is reached through those befor
   await expect(hosts.resolve(b!.id)).rejects.toMatchObject({ code: 'NOT_FOUND', message: `No host ${b!.id}` })
 })
 
-test('a connection gets the keys, certificates and logins that it uses, each once', async () => {
+test('a connection gets each key, certificate and login that it uses once', async () => {
   const { entities, personal, team, state } = await openProfile()
   const [key, other] = [keyIn(personal), keyIn(personal)]
   const certificate = certificateFor(key)
@@ -55,7 +55,7 @@ test('a connection gets the keys, certificates and logins that it uses, each onc
   })
 })
 
-test('a host that is resolved alone gets what it gets among all', async () => {
+test('resolving a single host gives the same result as resolving all', async () => {
   const { entities, personal, team } = await openProfile()
   const [key, snippet, jump] = [keyIn(personal), snippetIn(personal), hostIn(personal)]
   const identity = identityIn(personal, { keyId: key.id })
@@ -75,7 +75,7 @@ test('a host that is resolved alone gets what it gets among all', async () => {
   }
 })
 
-test('a search keeps to a group with all below it, and to hosts with every tag', async () => {
+test('a search can be limited to a group with its subgroups, and to hosts with all given tags', async () => {
   const { entities, personal, team } = await openProfile()
   const outer = groupIn(personal)
   const inner = groupIn(personal, { parentGroupId: outer.id })
@@ -91,14 +91,14 @@ test('a search keeps to a group with all below it, and to hosts with every tag',
   expect(await hosts.search('one', [one.id, two.id])).toEqual([deep.id])
 })
 
-test('a shared host that names personal records gets nothing of them', async () => {
+test('a shared host that refers to personal records gets no access to them', async () => {
   const { entities, store, personal, team } = await openProfile()
   const key = keyIn(personal)
   const identity = identityIn(personal, { password: 'mine', keyId: key.id })
   const group = groupIn(personal, { config: { password: 'mine' } })
   const [snippet, jump] = [snippetIn(personal), hostIn(personal)]
   const sharedIdentity = identityIn(team, { keyId: key.id })
-  // As a sync brings them: no save would take them.
+  // As if they arrived through sync: saving them here would be refused.
   for (const record of [key, identity, group, snippet, jump, sharedIdentity]) await store.putItem(record)
   const connect = async (fields: Parameters<typeof hostIn>[1]) => {
     const host = hostIn(team, fields)

@@ -15,7 +15,7 @@ import { getPersonalVault } from './personal-vault.ts'
 type ById<Item> = ReadonlyMap<string, Item>
 type List = <Type extends EntityType>(type: Type) => Promise<RecordOf<Type>[]>
 
-/** One reading of all that connections depend on. Whoever resolves more than one host uses the same one. */
+/** All records that connections depend on, read once. Use the same snapshot for resolving several hosts. */
 export interface ResolveSnapshot {
   hosts: ById<Host>
   groups: ById<Group>
@@ -23,7 +23,7 @@ export interface ResolveSnapshot {
   keys: ById<SshKey>
   snippets: ById<Snippet>
   certificates: readonly Certificate[]
-  /** By host, the newest of the personal vault. */
+  /** The newest credentials in the personal vault, by host. */
   personalCredentials: ById<PersonalCredential>
   resolve(host: Host): ResolvedHostConfig
 }
@@ -32,11 +32,11 @@ export async function loadResolveSnapshot(entities: EntityService): Promise<Reso
   return snapshotOf(entities, (type) => entities.list(type), await personalCredentialsOf(entities))
 }
 
-/** Only what this host leads to: a connect, or a poll of its figures, costs the same in a library of any size. */
+/** Reads only the records that this host refers to, so that connecting takes the same time in a library of any size. */
 async function loadSnapshotAround(entities: EntityService, hostId: string): Promise<ResolveSnapshot> {
   const credentials = await personalCredentialsOf(entities)
   const records: StoredRecord[] = []
-  // Grows while it is walked.
+  // The loop also visits the entries that it adds.
   const ids = new Set([hostId])
   for (const id of ids) {
     const record = await entities.get(id)
@@ -48,7 +48,7 @@ async function loadSnapshotAround(entities: EntityService, hostId: string): Prom
   return snapshotOf(entities, list, credentials)
 }
 
-/** The records that resolving looks up for this one. */
+/** The records that are needed to resolve this one. */
 function neededBy(record: StoredRecord | PersonalCredential | undefined): (string | null | undefined)[] {
   if (record?.type === 'identity') return [record.keyId]
   if (record?.type === 'personal_credential') return [record.identityId, record.keyId]
@@ -61,7 +61,7 @@ async function personalCredentialsOf(entities: EntityService): Promise<ById<Pers
   const personal = await getPersonalVault(entities.context)
   const credentials = await entities.list('personal_credential', personal.id)
   return new Map(
-    // Of two as old, the first: it comes last and stays.
+    // If two have the same age, the first one wins, because it is inserted last.
     credentials
       .toReversed()
       .sort((a, b) => a.updatedAt - b.updatedAt)
@@ -97,7 +97,7 @@ async function snapshotOf(
 
 export class HostService {
   readonly #entities: EntityService
-  /** The next letter is searched in the same list, for which the search has prepared itself. */
+  /** Reused for the next key press, because the search index is cached for this array. */
   #searched: readonly Host[] = []
 
   constructor(entities: EntityService) {
@@ -110,8 +110,8 @@ export class HostService {
   }
 
   /**
-   * Ids of the hosts that carry all these tags and match the query, the best match first. The first search in a list
-   * takes longest, so a field asks with the empty query when it opens.
+   * The ids of the hosts that have all these tags and match the query, best match first. The first search in a list
+   * takes longest, so a search field sends an empty query when it opens.
    */
   async search(
     query: string,
@@ -119,7 +119,8 @@ export class HostService {
     { vaultId, groupId }: { vaultId?: string; groupId?: string } = {},
   ): Promise<string[]> {
     const { context } = this.#entities
-    // As they are stored, without their passwords: then a host is the same object for as long as it is unchanged.
+    // The stored records without their passwords remain the same objects until they change, which the search index
+    // relies on.
     const hosts = await withoutHeld(context, await context.store.listItems({ type: 'host', vaultId }))
     const groupIds = groupId === undefined ? undefined : subtreeOf(groupId, await this.#entities.list('group'))
     const inScope = groupIds ? hosts.filter(({ parentGroupId }) => groupIds.has(parentGroupId)) : hosts
@@ -130,7 +131,7 @@ export class HostService {
     return searchHosts(query, this.#searched, byId(await this.#entities.list('tag'))).map(({ id }) => id)
   }
 
-  /** What a connection to the host needs. It holds secrets in the clear. */
+  /** Everything that a connection to the host needs, including secrets in plain text. */
   async buildConnectContext(hostId: string): Promise<ConnectContext> {
     const snapshot = await loadSnapshotAround(this.#entities, hostId)
     const host = hostOf(snapshot, hostId)
@@ -161,7 +162,7 @@ export function hostOf({ hosts }: ResolveSnapshot, id: string): Host {
   return host
 }
 
-/** A jump host may lie in the group whose hosts it serves: it is reached through those before it. */
+/** A jump host may be in the group whose hosts it serves. It is then reached through the jump hosts before it. */
 function withoutItself({ id }: Host, resolved: ResolvedHostConfig): ResolvedHostConfig {
   const { value, source } = resolved.hostChain
   const position = source.kind === 'host' ? -1 : (value ?? []).indexOf(id)

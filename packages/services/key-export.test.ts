@@ -32,7 +32,7 @@ test.each([
   expect(answer).toBe(outcome)
 })
 
-test('a key whose team policy is unknown stays', async () => {
+test('a key whose team policy is unknown is not exported', async () => {
   const { app, team, save, addVault, state } = await openProfile()
   onTestFinished(() => app.close())
   const [key] = await save(keyIn(team))
@@ -47,7 +47,7 @@ test('a key whose team policy is unknown stays', async () => {
 test.each([
   ['ed25519', '', 'RFC4716'],
   ['rsa', 'long enough', 'PEM'],
-])('ssh reads an exported %s key however its text came in', async (type, passphrase, format) => {
+])('ssh reads an exported %s key, however its text was imported', async (type, passphrase, format) => {
   const { app, personal, save } = await openProfile()
   onTestFinished(() => app.close())
   const file = join(temporaryFolder(), 'key')

@@ -8,7 +8,7 @@ import { validationError } from './vault-rules.ts'
 import type { EntityService } from './context.ts'
 import { policyOfVault } from './vault-policy.ts'
 
-/** In which forms a private key may leave. */
+/** The forms in which a private key may be exported. */
 interface KeyExportRule {
   encrypted: boolean
   plaintext: boolean
@@ -22,7 +22,7 @@ interface ExportRequest {
 
 const EVERYTHING: KeyExportRule = { encrypted: true, plaintext: true, block: null }
 
-/** Decides whether the private half of a key may leave the application, and hands it out. */
+/** Decides whether a private key may be exported, and returns it. */
 export class KeyExportService {
   readonly #entities: EntityService
   readonly #policies: () => DevicePolicies
@@ -67,8 +67,8 @@ export class KeyExportService {
 }
 
 /**
- * As ssh reads it. A key is kept as it came, which may be indented, with a Windows line end, or after other text; only
- * the lines of an old encrypted one hold blanks that count.
+ * The key in the format that ssh expects. Keys are stored as they were imported, so the text may be indented, have
+ * Windows line breaks or follow other text. Spaces only matter in the lines of old encrypted keys.
  */
 function keyFileOf(text: string): string {
   const [, begin, body = '', end] = /(-----BEGIN [A-Z ]+-----)(.*?)(-----END [A-Z ]+-----)/s.exec(text) ?? []

@@ -44,7 +44,7 @@ export class KnownHostService {
   }
 }
 
-/** Stores the entries that the vault lacks, all of them or none. */
+/** Saves the entries that the vault does not have yet, in one transaction. */
 export function commitKnownHosts(
   entities: EntityService,
   drafts: readonly KnownHostDraft[],
@@ -69,7 +69,7 @@ export function commitKnownHosts(
   })
 }
 
-/** As OpenSSH prints it, of a public key in base64. Nothing for a text that is no key. */
+/** The fingerprint of a base64 public key, as OpenSSH prints it. Undefined if the text is not a key. */
 function sshFingerprintSha256(publicKey: string): string | undefined {
   try {
     const blob = fromB64(publicKey.trim())
@@ -79,7 +79,7 @@ function sshFingerprintSha256(publicKey: string): string | undefined {
   }
 }
 
-/** Two entries that differ only in their comments are the same. */
+/** Entries that differ only in their comments are equal. */
 function identityOf({ hostPattern, port, keyType, publicKey, marker }: KnownHostDraft): string {
   return JSON.stringify([hostPattern, port, keyType, publicKey.trim(), marker])
 }

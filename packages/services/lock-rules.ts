@@ -5,13 +5,15 @@ import { validationError } from './vault-rules.ts'
 const FREE_ATTEMPTS = 5
 const BACKOFF_BASE_MS = 30_000
 
-/** The wrong guesses since the last right one. */
+/** The wrong attempts since the last correct one. */
 export const Attempts = z.object({ failedAttempts: z.int().min(0), backoffUntil: z.number().optional() })
 export type Attempts = z.infer<typeof Attempts>
 
 export const NO_ATTEMPTS: Attempts = { failedAttempts: 0 }
 
-/** The fifth wrong guess costs half a minute, and each further one twice as much. */
+/**
+ * After the fifth wrong attempt, the next one has to wait for half a minute. The delay doubles with each further one.
+ */
 export function afterWrongGuess(attempts: Attempts, now: number): Attempts {
   const failedAttempts = attempts.failedAttempts + 1
   if (failedAttempts < FREE_ATTEMPTS) return { failedAttempts }
@@ -22,7 +24,7 @@ export function isBackingOff({ backoffUntil = 0 }: Attempts, now: number): boole
   return now < backoffUntil
 }
 
-/** Without a back-off that is over. */
+/** Removes a delay that is over. */
 export function attemptsAt(attempts: Attempts, now: number): Attempts {
   return isBackingOff(attempts, now) ? attempts : { failedAttempts: attempts.failedAttempts }
 }

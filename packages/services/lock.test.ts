@@ -5,7 +5,7 @@ import { openApp, openProfile } from '../../test/profile/profile.ts'
 
 afterEach(() => vi.useRealTimers())
 
-test('wrong PINs are counted and slowed, across restarts and at whatever cost the PIN was set', async () => {
+test('wrong PINs are counted and delayed, even after a restart and with a PIN that was hashed at another cost', async () => {
   const path = join(temporaryFolder(), 'velmarch.db')
   let now = 1000
   const first = await openApp(path, { clock: () => now, lockKdf: { opslimit: 2, memlimit: 16_384 } })
@@ -28,7 +28,7 @@ test('wrong PINs are counted and slowed, across restarts and at whatever cost th
   await app.close()
 })
 
-test('changing the PIN is no way to guess it faster', async () => {
+test('changing the PIN cannot be used to guess it faster', async () => {
   const { lock } = (await openProfile()).app
   await lock.setPin('1234')
   await expect(lock.setPin(null)).rejects.toThrow('The current PIN is required')
@@ -48,14 +48,14 @@ test.each([
   expect(lock.hasPin()).toBe(true)
 })
 
-test('a lock that a team requires stays', async () => {
+test('a lock that a team requires cannot be removed', async () => {
   const { app, setPolicy, team } = await openProfile()
   await app.lock.setPin('1234')
   await setPolicy(team, { 'lock.required': true })
   await expect(app.lock.setPin(null, '1234')).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
 })
 
-test('it locks that many minutes after the last activity, and never without a PIN or at 0', async () => {
+test('it locks after the set number of minutes without activity, and never without a PIN or if that is 0', async () => {
   const { lock, settings } = await openApp()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const locksAfter = (minutes: number) => {
@@ -71,7 +71,7 @@ test('it locks that many minutes after the last activity, and never without a PI
   expect(locksAfter(9999)).toBe(false)
 })
 
-test('a new time holds from the moment it is saved, without further activity', async () => {
+test('a new idle time applies as soon as it is saved, without further activity', async () => {
   const { lock, settings } = await openApp()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   await lock.setPin('1234')

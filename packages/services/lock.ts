@@ -24,14 +24,14 @@ const STATE_META_KEY = 'lock.state'
 
 type Context = Pick<ServiceContext, 'store' | 'crypto' | 'clock'>
 
-/** Locks an open profile behind a PIN or a passphrase. Its caller runs `unlock` and `setPin` one at a time. */
+/** Locks an open profile with a PIN or a passphrase. The caller must not run `unlock` and `setPin` at the same time. */
 export class AppLock {
   readonly #context: Context
   readonly #settings: SettingsService
   readonly #mode: LockState['mode']
   readonly #cost: KdfCost
   readonly #changes = new Emitter<[LockState]>(logger.warn, 'lock listener failed')
-  /** Holds over the stored one, which could not be written. */
+  /** Used instead of the stored verifier if a new one could not be saved. */
   #unsavedVerifier: AppLockConfig | undefined
   #locked = false
   #isClosed = false
@@ -49,7 +49,7 @@ export class AppLock {
   async init(): Promise<void> {
     this.#attempts = Attempts.catch(NO_ATTEMPTS).parse(await this.#context.store.meta.get(STATE_META_KEY))
     this.#locked = this.hasPin()
-    // The request that changes the time was counted as activity before it ran, with the old time.
+    // The request that changed this setting counted as activity before it ran, so the timer still has the old time.
     this.#stopListening = this.#settings.onChange(() => {
       if (this.#idleMinutes() !== (this.#idle?.minutes ?? 0)) this.touch()
     })
@@ -69,7 +69,7 @@ export class AppLock {
     return { locked: this.#locked, hasPin: this.hasPin(), mode: this.#mode, ...attempts }
   }
 
-  /** A wrong PIN is no error: the status tells how often it was wrong, and how long to wait. */
+  /** Returns false for a wrong PIN. The status then tells the number of attempts and how long to wait. */
   async unlock(pin: string): Promise<boolean> {
     if (this.hasPin() && !(await this.#guess(pin))) return false
     await this.#open()
@@ -99,8 +99,9 @@ export class AppLock {
   }
 
   /**
-   * This passphrase seals the secrets file, so it is the right one whatever the verifier says: a change may have been
-   * cut short between the two. What cannot be saved now holds in memory, and the next start mends it the same way.
+   * Makes the passphrase of the secrets file the one for the lock, whatever the stored verifier says: changing it may
+   * have been interrupted between the two. If it cannot be saved now, it applies in memory, and the next start repairs
+   * it in the same way.
    */
   async follow(passphrase: string): Promise<void> {
     if (await verifies(this.#context.crypto, passphrase, this.#verifier())) return
@@ -114,7 +115,7 @@ export class AppLock {
     }
   }
 
-  /** For whoever has proved the passphrase elsewhere. Earlier wrong guesses still keep the lock waiting. */
+  /** Unlocks after the passphrase was verified elsewhere. A delay because of earlier wrong attempts still applies. */
   async unlockProven(): Promise<void> {
     if (!isBackingOff(this.#attempts, this.#context.clock())) await this.#open()
   }
@@ -126,7 +127,7 @@ export class AppLock {
     this.#changes.emit(this.status())
   }
 
-  /** The person did something. Called for every key that is typed, so a running timer is only wound up again. */
+  /** Called for any activity of the person, including every key press, so it only restarts the running timer. */
   touch(): void {
     const minutes = this.#idleMinutes()
     if (this.#idle?.minutes === minutes) return void this.#idle.timer.refresh()
@@ -138,7 +139,7 @@ export class AppLock {
     return this.#changes.on(listener)
   }
 
-  /** An unlock that is still hashing starts no timer afterwards. */
+  /** An unlock that is still hashing must not start a timer afterwards. */
   close(): void {
     this.#isClosed = true
     this.#stopListening?.()
@@ -150,7 +151,10 @@ export class AppLock {
     return this.#unsavedVerifier ?? this.#settings.get()['security.appLock']
   }
 
-  /** Told in the same turn: while the disk is waited for, new events would overtake what was held under the lock. */
+  /**
+   * Emits the change immediately: if this waited for the disk, new events would overtake those that were held back
+   * while locked.
+   */
   async #open(): Promise<void> {
     this.#locked = false
     this.#attempts = NO_ATTEMPTS
@@ -159,7 +163,7 @@ export class AppLock {
     await this.#context.store.meta.set(STATE_META_KEY, NO_ATTEMPTS)
   }
 
-  /** Every way to try a PIN goes through here, so that none escapes the count. */
+  /** Every check of a PIN uses this function, so that all attempts are counted. */
   async #guess(pin: string): Promise<boolean> {
     const now = this.#context.clock()
     if (isBackingOff(this.#attempts, now)) return false
@@ -173,12 +177,12 @@ export class AppLock {
     try {
       await this.#context.store.meta.set(STATE_META_KEY, attempts)
     } finally {
-      // On a full disk too, the windows must learn of the change.
+      // Even if saving fails because the disk is full, the windows must be told.
       this.#changes.emit(this.status())
     }
   }
 
-  /** 0 while there is nothing to lock. */
+  /** 0 if there is nothing to lock. */
   #idleMinutes(): number {
     return this.#isClosed || this.#locked || !this.hasPin() ? 0 : this.#settings.get()['security.autoLockMinutes']
   }
@@ -195,7 +199,7 @@ async function verifierOf(crypto: CryptoProvider, pin: string, cost: KdfCost): P
   return { enabled: true, pinHash: ['argon2id', cost.opslimit, cost.memlimit, hash].join('$'), salt: params.salt }
 }
 
-/** At the cost that the verifier was made with, which need not be today's. */
+/** Hashes with the cost that the verifier was created with, which may differ from the current one. */
 async function verifies(crypto: CryptoProvider, pin: string, { pinHash = '', salt = '' }: AppLockConfig) {
   const recorded = decodeHash(pinHash)
   if (!recorded) return false
@@ -208,7 +212,7 @@ function decodeHash(pinHash: string): (KdfCost & { hash: Uint8Array }) | undefin
   try {
     return hash ? { opslimit: Number(opslimit), memlimit: Number(memlimit), hash: fromB64U(hash) } : undefined
   } catch {
-    // No PIN fits a damaged hash.
+    // A damaged hash matches no PIN.
     return undefined
   }
 }

@@ -3,13 +3,13 @@ import type { AccountService } from './account.ts'
 const NAMES_TTL_MS = 60_000
 
 export interface People {
-  /** The id of who is signed in. */
+  /** The id of the signed-in user. */
   me(): Promise<string | null>
-  /** Of a member of one of their teams. */
+  /** The name of a member of one of the user's teams. */
   name(userId: string): Promise<string | null>
 }
 
-/** Names are only shown beside other things: one that cannot be read is none, and no failure. */
+/** Names are only displayed as additional information, so one that cannot be read is not an error. */
 export function accountPeople(account: () => AccountService, clock: () => number = Date.now): People {
   let cache: { at: number; names: Map<string, string> } | undefined
   return {

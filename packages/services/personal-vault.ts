@@ -3,10 +3,10 @@ import { VelmarchError } from '#core-model/errors'
 import { visibleVaults } from './vault-rules.ts'
 import type { ServiceContext } from './context.ts'
 
-/** Names the vault that counts as the personal one while there are several local ones and no account. */
+/** The stored id of the local vault that is the personal one if there are several and no account. */
 export const PRIMARY_LOCAL_META = 'vaults.primaryLocal'
 
-/** The vault of the person's own data: the account's, or that of a profile without an account. */
+/** The vault for the person's own data: the account's personal vault, or a local one without an account. */
 export async function getPersonalVault({ store }: Pick<ServiceContext, 'store'>): Promise<Vault> {
   const vaults = await store.listVaults()
   const personal = vaults.find(({ kind }) => kind === 'personal')
@@ -18,7 +18,9 @@ export async function getPersonalVault({ store }: Pick<ServiceContext, 'store'>)
   return found
 }
 
-/** The primary local vault leads: sessions and windows have only this list, and take its first local vault as personal. */
+/**
+ * Lists the primary local vault first, because sessions and windows treat the first local vault as the personal one.
+ */
 export async function listVaults(context: Pick<ServiceContext, 'store'>): Promise<Vault[]> {
   const primaryId = await context.store.meta.get(PRIMARY_LOCAL_META)
   return (await visibleVaults(context)).toSorted((a, b) => Number(b.id === primaryId) - Number(a.id === primaryId))

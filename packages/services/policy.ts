@@ -12,12 +12,12 @@ import {
 import { TaskQueue } from '#core-model/task-queue'
 import type { SettingsService } from './settings.ts'
 
-/** The team policies as this device last read them. */
+/** The team policies, as this device last read them. */
 export class PolicyService {
   readonly #settings: SettingsService
   readonly #source: () => Promise<DevicePolicies>
   readonly #listVaults: () => Promise<Vault[]>
-  /** So that a slow answer never replaces a later one. */
+  /** Ensures that a slow response does not replace a newer one. */
   readonly #readings = new TaskQueue()
   #policies = NO_POLICIES
 
@@ -37,7 +37,7 @@ export class PolicyService {
       try {
         this.#policies = await this.#source()
       } catch {
-        // Whatever the reason: the data of a team whose policy is unknown is refused until a later reading.
+        // Whatever the reason, data of a team whose policy is unknown is refused until it can be read.
         const teamVaults = (await this.#listVaults()).filter(({ kind }) => kind === 'team')
         this.#policies = { ...NO_POLICIES, unavailable: [...policyScope(teamVaults).teams] }
       }
@@ -49,7 +49,7 @@ export class PolicyService {
     return this.#settings.policyFor(scope)
   }
 
-  /** The settings that teams manage, whether or not that reaches the member's own data. */
+  /** The settings that teams manage, whether or not that applies to the member's own data. */
   locks(): PolicyLockView[] {
     const [own, ownKeys] = [this.#settings.own(), this.#settings.ownKeys()]
     return this.current().teams.flatMap(({ teamId, teamName, items }) =>

@@ -5,18 +5,18 @@ import { isRecord } from '#crypto/envelope'
 import type { ServiceContext } from './context.ts'
 import { getPersonalVault } from './personal-vault.ts'
 
-/** Holds the settings that stay on this device. The others lie in the personal vault, and travel with it. */
+/** The stored settings that stay on this device. The others are in the personal vault, and synced with it. */
 const LOCAL_META_KEY = 'settings.local'
 
 type Context = Pick<ServiceContext, 'store' | 'clock'>
 type Values = Record<string, unknown>
 
-/** Every value that the person set, on this device or on another. Not validated. */
+/** All values that the person has set, on this device or another. Not validated. */
 export async function readStoredSettings(context: Context): Promise<Values> {
   return { ...(await readLocal(context)), ...(await readSynced(context)).values }
 }
 
-/** Stores each value where its setting belongs. */
+/** Stores each value on this device or in the vault, depending on its setting. */
 export async function storeSettings(context: Context, values: Values): Promise<void> {
   const { local, synced } = Object.groupBy(Object.entries(values), ([key]) =>
     SETTINGS_META.get(key)?.synced ? 'synced' : 'local',
@@ -31,7 +31,7 @@ async function readLocal({ store }: Context): Promise<Values> {
   return isRecord(values) ? values : {}
 }
 
-/** Two devices can each have made a record: of a setting that both hold, the later counts. */
+/** Several devices may each have created a record. If both have a setting, the newer record wins. */
 async function readSynced(context: Context) {
   const { id: vaultId } = await getPersonalVault(context)
   const records = await context.store.listItems({ type: 'synced_settings', vaultId })

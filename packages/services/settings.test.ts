@@ -18,7 +18,7 @@ const recordOf = (vault: { id: string }, values: object, more = {}): SyncedSetti
   ...more,
 })
 
-test('each setting is stored where it belongs, also when the profile closes at once', async () => {
+test('each setting is stored in the right place, even if the profile is closed immediately', async () => {
   const path = join(temporaryFolder(), 'velmarch.db')
   const app = await openApp(path)
   const heard = vi.fn<(settings: Settings) => void>()
@@ -41,14 +41,14 @@ test.each([
   [{ colour: 'red' }, 'Unknown setting "colour"'],
   [{ 'security.appLock': { enabled: false } }, '"security.appLock" is managed by app lock'],
   [{ language: 'de', scrollback: 1 }, 'Invalid settings'],
-])('%j is refused whole', async (patch: object, message) => {
+])('%j is refused as a whole', async (patch: object, message) => {
   const { settings } = await openProfile()
   await expect(settings.set(patch)).rejects.toThrow(message)
   await settings.reload()
   expect(settings.ownKeys().size).toBe(0)
 })
 
-test('of two devices the later counts, and records of team heads are left alone', async () => {
+test("of two devices' settings the newer ones win, and records of team heads are not changed", async () => {
   const { settings, store, personal, state } = await openProfile()
   const later = recordOf(personal, { bell: 'audible' }, { updatedAt: state.now + 5 })
   const heads = recordOf(personal, {}, { updatedAt: state.now + 9, teamHeads: {} })
@@ -74,7 +74,7 @@ test("a newer version's settings and shortcuts survive a change here", async () 
   })
 })
 
-test('a stored value that is no longer valid costs only itself', async () => {
+test('a stored value that is no longer valid does not affect others', async () => {
   const { settings, store } = await openProfile(undefined, { fontPlatform: 'phone' })
   await settings.set({ bell: 'none' })
   await store.meta.set('settings.local', { language: 'xx', hostsView: 'list' })
@@ -82,7 +82,7 @@ test('a stored value that is no longer valid costs only itself', async () => {
   expect(settings.get()).toMatchObject({ language: 'system', hostsView: 'list', bell: 'none', fontSize: 10 })
 })
 
-test('the keys of actions that belong to one device never travel', async () => {
+test('shortcuts of device-specific actions are not synced', async () => {
   const { settings, store, personal } = await openProfile()
   await settings.set({ shortcuts: { [LOCAL_ACTION]: 'F2' } })
   const [record] = await store.listItems({ type: 'synced_settings' })
@@ -94,7 +94,7 @@ test('the keys of actions that belong to one device never travel', async () => {
   expect(settings.get().shortcutsLocal).toEqual({ [LOCAL_ACTION]: 'F2' })
 })
 
-test("a team's lock caps a setting, its suggestion fills one that was never chosen", async () => {
+test("a team's required value limits a setting, and its suggested value applies only if the person chose none", async () => {
   const { app, settings, state, team } = await openProfile()
   const teams = [team.teamId!]
   const items: DevicePolicyItem[] = [
@@ -120,7 +120,7 @@ test("a team's lock caps a setting, its suggestion fills one that was never chos
   ])
 })
 
-test("while policies cannot be read, a team's data is refused and the member's own is not", async () => {
+test("while policies cannot be read, a team's data is refused, but not the member's own", async () => {
   const { app, team, personal } = await openProfile(undefined, { policies: undefined })
   await app.policy.refresh()
   expect(() => app.settings.for(policyScope([team]))).toThrow('could not be read')

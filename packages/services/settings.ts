@@ -14,17 +14,20 @@ import { readStoredSettings, storeSettings } from './settings-storage.ts'
 
 const logger = createLogger('core-services:settings')
 
-/** The member's own data: the gates of every team, and the data policies of those that the member opted in. */
+/**
+ * The scope of the member's own data: the security requirements of every team, and the data policies that the member
+ * accepted for it.
+ */
 export const OWN_SCOPE: PolicyScope = { teams: [], personal: true }
 
-/** Only the app lock's own flow, which asks for the current PIN, may change them. */
+/** Only the dialog for the app lock, which asks for the current PIN, may change these. */
 const PROTECTED_KEYS: readonly string[] = ['security.appLock'] satisfies SettingKey[]
 
 type Context = Pick<ServiceContext, 'store' | 'clock'>
 
-/** The settings of a profile: in memory for every reader, stored where each belongs, held within team policies. */
+/** The settings of a profile. Kept in memory, stored on the device or in the vault, and limited by team policies. */
 export class SettingsService {
-  /** Awaited within each write that changes the settings, before anybody else hears of it. */
+  /** Awaited within each write that changes the settings, before other listeners are called. */
   afterSet: ((previous: Settings, next: Settings) => Promise<void>) | undefined
 
   readonly #context: Context
@@ -42,22 +45,22 @@ export class SettingsService {
     this.#own = this.#current = readSettings({ fontSize: defaultFontSize(deviceKind) })
   }
 
-  /** As they apply to the member's own data. */
+  /** The settings that apply to the member's own data. */
   get(): Settings {
     return this.#current
   }
 
-  /** Before any policy. */
+  /** The person's own values, without any policy. */
   own(): Settings {
     return this.#own
   }
 
-  /** Those that the member chose: a team's suggestion only replaces the others. */
+  /** The settings that the person has set explicitly. A team's suggested values only replace the others. */
   ownKeys(): ReadonlySet<string> {
     return this.#ownKeys
   }
 
-  /** As they apply to this data. Fails for a team whose policy cannot be read now. */
+  /** The settings that apply to this data. Throws if the policy of a team cannot be determined now. */
   for(scope: PolicyScope): Settings {
     return floorSettings(this.#own, this.policyFor(scope), this.#ownKeys)
   }
@@ -80,7 +83,7 @@ export class SettingsService {
     this.refloor()
   }
 
-  /** After the policies have changed. */
+  /** Applies the policies again after they have changed. */
   refloor(): void {
     const previous = this.#current
     this.#current = this.for(OWN_SCOPE)
@@ -91,7 +94,7 @@ export class SettingsService {
     return this.#changes.on(listener)
   }
 
-  /** Never await it from within a write, such as in `afterSet`: it would wait for that write's end. */
+  /** Must not be awaited from within a write, such as in `afterSet`, because it waits for that write to end. */
   reload(): Promise<void> {
     return this.#queue.run(async () => {
       const stored = await readStoredSettings(this.#context)
@@ -103,14 +106,14 @@ export class SettingsService {
       this.#ownKeys = new Set(Object.keys(stored))
       this.refloor()
 
-      // An earlier version synchronised the keys of actions that belong to one device.
+      // An earlier version synced the shortcuts of device-specific actions.
       const { shortcuts, shortcutsLocal } = splitShortcutOverrides(this.#own.shortcuts)
       if (Object.keys(shortcutsLocal).length > 0)
         await this.#write({ shortcuts, shortcutsLocal: { ...shortcutsLocal, ...this.#own.shortcutsLocal } })
     })
   }
 
-  /** What a window may set. */
+  /** Sets values on behalf of a window. Throws for settings that windows may not change. */
   async set(patch: Partial<Settings>): Promise<Settings> {
     for (const key of Object.keys(patch)) {
       if (!SETTINGS_META.has(key)) throw validationError(`Unknown setting "${key}"`)
@@ -124,7 +127,7 @@ export class SettingsService {
     return this.#queue.run(() => this.#write(patch))
   }
 
-  /** Waits until what was set so far is stored. */
+  /** Waits until all previous changes are stored. */
   settled(): Promise<void> {
     return this.#queue.settled()
   }

@@ -3,7 +3,7 @@ import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import type { AccountPort } from './account.ts'
 import type { ServiceContext } from './context.ts'
 
-/** What sync asks for before it removes data, and what it tells when this device may no longer hold some. */
+/** Called by sync before it removes data, and when this device may no longer store a vault. */
 export interface SyncGuard {
   snapshot(reason: SnapshotReason): Promise<unknown>
   vaultAccessLost(vaultId: string): Promise<unknown>
@@ -11,56 +11,56 @@ export interface SyncGuard {
 
 type BaseContext = Pick<ServiceContext, 'store' | 'crypto' | 'settings'> & { guard: SyncGuard }
 export interface SyncContext extends BaseContext {
-  /** The account has ended on this device. */
+  /** Called when the account has ended on this device. */
   onWipe: (code?: string) => Promise<void>
-  /** What synchronises without an account rests while one takes the profile's data in. */
+  /** Pauses folder sync while an account takes over the profile's data. */
   whileSigningIn: <Result>(step: () => Promise<Result>) => Promise<Result>
 }
 
-/** Who is on which hosts of one vault: all of them, each time. */
+/** The complete list of people who are active in one vault, and on which hosts. */
 export interface PresenceMessage {
   vaultId: string
   users: { userId: string; entityIds: string[] }[]
 }
 
-/** The channel on which the account server speaks unasked. */
+/** The connection on which the account server sends notifications. */
 export interface RealtimePort {
-  /** False while the channel is not open. */
+  /** Returns false if the connection is not open. */
   sendPresence(vaultId: string, entityIds: string[]): boolean
-  /** Begins with what the server has said already. */
+  /** The listener is first called with the latest messages. */
   onPresence(listener: (message: PresenceMessage) => void): () => void
-  /** Also when it opens again. */
+  /** Called each time that the connection opens. */
   onRealtimeOpen(listener: () => void): () => void
 }
 
-/** What the host of a shared session tells the relay. */
+/** The conditions that the host of a shared session sets at the relay. */
 export interface RelayTerms {
   expiresAt: number
   readOnly: boolean
 }
 
-/** One side's connection to a shared session. It is never opened again. */
+/** One side's connection to a shared session. It does not reconnect. */
 export interface RelaySocket {
-  /** Fails once the socket is closing. */
+  /** Throws once the socket is closing. */
   send(text: string): void
-  /** The bytes that have not left this computer yet. */
+  /** The number of bytes that have not been sent yet. */
   readonly unsent: number
   close(code: number, reason: string): void
-  /** Once. Whatever has come before it is told first. */
+  /** May be called once. Delivers earlier messages first. */
   listen(listener: RelayListener): void
 }
 export interface RelayListener {
   onMessage(text: string): void
-  /** Also after the own `close`. */
+  /** Also called after this side's `close`. */
   onClose(code: number): void
 }
 
-/** Reaches the relay of the account's server. Only a host has terms. */
+/** Connects to the relay of the account's server. Only hosts set terms. */
 export interface RelayPort {
   openRelay(shareSessionId: string, terms?: RelayTerms): Promise<RelaySocket>
 }
 
-/** Synchronises with an account server. Once its account has ended, another takes its place. */
+/** Account sync. After its account has ended, a new instance replaces it. */
 export interface SyncPort {
   readonly account: AccountPort
   readonly realtime?: RealtimePort
@@ -71,27 +71,27 @@ export interface SyncPort {
 }
 export type SyncFactory = (context: SyncContext) => SyncPort
 
-/** What a folder that a person has chosen holds already. */
+/** The state of a folder that the person has chosen for sync. */
 export interface FolderInspection {
-  /** Other devices sync through it. */
+  /** Whether other devices already sync with this folder. */
   joins: boolean
   createdAt: number | null
 }
 
-/** Synchronises through a shared folder, while no account is signed in. */
+/** Folder sync, which is active while no account is signed in. */
 export interface FolderSyncPort {
   init(): Promise<unknown>
-  /** Until `follow`, whoever is signed in. */
+  /** Pauses sync until `follow` is called, whether or not an account is signed in. */
   pause(): Promise<unknown>
-  /** An account has signed in or ended. */
+  /** Called when an account has signed in or ended. */
   follow(): Promise<unknown>
   close(): Promise<unknown>
 
-  /** Whether it is turned on and runs. */
+  /** Whether folder sync is turned on and running. */
   readonly isOn: boolean
   status(): FolderSyncStatus
   inspect(location: string): Promise<FolderInspection>
-  /** `label` is the folder as the person knows it. */
+  /** `label` is the folder's path for display. */
   enable(input: { location: string; label: string; passphrase: string }): Promise<FolderSyncStatus>
   disable(): Promise<void>
   syncNow(): Promise<SyncReport>

@@ -7,7 +7,7 @@ import { openProfile } from '../../test/profile/profile.ts'
 import { credentialFor, hostIn, identityIn } from '../../test/profile/records.ts'
 import { checkCopyOut, checkKeysOnly } from './team-rules.ts'
 
-/** A team that only suggests its rules. */
+/** A team whose policies are only suggestions. */
 async function strictTeam() {
   const policies: DevicePolicies = { teams: [], personalOptIn: [] }
   const account = fakeAccount({
@@ -26,7 +26,7 @@ async function strictTeam() {
   return { ...profile, policies }
 }
 
-test("a team's items move between its own vaults, and nowhere else", async () => {
+test("a team's items can be moved only between its own vaults", async () => {
   const { app, team, personal, addVault, entities, policies } = await strictTeam()
   const [inside, own] = [await entities.save(hostIn(team)), await entities.save(hostIn(personal))]
   await checkCopyOut(app, [inside.id, own.id], (await addVault({ teamId: team.teamId })).id)
@@ -39,7 +39,7 @@ test("a team's items move between its own vaults, and nowhere else", async () =>
   await expect(checkCopyOut(app, [inside.id], personal.id)).rejects.toMatchObject({ code: 'POLICY_UNAVAILABLE' })
 })
 
-test('a team of keys only takes no typed password', async () => {
+test('a team that requires keys accepts no typed password', async () => {
   const { app, team, personal } = await strictTeam()
   for (const typed of [hostIn(team, { config: { password: 'typed' } }), identityIn(team, { password: 'typed' })])
     await expect(checkKeysOnly(app, typed)).rejects.toThrow('Ops logs in to its hosts with keys only')

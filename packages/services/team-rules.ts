@@ -25,7 +25,7 @@ function keysOnlyBlock(policies: DevicePolicies, teamOf: TeamOfVault, vaultId: s
   return firstBlock(policies, [teamOf(vaultId)], 'hosts.keysOnly', true)
 }
 
-/** Before a move or a copy. What stays outside all teams, or inside one, needs no account. */
+/** Called before moving or copying. Only copies between a team and the outside need an account. */
 export async function checkCopyOut(app: VelmarchApp, ids: readonly string[], targetVaultId: string): Promise<void> {
   const teamOf = teamOfVault(await app.vaults.list())
   const sources = new Set<string>()
@@ -38,7 +38,7 @@ export async function checkCopyOut(app: VelmarchApp, ids: readonly string[], tar
   if (block) throw refusal(block, 'keeps its items in the team')
 }
 
-/** Before a save, with the record as it was sent: only a password that was typed just now counts. */
+/** Called before saving, with the record as it was sent: only a password that was just typed counts. */
 export async function checkKeysOnly(app: VelmarchApp, sent: EntityInput): Promise<void> {
   const password = 'config' in sent ? sent.config.password : sent.type === 'identity' && sent.password
   if (!password || password === SECRET_PLACEHOLDER) return
@@ -48,7 +48,10 @@ export async function checkKeysOnly(app: VelmarchApp, sent: EntityInput): Promis
   if (block) throw refusal(block, 'logs in to its hosts with keys only')
 }
 
-/** Of these vaults, or of all. The person is told which team objects, where the service would only leave a vault out. */
+/**
+ * Throws if a team forbids exporting one of these vaults, or any vault if none are given. The error names the team,
+ * while the export service itself would only skip the vault.
+ */
 export async function refusePlaintextExport(app: VelmarchApp, vaultIds: string[] | undefined): Promise<void> {
   const vaults = await app.vaults.list()
   const block = plaintextExportBlock(app.policy.current(), teamOfVault(vaults), vaultIds ?? vaults.map(({ id }) => id))
@@ -57,7 +60,7 @@ export async function refusePlaintextExport(app: VelmarchApp, vaultIds: string[]
   throw new VelmarchError('POLICY_LOCKED', `${teamName ?? 'A team'} blocks exports without encryption`, { key, teamId })
 }
 
-/** For what a team's sessions left on this device, which may have left the vault since. */
+/** For recordings of a team's sessions on this device, whose vault may have been deleted since. */
 export function refuseTeamExport({ policy }: Pick<VelmarchApp, 'policy'>, teamId: string): void {
   const block = firstBlock(policy.current(), [teamId], 'export.plaintext', 'blocked')
   if (block) throw refusal(block, 'blocks exports without encryption')

@@ -5,7 +5,9 @@ import type { ServiceContext } from './context.ts'
 
 type Context = Pick<ServiceContext, 'policy'>
 
-/** What teams say about the data of a vault. Like all below, it fails when the team's policy cannot be read. */
+/**
+ * The policy for the data of a vault. Like all functions below, it throws if the team's policy cannot be determined.
+ */
 export function policyOfVault(context: Context, vault: Vault | undefined): EffectivePolicy {
   return context.policy(policyScope([vault]))
 }

@@ -4,10 +4,10 @@ import { CoreModelErrorCode, VelmarchError } from '#core-model/errors'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 
-/** What every service has at hand; the store of a transaction does as well. */
+/** Services have this, and so does the store of a transaction. */
 type Context = { store: Pick<Store, 'listVaults'> }
 
-/** Such a vault stays on the device, but is neither shown nor used. */
+/** A held vault stays on the device, but is neither shown nor used. */
 export function isHeld(vault: Vault): boolean {
   return vault.held !== undefined
 }

@@ -9,7 +9,7 @@ import type { SettingsService } from './settings.ts'
 
 const LOCAL_VAULT_KEY_VERSION = 1
 
-/** Gives a profile without any vault its first. Answers whether it did, and so whether the profile is new. */
+/** Creates the first vault of a new profile. Returns whether the profile is new. */
 export async function bootstrapLocalVault({ store, crypto }: Pick<ServiceContext, 'store' | 'crypto'>) {
   if ((await store.listVaults()).length > 0) return false
   const vault: Vault = {
@@ -52,7 +52,7 @@ export class VaultService {
     return getPersonalVault(this.#with.entities.context)
   }
 
-  /** Turning it off deletes the session logs of the vault. */
+  /** Turning logging off deletes the vault's session logs. */
   async setLogging(vaultId: string, loggingEnabled: boolean): Promise<void> {
     const { entities, settings, account, beforeDeletingLogs } = this.#with
     const { context } = entities
@@ -61,7 +61,7 @@ export class VaultService {
     if (!loggingEnabled) await beforeDeletingLogs()
     if (vault.kind !== 'local') await account()?.['vaults.update']({ id: vaultId }, { loggingEnabled })
 
-    // Read again: sync may have brought a new key version meanwhile.
+    // Read again, because sync may have changed the vault's key version meanwhile.
     await context.store.upsertVault({ ...(await getVault(context, vaultId)), loggingEnabled })
     await settings.setInternal({
       'logging.byVault': { ...settings.get()['logging.byVault'], [vaultId]: loggingEnabled },

@@ -1,7 +1,7 @@
 import type { EntityType } from '#core-model/base'
 import type { Entity } from '#core-model/records/entities'
 
-/** Every record comes after those it refers to. Types that are not listed come last. */
+/** Each type comes after the types that it refers to. Types that are not listed come last. */
 const WRITE_ORDER: readonly EntityType[] = [
   'tag',
   'snippet_package',
@@ -35,7 +35,10 @@ export function sortForWrite<Sorted extends Readonly<Entity>>(records: readonly 
     .map(({ record }) => record)
 }
 
-/** No order puts jump hosts first: a group may jump through a host of its own. Such a record is written twice. */
+/**
+ * Jump hosts cannot always be saved first, because a group's jump host may be one of its own hosts. Such records are
+ * saved twice.
+ */
 export function hasChain(record: Readonly<Entity>): boolean {
   return 'config' in record && (record.config.hostChain?.length ?? 0) > 0
 }

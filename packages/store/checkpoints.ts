@@ -14,8 +14,8 @@ const CHECKPOINT = `
 `
 
 /**
- * Writes the journal back into the database file now and then. SQLite would do it within some commit and wait there for
- * the disk, while every terminal stands still; a thread of its own may wait. Returns the function that stops it.
+ * Regularly writes the journal back into the database file. SQLite would do that within a commit and wait for the disk,
+ * which would block every terminal; a thread of its own may wait. Returns a function that stops it.
  */
 export function startCheckpoints(
   database: DatabaseSync,
@@ -28,14 +28,15 @@ export function startCheckpoints(
   const countChanges = () => changes.get()?.total
   let written = countChanges()
   let isStopped = false
-  /** One at a time, so that none is left with the file open after the stop. */
+  /** One at a time, so that none still has the file open after the stop. */
   let running: Promise<void> | undefined
 
   async function writeBack(): Promise<void> {
     written = countChanges()
     await checkpoint(path)
-    // The journal starts over only when all of it is written back, which steady writes never allow. So for the small
-    // rest they wait: an empty transaction holds the driver's queue, and no lock.
+    // The journal restarts from its beginning only after all of it was written back, which never happens during steady
+    // writes. So the short remainder is written while an empty transaction blocks the driver's queue without locking
+    // the file.
     if (!isStopped && countChanges() !== written) await sql.transaction(() => checkpoint(path))
   }
 

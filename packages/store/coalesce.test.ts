@@ -10,7 +10,7 @@ function collected() {
   return { sent, changes: coalesceChanges((event) => sent.push(event)) }
 }
 
-test('a burst is sent once, 50 ms after it began', () => {
+test('the changes of a burst are sent together, 50 ms after the first one', () => {
   const { sent, changes } = collected()
   changes.push({ types: ['host'], ids: ['a'] })
   vi.advanceTimersByTime(30)
@@ -25,7 +25,7 @@ test('a burst is sent once, 50 ms after it began', () => {
   expect(sent).toHaveLength(2)
 })
 
-test('flushing sends at once, disposing never', () => {
+test('`flush` sends pending changes immediately, `dispose` drops them', () => {
   const { sent, changes } = collected()
   changes.push({ types: ['host'], ids: [] })
   changes.flush()

@@ -2,13 +2,16 @@ import type { ChangeEvent } from './types.ts'
 
 export interface Coalescer {
   push(event: ChangeEvent): void
-  /** Sends what is pending now. */
+  /** Sends pending changes immediately. */
   flush(): void
-  /** Drops what is pending. */
+  /** Drops pending changes. */
   dispose(): void
 }
 
-/** Joins the changes of a burst of writes. The delay counts from the first of them, so that a long burst is heard of. */
+/**
+ * Combines the changes of a burst of writes into one event. The delay starts with the first change, so that a long
+ * burst is reported too.
+ */
 export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50): Coalescer {
   const types = new Set<ChangeEvent['types'][number]>()
   const ids = new Set<string>()

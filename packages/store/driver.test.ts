@@ -13,7 +13,7 @@ async function openNumbers() {
   return { driver, add, all }
 }
 
-test('a transaction has the database to itself, and a failure undoes it alone', async () => {
+test('a transaction has exclusive access, and a failure rolls back only that transaction', async () => {
   const { driver, add, all } = await openNumbers()
   const order: string[] = []
   const failing = driver.transaction(async (tx) => {
@@ -29,7 +29,7 @@ test('a transaction has the database to itself, and a failure undoes it alone', 
   expect(await all()).toEqual([2])
 })
 
-test('a transaction within another is undone without it', async () => {
+test('a nested transaction can be rolled back alone', async () => {
   const { driver, add, all } = await openNumbers()
   await driver.transaction(async (tx) => {
     await add(1, tx)
@@ -48,7 +48,7 @@ test('a transaction within another is undone without it', async () => {
   expect(await all()).toEqual([1, 10, 11, 30, 31])
 })
 
-test('what would wait for ever is refused: an outer handle within a transaction', async () => {
+test('using an outer handle within a transaction is refused, because it would wait forever', async () => {
   const { driver, add, all } = await openNumbers()
   const outer = expect.objectContaining({ code: 'STORE_TX_OUTER' })
   let leaked: SqlHandle = driver
@@ -65,7 +65,7 @@ test('what would wait for ever is refused: an outer handle within a transaction'
   await expect(add(5, leaked)).rejects.toMatchObject({ code: 'STORE_TX_ENDED' })
 })
 
-test('whoever awaits a call goes on before the next one starts', async () => {
+test('the code after an awaited call runs before the next call starts', async () => {
   const { driver, add } = await openNumbers()
   const order: string[] = []
   const first = async () => {
@@ -78,7 +78,8 @@ test('whoever awaits a call goes on before the next one starts', async () => {
 
 test('closing waits for earlier calls and refuses later ones', async () => {
   const { driver, add, all } = await openNumbers()
-  // Expected at once: the driver may let the event loop turn, and a refusal that nobody awaits by then fails the run.
+  // Registered in advance, because the driver may yield to the event loop, and an unhandled rejection would fail the
+  // run.
   const refused = expect(add(1).then(all)).rejects.toMatchObject({ code: 'STORE_DRIVER_CLOSED' })
   const read = all()
   const closed = driver.close()
@@ -89,7 +90,7 @@ test('closing waits for earlier calls and refuses later ones', async () => {
   await refused
 })
 
-test("failures carry SQLite's own codes", async () => {
+test("errors have SQLite's own codes", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   writeFileSync(join(folder, 'text.db'), 'x'.repeat(4096))

@@ -15,12 +15,13 @@ interface Scope {
 export function openNodeSqlite(path: string, checkpointEveryMs = 30_000): SqlDriver {
   const database = translated(() => new DatabaseSync(path))
   try {
-    // The commit of a large batch goes through its journal page by page: at twice the usual size, in half the time.
-    // A file that exists keeps its own.
+    // Committing a large batch copies page by page: with pages of twice the default size, it takes half the time. An
+    // existing file keeps its page size.
     translated(() => database.exec('PRAGMA page_size = 8192'))
-    // Each write within a transaction has a savepoint, whose pages would go to a file: a sixth of a large import's time.
+    // Each write within a transaction has a savepoint, whose pages would otherwise go to a temporary file. That took a
+    // sixth of the time of a large import.
     translated(() => database.exec('PRAGMA temp_store = MEMORY'))
-    // NORMAL does not wait for the disk at a commit; `flush` does. A power cut never damages the file.
+    // NORMAL does not wait for the disk at each commit; `flush` does. A power failure never damages the file.
     translated(() => database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON'))
   } catch (error) {
     database.close()
@@ -56,7 +57,8 @@ function makeNodeSqliteDriver(database: DatabaseSync): Omit<SqlDriver, 'flush'> 
   function handleOf(scope: Scope): SqlHandle & { finished(): Promise<void> } {
     let last = Promise.resolve()
 
-    // Whoever awaits a call goes on before the next one starts, so a cache that is updated there never lags behind.
+    // The code after an awaited call runs before the next call starts, so a cache that is updated there is never
+    // outdated.
     function queue<T>(work: () => T | Promise<T>): Promise<T> {
       const refusal = refusalFor(scope)
       if (refusal) return Promise.reject(refusal)
@@ -105,7 +107,7 @@ function makeNodeSqliteDriver(database: DatabaseSync): Omit<SqlDriver, 'flush'> 
     try {
       const result = await innermost.run(scope, () => body(tx))
       await tx.finished()
-      // A commit of thousands of rows is a slice by itself, and so is what follows it in memory.
+      // Committing thousands of rows takes long enough that other work should run next.
       await yieldIfOverdue()
       translated(() => database.exec(commit))
       await yieldIfOverdue()
@@ -115,7 +117,7 @@ function makeNodeSqliteDriver(database: DatabaseSync): Omit<SqlDriver, 'flush'> 
       try {
         database.exec(rollback)
       } catch {
-        // SQLite has undone the whole transaction by itself, as it does when the disk is full.
+        // SQLite has already rolled back the whole transaction, for example because the disk is full.
       }
       throw error
     } finally {
@@ -134,7 +136,7 @@ function makeNodeSqliteDriver(database: DatabaseSync): Omit<SqlDriver, 'flush'> 
   }
 }
 
-/** SQLite's primary result codes, by which a failed opening is explained. */
+/** SQLite's primary result codes, which explain why a database cannot be opened. */
 const RESULT_CODES: Record<number, string> = {
   2: 'INTERNAL',
   3: 'PERM',

@@ -1,8 +1,8 @@
 import { open } from 'node:fs/promises'
 
 /**
- * Flushes the journal on a thread of the pool: within a commit, SQLite would wait for the disk while every terminal
- * stands still. Whoever comes while one flush runs shares the next.
+ * Syncs the journal to disk on a thread of the pool: within a commit, SQLite would wait for the disk, which would block
+ * every terminal. Calls during a flush share the next one.
  */
 export function journalFlusher(databasePath: string): () => Promise<void> {
   let last: Promise<unknown> = Promise.resolve()
@@ -12,16 +12,19 @@ export function journalFlusher(databasePath: string): () => Promise<void> {
       next = undefined
       return flushFile(`${databasePath}-wal`)
     })
-    // Its callers hear of a failure.
+    // The callers handle a failure.
     last = next.catch(() => {})
     return next
   }
 }
 
-/** Closing a second descriptor drops the locks that the process holds on a file. SQLite holds none on the journal. */
+/**
+ * Opens the journal, not the database: closing a second descriptor would release the process's locks on the file, and
+ * SQLite has none on the journal.
+ */
 async function flushFile(path: string): Promise<void> {
   const file = await open(path, 'r+').catch((error: NodeJS.ErrnoException) => {
-    // The database has closed, and taken the journal in.
+    // The database was closed, which removes the journal.
     if (error.code !== 'ENOENT') throw error
   })
   await file?.datasync().finally(() => file.close())

@@ -28,12 +28,12 @@ type Meta = Pick<ItemRow, 'revision' | 'local_only' | 'dirty'>
 
 const schemas = JSON.stringify(z.toJSONSchema(Entity, { io: 'input', unrepresentable: 'any' }))
 /**
- * Ends the JSON of a record that these very schemas have checked. Checking takes half the time of reading a large
- * library, so it is done again only once the schemas have changed.
+ * Appended to the JSON of a stored record to mark that it was validated with the current schemas. Validation takes half
+ * the time of reading a large library, so it is repeated only if the schemas have changed.
  */
 const CHECKED = `,"${CHECKED_KEY}":"${hash('sha256', schemas, 'base64url')}"}`
 
-/** `retired` when the record still holds settings of an earlier version. */
+/** `retired` means that the record still has settings of an earlier version. */
 export function readItem(rows: RowSeal, row: ItemRow): { record: StoredRecord; retired: boolean } {
   if (!row.enc) throw new VelmarchError('STORE_ITEM_DELETED', `Item ${row.id} has been deleted`)
   const text = fromUtf8(rows.open(row.type, row.id, row.enc))
@@ -45,14 +45,14 @@ export function readItem(rows: RowSeal, row: ItemRow): { record: StoredRecord; r
   return { record: withMeta(Entity.parse(stored), row), retired: hasRetiredConfig(stored) }
 }
 
-/** Stores a record and its place in the outbox. Runs within a transaction. */
+/** Saves a record and queues the change for sync. Must run within a transaction. */
 export async function writeItem(
   sql: SqlHandle,
   rows: RowSeal,
   input: Entity,
   { fromSync, localOnly }: WriteOptions,
 ): Promise<StoredRecord> {
-  // Copied as it will be read again, so that what stays in memory shares nothing with the caller.
+  // Copied as it will be read from the database, so that the object in memory shares nothing with the caller's.
   const entity: Entity = JSON.parse(JSON.stringify(Entity.parse(input)))
   const { id, type, vaultId, updatedAt } = entity
   const row = await sql.get<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE id = ?`, [id])
@@ -88,7 +88,10 @@ export async function writeItem(
   return withMeta(entity, meta)
 }
 
-/** Leaves a tombstone, which sync needs. Gives the record's type, or nothing when the server deletes what is not here. */
+/**
+ * Replaces the record by a tombstone, which sync needs. Returns the record's type. Undefined if the server deleted a
+ * record that is not here.
+ */
 export async function deleteItem(
   sql: SqlHandle,
   id: string,
@@ -97,7 +100,7 @@ export async function deleteItem(
   const row = await sql.get<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE id = ? AND deleted = 0`, [id])
   if (!row) {
     if (fromSync) {
-      // The server has taken a deletion that was made here.
+      // The server has confirmed a deletion that was made here.
       await sql.run('UPDATE items SET revision = ?, dirty = 0 WHERE id = ?', [fromSync.revision, id])
       return undefined
     }
@@ -124,11 +127,11 @@ interface QueuedItem {
 }
 
 /**
- * A record has at most one waiting change. A later one takes its place in the queue, under a new key by which a push
- * that is under way notices it.
+ * Each record has at most one waiting change. A newer one replaces it, with a new key that shows a push in progress
+ * that the record has changed.
  */
 async function queueChange(sql: SqlHandle, item: QueuedItem, op: 'upsert' | 'delete'): Promise<void> {
-  // A change from before the record became local would still be pushed, with what it holds now.
+  // Otherwise an earlier change would still be pushed, with the current content.
   if (item.isLocal) await sql.run('DELETE FROM outbox WHERE item_id = ?', [item.id])
   else
     await sql.run(

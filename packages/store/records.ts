@@ -1,10 +1,10 @@
 import type { EntityType } from '#core-model/base'
 import type { ChangeEvent, StoredRecord } from './types.ts'
 
-/** The records in memory: those of the store, or on top of them those that an open transaction has changed. */
+/** The records in memory. For an open transaction, only its own changes, on top of the store's records. */
 export class Records {
   readonly #below: Records | undefined
-  /** A deleted record leaves its id behind, so that an earlier reading cannot bring it back. */
+  /** A deleted record leaves an entry without a value, so that an earlier read cannot restore it. */
   readonly #byType = new Map<EntityType, Map<string, StoredRecord | undefined>>()
   #changed = new Map<string, EntityType>()
 
@@ -26,25 +26,25 @@ export class Records {
     return records
   }
 
-  /** Keeps what was read from the database, unless a later state is already here. */
+  /** Adds a record that was read from the database, unless there is already a newer state. */
   add(record: StoredRecord): void {
     const records = this.#ofType(record.type)
     if (!records.has(record.id)) records.set(record.id, record)
   }
 
-  /** Without a record, the id was deleted. */
+  /** Without `record`, marks the id as deleted. */
   change(type: EntityType, id: string, record?: StoredRecord): void {
     this.#changed.set(id, type)
     this.#ofType(type).set(id, record)
   }
 
-  /** The last that is done with the records of a transaction. */
+  /** Applies the changes of a transaction. This instance must not be used afterwards. */
   commitTo(target: Records): void {
     for (const [type, records] of this.#byType) {
       const targets = target.#ofType(type)
       for (const [id, record] of records) if (this.#changed.has(id)) targets.set(id, record)
     }
-    // Handed over where that is enough: there may be tens of thousands, and this cannot be done in slices.
+    // Passes on the whole map if possible: it may have tens of thousands of entries, and this must not be interrupted.
     if (target.#changed.size === 0) target.#changed = this.#changed
     else for (const [id, type] of this.#changed) target.#changed.set(id, type)
   }

@@ -5,7 +5,9 @@ import type { CryptoProvider } from '#crypto/provider'
 
 const logger = createLogger('core-store')
 
-/** Seals what stands in the database with the device data key. A sealed value opens only for its own row. */
+/**
+ * Encrypts the content of the database with the device data key. An encrypted value can be opened only for its own row.
+ */
 export class RowSeal {
   readonly #crypto: CryptoProvider
   readonly #key: Uint8Array
@@ -40,7 +42,7 @@ export class RowSeal {
   }
 }
 
-/** A damaged row is reported and left out, so that its neighbours stay readable. */
+/** Skips and logs rows that cannot be decrypted, so that the others remain readable. */
 export function readable<Row, Value>(rows: readonly Row[], read: (row: Row) => Value, name: (row: Row) => object) {
   return rows.flatMap((row) => {
     try {

@@ -12,7 +12,7 @@ async function tables(driver: ReturnType<typeof openNodeSqlite>) {
   return rows.map(({ name }) => name)
 }
 
-test('a new database gets every table without a copy being made', async () => {
+test('a new database gets every table, without a snapshot before', async () => {
   const driver = openNodeSqlite(':memory:')
   await runMigrations(driver, () => Promise.reject(new Error('nothing to copy')))
   expect(await tables(driver)).toEqual([
@@ -33,7 +33,7 @@ test('a new database gets every table without a copy being made', async () => {
   })
 })
 
-test('an upgrade is announced, and one that fails is undone and tried again', async () => {
+test('the caller is told before an upgrade, and a failed one is rolled back and tried again', async () => {
   const driver = openNodeSqlite(':memory:')
   await runMigrations(driver, undefined, [first])
   const announced: unknown[] = []
@@ -51,7 +51,7 @@ test('an upgrade is announced, and one that fails is undone and tried again', as
   ])
 })
 
-test('a database of a newer version is left as it is', async () => {
+test('a database of a newer version is not changed', async () => {
   const driver = openNodeSqlite(':memory:')
   await runMigrations(driver, undefined, [...MIGRATIONS, { version: 3, sql: 'CREATE TABLE newer (id TEXT)' }])
   await runMigrations(driver, () => Promise.reject(new Error('nothing to migrate')))

@@ -13,7 +13,7 @@ export type BeforeMigrate = (versions: { from: number; to: number }) => Promise<
 
 const META_TABLE = 'CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value BLOB NOT NULL);'
 
-/** Every `enc`, and `meta.value` but for the schema version, is sealed with the device data key. */
+/** All `enc` columns, and `meta.value` except for the schema version, are encrypted with the device data key. */
 const SCHEMA_MIGRATION_1 = `
 ${META_TABLE}
 CREATE TABLE IF NOT EXISTS vaults (
@@ -87,7 +87,10 @@ export const MIGRATIONS: readonly Migration[] = [
   { version: 2, sql: SCHEMA_MIGRATION_2 },
 ]
 
-/** 0 for a database without a version. The row is plain, since it is read before the key is there. */
+/**
+ * Returns 0 for a database without a version. The version is not encrypted, because it is read before the key is
+ * available.
+ */
 export async function readVersion(sql: SqlHandle): Promise<number> {
   await sql.exec(META_TABLE)
   const row = await sql.get<{ value: Uint8Array }>('SELECT value FROM meta WHERE key = ?', [SCHEMA_VERSION_META_KEY])
@@ -102,7 +105,7 @@ async function writeVersion(sql: SqlHandle, version: number): Promise<void> {
   ])
 }
 
-/** Each migration commits with its version, so that a failed one is tried again at the next opening. */
+/** Each migration is committed with its version, so that a failed one is repeated when the database is opened again. */
 export async function runMigrations(
   sql: SqlHandle,
   beforeMigrate?: BeforeMigrate,

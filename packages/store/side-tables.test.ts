@@ -18,7 +18,7 @@ test('a new profile gets a key of its own', () => {
   expect([...kept].map(([name, { length }]) => [name, length])).toEqual([['velmarch.ddk.default', 32]])
 })
 
-test('values and secrets are replaced, cleared and kept apart by name', async () => {
+test('values and secrets are stored by name, and can be replaced and cleared', async () => {
   expect([await store.meta.get('a'), await store.secrets.get('a')]).toEqual([undefined, null])
   await store.meta.set('a', { n: 1 })
   await store.meta.set('a', { n: 2 })
@@ -34,7 +34,7 @@ test('values and secrets are replaced, cleared and kept apart by name', async ()
   await expect(store.meta.set('__schema_version__', 9)).rejects.toMatchObject({ code: 'STORE_RESERVED_META_KEY' })
 })
 
-test('log chunks are replaced in place and cut off from the end', async () => {
+test('log chunks can be replaced, and removed from the end', async () => {
   for (const index of [2, 0, 1, 3]) await store.logChunks.put('log', index, utf8(`chunk ${index}`))
   await store.logChunks.put('log', 1, utf8('again'))
   await store.logChunks.deleteFrom('log', 2)
@@ -46,7 +46,7 @@ test('log chunks are replaced in place and cut off from the end', async () => {
   })
 })
 
-test('recordings are listed newest first and take their chunks along', async () => {
+test('recordings are listed newest first, and deleted with their chunks', async () => {
   const recording = (id: string, startedAt: number): SessionRecording => ({
     id,
     hostId: null,
@@ -77,7 +77,7 @@ test('recordings are listed newest first and take their chunks along', async () 
   expect(await store.recordings.get('a')).toBeUndefined()
 })
 
-test('cursors and pinned keys are kept by vault and by user', async () => {
+test('cursors are stored by vault, and pinned keys by user', async () => {
   const vaultId = newId()
   await store.cursors.set(vaultId, 'one')
   await store.cursors.set(vaultId, 'two')
@@ -92,7 +92,7 @@ test('cursors and pinned keys are kept by vault and by user', async () => {
   expect(await store.pinnedKeys.get('eve')).toBeUndefined()
 })
 
-test('a snapshot opens for its own vault alone', async () => {
+test('a snapshot can be opened only for its own vault', async () => {
   const sealed = await store.sealSnapshot('snapshot:vault', [utf8('{}')])
   expect(store.openSnapshot('snapshot:vault', sealed.slice())).toEqual(utf8('{}'))
   expect(() => store.openSnapshot('snapshot:other', sealed)).toThrow('AEAD decryption failed')

@@ -26,11 +26,11 @@ const OUTBOX_COLUMNS = `seq, item_id AS itemId, vault_id AS vaultId, type, op, b
   idem_key AS idemKey, created_at AS createdAt, attempts, last_error AS lastError`
 const isAmong = (column: string) => `${column} IN (SELECT value FROM json_each(?))`
 
-/** The changes that wait for the next push. Writing or deleting a record puts it here. */
+/** The changes that wait for the next push. Saving or deleting a record adds them. */
 export const outboxTable = (sql: SqlHandle) => ({
   peek: (limit: number) => sql.all<OutboxEntry>(`SELECT ${OUTBOX_COLUMNS} FROM outbox ORDER BY seq LIMIT ?`, [limit]),
 
-  /** Deletions that the server had taken go to it once more. */
+  /** Queues deletions again that the server had confirmed and has lost. */
   async deleteAgain(itemIds: readonly string[]): Promise<void> {
     await sql.run(
       `INSERT INTO outbox (item_id, vault_id, type, op, base_revision, idem_key, created_at)
@@ -40,14 +40,14 @@ export const outboxTable = (sql: SqlHandle) => ({
     )
   },
 
-  /** Of these vaults. Whatever failed before comes last, so that it never keeps the others waiting. */
+  /** The waiting changes of these vaults. Those that failed before come last, so that they never block the others. */
   waiting: (vaultIds: readonly string[], limit: number) =>
     sql.all<OutboxEntry>(
       `SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('vault_id')} ORDER BY attempts, seq LIMIT ?`,
       [JSON.stringify(vaultIds), limit],
     ),
 
-  /** By item. */
+  /** The waiting changes by item id. */
   async find(itemIds: readonly string[]): Promise<Map<string, OutboxEntry>> {
     const rows = await sql.all<OutboxEntry>(`SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('item_id')}`, [
       JSON.stringify(itemIds),
@@ -64,7 +64,7 @@ export const outboxTable = (sql: SqlHandle) => ({
 
   async ack(seqs: readonly number[]): Promise<void> {
     if (seqs.length === 0) return
-    // One parameter for the whole list: a push can hold more entries than a statement takes parameters.
+    // The whole list is a single parameter, because a push can have more entries than a statement accepts parameters.
     await sql.run(`DELETE FROM outbox WHERE ${isAmong('seq')}`, [JSON.stringify(seqs)])
   },
 
@@ -76,13 +76,13 @@ export const outboxTable = (sql: SqlHandle) => ({
     await sql.run('UPDATE outbox SET attempts = attempts + 1, last_error = ? WHERE seq = ?', [error, seq])
   },
 
-  /** The server has taken an earlier change of the same item, so that this one is made on its new revision. */
+  /** The server has stored an earlier change of the item, so this one is now based on the new revision. */
   async rebase(seq: number, baseRevision: number): Promise<void> {
     await sql.run('UPDATE outbox SET base_revision = ? WHERE seq = ?', [baseRevision, seq])
   },
 })
 
-/** How far each vault has been read from the account server. */
+/** How far each vault was read from the account server. */
 export const cursorTable = (sql: SqlHandle) => ({
   async get(vaultId: string): Promise<string | null> {
     const row = await sql.get<{ cursor: string }>('SELECT cursor FROM sync_cursors WHERE vault_id = ?', [vaultId])
@@ -161,7 +161,7 @@ export function recordingTable(sql: SqlHandle, rows: RowSeal) {
   }
 }
 
-/** The small lasting state of every part of the application, a JSON value under each key. */
+/** Small values that the parts of the application store under a name, as JSON. */
 export const metaTable = (sql: SqlHandle, rows: RowSeal) => ({
   async get(key: string): Promise<unknown> {
     assertNotReserved(key)
@@ -169,7 +169,7 @@ export const metaTable = (sql: SqlHandle, rows: RowSeal) => ({
     return row && rows.openJson(ROW_TYPES.meta, key, row.value)
   },
 
-  /** There is no deletion: null clears a value. */
+  /** Values cannot be deleted: null clears one. */
   async set(key: string, value: unknown): Promise<void> {
     assertNotReserved(key)
     await sql.run(

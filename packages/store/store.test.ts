@@ -33,7 +33,7 @@ async function openStore(name = newId()) {
     await driver.close()
     return openStore(name)
   }
-  /** Puts content into a row that this version would not write. */
+  /** Writes content into a row that this version would not write. */
   const overwrite = (id: string, content: unknown) =>
     driver.run('UPDATE items SET enc = ? WHERE id = ?', [
       sealLocal(crypto, key, { rowId: id, type: 'host' }, utf8(JSON.stringify(content))),
@@ -72,7 +72,7 @@ const vault: Vault = {
   rotationRequired: false,
 }
 
-test('what is stored is there after a restart, and nothing readable stands in any file', async () => {
+test('stored data survives a restart, and no file contains plain text', async () => {
   const { name, store, reopen } = await openStore()
   const saved = host({ config: { username: 'postmaster', password: 'correct horse', env: { STAGE: 'prod' } } })
   await store.upsertVault(vault)
@@ -112,7 +112,7 @@ test('what is stored is there after a restart, and nothing readable stands in an
   expect(await again.store.secrets.get('ai.apiKey')).toBe('sk-abcdefgh')
 })
 
-test('a record has one waiting change, which the latest replaces', async () => {
+test('a record has one waiting change, which a newer one replaces', async () => {
   const { store } = await openStore()
   const [saved, other] = [host(), host()]
   const waiting = async () => (await store.outbox.peek(10)).filter(({ itemId }) => itemId === saved.id)
@@ -139,7 +139,7 @@ test('a record has one waiting change, which the latest replaces', async () => {
   expect(await store.outbox.peek(10)).toEqual([])
 })
 
-test('a record that becomes local is never pushed, nor is what waited', async () => {
+test('a record that becomes local is never pushed, nor are its waiting changes', async () => {
   const { store } = await openStore()
   const saved = host()
   await store.putItem(saved)
@@ -150,7 +150,7 @@ test('a record that becomes local is never pushed, nor is what waited', async ()
   expect(await store.outbox.peek(10)).toEqual([])
 })
 
-test("a newer version's fields survive a save, settings of an earlier one do not", async () => {
+test('fields of a newer version survive a save, settings of an earlier one do not', async () => {
   const log = watchLog()
   const { store, reopen, overwrite } = await openStore()
   const saved = host({ seq: 5 })
@@ -174,7 +174,7 @@ test("a newer version's fields survive a save, settings of an earlier one do not
   expect(log.map(({ attrs }) => attrs)).toEqual([{ type: 'host', id: saved.id, field: 'big' }])
 })
 
-test('a row that cannot be read is reported and left out, and can be saved anew', async () => {
+test('a row that cannot be read is logged and skipped, and can be saved again', async () => {
   const log = watchLog()
   const { store, driver, reopen, overwrite } = await openStore()
   const [moved, foreign, neighbour] = [host(), host(), host()]
@@ -189,7 +189,7 @@ test('a row that cannot be read is reported and left out, and can be saved anew'
   expect(await again.store.listItems({ type: 'host' })).toHaveLength(2)
 })
 
-test('another key is told from a damaged row', async () => {
+test('a wrong key is distinguished from a damaged row', async () => {
   watchLog()
   const { store, driver } = await openStore()
   await store.upsertVault(vault)
@@ -199,7 +199,7 @@ test('another key is told from a damaged row', async () => {
   })
 })
 
-test('a transaction commits records and secrets together, and is heard of once', async () => {
+test('a transaction commits records and secrets together, and emits one event', async () => {
   const { store, events } = await openStore()
   const [first, second, refused] = [host(), host(), host()]
   await store.transaction(async (all) => {
@@ -207,7 +207,7 @@ test('a transaction commits records and secrets together, and is heard of once',
     await all.secrets.set(first.id, 'secret')
     expect(await all.listItems({ type: 'host' })).toHaveLength(1)
     expect(await store.listItems({ type: 'host' })).toHaveLength(0)
-    // Waiting for the store itself would never end.
+    // Using the store itself would wait forever.
     await expect(store.putItem(second)).rejects.toMatchObject({ code: 'STORE_TX_OUTER' })
 
     const attempt = all.transaction(async (one) => {
@@ -225,7 +225,7 @@ test('a transaction commits records and secrets together, and is heard of once',
   expect([await store.secrets.get(first.id), await store.secrets.get(refused.id)]).toEqual(['secret', null])
 })
 
-test('a batch that fails leaves nothing behind: no row, no record in memory, no event', async () => {
+test('a failed batch leaves no row, no record in memory, and no event', async () => {
   const { store, events, reopen } = await openStore()
   const kept = host()
   await store.putItem(kept)
@@ -240,7 +240,7 @@ test('a batch that fails leaves nothing behind: no row, no record in memory, no 
   expect(await (await reopen()).store.listItems({ type: 'host' })).toMatchObject([{ id: kept.id }])
 })
 
-test('what is deleted while the library is being read stays deleted', async () => {
+test('a record that is deleted while the library is being read stays deleted', async () => {
   const { store, reopen } = await openStore()
   const entries = Array.from({ length: 1000 }, () => ({ entity: host() }))
   await store.putItems(entries)
@@ -250,7 +250,7 @@ test('what is deleted while the library is being read stays deleted', async () =
   expect(await again.listItems({ type: 'host' })).toHaveLength(1000 - deletions.length)
 })
 
-test('records in memory cannot be changed in place, and share nothing with who saved them', async () => {
+test('records in memory are immutable, and share no objects with the caller that saved them', async () => {
   const { store } = await openStore()
   const saved = host({ config: { env: { STAGE: 'prod' } } })
   await store.putItem(saved)
@@ -260,7 +260,7 @@ test('records in memory cannot be changed in place, and share nothing with who s
   expect(() => Object.assign(record?.config.env ?? {}, { STAGE: 'dev' })).toThrow(TypeError)
 })
 
-test('a listener that fails keeps no other from hearing', async () => {
+test('a listener that throws does not affect others', async () => {
   watchLog()
   const { store, events } = await openStore()
   store.onChange(() => {
@@ -274,7 +274,7 @@ test('a listener that fails keeps no other from hearing', async () => {
   expect([events.length, heard.length]).toEqual([2, 1])
 })
 
-test('the journal is written back beside the event loop', async () => {
+test('the journal is written back without blocking the event loop', async () => {
   const path = join(folder, newId())
   const driver = openNodeSqlite(path, 10)
   onTestFinished(() => driver.close())
@@ -282,13 +282,13 @@ test('the journal is written back beside the event loop', async () => {
   await expect.poll(() => readFileSync(path).includes('written back')).toBe(true)
 })
 
-test('the journal starts over although the writes never pause', async () => {
+test('the journal restarts even if writes never pause', async () => {
   const path = join(folder, newId())
   const driver = openNodeSqlite(path, 10)
   onTestFinished(() => driver.close())
   await driver.exec('CREATE TABLE counts (count INTEGER); INSERT INTO counts VALUES (0)')
   await using journal = await open(`${path}-wal`)
-  // Its header counts how often it has started over.
+  // The journal's header counts its restarts.
   const restarts = async () => (await journal.read(Buffer.alloc(4), 0, 4, 12)).buffer.readUInt32BE()
   let isWriting = true
   const writing = (async () => {
@@ -301,7 +301,7 @@ test('the journal starts over although the writes never pause', async () => {
   await writing
 })
 
-test('a write ends only when it is on the disk, and nobody else waits for that', async () => {
+test('a write resolves only when it is on the disk, without blocking others', async () => {
   const { store } = await openStore()
   await using anyFile = await open(import.meta.filename)
   const disk = Promise.withResolvers<void>()

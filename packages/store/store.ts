@@ -33,7 +33,7 @@ import { readVaults, SELECT_VAULTS, type VaultRow, writeVault } from './vaults.t
 
 const logger = createLogger('core-store')
 
-/** Where a profile keeps keys outside its database. */
+/** The place where a profile stores keys outside its database. */
 export interface SecretStore {
   get(name: string): Promise<Uint8Array | null | undefined>
   set(name: string, bytes: Uint8Array): Promise<void>
@@ -52,18 +52,18 @@ export interface ItemFilter<Type extends EntityType> {
   vaultId?: string
 }
 
-/** What a store shares with those of its transactions. */
+/** Shared by a store and those of its transactions. */
 interface Profile {
   rows: RowSeal
   flush: SqlDriver['flush']
   changes: Emitter<[ChangeEvent]>
-  /** Hosts and groups that still hold settings of an earlier version. */
+  /** Hosts and groups that still have settings of an earlier version. */
   retired: Set<string>
 }
 
 /**
- * Each is read on its own, when it is first asked for: histories and logs grow for years, and the settings are needed
- * before the library is there.
+ * Each of these types is read separately, when it is first needed: histories and logs grow for years, and the settings
+ * are needed before the library is read.
  */
 const SEPARATE_TYPES: readonly EntityType[] = [
   'connection_history',
@@ -73,13 +73,13 @@ const SEPARATE_TYPES: readonly EntityType[] = [
 ]
 const LIBRARY_TYPES = ENTITY_TYPES.filter((type) => !SEPARATE_TYPES.includes(type))
 
-/** What is decrypted in one go: some 2 ms of work, after which the event loop may turn. */
+/** The number of rows to decrypt at once. This takes about 2 ms, after which the event loop can continue. */
 const PAGE_ROWS = 100
 
 /**
- * The records of one profile: sealed in its database, readable in memory. The body of a `transaction` gets a store of
- * its own, which sees what it has written so far. Everybody else sees it, and hears of it once, after the commit. The
- * writer's own call ends later, when the change is on the disk.
+ * The records of one profile, encrypted in its database and in plain text in memory. The body of a `transaction` gets a
+ * store of its own, which includes its changes. All others see them after the commit, and get one event. The writer's
+ * own promise resolves later, when the change is on the disk.
  */
 export class Store {
   readonly outbox
@@ -91,7 +91,10 @@ export class Store {
   readonly pinnedKeys
 
   readonly #sql: SqlHandle
-  /** For single statements that must last. Logs, recordings and the cursors of sync can lose their last seconds. */
+  /**
+   * For single statements that must survive a power failure. Logs, recordings and sync cursors may lose their last
+   * seconds.
+   */
   readonly #lasting: SqlHandle
   readonly #profile: Profile
   readonly #outer: Store | undefined
@@ -116,7 +119,7 @@ export class Store {
       retired: new Set(),
       flush: () => driver.flush(),
     })
-    // Fails here, and not at some later reading, when the database was sealed with another key.
+    // If the database was encrypted with another key, this throws here and not at some later read.
     await store.listVaults()
     return store
   }
@@ -138,22 +141,22 @@ export class Store {
   }
 
   /**
-   * Everything that the body does with the store it is given commits together, or not at all when the body fails.
-   * Within it, another `transaction` can fail alone, so that one bad record does not undo a whole import.
+   * Everything that the body does with the given store is committed together, or not at all if it throws. A nested
+   * `transaction` can fail alone, so that one invalid record does not undo a whole import.
    */
   async transaction<T>(body: (store: Store) => Promise<T>): Promise<T> {
-    // Else the body would read the library for itself alone.
+    // Otherwise the body would read the library just for itself.
     await this.#load('host')
     return this.#commit(body)
   }
 
-  /** Called after each commit that changed records. Gives the way to stop. */
+  /** Called after each commit that changed records. Returns the unsubscribe function. */
   onChange(listener: (event: ChangeEvent) => void): () => void {
     return this.#profile.changes.on(listener)
   }
 
   async getItem(id: string): Promise<StoredRecord | undefined> {
-    // A loop over thousands of records in memory runs no statement, and would never let the event loop turn.
+    // A loop over thousands of cached records runs no statement, and would never yield to the event loop.
     await yieldIfOverdue()
     const known = this.#records.get(id)
     if (known) return known
@@ -167,12 +170,12 @@ export class Store {
     const types = typeof type === 'string' ? [type] : type
     for (const wanted of types) await this.#load(wanted)
     await yieldIfOverdue()
-    // Not `flatMap`, which takes a millisecond for 20,000.
+    // `flatMap` takes a millisecond for 20,000 records.
     const records = ([] as StoredRecord[]).concat(...types.map((wanted) => this.#records.list(wanted)))
     return vaultId === undefined ? records : records.filter((record) => record.vaultId === vaultId)
   }
 
-  /** By type, without reading any. */
+  /** The number of records by type, without decrypting them. */
   async countItems(): Promise<ReadonlyMap<EntityType, number>> {
     const rows = await this.#sql.all<{ type: EntityType; count: number }>(
       'SELECT type, count(*) AS count FROM items WHERE deleted = 0 GROUP BY type',
@@ -180,7 +183,10 @@ export class Store {
     return new Map(rows.map(({ type, count }) => [type, count]))
   }
 
-  /** A vault's records that its server has had, or those that are deleted, without reading any. */
+  /**
+   * The ids and revisions of a vault's records that the server has had, or of the deleted ones, without decrypting
+   * them.
+   */
   listSynced(vaultId: string, { deleted = false } = {}): Promise<{ id: string; revision: number }[]> {
     return this.#sql.all(
       'SELECT id, revision FROM items WHERE vault_id = ? AND deleted = ? AND local_only = 0 AND revision > 0',
@@ -233,7 +239,7 @@ export class Store {
     })
   }
 
-  /** Ids of hosts and groups that still hold settings of an earlier version; saving one drops them. */
+  /** The ids of hosts and groups that still have settings of an earlier version. Saving one removes them. */
   async itemsWithRetiredConfig(): Promise<string[]> {
     await this.#load('host')
     return [...this.#profile.retired]
@@ -251,7 +257,7 @@ export class Store {
     })
   }
 
-  /** Takes the vault's keys along. Its records, waiting changes and cursor are the caller's to remove. */
+  /** Also deletes the vault's keys. The caller has to remove its records, waiting changes and cursor. */
   deleteVault(id: string): Promise<void> {
     return this.#commit(async (inner) => {
       await inner.#sql.run('DELETE FROM vault_keys WHERE vault_id = ?', [id])
@@ -282,24 +288,24 @@ export class Store {
     await this.#sql.run('DELETE FROM vault_keys WHERE vault_id = ? AND key_version = ?', [vaultId, keyVersion])
   }
 
-  /** The next pull of every vault begins anew. */
+  /** Makes the next pull read every vault from the beginning. */
   async clearCursors(): Promise<void> {
     await this.#sql.run('DELETE FROM sync_cursors')
   }
 
-  /** Sealed like a row, for a file beside the database. */
+  /** Encrypts data for a file outside the database, like the content of a row. */
   sealSnapshot(rowId: string, parts: readonly Uint8Array[]): Promise<Uint8Array> {
     return this.#profile.rows.sealLong(ROW_TYPES.snapshot, rowId, parts)
   }
 
-  /** What was sealed is used up by it. */
+  /** Overwrites `sealed` with the decrypted data. */
   openSnapshot(rowId: string, sealed: Uint8Array): Uint8Array {
     return this.#profile.rows.openLong(ROW_TYPES.snapshot, rowId, sealed)
   }
 
   /**
-   * What is in memory changes right after a statement is awaited, never later: only there is it certain that no other
-   * statement has run in between.
+   * The records in memory are updated immediately after awaiting a statement, because only then is it certain that no
+   * other statement has run in between.
    */
   async #commit<T>(body: (inner: Store) => Promise<T>): Promise<T> {
     const [result, inner] = await this.#sql.transaction(async (tx) => {
@@ -318,7 +324,7 @@ export class Store {
     if (event.ids.length > 0) this.#profile.changes.emit(event)
   }
 
-  /** Reads every record of the type into memory, once, together with the rest of the library. */
+  /** Reads all records of the type into memory, once. Types without a query of their own are read together. */
   #load(type: EntityType): Promise<void> {
     if (this.#hasLoaded(type)) return Promise.resolve()
     const types = SEPARATE_TYPES.includes(type) ? [type] : LIBRARY_TYPES
@@ -334,7 +340,8 @@ export class Store {
 
   async #readAll(types: readonly EntityType[]): Promise<void> {
     const isWanted = 'deleted = 0 AND type IN (SELECT value FROM json_each(?))'
-    // The index alone answers this, so a type with few records is found without going through the rows of all others.
+    // The index is enough for this query, so that a type with few records is found without reading the rows of all
+    // others.
     const found = await this.#sql.get<{ rowIds: string }>(
       `SELECT json_group_array(rowid ORDER BY rowid) AS rowIds FROM items WHERE ${isWanted}`,
       [JSON.stringify(types)],

@@ -1,24 +1,24 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 
 /**
- * A first window asks for its files one after the other, and each waits for a slice while the library is being read. The
- * echo of a key press waits as long. A turn of the event loop takes some hundredths of a millisecond.
+ * While the library is being read, each file request of the first window waits for at most one slice, and so does the
+ * echo of a key press. A turn of the event loop takes only some hundredths of a millisecond.
  */
 const SLICE_MS = 3
 let sliceStart = 0
 let turn: Promise<void> | undefined
 
-/** The event loop's next turn, once statements and readings have followed each other for a whole slice. */
+/** Returns a promise for the next turn of the event loop if the current work has used up its time slice. */
 export function yieldIfOverdue(): Promise<void> | undefined {
   const next = startSlice()
-  // What goes on after the turn is the beginning of the next slice.
+  // The code after the turn starts a new slice.
   return performance.now() - sliceStart > SLICE_MS ? next.then(() => void startSlice()) : undefined
 }
 
 export async function mapInSlices<Item, Result>(items: Iterable<Item>, map: (item: Item) => Result): Promise<Result[]> {
   const results = []
   for (const item of items) {
-    // Awaiting nothing still costs more than most items do.
+    // `await` would take longer than most items, even without a pause.
     const pause = yieldIfOverdue()
     if (pause) await pause
     results.push(map(item))
@@ -32,7 +32,7 @@ export async function filterInSlices<Item>(items: Iterable<Item>, isKept: (item:
   return kept
 }
 
-/** Of items with the same key, the last one stays. */
+/** If several items have the same key, the last one wins. */
 export async function indexInSlices<Item, Key>(
   items: Iterable<Item>,
   keyOf: (item: Item) => Key,
@@ -42,7 +42,7 @@ export async function indexInSlices<Item, Key>(
   return index
 }
 
-/** Unless one is running. Gives its end. */
+/** Starts a slice if none is running. Returns a promise for its end. */
 function startSlice(): Promise<void> {
   if (!turn) sliceStart = performance.now()
   return (turn ??= nextTurn().then(() => {

@@ -5,48 +5,48 @@ export type SqlValue = null | number | string | Uint8Array
 export type SqlRow = Record<string, SqlValue>
 
 /**
- * Statements and transactions, one after the other in the order of the calls. Inside a transaction use only the
- * handle that its body was given: a call on an outer one would wait for the transaction's own end, and is refused.
+ * Runs statements and transactions in the order of the calls. Within a transaction, use only the handle that its body
+ * gets: a call on an outer handle would wait for the transaction itself, and is refused.
  */
 export interface SqlHandle {
-  /** One or more statements without parameters. */
+  /** Runs one or more statements without parameters. */
   exec(sql: string): Promise<void>
   run(sql: string, parameters?: readonly SqlValue[]): Promise<{ changes: number; lastInsertRowid: number }>
-  /** The caller names the columns that it selects. */
+  /** `Row` must match the selected columns: nothing checks it. */
   all<Row extends SqlRow>(sql: string, parameters?: readonly SqlValue[]): Promise<Row[]>
   get<Row extends SqlRow>(sql: string, parameters?: readonly SqlValue[]): Promise<Row | undefined>
-  /** Undone as a whole when the body fails. A transaction within another is a savepoint. */
+  /** Rolled back if the body throws. A nested transaction is a savepoint. */
   transaction<T>(body: (tx: SqlHandle) => Promise<T>): Promise<T>
 }
 
 export interface SqlDriver extends SqlHandle {
-  /** Ends when all that has been committed would survive a power cut. Other calls do not wait for it. */
+  /** Resolves when everything committed so far would survive a power failure. Other calls do not wait for it. */
   flush(): Promise<void>
-  /** Runs what was called before; later calls fail. */
+  /** Finishes earlier calls; later ones are refused. */
   close(): Promise<void>
 }
 
 export interface DeleteOptions {
-  /** Applies the server's version at this revision: nothing is queued for the next push. */
+  /** Applies the server's version with this revision. The change is not queued for the next push. */
   fromSync?: { revision: number }
 }
 
 export interface WriteOptions extends DeleteOptions {
-  /** The record never leaves the device. Without the option it stays as it was. */
+  /** Whether the record must never leave the device. If omitted, this does not change. */
   localOnly?: boolean
 }
 
-/** What one committed transaction changed. */
+/** The record types that a committed transaction has changed. */
 export interface ChangeEvent {
   types: EntityType[]
   ids: string[]
 }
 
-/** Frozen, since every reader gets the same object: copy it to change it. */
+/** Frozen, because all readers share the same object: copy it to change it. */
 export type StoredRecord = Readonly<EntityWithMeta>
 export type RecordOf<Type extends EntityType> = Extract<StoredRecord, { type: Type }>
 
-/** What is left of a deleted record. */
+/** What remains of a deleted record. */
 export interface Tombstone {
   id: string
   vaultId: string

@@ -4,12 +4,12 @@ import { createLogger } from '#core-model/logger'
 import { SYNCED_SETTING_KEYS } from '#core-model/settings/synced-settings'
 import { isRecord } from '#crypto/envelope'
 
-/** What one row carries for newer versions, in characters: a hostile record must not fill the database. */
+/** The maximum length of unknown fields in a row: a malicious record must not fill the database. */
 const MAX_CARRIED_UNKNOWN_BYTES = 64 * 1024
 
 const logger = createLogger('core-store')
 
-/** Marks a stored record that has been checked; it is never one of the record's own fields. */
+/** Marks a stored record that was validated. No record has a field of this name. */
 export const CHECKED_KEY = '$checked'
 
 const POISONED_KEYS = ['__proto__', 'constructor', 'prototype']
@@ -25,7 +25,7 @@ const CONFIG = {
   member: 'config',
   known: new Set([...ConfigOverrides.keyof().options, ...RETIRED_CONFIG_KEYS, ...POISONED_KEYS]),
 }
-/** The member of a record within which newer versions add fields too. */
+/** The nested object in which newer versions may also add fields. */
 const NESTED: { readonly [Type in Entity['type']]?: typeof CONFIG } = {
   host: CONFIG,
   group: CONFIG,
@@ -33,8 +33,8 @@ const NESTED: { readonly [Type in Entity['type']]?: typeof CONFIG } = {
 }
 
 /**
- * The record with the fields that only a newer version knows, from the stored record and what was handed in, so that
- * they survive a save here.
+ * Adds the fields that only a newer version knows, from the stored record and from the caller's, so that they survive a
+ * save.
  */
 export function withUnknownFieldsOf(entity: Entity, sources: readonly unknown[]): Entity {
   const fields = unknownFields(sources, KNOWN_KEYS.get(entity.type))

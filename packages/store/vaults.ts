@@ -18,7 +18,7 @@ export function readVaults(rows: RowSeal, found: readonly VaultRow[]): Vault[] {
   const read = ({ enc, ...plain }: VaultRow) =>
     Vault.parse({ ...Object(rows.openJson(ROW_TYPES.vault, plain.id, enc)), ...plain })
   const vaults = readable(found, read, ({ id }) => ({ type: ROW_TYPES.vault, id }))
-  // Damage does not strike every row: this is not the key that sealed them, which an empty profile would hide.
+  // Damage would not affect every row, so the key must be wrong. An empty profile would hide that, so this throws.
   if (vaults.length === 0) found.forEach(read)
   return vaults
 }

@@ -8,7 +8,7 @@ const MAX_RUN_HOSTS = 200
 const MAX_VARS = 64
 const MAX_VALUE = 4096
 
-/** A built-in variable begins with "$", and can therefore never be set from outside. */
+/** Names with a leading "$" are built-in variables, so this pattern prevents setting them from outside. */
 const VAR_NAME_RE = /^(?!__)[A-Za-z_][\w.-]{0,63}$/
 
 export interface CliArgs {
@@ -21,7 +21,7 @@ export interface CliArgs {
 }
 
 export type CliOp = keyof CliArgs
-/** An operation with its arguments, checked. */
+/** An operation with its validated arguments. */
 export type CliCall = { [Op in CliOp]: { op: Op; args: CliArgs[Op] } }[CliOp]
 
 export function checkArgs(op: CliOp, args: unknown, platform: string = process.platform): CliCall {
@@ -59,7 +59,7 @@ export function checkArgs(op: CliOp, args: unknown, platform: string = process.p
 const GET_KEYS = ['host', 'remotePath', 'localDir', 'overwrite'] as const
 const PUT_KEYS = ['host', 'localPath', 'remoteDir', 'overwrite'] as const
 
-/** The value, if it is an object with exactly these members. */
+/** Returns the value if it is an object with exactly these keys. */
 export function object<Key extends string>(value: unknown, what: string, keys: readonly Key[]): Record<Key, unknown> {
   if (!isPlainObject(value)) throw new CliProtocolError(`${what} is not an object`)
   if (!hasExactly(value, keys)) throw new CliProtocolError(`${what} must have exactly ${keys.join(', ') || 'nothing'}`)

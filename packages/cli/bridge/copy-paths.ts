@@ -4,10 +4,10 @@ import { RESERVED_FILE_NAME } from '#core-model/files/names'
 import { CliHandlerError } from '../errors.ts'
 import { entryAt, isOpenToOthers, isOthers } from './private-folder.ts'
 
-// A token copies files into and out of one folder. All is checked again at each copy, and no link is ever followed: the
-// folder may have changed since the token was made.
+// A token can copy files only into and out of one folder. Everything is checked again for each copy, and links are
+// never followed, because the folder may have changed since the token was created.
 
-/** Where a download may write. */
+/** Checks the path that a download is to be written to. */
 export async function checkDownloadTarget(
   root: string,
   dir: string,
@@ -28,7 +28,7 @@ export async function checkDownloadTarget(
   return target
 }
 
-/** The local file, if an upload may read it. */
+/** Returns the local file if an upload may read it. */
 export async function checkUploadSource(root: string, file: string): Promise<string> {
   await checkFolder(root)
   const parts = partsBelow(root, file, 'file')
@@ -51,7 +51,7 @@ async function checkFolder(root: string): Promise<void> {
   if ((await realpath(root)) !== root) forbid(`The token's folder ${root} is reached through a symbolic link now`)
 }
 
-/** The names from the token's folder down to the path. */
+/** The path's components below the token's folder. */
 function partsBelow(root: string, path: string, what: string): string[] {
   if (!isAbsolute(path)) forbid(`The ${what} must be an absolute path in the token's folder`)
   if (path.split(/[/\\]/).some((part) => part === '.' || part === '..'))
@@ -76,7 +76,10 @@ async function walk(root: string, parts: readonly string[]): Promise<void> {
   }
 }
 
-/** A colon names a hidden stream of another file; a device takes all that is written and keeps nothing. */
+/**
+ * On Windows a colon names an alternate data stream of a file, and a device name swallows everything that is written to
+ * it.
+ */
 function namesMoreThanAFile(name: string): boolean {
   return name.includes(':') || RESERVED_FILE_NAME.test(name)
 }

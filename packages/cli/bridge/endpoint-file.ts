@@ -9,11 +9,11 @@ export { cliRunDir } from '../link/endpoint.js'
 
 export type Endpoint = ReturnType<typeof parseEndpointFile>
 
-/** A server that does not answer within this counts as gone. */
+/** A server that does not respond within this time counts as gone. */
 const PROOF_TIMEOUT_MS = 1000
 const SOCKET_TIMEOUT_MS = 500
 
-/** The run folder, made if need be. It is never one that somebody else could have laid out. */
+/** Creates the run folder if needed. Throws if somebody else could have created it. */
 export async function privateRunDir(dir: string): Promise<void> {
   await mkdir(dir, { recursive: true, mode: 0o700 })
   const entry = await entryAt(dir)
@@ -31,7 +31,7 @@ export async function writeEndpointFile(dir: string, { endpoint, key }: Endpoint
   await rename(temporary, join(dir, ENDPOINT_FILE))
 }
 
-/** Nothing for a file that is missing, damaged or a link. */
+/** Undefined if the file is missing, damaged or a link. */
 export async function readEndpointFile(dir: string, platform: string): Promise<Endpoint | undefined> {
   try {
     const file = join(dir, ENDPOINT_FILE)
@@ -42,13 +42,13 @@ export async function readEndpointFile(dir: string, platform: string): Promise<E
   }
 }
 
-/** Another instance may have written its own meanwhile, and that stays. */
+/** Keeps a file that another instance has written meanwhile. */
 export async function removeEndpointFile(dir: string, platform: string, key: Buffer): Promise<void> {
   const found = await readEndpointFile(dir, platform)
   if (found && timingSafeEqual(found.key, key)) await rm(join(dir, ENDPOINT_FILE), { force: true })
 }
 
-/** Whether a server answers there that wrote the endpoint file. */
+/** Whether the server at the endpoint is the one that wrote the endpoint file. */
 export function proves({ endpoint, key }: Endpoint, timeoutMs = PROOF_TIMEOUT_MS): Promise<boolean> {
   const nonce = randomBytes(32)
   return new Promise((resolve) => {
@@ -70,7 +70,10 @@ export function proves({ endpoint, key }: Endpoint, timeoutMs = PROOF_TIMEOUT_MS
   })
 }
 
-/** What a killed instance left. A socket that answers, or does not refuse, belongs to a living one. */
+/**
+ * Removes sockets of killed instances. A socket that responds, or does not refuse connections, belongs to a running
+ * one.
+ */
 export async function removeStaleSockets(dir: string): Promise<void> {
   const names = (await readdir(dir)).filter((name) => SOCKET_RE.test(name))
   await Promise.all(

@@ -1,7 +1,10 @@
 import type { Stats } from 'node:fs'
 import { chmod, lstat } from 'node:fs/promises'
 
-/** Folders and files that only this user can reach. Windows guards the user's folders itself, and has no such numbers. */
+/**
+ * Checks for folders and files that only this user can access. Windows protects the user's folders itself, and has no
+ * such ids.
+ */
 
 export const isOthers = ({ uid }: Stats): boolean => process.getuid !== undefined && uid !== process.getuid()
 
@@ -11,7 +14,7 @@ export async function closeToOthers(path: string, entry: Stats): Promise<void> {
   if (isOpenToOthers(entry)) await chmod(path, 0o700)
 }
 
-/** The entry itself, never what a link leads to. */
+/** The entry itself: links are not followed. */
 export async function entryAt(path: string): Promise<Stats | undefined> {
   return lstat(path).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return undefined

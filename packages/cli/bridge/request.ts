@@ -10,7 +10,7 @@ const HELLO_RE = /^[0-9a-f]{64}$/
 
 export interface CliContext {
   token: CliTokenView
-  /** The command has gone. */
+  /** Aborts when the command disconnects. */
   signal: AbortSignal
 }
 
@@ -21,7 +21,7 @@ export type CliHandlers = {
 export interface CliPorts {
   auth(token: string): Promise<TokenCheck | { ok: false; reason: 'locked' }>
   handlers: CliHandlers
-  /** Told of every failure that no operation expects. */
+  /** Called for unexpected errors of an operation. */
   onError?(op: CliOp, error: Error): void
 }
 
@@ -36,7 +36,7 @@ const REFUSED = {
   locked: refusal('LOCKED', 'Velmarch is locked: unlock it and try again.'),
 }
 
-/** The nonce of a command that says hello as it should. */
+/** Returns the command's nonce. Undefined if the hello is invalid. */
 export function readHello(line: string): Buffer | undefined {
   const message = parseObject(line)
   if (!message || Object.keys(message).length !== 2) return undefined
@@ -46,7 +46,7 @@ export function readHello(line: string): Buffer | undefined {
     : undefined
 }
 
-/** Everything about a request but its token. What is malformed never reaches the token check. */
+/** Validates everything except the token. Malformed requests are refused before the token is checked. */
 function parseRequest(line: string, platform?: string): { token: string; call: CliCall } {
   let message: unknown
   try {
@@ -74,7 +74,7 @@ export async function answerRequest(line: string, ports: CliPorts, signal: Abort
   } catch (error) {
     answer = refusal('BAD_REQUEST', error instanceof CliProtocolError ? error.message : 'The request could not be read')
   }
-  // An operation may quote what it was given.
+  // The result may quote the arguments, and with them the token.
   return scrub(JSON.stringify(answer), token)
 }
 
@@ -104,7 +104,7 @@ function codeOf(error: unknown): CliErrorCode {
   return CLI_ERROR_CODES.find((known) => known === code) ?? 'FAILED'
 }
 
-/** A shorter one, such as that of a request nobody could read, would blank out other text. */
+/** Short tokens are not replaced, such as the empty one of an invalid request: they would match other text. */
 function scrub(text: string, token: string): string {
   return token.length < 8 ? text : text.replaceAll(token, '[token]')
 }

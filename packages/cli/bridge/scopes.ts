@@ -2,7 +2,7 @@ import { CLI_SCOPES, type CliScope } from '#core-model/settings/cli-tokens'
 import { CliUsageError } from '../errors.ts'
 import type { CliCall, CliOp } from './arguments.ts'
 
-/** The scope that each operation needs. */
+/** The scope that each operation requires. */
 const NEEDS = {
   whoami: undefined,
   'hosts.list': 'hosts',
@@ -12,7 +12,7 @@ const NEEDS = {
   'sftp.put': 'sftp',
 } as const satisfies Record<CliOp, CliScope | undefined>
 
-/** These change something. */
+/** Operations that a read-only token may not use. */
 const WRITES: ReadonlySet<string> = new Set<CliOp>(['terminal.open', 'snippet.run', 'sftp.put'])
 
 export const isCliOp = (value: unknown): value is CliOp => typeof value === 'string' && Object.hasOwn(NEEDS, value)
@@ -25,7 +25,7 @@ function scopeAllows(scopes: readonly CliScope[], op: CliOp): boolean {
   return needed === undefined || scopes.includes(needed)
 }
 
-/** Why a token of these scopes may not ask for this, or nothing. */
+/** The reason why a token with these scopes may not make this call. Undefined if it may. */
 export function scopeRefusal(scopes: readonly CliScope[], { op, args }: CliCall): string | undefined {
   const isReadOnly = scopes.includes('read-only')
   if (op === 'sftp.get' && args.overwrite && isReadOnly)

@@ -44,7 +44,7 @@ async function listening(options: Partial<CliServerOptions> = {}) {
   return { server, dir }
 }
 
-/** All lines that the server writes, once it has ended the connection. */
+/** Returns all lines that the server sends until it closes the connection. */
 function exchange(endpoint: string, ...pieces: (string | Buffer)[]): Promise<string[]> {
   return new Promise((resolve, reject) => {
     let text = ''
@@ -58,7 +58,7 @@ const request = (op: string, args: object = {}, token = TOKEN) => `${JSON.string
 const get = (overwrite: boolean) =>
   request('sftp.get', { host: 'web', remotePath: 'file', localDir: '/folder', overwrite })
 
-test('the server proves itself, then answers one request, in whatever pieces it comes', async () => {
+test('the server proves its identity, then answers one request, however it is split into chunks', async () => {
   const { server, dir } = await listening()
   const { endpoint, key } = parseEndpointFile(
     readFileSync(join(dir, 'cli-endpoint.json'), 'utf8'),
@@ -104,7 +104,7 @@ test.each([
   expect(answer).toEqual({ ok: false, error: { code, message: expect.stringMatching(message) } })
 })
 
-test('a read-only token fetches files and replaces none; a failure never quotes the token', async () => {
+test('a read-only token can download files but not upload them, and no error contains the token', async () => {
   const told: string[] = []
   const { server } = await listening({
     ...ports(['sftp', 'run', 'read-only']),
@@ -125,7 +125,7 @@ test('a read-only token fetches files and replaces none; a failure never quotes 
   expect(JSON.parse(failed!)).toEqual({ ok: false, error: { code: 'FAILED', message: 'it quotes [token]' } })
 })
 
-test('a command that goes away is told to its operation; one that says nothing is cut off', async () => {
+test('an operation is told if its command disconnects, and a silent command is disconnected', async () => {
   const gone = Promise.withResolvers<void>()
   const started = Promise.withResolvers<void>()
   const { server } = await listening({
@@ -147,7 +147,7 @@ test('a command that goes away is told to its operation; one that says nothing i
   expect(await exchange(impatient.endpoint!)).toEqual([])
 })
 
-test('those that stay after their answer keep nobody out', async () => {
+test('connections that stay open after their response do not block others', async () => {
   const { server } = await listening({ requestTimeoutMs: 200 })
   for (let count = 0; count < 16; count++) {
     const socket = connect({ path: server.endpoint!, allowHalfOpen: true })
@@ -158,7 +158,7 @@ test('those that stay after their answer keep nobody out', async () => {
   await expect.poll(() => exchange(server.endpoint!, HELLO + request('whoami')).catch(() => [])).toHaveLength(2)
 })
 
-test('a second instance leaves the first alone; what a killed one left is replaced', async () => {
+test('a second instance does not disturb the first, and replaces the files of a killed one', async () => {
   const { dir } = await listening()
   await expect(createCliServer({ dir, ...ports() }).listen()).rejects.toThrow('Another Velmarch is already running')
 
@@ -175,7 +175,7 @@ test('a second instance leaves the first alone; what a killed one left is replac
   expect(server.endpoint).not.toBe(living)
 })
 
-test('the run folder is the same however it is written, and never behind a link', async () => {
+test('the run folder is normalized, and must not be a link', async () => {
   const home = temporaryFolder()
   const at = (env: Record<string, string>, platform = 'linux') => cliRunDir({ platform, env, home })
   expect(at({ VELMARCH_CLI_DIR: '/tmp/run/' })).toBe('/tmp/run')

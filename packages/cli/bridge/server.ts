@@ -16,11 +16,11 @@ import {
 import { entryAt } from './private-folder.ts'
 import { answerRequest, type CliPorts, readHello, refusal } from './request.ts'
 
-/** Of one line. */
+/** The maximum length of a line. */
 const MAX_REQUEST_BYTES = 65_536
-/** So much of a line that is too long is read and dropped, so that the refusal reaches a command that still writes. */
+/** How much of an oversized line is read and dropped, so that a command that is still writing gets the error. */
 const MAX_DISCARD = 4 * MAX_REQUEST_BYTES
-/** In characters. No answer of an operation comes near it but the output of many hosts, which is cut to fit. */
+/** In characters. Only the output of many hosts can get this long, and it is truncated to fit. */
 export const MAX_RESPONSE = 33_554_432
 const MAX_CONNECTIONS = 16
 const NAME_TRIES = 8
@@ -42,7 +42,7 @@ export function createCliServer(options: CliServerOptions) {
   let own: Endpoint | undefined
 
   return {
-    /** Null while it does not listen. */
+    /** Null while it is not listening. */
     get endpoint(): string | null {
       return own?.endpoint ?? null
     },
@@ -78,7 +78,7 @@ export function createCliServer(options: CliServerOptions) {
   }
 }
 
-/** Nothing when the name is taken. */
+/** Undefined if the name is taken. */
 async function listenOn(endpoint: string, onConnection: (socket: Socket) => void): Promise<Server | undefined> {
   const server = createServer(onConnection)
   server.maxConnections = MAX_CONNECTIONS
@@ -91,7 +91,7 @@ async function listenOn(endpoint: string, onConnection: (socket: Socket) => void
   }
 }
 
-/** Takes a hello and one request, each a line, and gives one answer. */
+/** Reads a hello and one request, a line each, and sends one response. */
 function serve(socket: Socket, { endpoint, key }: Endpoint, options: CliServerOptions, open: Set<Socket>): void {
   const gone = new AbortController()
   let hasProved = false
@@ -109,7 +109,7 @@ function serve(socket: Socket, { endpoint, key }: Endpoint, options: CliServerOp
     const tooLarge = () => JSON.stringify(refusal('FAILED', 'The answer is too large to send'))
     if (!socket.writable) return
     socket.end(`${answer.length > MAX_RESPONSE ? tooLarge() : answer}\n`, () => {
-      // One that has its answer and stays would hold the place of another.
+      // A connection that stays open after its response would block others.
       if (!socket.destroyed) timer = endSoon()
     })
   }
@@ -145,7 +145,7 @@ function serve(socket: Socket, { endpoint, key }: Endpoint, options: CliServerOp
     }
     if (dropped > MAX_DISCARD && !isDone) refuse('The request is too large')
   })
-  // Its close follows.
+  // "close" follows.
   socket.on('error', () => {})
   socket.once('close', () => {
     finish()
@@ -154,7 +154,7 @@ function serve(socket: Socket, { endpoint, key }: Endpoint, options: CliServerOp
   })
 }
 
-/** The system cuts a path that is too long, and would listen in another place without a word. */
+/** The system silently truncates a path that is too long, and would listen elsewhere. */
 function assertFits(path: string, platform: string): void {
   const longest = platform === 'linux' ? 107 : 103
   if (platform !== 'win32' && Buffer.byteLength(path) > longest)

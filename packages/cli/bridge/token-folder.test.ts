@@ -23,7 +23,7 @@ test.each([
   )
 })
 
-test("a token's folder is new, empty or known, and only this user's", async () => {
+test("a token's folder must be new, empty or known, and private to this user", async () => {
   const home = join(temporaryFolder(), 'home')
   const [files, ssh, known] = [join(home, 'files'), join(home, '.ssh'), join(home, 'disk/known')]
   for (const folder of [files, ssh, known]) mkdirSync(folder, { recursive: true, mode: 0o755 })
@@ -45,7 +45,7 @@ test("a token's folder is new, empty or known, and only this user's", async () =
   await expect(prepare(join(home, 'link'))).rejects.toThrow('choose the folder itself')
 })
 
-test("no link, hard link or dot leads out of a token's folder", async () => {
+test("no symbolic link, hard link or parent path leads out of a token's folder", async () => {
   const outside = temporaryFolder()
   const root = join(outside, 'root')
   for (const folder of ['root/sub', 'root/.hidden', 'else']) mkdirSync(join(outside, folder), { recursive: true })

@@ -8,15 +8,15 @@ export interface TokenFolderPlace {
   home: string
   platform: string
   env: Readonly<Record<string, string | undefined>>
-  /** These may hold files: the folders of other tokens, and the default one. */
+  /** Folders that may contain files: those of other tokens, and the default one. */
   known: readonly string[]
 }
 
-/** Makes the folder if need be, and answers its real path. */
+/** Creates the folder if needed, and returns its real path. */
 export async function prepareTokenFolder(path: string, where: TokenFolderPlace): Promise<string> {
   if (!pathsOf(where.platform).isAbsolute(path)) throw new CliUsageError("The token's folder must be an absolute path")
   const realHome = await realpath(where.home).catch(() => where.home)
-  // As named, and where it leads: a link may point into a folder that the first look allows.
+  // Both the given path and its target are checked, because a link may lead to a forbidden folder.
   const why =
     forbiddenTokenFolder(path, where) ?? forbiddenTokenFolder(await realPathOf(path), { ...where, home: realHome })
   if (why)
@@ -40,13 +40,15 @@ export async function prepareTokenFolder(path: string, where: TokenFolderPlace):
   return folder
 }
 
-/** What forbids a folder: whoever has the token could plant there what a program runs or trusts. */
+/**
+ * Returns why a folder is forbidden: with the token, somebody could place files there that a program runs or trusts.
+ */
 export function forbiddenTokenFolder(
   path: string,
   { home, platform, env }: Pick<TokenFolderPlace, 'home' | 'platform' | 'env'>,
 ): string | undefined {
   const paths = pathsOf(platform)
-  // A macOS volume usually knows no letter case either.
+  // macOS volumes are usually case-insensitive too.
   const normal = (place: string) => {
     const resolved = paths.resolve(place)
     return platform === 'win32' || platform === 'darwin' ? resolved.toLowerCase() : resolved
@@ -71,7 +73,7 @@ export function forbiddenTokenFolder(
   return isHidden ? 'a hidden folder in the home folder' : undefined
 }
 
-/** Of a path whose last parts may not exist yet. */
+/** The real path, even if its last components do not exist yet. */
 async function realPathOf(path: string): Promise<string> {
   const parent = dirname(path)
   return realpath(path).catch(async () => (parent === path ? path : join(await realPathOf(parent), basename(path))))

@@ -13,7 +13,7 @@ function makeStore() {
   return { world, tokens: new CliTokenStore(persistence, () => world.now) }
 }
 
-test('a token is told once, works until it expires or is revoked, and is kept as a digest', async () => {
+test('a token is shown once, works until it expires or is revoked, and is stored as a hash', async () => {
   const { world, tokens } = makeStore()
   const { token, view } = await tokens.create(NEW)
   expect(token).toMatch(/^vlm_[\w-]{43}$/)
@@ -44,7 +44,7 @@ test.each([
   expect(world.stored).toEqual([])
 })
 
-test('changes at the same time are all kept, and a damaged record does not hide the others', async () => {
+test('simultaneous changes are all saved, and a damaged record does not hide the others', async () => {
   const { world, tokens } = makeStore()
   world.stored = [{ id: 'damaged', hash: 'SHA256:00' }]
   const made = await Promise.all([tokens.create(NEW), tokens.create(NEW), tokens.create(NEW)])

@@ -10,15 +10,15 @@ import { sortScopes, validScopes } from './scopes.ts'
 
 export const CLI_TOKENS_META_KEY = 'cli.tokens'
 
-/** Expired ones count: they are listed until somebody revokes them. */
+/** Includes expired tokens, which remain on the list until they are revoked. */
 const MAX_TOKENS = 50
 const MIN_TOKEN_TTL_MS = 3_600_000
 const MAX_TOKEN_TTL_MS = 366 * 86_400_000
-/** A longer text is never looked up. */
+/** Longer texts are not looked up. */
 const MAX_TOKEN_LENGTH = 256
 const MAX_FOLDER_LENGTH = 4096
 
-/** The token itself is told once and kept nowhere. */
+/** The token itself is shown once and not stored. */
 const CliTokenRecord = CliTokenView.omit({ expired: true }).extend({
   scopes: z.array(CliScopeView).min(1).transform(sortScopes),
   folder: z.string().nullable().catch(null),
@@ -41,8 +41,8 @@ export interface NewToken {
 export type TokenCheck = { ok: true; token: CliTokenView } | { ok: false; reason: 'unknown' | 'expired' }
 
 /**
- * The tokens of one profile. The list is read for every request and written whole, so that a revocation holds at once;
- * its turns keep two uses at the same time from losing one another.
+ * The tokens of one profile. The list is read for every request, so that a revocation takes effect immediately. It is
+ * saved as a whole, so changes run one after the other.
  */
 export class CliTokenStore {
   readonly #persistence: TokenPersistence
@@ -112,7 +112,7 @@ export class CliTokenStore {
 
   async #load(): Promise<CliTokenRecord[]> {
     const stored = await this.#persistence.load()
-    // A damaged one is left out, and goes with the next save.
+    // Damaged records are skipped, and removed by the next save.
     return Array.isArray(stored) ? stored.flatMap((element) => CliTokenRecord.safeParse(element).data ?? []) : []
   }
 

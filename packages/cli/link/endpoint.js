@@ -1,5 +1,5 @@
-// How the command line finds the running application, and how the two know each other. Plain JavaScript on Node's own
-// modules, since the command runs it too: as it stands, and on whatever Node.js the machine has.
+// How the command line finds the running application, and how the two authenticate each other. Plain JavaScript that
+// uses only Node's own modules, because the command runs it without a build, on whatever Node.js the machine has.
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import { posix, win32 } from 'node:path'
 
@@ -10,7 +10,7 @@ const PIPE_RE = /^\\\\\.\\pipe\\velmarch-cli-[0-9a-f]{32}$/
 const KEY_RE = /^[0-9a-f]{64}$/
 
 /**
- * The folder of the endpoint file, in the one form that two runs can compare.
+ * The folder of the endpoint file, normalized so that the application and the command find the same one.
  * @param {{ platform: string, env: Record<string, string | undefined>, home: string }} where
  * @returns {string}
  */
@@ -46,7 +46,7 @@ export function parseEndpointFile(text, dir, platform) {
 }
 
 /**
- * Shows that a server wrote the endpoint file, before it is told a token.
+ * Proves that the server wrote the endpoint file. Checked before it receives a token.
  * @param {Uint8Array} key
  * @param {Uint8Array} nonce
  * @param {string} name

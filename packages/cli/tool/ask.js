@@ -22,7 +22,7 @@ const STATUS = {
 }
 
 /**
- * Asks the running application. The token goes only to the server that wrote the endpoint file.
+ * Sends a request to the running application. The token is sent only to the server that wrote the endpoint file.
  * @param {string} token
  * @param {string} op
  * @param {Record<string, unknown>} args
@@ -47,7 +47,7 @@ export async function ask(token, op, args) {
         throw new Failure(NOT_ANSWERED, 'Another program answers in place of Velmarch: start Velmarch again.')
       isProved = true
       text = text.slice(end + 1)
-      // From here on it takes as long as the work does.
+      // No timeout for the operation itself.
       socket.setTimeout(0)
       socket.write(line({ v: PROTOCOL_VERSION, token, op, args }))
     }
@@ -73,7 +73,7 @@ function findEndpoint() {
 }
 
 /**
- * Whoever else can write there could name a server of their own.
+ * Refuses a file that other users can write: they could enter a server of their own.
  * @param {string} path
  */
 function assertPrivate(path) {

@@ -1,9 +1,9 @@
-/** The exit statuses, for scripts. */
+/** Exit statuses, for scripts. */
 export const FAILED = 1
 export const WRONG_USAGE = 2
 export const NOT_ANSWERED = 3
 
-/** One plain sentence for whoever runs the command. */
+/** An error with a message for the person who runs the command. */
 export class Failure extends Error {
   /**
    * @param {number} status

@@ -5,7 +5,7 @@ import { ask } from './ask.js'
 import { FAILED, Failure, messageOf, WRONG_USAGE } from './failure.js'
 import { HELP } from './help.js'
 
-/** A host that needs a password asks for it in the application, where nobody may be looking. */
+/** After this time a message says where to look: a host that needs a password asks for it in the application. */
 const PATIENCE_MS = 5000
 
 /** @typedef {ReturnType<typeof readArguments>['options']} Options */
@@ -70,7 +70,7 @@ const COMMANDS = {
 }
 
 process.stdout.on('error', (error) => {
-  // Whoever reads has read enough, as in `velmarch-cli hosts | head`. This is the status that a shell gives for it.
+  // The reader has closed the pipe, as in `velmarch-cli hosts | head`. A shell reports the same exit status.
   if ('code' in error && error.code === 'EPIPE') process.exit(141)
   tell(`The output cannot be written: ${error.message}`)
   process.exit(FAILED)
@@ -100,7 +100,7 @@ function readArguments() {
     const [command = 'help', ...operands] = positionals
     return { command: options.help ? 'help' : command, operands, options }
   } catch (error) {
-    // What follows is advice on operands that begin with a dash.
+    // Removes advice about arguments that begin with a dash.
     throw wrong(messageOf(error).replace(/\.\s.*/s, ''))
   }
 }
@@ -120,7 +120,10 @@ function wrong(message) {
   return new Failure(WRONG_USAGE, `${message}. See \`velmarch-cli help\`.`)
 }
 
-/** Never an argument: every user of the computer can read those. @param {Options} options */
+/**
+ * The token is never an argument, because all users of the computer can read those.
+ * @param {Options} options
+ */
 function tokenOf(options) {
   const file = options['token-file']
   if (file !== undefined) return readToken(file)
@@ -153,14 +156,20 @@ function variables(given) {
   )
 }
 
-/** As scp reads it: a colon before the first slash parts host and path, but no drive. @param {string} text */
+/**
+ * Parses "host:path" like scp: a colon before the first slash separates the two, except after a drive letter.
+ * @param {string} text
+ */
 function remote(text) {
   if (isAbsolute(text)) return undefined
   const [, host, remotePath = ''] = /^([^/:]+):(.*)$/s.exec(text) ?? []
   return host === undefined ? undefined : { host, remotePath }
 }
 
-/** The application knows a token's folder by its real path, and follows no link. @param {string} path */
+/**
+ * The application knows a token's folder by its real path, and does not follow links.
+ * @param {string} path
+ */
 function folderAt(path) {
   try {
     return realpathSync(path)
@@ -196,7 +205,10 @@ async function patiently(answer) {
   return answer.finally(() => clearTimeout(timer))
 }
 
-/** Names come from shared vaults too, and must not steer the terminal. @param {string} text */
+/**
+ * Removes control characters: names may come from shared vaults, and must not control the terminal.
+ * @param {string} text
+ */
 function plain(text) {
   return text.replace(/[\u0000-\u001f\u007f-\u009f\u202a-\u202e\u2066-\u2069]/g, '')
 }

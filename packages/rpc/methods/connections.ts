@@ -17,7 +17,7 @@ import {
 
 const Stream = z.strictObject({ sid: Id })
 
-/** The greeting, SSH connections, and the streams of terminals. */
+/** The handshake, SSH connections, and terminal streams. */
 export const connectionMethods = {
   'core.hello': {
     params: z.strictObject({ protocolVersion: z.literal(PROTOCOL_VERSION), client: Text }),
@@ -40,7 +40,7 @@ export const connectionMethods = {
           label: Text,
           hostKeyFingerprint: Text,
           auth: Text.optional(),
-          /** The login succeeded with the password that the request carried. */
+          /** The login succeeded with the password in the request. */
           savedPassword: z.boolean().optional(),
         }),
       ),
@@ -114,7 +114,7 @@ export const connectionMethods = {
     params: z.strictObject({
       connId: Id,
       serverCommand: Text.optional(),
-      /** A port, or two joined by a colon. */
+      /** A single port, or two separated by a colon. */
       portRange: Text.optional(),
       lang: Text.optional(),
       ...TermSize,

@@ -22,7 +22,7 @@ interface StreamData {
   data: string
 }
 
-/** Every byte of a terminal comes through here, so the check is written out. */
+/** Written by hand for speed, because all terminal output passes through it. */
 function isStreamData(value: unknown): value is StreamData {
   if (typeof value !== 'object' || value === null || Object.keys(value).length !== 3) return false
   const { sid, seq, data } = value as Partial<StreamData>
@@ -58,7 +58,7 @@ export const coreNotifications = {
       step: z.enum(['resolve', 'dial', 'transport', 'hostkey', 'hostkey-ok', 'auth', 'auth-failed', 'authenticated']),
       via: z.enum(['direct', 'proxy', 'tunnel']).optional(),
       method: Text.optional(),
-      /** The key that is tried, or "system-agent". */
+      /** The key that is being tried, or "system-agent". */
       keyRef: Text.optional(),
     }),
   },
@@ -107,7 +107,7 @@ export const coreNotifications = {
   'auth.touch': { params: z.strictObject({ connId: Id, hop: UInt, keyRef: Text }) },
 }
 
-/** What the core asks the application. */
+/** Requests from the core to the application. */
 export const reverseRequests = {
   'hostkey.verify': {
     params: z.strictObject({

@@ -6,7 +6,7 @@ const Path = z.strictObject({ path: Text })
 const Changed = z.strictObject({ changed: UInt })
 const Transfer = z.strictObject({ xferId: Id })
 
-/** SFTP channels, files here and there, and transfers between two places. */
+/** SFTP channels, file operations, and transfers between two places. */
 export const fileMethods = {
   'sftp.open': {
     params: z.strictObject({ connId: Id, sudo: z.strictObject({ password: Text.optional() }).optional() }),
@@ -21,7 +21,10 @@ export const fileMethods = {
 
   'fs.list': {
     params: z.strictObject({ ...Place, showHidden: z.boolean().optional() }),
-    /** An entry has a path only where that is not the folder's joined with its name: repeated, it would fill the line. */
+    /**
+     * An entry has a path only if it differs from the folder's path joined with the name. Otherwise, repeating the
+     * folder would fill the message.
+     */
     result: z.strictObject({ path: Text, entries: z.array(FsEntry.partial({ path: true })) }),
   },
   'fs.stat': {
@@ -60,7 +63,7 @@ export const fileMethods = {
       ...Place,
       mode: Mode,
       recursive: z.boolean().optional(),
-      /** The bits to change; absent: all. */
+      /** The bits to change. All if omitted. */
       mask: z.int().min(1).max(0o7777).optional(),
       only: z.enum(['files', 'dirs']).optional(),
     }),
@@ -89,7 +92,7 @@ export const fileMethods = {
     }),
     result: z.strictObject({ xferId: Id, totalBytes: UInt, totalFiles: UInt }),
   },
-  /** With `keepPart` it ends at once, and a later transfer can go on from its part file. */
+  /** With `keepPart` the transfer ends immediately, and a later one can resume from its part file. */
   'xfer.cancel': { params: Transfer.extend({ keepPart: z.boolean().optional() }), result: Empty },
   'xfer.pause': { params: Transfer, result: Empty },
   'xfer.resume': {

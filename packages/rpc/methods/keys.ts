@@ -27,7 +27,7 @@ export const keyMethods = {
       bits: z.int().optional(),
       comment: Text.optional(),
       passphrase: Text.optional(),
-      // The rest is for security keys, as in OpenSSH's key generator.
+      // The remaining fields are for security keys, with the meaning that they have in ssh-keygen.
       application: z.string().startsWith('ssh:').optional(),
       noTouchRequired: z.boolean().optional(),
       verifyRequired: z.boolean().optional(),

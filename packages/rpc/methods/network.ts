@@ -3,7 +3,7 @@ import { Empty, ForwardRule, Id, Port, UInt } from '../types.ts'
 
 const NetworkName = z.string().min(1).max(255)
 
-/** Port forwards, the search for devices, probes and wake-up packets. */
+/** Port forwards, device discovery, probes and wake-on-LAN. */
 export const networkMethods = {
   'fwd.start': {
     params: z.strictObject({ connId: Id, rule: ForwardRule }),

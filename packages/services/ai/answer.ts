@@ -1,14 +1,17 @@
 import { cutText } from '#core-model/text/cut-text'
 import { stripControlChars } from '#core-model/text/unsafe-text'
 
-/** As a snippet's record allows. */
+/** The maximum length of a snippet's name. */
 const MAX_NAME = 256
 const FENCE = /^\s*(`{3,}|~{3,})/
-/** A shell would run it, and then what it prints. */
+/** If typed with its backticks, a shell would run the command and then its output. */
 const INLINE_CODE = /^\s*(`+)([^`\n]+)\1\s*$/
 const NAME_LINE = /^#[ \t]*name:(.*)(?:\n|$)/i
 
-/** What a reasoning model thinks aloud before its answer; all of it when the answer never came. */
+/**
+ * Removes the thoughts that a reasoning model writes before its answer. If there is only thinking and no answer,
+ * nothing is left.
+ */
 export function withoutThoughts(text: string): string {
   const start = text.trimStart()
   if (!start.startsWith('<think>')) return text.trim()
@@ -16,7 +19,7 @@ export function withoutThoughts(text: string): string {
   return end < 0 ? '' : start.slice(end + '</think>'.length).trim()
 }
 
-/** The command or script of an answer, fit to be typed, and the name that came with it. */
+/** Extracts the command or script from an answer, safe to be typed, and its name if the answer contains one. */
 export function scriptOf(answer: string): { text: string; name?: string } {
   const written = stripControlChars(firstFence(answer.replace(/\r\n?/g, '\n')), { keepTabs: true, keepNewlines: true })
   const [line = '', name = ''] = NAME_LINE.exec(written) ?? []
@@ -24,7 +27,7 @@ export function scriptOf(answer: string): { text: string; name?: string } {
   return { text, ...(name.trim() && { name: cutText(name.trim(), MAX_NAME) }) }
 }
 
-/** What stands between the first marks of a code block, or the whole text without one. */
+/** The content of the first code block, or the whole text if there is none. */
 function firstFence(text: string): string {
   const inline = INLINE_CODE.exec(text)?.[2]
   if (inline) return inline.trim()

@@ -63,7 +63,7 @@ test.each([
   expect(await client.complete({ kind, userPrompt: 'x' })).toMatchObject(result)
 })
 
-test('half a command is none, and half an explanation is marked', async () => {
+test('an incomplete command is refused, and an incomplete explanation is marked', async () => {
   const { provider, client } = await start()
   Object.assign(provider, { says: 'rm -rf /tmp', isCutOff: true })
   for (const kind of ['command', 'snippet'] as const)
@@ -102,7 +102,7 @@ test.each([
   }
 })
 
-test('a redirect is not followed, so that its target hears nothing', async () => {
+test('a redirect is not followed, so that its target receives nothing', async () => {
   const [{ provider, client }, other] = [await start(), await startAiProvider()]
   provider.misbehave = (response) => response.writeHead(307, { location: `${other.origin}/v1/messages` }).end()
   const asked = client.complete({ kind: 'ask', userPrompt: 'x' })
@@ -122,7 +122,7 @@ test('a refused connection names the likely cause', async () => {
   expect(await client.testConnection()).toMatchObject({ status: 'unreachable', hint: 'wsl-loopback' })
 })
 
-test('the account server is asked in its own form, and gives up with the person', async () => {
+test('requests to the account server have their own format, and stop when the person cancels', async () => {
   const asked: unknown[] = []
   const answers = [Promise.resolve({ text: 'df -h' }), new Promise<never>(() => {})]
   const server = (request: unknown) => answers[asked.push(request) - 1]!

@@ -15,20 +15,23 @@ import { askProvider, isRefusal, withinLimits } from './http.ts'
 import { AI_INSTRUCTIONS, type AiRequestKind, SELECTED_LABEL } from '#core-model/ai/instructions'
 import { type AiAnswer, providerMessage, WIRE_FORMS } from './providers.ts'
 
-/** The selection's limit, in characters and then in bytes. */
+/** The limit for selected text, in characters and also in bytes. */
 const MAX_SELECTION = 8192
 const MAX_FOREIGN_MESSAGE = 300
-/** A large model on a small machine takes its time. */
+/** A large model on a small machine is slow. */
 const COMPLETION_MS = 120_000
 const TEST_MS = 15_000
 
 export interface AiClientConfig extends AiProviderConfig {
-  /** What must not leave this device. */
+  /** The secrets that must not leave this device. */
   secrets: () => Promise<readonly string[]>
-  /** The way to the account server, while signed in. It has instructions of its own, and the selection as context. */
+  /**
+   * Set while an account is signed in. The account server adds its own instructions, and takes the selection as
+   * context.
+   */
   server?: ((request: AiCompleteBody) => Promise<{ text: string; truncated?: boolean | undefined }>) | undefined
   wsl?: boolean
-  /** In place of the usual limits. */
+  /** Overrides the default timeouts. */
   timeoutMs?: number
 }
 
@@ -40,20 +43,20 @@ export interface AiQuestion {
 export interface AiCompletion extends AiQuestion {
   kind: AiRequestKind
   signal?: AbortSignal
-  /** What the person was shown. Anything else is not sent. */
+  /** The texts that the person saw in the preview. The request is refused if they have changed. */
   previewed?: AiRequestTexts<string> | undefined
 }
 
 export interface AiResult {
   text: string
   destructive: DestructiveResult
-  /** Of an answer to "ask" alone: half a command is none. */
+  /** Only for explanations: an incomplete command is an error. */
   truncated?: true
-  /** For a snippet. */
+  /** Only for snippets. */
   name?: string
 }
 
-/** One provider, as it is set up at the moment of one request. */
+/** A client for one provider, with the configuration at the time of one request. */
 export class AiClient {
   readonly #fetch: typeof fetch
   readonly #config: AiClientConfig
@@ -63,7 +66,7 @@ export class AiClient {
     this.#config = config
   }
 
-  /** What would be sent, without its secrets. Nothing is. */
+  /** Returns what would be sent, without secrets. Sends nothing. */
   async outgoing(question: AiQuestion): Promise<AiRequestTexts<RedactedText> & { hidden: number }> {
     const texts = redactQuestion(question, await this.#matcher())
     return { ...texts, hidden: texts.prompt.spans.length + (texts.selectedText?.spans.length ?? 0) }
@@ -87,17 +90,17 @@ export class AiClient {
     return resultOf(kind, answer)
   }
 
-  /** Never fails. */
+  /** Never rejects. */
   testConnection(): Promise<AiTestView> {
     const { apiKey, wsl = false, timeoutMs = TEST_MS } = this.#config
-    // Nothing else of the person's goes along.
+    // The test sends no personal data, so only the API key has to be removed from errors.
     const clean = foreignText(aiSecretMatcher([apiKey]))
     return testConnection(this.#fetch, this.#config, { clean, wsl, timeoutMs })
   }
 
   async #matcher(): Promise<SecretMatcher> {
     const secrets = await this.#config.secrets()
-    // Each step takes a moment with a library of thousands: not all in one turn.
+    // Each of these steps takes a moment if there are thousands of records, so others may run in between.
     await yieldIfOverdue()
     const matcher = aiSecretMatcher([...secrets, this.#config.apiKey])
     await yieldIfOverdue()
@@ -173,7 +176,7 @@ function redactQuestion({ userPrompt, selectedText }: AiQuestion, matcher: Secre
   return { prompt, ...(selection && { selectedText: clampRedacted(selection, MAX_SELECTION) }) }
 }
 
-/** Fit to be shown: what a provider or `fetch` says of a failure may quote the key and the request. */
+/** Makes a message safe to display: errors of a provider or of `fetch` may quote the API key and the request. */
 const foreignText = (matcher: SecretMatcher) => (text: string) => {
   const { prompt } = redactAiRequest({ prompt: stripControlChars(text, { keepNewlines: true }) }, matcher, 0)
   return cutText(prompt.text, MAX_FOREIGN_MESSAGE)

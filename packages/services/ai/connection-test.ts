@@ -6,7 +6,7 @@ import type { AiProviderConfig } from '#core-model/settings/settings-records'
 import { type AiHttpAnswer, type AiHttpRequest, askProvider, isRefusal } from './http.ts'
 import { WIRE_FORMS, providerMessage } from './providers.ts'
 
-/** As many as are asked for. The window draws them all. */
+/** Limits how many models a window has to list. */
 const MAX_MODELS = 1000
 
 const ModelList = z.object({ data: z.array(z.unknown()) })
@@ -14,7 +14,7 @@ const Model = z.object({ id: z.string().min(1).max(256) })
 
 type Outcome = Omit<AiTestView, 'url' | 'models'> & { models?: string[] }
 
-/** Asks for the list of models and sends no prompt. Whatever goes wrong is an answer too. */
+/** Requests the list of models, without sending a prompt. Errors are returned as part of the result. */
 export async function testConnection(
   http: typeof fetch,
   { kind, baseUrl, model, apiKey }: AiProviderConfig,
@@ -23,7 +23,7 @@ export async function testConnection(
   if (kind === 'server') return { status: 'not-configured', models: [], url: '' }
   const url = `${aiApiRoot(baseUrl)}/models`
   const report = (outcome: Outcome): AiTestView => ({ models: [], url, ...outcome })
-  // The list is there to choose a model from.
+  // No model is needed, since this list is used to choose one.
   const problem = aiProviderProblem({ kind, baseUrl, model })
   if (problem && problem !== 'model') return report({ status: 'not-configured' })
   try {

@@ -1,32 +1,32 @@
 import { aiAddressHost, sameAiAddress } from '#core-model/ai/ai-endpoint'
 import { messageOf, VelmarchError } from '#core-model/errors'
 
-/** Far above any answer, and little enough to hold and to parse. */
+/** Far above any real response, but small enough to hold in memory and parse. */
 const MAX_BODY_BYTES = 4 * 1024 * 1024
-/** A failure and what caused it, a few levels deep. */
+/** The number of nested causes of an error that are examined. */
 const MAX_CAUSES = 4
 
 export interface AiHttpAnswer {
   status: number
-  /** Nothing when the body is no JSON. */
+  /** Undefined if the body is not JSON. */
   json: unknown
 }
 
 export interface AiHttpRequest {
   headers: Record<string, string>
-  /** Sent as JSON. Without one the address is only read. */
+  /** Sent as JSON with POST. Without a body, the request is a GET. */
   body?: unknown
-  /** The person gave up. */
+  /** Aborted when the person cancels. */
   signal?: AbortSignal
-  /** For all of it, the body included. */
+  /** Applies to the whole request, including the body. */
   timeoutMs: number
-  /** Makes a foreign text fit to be shown: providers and `fetch` quote the API key in their errors. */
+  /** Makes a message safe to display: providers and `fetch` quote the API key in their errors. */
   clean: (text: string) => string
 }
 
 /**
- * One request to a provider, without a second try. It never follows a redirect, which would take the API key along.
- * The message of "AI_UNREACHABLE" is only the cause.
+ * Sends one request to a provider, without retries. Redirects are refused, because they would receive the API key. The
+ * message of "AI_UNREACHABLE" is only the cause.
  */
 export async function askProvider(
   http: typeof fetch,
@@ -52,7 +52,7 @@ export async function askProvider(
   }
 }
 
-/** For a wait that takes no signal. What it waits for goes on unheard. */
+/** For promises that accept no signal. The work itself continues, and its result is ignored. */
 export async function withinLimits<Value>(
   work: Promise<Value>,
   { signal, timeoutMs }: Pick<AiHttpRequest, 'signal' | 'timeoutMs'>,
@@ -70,7 +70,7 @@ export async function withinLimits<Value>(
   }
 }
 
-/** Something is there, but nothing listens. */
+/** Whether a machine responded, but nothing listens on the port. */
 export const isRefusal = ({ details }: VelmarchError): boolean =>
   typeof details === 'object' && details !== null && 'refused' in details && details.refused === true
 
@@ -84,7 +84,7 @@ async function refuseRedirect(asked: string, response: Response, clean: AiHttpRe
   const { status, url, headers } = response
   const location = headers.get('location')
   const isRedirect = response.type === 'opaqueredirect' || (status >= 300 && status < 400)
-  // A `fetch` of another kind may have followed it all the same.
+  // A custom `fetch` may have followed the redirect anyway.
   if (!isRedirect && (url === '' || sameAiAddress(asked, url))) return
   await response.body?.cancel()
   if (!isRedirect)
@@ -103,7 +103,7 @@ async function refuseRedirect(asked: string, response: Response, clean: AiHttpRe
 async function readBody(response: Response): Promise<string> {
   const chunks: Uint8Array[] = []
   let length = 0
-  // Leaving the loop early ends the connection.
+  // Leaving the loop early closes the connection.
   for await (const chunk of response.body ?? []) {
     length += chunk.length
     if (length > MAX_BODY_BYTES)
@@ -120,12 +120,12 @@ function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    // An error page, for instance. What its absence means depends on the status.
+    // The body may be an error page. What that means depends on the status.
     return undefined
   }
 }
 
-/** `fetch` only says that it failed, and hides why in the causes. */
+/** The message of `fetch` is always the same. The reason is in the causes. */
 function failureText(error: unknown): string {
   const texts = causesOf(error).map(messageOf)
   return [...new Set(texts.filter((text) => text !== ''))].join(': ')
@@ -137,7 +137,7 @@ const isRefused = (error: unknown): boolean =>
 function causesOf(error: unknown): unknown[] {
   const causes = [error]
   for (let cause = error; cause instanceof Error && causes.length < MAX_CAUSES; causes.push(cause)) {
-    // One for each address that a name has.
+    // There is one error for each address of the host name.
     cause = cause instanceof AggregateError ? cause.errors[0] : cause.cause
     if (cause === undefined) break
   }

@@ -3,7 +3,7 @@ import { openProfile } from '../../../test/profile/profile.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { requireAi } from './permission.ts'
 
-test('a team decides what becomes of its own data, and of no other', async () => {
+test("a team's policy applies only to its own data", async () => {
   const { app, personal, team, save, setPolicy } = await openProfile()
   const [own, shared] = [hostIn(personal), hostIn(team)]
   await save(own, shared)

@@ -7,8 +7,8 @@ import type { VelmarchApp } from '../app.ts'
 type Services = Pick<VelmarchApp, 'settings' | 'policy' | 'vaults' | 'entities'>
 
 /**
- * The provider to ask, unless the person or a team says no. `hostIds` are the hosts that what is sent may come from;
- * the request itself is the person's own.
+ * Returns the AI provider, or throws if the person has turned AI off or a team's policy forbids it. `hostIds` are the
+ * hosts that the text may come from; the question itself belongs to the person.
  */
 export async function requireAi(app: Services, hostIds: readonly string[]): Promise<AiProviderConfig> {
   const settings = app.settings.get()

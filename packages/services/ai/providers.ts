@@ -3,22 +3,22 @@ import type { AiProviderConfig } from '#core-model/settings/settings-records'
 
 export interface AiAnswer {
   text: string
-  /** The model had not finished. */
+  /** Whether the answer ended because of the length limit. */
   isCutOff: boolean
 }
 
-/** How a kind of provider is spoken to, below the root of its interface. */
+/** The request format of a kind of provider. Paths are relative to its base URL. */
 interface WireForm {
   headers(apiKey: string | undefined): Record<string, string>
   completionPath: string
   body(model: string, instructions: string, message: string): unknown
-  /** Nothing when it is no answer of this kind of provider. */
+  /** Undefined if the response does not have this provider's format. */
   read(answer: unknown): AiAnswer | undefined
-  /** Lists the models, in the same form for both. */
+  /** The response has the same format for both kinds. */
   modelsPath: string
 }
 
-/** Anthropic demands a limit. It is far above any command or script, and below what its smallest models allow. */
+/** Anthropic requires a limit. This is far above any command or script, and allowed by its smallest models. */
 const MAX_TOKENS = 4096
 
 const ChatCompletion = z.object({
@@ -37,7 +37,7 @@ export const WIRE_FORMS: Readonly<Record<Exclude<AiProviderConfig['kind'], 'serv
   openai: {
     headers: (apiKey) => ({ ...(apiKey && { authorization: `Bearer ${apiKey}` }) }),
     completionPath: '/chat/completions',
-    // No limit and no temperature: the many servers that speak this form disagree on them.
+    // Sets neither a limit nor a temperature, because the many servers with this interface support different ones.
     body: (model, instructions, message) => ({
       model,
       messages: [
@@ -75,5 +75,5 @@ const ProviderError = z.union([
   z.object({ message: z.string() }).transform(({ message }) => message),
 ])
 
-/** What a provider says of a request that it refused; empty when it says nothing. */
+/** The error message in a provider's response; empty if there is none. */
 export const providerMessage = (answer: unknown): string => ProviderError.safeParse(answer).data ?? ''

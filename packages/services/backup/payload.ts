@@ -7,14 +7,17 @@ import { stripRowMeta, visibleVaults } from '../vault-rules.ts'
 import { mapInSlices } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
 
-/** Some 2 ms of work. */
+/** Takes about 2 ms. */
 const RUN_RECORDS = 200
 
-/** What a backup or a snapshot holds. Its records may be another build's: each is checked when it is restored. */
+/**
+ * The content of a backup or a snapshot. The records may be from another version, so each is validated when it is
+ * restored.
+ */
 export const BackupPayload = z.object({
   exportedAt: z.number(),
   vaults: z.array(z.object({ vault: Vault, entities: z.custom<unknown[]>(Array.isArray) })),
-  /** What the device keeps beside the vaults. */
+  /** Data of the device that is not part of a vault. */
   device: z.unknown().optional(),
 })
 export type BackupPayload = z.infer<typeof BackupPayload>
@@ -24,7 +27,7 @@ export interface VaultContent {
   entities: Entity[]
 }
 
-/** The vaults in use as they are at one moment, with their secrets, all in the order of their ids. */
+/** A consistent copy of the visible vaults with their secrets, sorted by id. */
 export function readVaults(entities: EntityService, vaultIds?: readonly string[]): Promise<VaultContent[]> {
   return entities.transaction(async (inner) => {
     const vaults = (await visibleVaults(inner.context)).filter(({ id }) => vaultIds?.includes(id) ?? true)
@@ -38,7 +41,10 @@ export function readVaults(entities: EntityService, vaultIds?: readonly string[]
   })
 }
 
-/** Its JSON. Canonical, so that equal vaults have equal bytes; and in runs, since terminals go on meanwhile. */
+/**
+ * Encodes a vault as canonical JSON, so that equal vaults have equal bytes. Works in small steps, because terminals
+ * keep running meanwhile.
+ */
 export async function encodeVault({ vault, entities }: BackupPayload['vaults'][number]): Promise<JsonParts> {
   const starts = Array.from({ length: Math.ceil(entities.length / RUN_RECORDS) }, (_, run) => run * RUN_RECORDS)
   const encodeRun = (start: number) =>

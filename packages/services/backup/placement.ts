@@ -11,15 +11,18 @@ import { getPersonalVault } from '../personal-vault.ts'
 import type { BackupPayload } from './payload.ts'
 
 export interface Placement {
-  /** Each as it is to be written, in the vault it goes to. */
+  /** The records to write, each already assigned to its target vault. */
   targets: Entity[]
-  /** How many records stay in a team that this device has no vault of. */
+  /** The number of records that belong to a team without a vault on this device. */
   refused: number
-  /** Records that this build cannot read. */
+  /** Records that this version cannot read. */
   unreadable: { type: string; id: string }[]
 }
 
-/** Where the records of a backup go in this profile: into their own vault if it can be written, else the personal one. */
+/**
+ * Assigns the records of a backup to vaults of this profile: their own vault if it is writable, otherwise the personal
+ * one.
+ */
 export async function place(entities: EntityService, payload: BackupPayload): Promise<Placement> {
   const personal = await getPersonalVault(entities.context)
   const writable = (await visibleVaults(entities.context)).filter(({ permission }) => permission !== 'view')
@@ -45,16 +48,16 @@ export async function place(entities: EntityService, payload: BackupPayload): Pr
 }
 
 /**
- * A session log is nothing without its chunks, which no backup holds. And what a team's chain had reached is how this
- * device finds out a server that lies: it never goes back.
+ * Backups do not contain the chunks of session logs, without which a log is useless. The recorded heads of teams detect
+ * a dishonest server, so they must never be set back.
  */
 export function isRestorable(record: Readonly<Entity>): boolean {
   return record.type !== 'session_log' && !(record.type === 'synced_settings' && record.teamHeads)
 }
 
 /**
- * Others wrote these. A reference to a personal login led nowhere from their vault; in the personal one it would send
- * that password to an address of their choice.
+ * For records that other people wrote. A reference to a personal login had no effect in their vault. In the personal
+ * vault, it would send that password to an address that they chose.
  */
 function selfContained(records: Entity[]): Entity[] {
   const ownIds = new Map(records.map(({ id }) => [id, id]))
@@ -63,7 +66,7 @@ function selfContained(records: Entity[]): Entity[] {
     .map((record) => ('config' in record || record.type === 'identity' ? remap(record, ownIds, null) : record))
 }
 
-/** A vault holds each name once: a tag takes the place of the one that has its name there. */
+/** Tag names are unique within a vault, so a tag is replaced by an existing one with the same name. */
 function mergeTags(targets: Entity[], stored: readonly Tag[]): Entity[] {
   const nameOf = ({ vaultId, name }: Tag) => `${vaultId} ${tagKey(name)}`
   const tags = targets.filter((record) => record.type === 'tag')

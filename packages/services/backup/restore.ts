@@ -9,7 +9,7 @@ import type { EntityService } from '../context.ts'
 import { hasChain, sortForWrite, withoutChain } from '../write-order.ts'
 import type { Placement } from './placement.ts'
 
-/** Writes the records with their own ids and times, in one step. One that is refused becomes a warning. */
+/** Writes the records with their original ids and times, in one transaction. A refused record becomes a warning. */
 export function restorePlacement(entities: EntityService, placement: Placement): Promise<ImportReport> {
   const { targets, refused, unreadable } = placement
   const report: ImportReport = { created: {}, updated: 0, skipped: refused + unreadable.length, warnings: [] }

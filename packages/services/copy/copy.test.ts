@@ -19,7 +19,7 @@ afterEach(() => profile.app.close())
 
 const typesIn = async (vaultId: string) => (await profile.store.listItems({ vaultId })).map(({ type }) => type).sort()
 
-/** A group that jumps through one of its own hosts, with everything a host can need. */
+/** A group whose jump host is one of its own hosts, with all kinds of records that a host can use. */
 async function savedGroup() {
   const { personal, entities } = profile
   const key = keyIn(personal)
@@ -35,7 +35,7 @@ async function savedGroup() {
   return { key, identity, group, web }
 }
 
-test('a copied group connects as its source does, with nothing that points back', async () => {
+test('a copied group connects like the original, without references to it', async () => {
   const { entities, team, personal, app } = profile
   const { group } = await savedGroup()
   const [namesake] = await profile.save(tagIn(team, ' prod'))
@@ -56,7 +56,7 @@ test('a copied group connects as its source does, with nothing that points back'
   })
 })
 
-test('keeping the login personal shares no secret and still logs in', async () => {
+test('a copy can keep the login personal: no secret is shared, and it still logs in', async () => {
   const { entities, team, app } = profile
   const { group, key } = await savedGroup()
   await moveEntities(entities, { ids: [group.id], targetVaultId: team.id, linkMode: 'keep-personal' })
@@ -70,7 +70,7 @@ test('keeping the login personal shares no secret and still logs in', async () =
   })
 })
 
-test('a move takes the credentials along that nothing else uses', async () => {
+test('moving hosts also moves the credentials that nothing else uses', async () => {
   const { entities, team, personal } = profile
   const { group, key } = await savedGroup()
   await profile.save(hostIn(personal, { config: { keyId: key.id } }))
@@ -93,7 +93,7 @@ test("the person's own login and a cloud group's credentials follow a move", asy
   expect(await store.secrets.get(`cloud:aws:${group.id}:accessKeyId`)).toBeNull()
 })
 
-test('tags of one name from two vaults become one', async () => {
+test('tags with the same name from two vaults are merged', async () => {
   const { entities, team, personal } = profile
   const target = await profile.addVault()
   const tags = await profile.save(tagIn(personal, 'db'), tagIn(team, 'DB'))
@@ -103,7 +103,7 @@ test('tags of one name from two vaults become one', async () => {
   expect(await entities.list('host', target.id)).toMatchObject([{ tagIds: [tag!.id] }, { tagIds: [tag!.id] }])
 })
 
-test('what is refused changes nothing', async () => {
+test('a refused copy changes nothing', async () => {
   const { entities, team, personal, store } = profile
   const { web, group } = await savedGroup()
   const [rule] = await entities.list('port_forward_rule')

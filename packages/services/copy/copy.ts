@@ -18,7 +18,10 @@ import { hasChain, sortForWrite, withoutChain } from '../write-order.ts'
 import { buildPlan, type CopyPlan } from './plan.ts'
 import { remap } from './remap.ts'
 
-/** Writes records into another vault under new ids, with all they need there. Gives the new ids of those named. */
+/**
+ * Copies records into another vault under new ids, with everything that they need there. Returns the new ids of the
+ * given records.
+ */
 export function copyEntities(entities: EntityService, input: MoveCopyInput): Promise<string[]> {
   return entities.transaction(async (inner) => {
     const { newIds } = await runCopy(inner, input)
@@ -26,7 +29,7 @@ export function copyEntities(entities: EntityService, input: MoveCopyInput): Pro
   })
 }
 
-/** Copy and deletion commit together: a record is never in both vaults, nor in none. */
+/** Copying and deleting are one transaction, so a record is always in exactly one of the vaults. */
 export function moveEntities(entities: EntityService, input: MoveCopyInput): Promise<void> {
   return entities.transaction(async (inner) => {
     for (const id of input.ids) assertWritable(await getVault(inner.context, (await inner.require(id)).vaultId))
@@ -97,7 +100,7 @@ async function personalLogins(
     })
 }
 
-/** Else the person's own login would go with the host it was saved for. */
+/** Otherwise the person's own login would be deleted with the host that it was saved for. */
 async function passOnPersonalCredentials(entities: EntityService, { selected, newIds }: CopyPlan): Promise<void> {
   const credentials = await entities.list('personal_credential')
   const served = new Set(credentials.map(({ targetHostId }) => targetHostId))
@@ -119,14 +122,14 @@ async function passOnCloudSecrets({ context }: EntityService, { copies, newIds }
   }
 }
 
-/** The credentials that came along and that nothing left behind logs in with. */
+/** The credentials that were copied along and that no remaining record uses. */
 async function unusedLinks(entities: EntityService, { copies, selected, linkedCredentials }: CopyPlan) {
   const unused = new Set(linkedCredentials)
-  // Identities last: one that a host keeps, keeps its key.
+  // Identities come last: a host that still uses an identity also keeps its key.
   for (const type of ['host', 'group', 'personal_credential', 'identity'] as const)
     for (const record of await entities.list(type))
       if (!selected.has(record.id) && !unused.has(record.id))
         for (const { id } of refsOf(record)) unused.delete(id ?? '')
-  // A certificate goes or stays with its key.
+  // Certificates are kept or deleted together with their keys.
   return [...unused].filter((id) => copies.get(id)?.type !== 'certificate')
 }

@@ -10,15 +10,15 @@ import { dependantsIn } from '../dependants.ts'
 
 const CREDENTIAL_LINK_TYPES: readonly EntityType[] = ['identity', 'key', 'certificate']
 
-/** Everything in it goes by the ids of the source. */
+/** All ids in the plan are those of the originals, except for the values of `newIds`. */
 export interface CopyPlan {
-  /** What will be written. */
+  /** The records to write. */
   copies: Map<string, StoredRecord>
-  /** What was chosen, with what lies in it or belongs to it. A move deletes these. */
+  /** The chosen records with their content and dependants. When moving, these are deleted. */
   selected: Set<string>
-  /** Identities, keys and certificates that only come along. */
+  /** Identities, keys and certificates that are copied because others use them. */
   linkedCredentials: Set<string>
-  /** The id in the target vault: a new one, or that of the tag which has this name there. */
+  /** The ids in the target vault: new ones, or that of an existing tag with the same name. */
   newIds: Map<string, string>
 }
 
@@ -52,7 +52,7 @@ export async function buildPlan(
   }
 
   for (const record of chosen) await select(record)
-  // Grows while it is walked.
+  // The loop also visits the entries that it adds.
   for (const record of plan.copies.values()) {
     await yieldIfOverdue()
     if (record.type === 'port_forward_rule' && !plan.copies.has(record.hostId))
@@ -76,7 +76,7 @@ function assertMayEnter(record: StoredRecord, target: Vault): void {
     throw validationError('Hardware keys stay on this device and cannot be shared')
 }
 
-/** What a record would be useless without. Jump hosts, snippet targets and panes are not among it. */
+/** The records without which this one would not work. Excludes jump hosts, the targets of snippets, and panes. */
 function linksOf(record: StoredRecord, keepsPersonal: boolean): (string | null | undefined)[] {
   switch (record.type) {
     case 'host':

@@ -4,7 +4,7 @@ import type { LayoutNode } from '#core-model/records/workspace'
 
 type NewIds = ReadonlyMap<string, string>
 
-/** The record with its references pointing at the copies. One to a record that was not copied is lost. */
+/** Replaces references by those to the copies. References to records that were not copied are removed. */
 export function remap(record: Entity, newIds: NewIds, rootParentId: string | null): Entity {
   const one = (id: string | null) => newIds.get(id ?? '') ?? null
   switch (record.type) {
@@ -36,7 +36,7 @@ function remapConfig(source: ConfigOverrides, newIds: NewIds): ConfigOverrides {
   for (const field of ['identityId', 'keyId', 'startupSnippetId'] as const) {
     const id = source[field]
     if (!id) continue
-    // Without a value of its own, the copy inherits one.
+    // If the field is removed, the copy inherits a value.
     if (newIds.has(id)) config[field] = newIds.get(id)
     else delete config[field]
   }
@@ -48,7 +48,7 @@ function remapList(ids: readonly string[], newIds: NewIds): string[] {
   return ids.flatMap((id) => newIds.get(id) ?? [])
 }
 
-/** A pane may show a host of any vault, so it keeps one that was not copied. */
+/** A pane may show a host of any vault, so it keeps a reference to a host that was not copied. */
 function remapLayout(node: LayoutNode, newIds: NewIds): LayoutNode {
   if (node.type === 'split') return { ...node, children: node.children.map((child) => remapLayout(child, newIds)) }
   const { spec } = node

@@ -24,13 +24,15 @@ export interface KeyFile {
   read: KeyMaterial | { problem: string }
 }
 
-/** An ssh_config that says nothing of these means these, whatever an earlier import left in its group. */
+/** The values of an ssh_config that does not mention these settings, whatever an earlier import left in the group. */
 const SSH_DEFAULTS: ConfigOverrides = { username: null, sshPort: 22, agentForwarding: 'off', env: {} }
 
 type DraftHost = ImportDraft['hosts'][number]
 type Content<Record = Entity> = Record extends Entity ? Omit<Record, keyof ReturnType<typeof newRecord>> : never
 
-/** Writes a draft, each kind of record after those it refers to. One that is refused becomes a warning. */
+/**
+ * Saves a draft, in an order in which each record follows those that it refers to. A refused record becomes a warning.
+ */
 export async function commitDraft(
   entities: EntityService,
   { draft, conflicts }: ImportPreview,
@@ -56,14 +58,17 @@ class Commit {
   readonly #now: number
   readonly #report: ImportReport
 
-  // What the draft's ids stand for in the vault.
+  // Map the draft's ids to those in the vault.
   readonly #keyIds = new Map<string | undefined, string>()
   readonly #identityIds = new Map<string | undefined, string>()
   readonly #groupIds = new Map<string | null, string>()
-  /** What the hosts of a draft group must set themselves, since a saved group with other settings stands for it. */
+  /**
+   * Settings that a draft group's hosts have to store themselves, because an existing group with other settings is used
+   * instead.
+   */
   readonly #uninherited = new Map<string | null, ConfigOverrides>()
   readonly #written = new Map<string, Host>()
-  /** Saved hosts that stay in place of the draft's, and only get what they lack. */
+  /** Existing hosts that are kept instead of the draft's. Only their missing values are filled in. */
   readonly #retained = new Map<string, Host>()
   readonly #repairs = { hosts: new Set<string>(), usernames: 0, ports: 0, chains: 0 }
 
@@ -111,7 +116,7 @@ class Commit {
     const place = async (draftId: string | null): Promise<void> => {
       const group = waiting.get(draftId ?? '')
       if (!group) return
-      // Taken off first, so that groups which lie in each other come to an end.
+      // Removed first, so that groups which contain each other do not cause an endless loop.
       waiting.delete(group.draftId)
       await place(group.parentDraftId)
       const { name } = group
@@ -173,7 +178,7 @@ class Commit {
   }
 
   async rules(): Promise<void> {
-    // A replaced host keeps its rules, and two of a kind would bind the same port.
+    // A replaced host keeps its rules, and two equal ones would listen on the same port.
     const saved = new Set((await this.#entities.list('port_forward_rule', this.#vaultId)).map(ruleKey))
     for (const { hostDraftId, ...rule } of this.#draft.rules) {
       const hostId = this.#written.get(hostDraftId)?.id
@@ -285,14 +290,20 @@ function ruleKey(rule: Omit<ImportDraft['rules'][number], 'hostDraftId'> & { hos
   return [rule.hostId, rule.kind, rule.bindAddress, rule.bindPort, rule.destHost, rule.destPort].join(' ')
 }
 
-/** What of `wanted` a host would not inherit from a group with the `saved` settings. `unset` stands for what it lacks. */
+/**
+ * The part of `wanted` that a host would not inherit from a group with the `saved` settings. `unset` has the values for
+ * missing settings.
+ */
 function settingsLostIn(saved: ConfigOverrides, wanted: ConfigOverrides, unset: ConfigOverrides): ConfigOverrides {
   const lost = { ...unset, ...wanted }
   for (const field of INHERITABLE_FIELDS) if (isDeepStrictEqual(saved[field], wanted[field])) delete lost[field]
   return lost
 }
 
-/** An id in a foreign file must not make its host log in with one of the person's keys. */
+/**
+ * Removes references to saved records: an id in an imported file must not make a host log in with one of the person's
+ * keys.
+ */
 function cleanDraftConfig(config: ConfigOverrides): ConfigOverrides {
   const { identityId: _identity, keyId: _key, startupSnippetId: _snippet, hostChain: _chain, ...rest } = config
   return rest

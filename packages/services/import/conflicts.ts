@@ -5,8 +5,8 @@ import type { EntityService } from '../context.ts'
 import { loadResolveSnapshot } from '../hosts.ts'
 
 /**
- * The draft's hosts that a person would take for saved ones: with the same label, address and port. A port counts as
- * the host sets it and as it inherits it, since an export writes into each host what its group gave it.
+ * Finds hosts of the draft that match existing ones by label, address and port. The port may be the host's own or an
+ * inherited one, because an export writes inherited values into each host.
  */
 export async function findConflicts(
   entities: EntityService,
@@ -30,7 +30,7 @@ export async function findConflicts(
       (saved.config.sshPort ?? 22) === (config.sshPort ?? 22) || snapshot.resolve(saved).sshPort.value === port
     const namesakes = byName.get(nameOf(host)) ?? []
     const existing = namesakes.find(isSame)
-    // To the back: hosts that differ only in their login are each matched with a saved one of their own.
+    // Moved to the end, so that several hosts that differ only in their login are matched with different existing ones.
     if (existing) namesakes.push(...namesakes.splice(namesakes.indexOf(existing), 1))
     return existing && { draftId, existingId: existing.id, dedupeKey }
   })

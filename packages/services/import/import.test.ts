@@ -24,7 +24,7 @@ async function commit(draft: Partial<ImportDraft>, choices: Partial<ImportChoice
 }
 const hostNamed = async (label: string) => (await profile.entities.list('host')).find((host) => host.label === label)!
 
-test('an imported host connects as its source says, and what is wrong beside it only warns', async () => {
+test('an imported host connects as in its source, and other invalid entries only cause warnings', async () => {
   const [own] = await profile.save(keyIn(profile.personal))
   const report = await commit({
     groups: [
@@ -74,7 +74,7 @@ test('an imported host connects as its source says, and what is wrong beside it 
   })
 })
 
-test('a saved host is kept and completed, replaced in its place, or doubled', async () => {
+test('an existing host is completed, replaced or duplicated, as the person chooses', async () => {
   const { personal } = profile
   const group = groupIn(personal)
   const saved = (label: string) =>
@@ -104,14 +104,14 @@ test('a replaced host gets no second rule of the same kind', async () => {
   expect(await profile.entities.list('port_forward_rule')).toMatchObject([{ bindPort: 1080 }, { bindPort: 1081 }])
 })
 
-test('no private key enters a shared vault unasked', async () => {
+test('no private key is imported into a shared vault unless the person confirms it', async () => {
   const keysToParse = ['a', 'b'].map((name) => ({ draftId: name, path: name, content: name }))
   const report = await commit({ keysToParse }, { targetVaultId: profile.team.id, keys: { b: true } })
   expect(report.warnings).toEqual([{ file: 'a', message: 'Key file not imported: not selected' }])
   expect(await profile.entities.list('key')).toMatchObject([{ label: 'b' }])
 })
 
-test('a preview is committed once, outlives a refusal, and makes room for newer ones', async () => {
+test('a preview can be committed once, survives a refused commit, and is dropped for newer ones', async () => {
   const { importer } = profile.app
   const [elsewhere] = await profile.save(groupIn(profile.team))
   const choices = { perConflict: {}, targetVaultId: profile.personal.id }

@@ -22,11 +22,11 @@ export type KeyParser = (file: { path: string; content: string }) => Promise<Key
 interface ImportOptions {
   importer: ImporterPort
   parseKey: KeyParser | undefined
-  /** Awaited before saved hosts are replaced. */
+  /** Awaited before existing hosts are replaced. */
   beforeReplace: () => Promise<unknown>
 }
 
-/** Brings hosts from other programs into a vault: first shown, then written as the person chose. */
+/** Imports hosts from other programs into a vault: first as a preview, then as the person chose. */
 export class ImportService {
   readonly #entities: EntityService
   readonly #options: ImportOptions
@@ -52,7 +52,7 @@ export class ImportService {
     return preview
   }
 
-  /** They hold passwords and key texts. */
+  /** Previews contain passwords and private keys. */
   forgetPreviews(): void {
     this.#previews.clear()
   }
@@ -68,11 +68,11 @@ export class ImportService {
       if (group?.type !== 'group' || group.vaultId !== vault.id)
         throw validationError('Target group must be a group in the target vault')
     }
-    // A second commit may have got here first.
+    // Another commit of the same preview may have been faster.
     if (!this.#previews.delete(previewId)) throw gone
 
     if (Object.values(choices.perConflict).includes('replace')) await this.#options.beforeReplace()
-    // Before the transaction, which would hold every other write back while the core reads them.
+    // Comes before the transaction, which would block all other writes while the core parses the keys.
     const keyFiles = await this.#readKeyFiles(preview.draft, choices, vault)
     return this.#entities.transaction((inner) => commitDraft(inner, preview, choices, keyFiles))
   }
@@ -81,7 +81,7 @@ export class ImportService {
     const { parseKey } = this.#options
     const chosen = new Map(Object.entries(choices.keys ?? {}))
     const files: KeyFile[] = []
-    // Thousands of hosts may name one file.
+    // Thousands of hosts may refer to the same file.
     const byContent = new Map<string, KeyFile['read']>()
     for (const { draftId, path, content } of draft.keysToParse) {
       await yieldIfOverdue()

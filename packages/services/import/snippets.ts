@@ -3,7 +3,10 @@ import type { Snippet } from '#core-model/snippets/snippets'
 import { readSnippetsFile } from '#core-model/snippets/snippets-file'
 import type { EntityService } from '../context.ts'
 
-/** Adds what the vault lacks and changes nothing that it has, so the same file twice makes nothing twice. */
+/**
+ * Adds the snippets that the vault does not have yet and changes no others, so importing a file twice has no further
+ * effect.
+ */
 export async function importSnippetsJson(entities: EntityService, text: string, vaultId: string) {
   const file = readSnippetsFile(text)
   return entities.transaction(async (inner) => {

@@ -19,7 +19,10 @@ const SnapshotFile = z.object({
   reason: SnapshotReason,
   appVersion: z.string().default(''),
   fromVersion: z.string().nullable().default(null),
-  /** Each vault is sealed alone, so that one can be taken out without the key. `sealed` is Base64url, as bytes. */
+  /**
+   * Each vault is encrypted separately, so that one can be removed without the key. `sealed` is Base64url text, as
+   * bytes.
+   */
   sections: z.array(
     z.object({
       vaultId: z.string(),

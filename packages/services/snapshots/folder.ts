@@ -11,25 +11,25 @@ const APP_VERSION_FILE = 'app-version.json'
 export interface SnapshotStorage {
   list(): Promise<{ name: string; size: number }[]>
   read(name: string): Promise<Uint8Array>
-  /** The file is absent, old or complete. What was cut short has a name that ends in ".tmp". */
+  /** Writes the file completely or not at all. An interrupted write leaves a file that ends in ".tmp". */
   write(name: string, bytes: Uint8Array): Promise<void>
-  /** An absent file is no error. */
+  /** Does nothing if the file does not exist. */
   remove(name: string): Promise<void>
 }
 
 export type ListedSnapshot = SnapshotView & { name: string }
 
-/** The files of a profile's snapshot folder, unopened. */
+/** Manages the files in a profile's snapshot folder, without decrypting them. */
 export class SnapshotFolder {
   readonly #storage: SnapshotStorage
-  /** By name. The folder may hold 200 MiB, and is listed every hour. */
+  /** Cached by name, because the folder may contain 200 MiB and is listed every hour. */
   #known = new Map<string, ListedSnapshot>()
 
   constructor(storage: SnapshotStorage) {
     this.#storage = storage
   }
 
-  /** Newest first. A file that cannot be read is left where it is. */
+  /** Newest first. Files that cannot be read are left alone. */
   async list(): Promise<ListedSnapshot[]> {
     const listed: ListedSnapshot[] = []
     for (const { name, size } of (await this.#storage.list()).filter((file) => isSnapshotName(file.name)))
@@ -40,7 +40,7 @@ export class SnapshotFolder {
         logger.warn('a snapshot file could not be read', { name, error })
       }
     this.#known = new Map(listed.map((snapshot) => [snapshot.name, snapshot]))
-    // Ids rise with time, also within one millisecond.
+    // Ids increase with time, even within a millisecond.
     return listed.sort((a, b) => b.createdAt - a.createdAt || (a.id < b.id ? 1 : -1))
   }
 
@@ -68,11 +68,11 @@ export class SnapshotFolder {
 
   async removeUnfinished(): Promise<void> {
     const unfinished = (await this.#storage.list()).filter(({ name }) => name.endsWith('.tmp'))
-    // One that stays only takes room, until the next start.
+    // Files that remain only take up space, until the next start.
     await Promise.allSettled(unfinished.map(({ name }) => this.remove(name)))
   }
 
-  /** The version of the application that last opened the profile; null when no readable file says so. */
+  /** The version of the application that last opened the profile. Null if the file is missing or damaged. */
   async recordedVersion(): Promise<string | null> {
     const read = async (): Promise<unknown> => JSON.parse(fromUtf8(await this.#storage.read(APP_VERSION_FILE))).version
     const version = await read().catch(() => null)

@@ -12,7 +12,7 @@ export interface RestorePlan extends Placement {
   remove: Entity[]
 }
 
-/** What it takes to make the snapshot's vaults as they were. Other vaults are no part of it. */
+/** The changes that restore the snapshot's vaults to their earlier state. Other vaults are not affected. */
 export async function planRestore(entities: EntityService, payload: BackupPayload): Promise<RestorePlan> {
   const plan: RestorePlan = { ...(await place(entities, payload)), add: [], change: [], remove: [] }
   for (const target of plan.targets) {

@@ -7,7 +7,7 @@ const KEEP_UPDATES = 3
 
 type Summary = Pick<SnapshotView, 'createdAt' | 'reason' | 'size'>
 
-/** Never one that a person made, nor the newest of the others, whatever they weigh. */
+/** Never removes snapshots that a person created, or the newest of the others, however large they are. */
 export function snapshotsToPrune<Snapshot extends Summary>(all: Snapshot[], now: number, maxBytes: number): Snapshot[] {
   const automatic = all.filter(({ reason }) => reason !== 'manual').sort((a, b) => b.createdAt - a.createdAt)
   const days = Array.from({ length: KEEP_DAYS }, (_, back) => localDay(now, back))
@@ -22,7 +22,7 @@ export function snapshotsToPrune<Snapshot extends Summary>(all: Snapshot[], now:
   return automatic.filter((snapshot) => !kept.has(snapshot))
 }
 
-/** By the calendar: not every day has 24 hours. */
+/** Uses the calendar, because not every day has 24 hours. */
 export function localDay(time: number, daysBack = 0): string {
   const date = new Date(time)
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() - daysBack).toDateString()

@@ -32,7 +32,7 @@ afterEach(async () => {
 
 const reasons = async () => (await snapshots.list()).map(({ reason }) => reason)
 
-test('a restore brings back what was, and can itself be undone', async () => {
+test('a restore returns the earlier state, and can itself be undone', async () => {
   const { personal, entities } = profile
   const group = groupIn(personal)
   const [changed, deleted] = [hostIn(personal, { parentGroupId: group.id }), hostIn(personal, { label: 'plain text' })]
@@ -55,7 +55,7 @@ test('a restore brings back what was, and can itself be undone', async () => {
   expect(await readVaults(entities)).toEqual(after)
 })
 
-test('hosts keep their tags when the names have changed hands', async () => {
+test('hosts keep their tags even if the names of tags were swapped since', async () => {
   const { personal, entities } = profile
   const [red, blue] = [tagIn(personal, 'red'), tagIn(personal, 'blue')]
   const host = hostIn(personal, { tagIds: [red.id, blue.id] })
@@ -72,7 +72,7 @@ test('hosts keep their tags when the names have changed hands', async () => {
   ])
 })
 
-test("what a team's chain has reached never goes back", async () => {
+test('the recorded head of a team is never set back', async () => {
   const { id } = (await snapshots.create('manual'))!
   const [heads] = await profile.save({
     ...newRecord(profile.personal.id, 1),
@@ -84,7 +84,7 @@ test("what a team's chain has reached never goes back", async () => {
   expect(await profile.entities.get(heads!.id)).toBeDefined()
 })
 
-test('a snapshot that does not read back fails what asked for it, and leaves no file', async () => {
+test('if a snapshot cannot be read back, the operation that needs it fails, and no file is left', async () => {
   const { id } = (await snapshots.create('manual'))!
   await profile.save(hostIn(profile.personal))
   vi.spyOn(storage, 'write').mockImplementation(async (name, bytes) => void files.set(name, bytes.slice(0, -9)))
@@ -93,7 +93,7 @@ test('a snapshot that does not read back fails what asked for it, and leaves no 
   expect([...files.keys()].filter((name) => name.startsWith('snap-'))).toHaveLength(1)
 })
 
-test('a vault that this device may no longer hold leaves every snapshot', async () => {
+test('a vault that this device may no longer store is removed from every snapshot', async () => {
   await profile.save(hostIn(profile.personal), hostIn(profile.team))
   const { id } = (await snapshots.create('manual'))!
   await profile.app.syncGuard().vaultAccessLost(profile.team.id)
@@ -101,7 +101,7 @@ test('a vault that this device may no longer hold leaves every snapshot', async 
   expect(await snapshots.list()).toMatchObject([{ counts: { hosts: 1 } }])
 })
 
-test('one is taken before another version runs, and one a day when something changed', async () => {
+test('a snapshot is taken before an update, and once a day if something has changed', async () => {
   files.set('cut.tmp', new Uint8Array())
   for (const appVersion of ['2.0.0', '2.0.0']) {
     const later = new SnapshotService(profile.entities, { storage, appVersion })

@@ -14,7 +14,7 @@ import { logger, notFound, SnapshotFolder, type SnapshotStorage } from './folder
 import { planRestore } from './plan.ts'
 import { localDay, MAX_TOTAL_BYTES, snapshotsToPrune } from './retention.ts'
 
-/** Long enough for a run of edits to end first. */
+/** Long enough for a series of edits to be finished. */
 const DAILY_DELAY_MS = 60_000
 const DAILY_POLL_MS = 60 * 60_000
 
@@ -25,18 +25,18 @@ export interface SnapshotOptions {
 }
 
 interface CreateOptions {
-  /** Writes none when the newest holds the same. */
+  /** Skips the snapshot if the newest one has the same content. */
   dedupe?: boolean
   fromVersion?: string | null
 }
 
-/** Whole copies of the vaults on this device, taken before anything that may remove much, and once a day. */
+/** Full copies of the vaults on this device. Taken once a day, and before operations that may delete a lot of data. */
 export class SnapshotService {
   /** Null until the profile has opened. */
   versionAtOpen: { previous: string | null; changed: boolean; fresh: boolean } | null = null
 
   readonly #entities: EntityService
-  /** Absent for a profile that keeps no snapshots. */
+  /** Undefined for a profile without snapshots. */
   readonly #keeping: (SnapshotOptions & { folder: SnapshotFolder }) | undefined
   readonly #writes = new TaskQueue()
   readonly #changes = new Emitter(logger.warn, 'snapshot listener failed')
@@ -60,7 +60,7 @@ export class SnapshotService {
     return ((await this.#keeping?.folder.list()) ?? []).map(({ name: _name, ...summary }) => summary)
   }
 
-  /** Null when none was written. */
+  /** Null if no snapshot was written. */
   create(reason: SnapshotReason, options: CreateOptions = {}): Promise<SnapshotView | null> {
     return this.#writes.run(() => this.#create(reason, options))
   }
@@ -78,7 +78,7 @@ export class SnapshotService {
     return { snapshot, add: countsOf(add), change: countsOf(change), remove: countsOf(remove) }
   }
 
-  /** `undoId` names a snapshot of the state before. */
+  /** `undoId` is a snapshot of the state before the restore. */
   restore(id: string) {
     return this.#writes.run(async () => {
       const payload = await this.read(id)
@@ -107,7 +107,7 @@ export class SnapshotService {
     })
   }
 
-  /** This device may no longer hold the vault's data. */
+  /** Removes a vault from all snapshots, because this device may no longer store its data. */
   forgetVault(vaultId: string): Promise<void> {
     return this.#writes.run(async () => {
       for (const { name } of (await this.#keeping?.folder.list()) ?? []) {
@@ -120,7 +120,7 @@ export class SnapshotService {
     })
   }
 
-  /** Takes a snapshot before a new version of the application touches the data, and begins the daily ones. */
+  /** Takes a snapshot before a new version of the application changes the data, and starts the daily ones. */
   async opened(fresh: boolean): Promise<void> {
     if (!this.#keeping) return
     const { folder, appVersion } = this.#keeping
@@ -137,7 +137,7 @@ export class SnapshotService {
     this.#stopWatching = this.#watch()
   }
 
-  /** Waits for a write that is under way: the database closes next. */
+  /** Waits for a write in progress, because the database is closed next. */
   close(): Promise<void> {
     this.#isClosed = true
     this.#stopWatching?.()
@@ -176,7 +176,7 @@ export class SnapshotService {
     return summary
   }
 
-  /** Something is about to be destroyed on the strength of it, so it counts only once it has been read back. */
+  /** The caller is about to delete data and relies on this snapshot, so it is read back before it counts. */
   async #writeChecked(file: SnapshotFile, contents: JsonParts[]): Promise<SnapshotView> {
     const name = fileNameOf(file)
     try {
@@ -186,7 +186,7 @@ export class SnapshotService {
       if (!areSame(stored, contents)) throw failed('The snapshot does not read back as it was written')
       return summary
     } catch (error) {
-      // What matters to the caller is the first failure.
+      // The first error is the one that matters to the caller.
       await this.#folder.remove(name).catch(() => {})
       logger.error('writing a snapshot failed', { reason: file.reason, error })
       if (isVelmarchError(error, 'SNAPSHOT_FAILED')) throw error
@@ -199,7 +199,7 @@ export class SnapshotService {
     try {
       return newest !== undefined && areSame(await this.#openSections(await this.#folder.read(newest.name)), contents)
     } catch {
-      // One that does not open stands for nothing.
+      // A snapshot that cannot be decrypted is useless.
       return false
     }
   }

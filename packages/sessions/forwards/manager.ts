@@ -26,7 +26,7 @@ export interface ForwardOptions {
 /** Runs the port forwarding rules on the pool's connections, and starts those with automatic start. */
 export class ForwardManager {
   readonly #deps: SessionDeps
-  readonly #around: ForwardContext
+  readonly #context: ForwardContext
   readonly #forwards = new Map<string, Forward>()
   readonly #changes = new Emitter<[FwdStatus]>(logger.warn, 'forward listener threw')
   /** All approvals are stored as one value. */
@@ -35,7 +35,7 @@ export class ForwardManager {
 
   constructor(deps: SessionDeps, pool: ConnectionPool, { retry }: ForwardOptions = {}) {
     this.#deps = deps
-    this.#around = {
+    this.#context = {
       deps,
       pool,
       policy: new ReconnectPolicy({ ...RETRY, ...retry }),
@@ -58,7 +58,7 @@ export class ForwardManager {
   }
 
   async start(ruleId: string, { interactive = true } = {}): Promise<FwdStatus> {
-    const forward = this.#forwards.get(ruleId) ?? new Forward(ruleId, this.#around)
+    const forward = this.#forwards.get(ruleId) ?? new Forward(ruleId, this.#context)
     this.#forwards.set(ruleId, forward)
     return structuredClone(await forward.start(interactive))
   }
@@ -122,12 +122,12 @@ export class ForwardManager {
   }
 
   onNetworkChange(): void {
-    if (!this.#around.isOver) for (const forward of this.#forwards.values()) forward.retryNow()
+    if (!this.#context.isOver) for (const forward of this.#forwards.values()) forward.retryNow()
   }
 
   /** Cancels all retries. Running forwards are not stopped. */
   dispose(): void {
-    this.#around.isOver = true
+    this.#context.isOver = true
     for (const forward of this.#forwards.values()) forward.cancelRetry()
     for (const unsubscribe of this.#subscriptions) unsubscribe()
   }
@@ -135,7 +135,7 @@ export class ForwardManager {
   #hear(note: Params<'fwd.state'>): void {
     const forward = this.#forwards.values().find(({ status }) => status.fwdId === note.fwdId)
     if (forward) forward.hear(note)
-    else keepNewest(this.#around.early.set(note.fwdId, note), MAX_EARLY)
+    else keepNewest(this.#context.early.set(note.fwdId, note), MAX_EARLY)
   }
 
   /**
@@ -148,7 +148,7 @@ export class ForwardManager {
       ({ hostId, autoStart }) => hostId === connection.hostId && autoStart === 'on-connect',
     )
     if (rules.length === 0) return
-    await this.#around.pool.holding(connection, async () => {
+    await this.#context.pool.holding(connection, async () => {
       for (const { id: ruleId } of rules) {
         if (connection.closed || this.#forwards.get(ruleId)?.isUp) continue
         await this.start(ruleId, { interactive: false }).catch((error: unknown) => {

@@ -53,7 +53,7 @@ export class SessionManager implements SessionHooks {
   readonly #deps: SessionDeps
   readonly #metrics: MetricsReader
   readonly #sftps: SftpChannels
-  readonly #around: SessionContext
+  readonly #context: SessionContext
   readonly #sessions = new Map<string, Session>()
   readonly #firstConnects = new Map<string, Promise<void>>()
   readonly #closing = new Map<string, Promise<void>>()
@@ -73,7 +73,7 @@ export class SessionManager implements SessionHooks {
     this.#sftps = new SftpChannels(deps, this.connections, this.progress, this.osDetect)
     this.forwards = new ForwardManager(deps, this.connections, forwards)
     this.transfers = new TransferService(deps, this.#sftps)
-    this.#around = {
+    this.#context = {
       deps,
       pool: this.connections,
       status: this.status,
@@ -95,7 +95,7 @@ export class SessionManager implements SessionHooks {
     if (this.#isOver) throw new VelmarchError('CLOSED', 'The session services have stopped')
     const request = SessionOpenRequest.parse(input)
     if ('local' in request.target) assertLocalShellAllowed(this.#deps)
-    const session = new Session(request, this.#around)
+    const session = new Session(request, this.#context)
     const { id } = session
     this.#sessions.set(id, session)
     this.status.track(id)

@@ -65,7 +65,7 @@ export class Session {
   }
   /** The connection ids of all attempts, to find their logs. */
   readonly connIds = new Set<string>()
-  readonly #around: SessionContext
+  readonly #context: SessionContext
   readonly #startedAt: number
   #size: { cols: number; rows: number }
   #state: SessionState = 'connecting'
@@ -85,7 +85,7 @@ export class Session {
 
   constructor(request: SessionOpenRequest, around: SessionContext) {
     this.request = request
-    this.#around = around
+    this.#context = around
     this.#startedAt = around.deps.clock()
     this.#size = { cols: request.cols, rows: request.rows }
   }
@@ -113,7 +113,7 @@ export class Session {
       hostId: 'hostId' in target ? target.hostId : null,
       label: this.#label,
       state: this.#state,
-      status: this.#around.status.get(this.id) ?? 'idle',
+      status: this.#context.status.get(this.id) ?? 'idle',
       connId: this.connection?.connId ?? null,
       sid: this.#sid,
       ...this.#size,
@@ -149,13 +149,13 @@ export class Session {
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
     // secret is asked for.
     this.hooks.input.emit(text)
-    this.#around.status.input(this.id, text)
+    this.#context.status.input(this.id, text)
     this.#attached?.stream.write(data)
   }
 
   writeSecret(text: string): void {
     if (!this.#attached) return
-    if (text.includes('\r')) this.#around.status.input(this.id, '\r')
+    if (text.includes('\r')) this.#context.status.input(this.id, '\r')
     this.#attached.stream.write(encode(charsetOf(this.#resolved), text))
   }
 
@@ -194,7 +194,7 @@ export class Session {
     this.#endGeneration()
     this.#generation = new AbortController()
     const { signal } = this.#generation
-    const { deps, pool, progress } = this.#around
+    const { deps, pool, progress } = this.#context
     const { id, request } = this
     const reconnect = state === 'reconnecting'
     progress.apply(id, {
@@ -243,7 +243,7 @@ export class Session {
   }
 
   #attach(opened: Opened, signal: AbortSignal): void {
-    const { status, progress, readyIdleMs } = this.#around
+    const { status, progress, readyIdleMs } = this.#context
     const { id, hooks } = this
     const { stream } = opened
     const charset = charsetOf(this.#resolved)
@@ -273,8 +273,8 @@ export class Session {
 
   #onExit({ reason, exitCode, error }: ExitInfo, { connection }: Opened): void {
     this.#endGeneration()
-    if (connection) void this.#around.pool.release(connection.connId)
-    this.#around.status.setError(this.id, true)
+    if (connection) void this.#context.pool.release(connection.connId)
+    this.#context.status.setError(this.id, true)
     this.#exitCode = exitCode
     if (reason === 'exited') return this.#finish('closed', error)
     this.#error = error ?? connectionLost(`Session ended (${reason})`).toData()
@@ -288,12 +288,12 @@ export class Session {
     if (!resolved) return false
     // The current setting, not the one from when the session was opened.
     const own = resolved.source.kind === 'default' ? null : resolved.value
-    return own ?? this.#around.deps.settings()['ssh.autoReconnect']
+    return own ?? this.#context.deps.settings()['ssh.autoReconnect']
   }
 
-  #schedule(attempt: number, delayMs = this.#around.policy.delayMs(attempt)): void {
+  #schedule(attempt: number, delayMs = this.#context.policy.delayMs(attempt)): void {
     if (delayMs === undefined) return this.#finish('error', this.#error)
-    const { deps, progress } = this.#around
+    const { deps, progress } = this.#context
     clearTimeout(this.#waiting)
     this.#waiting = setTimeout(() => void this.#connect('reconnecting', attempt), delayMs)
     progress.apply(this.id, {
@@ -310,13 +310,13 @@ export class Session {
     this.#error = toErrorData(error)
     const kind = errorKind(error) ?? ''
     // A server that is starting up may briefly refuse a valid login, but repeated attempts could lock the account.
-    const isRefused = kind === 'AUTH_FAILED' && (this.#isFreshRound || attempt >= this.#around.policy.maxAttempts)
+    const isRefused = kind === 'AUTH_FAILED' && (this.#isFreshRound || attempt >= this.#context.policy.maxAttempts)
     if (isRefused || RETRYABLE_STOP.includes(kind)) this.#finish('error', this.#error)
     else this.#schedule(attempt + 1)
   }
 
   #finish(state: 'closed' | 'error', error: RpcErrorData | undefined): void {
-    const { status, progress } = this.#around
+    const { status, progress } = this.#context
     this.#endGeneration()
     this.#error = error
     status.setError(this.id, true)
@@ -338,11 +338,11 @@ export class Session {
   async #discard({ stream, connection }: Opened): Promise<void> {
     // Do not wait longer for a host that does not respond.
     await unlessCancelled(discardStream(stream), AbortSignal.timeout(STREAM_EXIT_WAIT_MS)).catch(() => {})
-    if (connection) await this.#around.pool.release(connection.connId)
+    if (connection) await this.#context.pool.release(connection.connId)
   }
 
   #count(attempt: number | undefined): { attempt?: number; maxAttempts?: number } {
-    const { policy } = this.#around
+    const { policy } = this.#context
     return attempt === undefined || policy.isSteady(attempt)
       ? { attempt }
       : { attempt, maxAttempts: policy.maxAttempts }
@@ -352,9 +352,9 @@ export class Session {
     // A listener of the progress event may have closed the session.
     if (this.#isOver && state !== 'closed') return
     this.#state = state
-    const { deps, policy } = this.#around
+    const { deps, policy } = this.#context
     const hasEnded = state === 'closed' || state === 'error'
-    this.#around.onState({
+    this.#context.onState({
       sessionId: this.id,
       state,
       ...((state === 'error' || state === 'reconnecting') && this.#error && { error: this.#error }),
